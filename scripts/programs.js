@@ -1,0 +1,33 @@
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import path from 'node:path';
+
+export function isProgram(file) {
+  try {
+    accessSync(file, constants.X_OK);
+    return statSync(file).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The path of a program that the shell would find by this name. */
+export function findOnPath(name, env = process.env) {
+  const folders = (env.PATH ?? env.Path ?? '').split(path.delimiter).filter(Boolean);
+  const fileName = process.platform === 'win32' ? `${name}.exe` : name;
+  return folders.map((folder) => path.join(folder, fileName)).find(isProgram);
+}
+
+/** Installs packages of the system where that needs nobody's password: as root on Debian and its kin. */
+export function installSystemPackages(names, what) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false;
+  console.log(`Installing ${what} ...`);
+  const aptGet = (...args) =>
+    spawnSync('apt-get', ['-qq', ...args], {
+      stdio: 'ignore',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0;
+  const install = () => aptGet('install', '-y', '--no-install-recommends', ...names);
+  // A fresh container knows no packages until its lists are fetched.
+  return install() || (aptGet('update') && install());
+}

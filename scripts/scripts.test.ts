@@ -1,0 +1,162 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ensureBrowser, findBrowser } from './browser.js';
+import { hasChanged } from './builds.js';
+import { isBroken, table } from './jobs/bench.js';
+import { summarise } from './jobs/test.js';
+import { openKeychain } from './keychain.js';
+import { isInstalled } from './packages.js';
+import { findOnPath } from './programs.js';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'tavrin-scripts-'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const program = (name: string) => {
+  const file = path.join(folder, name);
+  writeFileSync(file, '');
+  chmodSync(file, 0o755);
+  return file;
+};
+
+test.each([
+  ['nothing installed', undefined, false],
+  ['all as locked, but for what other systems need', { a: '1.0.0' }, true],
+  ['another version', { a: '1.0.1' }, false],
+  ['a package missing', {}, false],
+])('packages: %s', (_name, versions, expected) => {
+  const lock = {
+    packages: {
+      '': {},
+      'node_modules/a': { version: '1.0.0' },
+      'node_modules/b': { version: '2.0.0', optional: true },
+    },
+  };
+  const packages = Object.fromEntries(
+    Object.entries(versions ?? {}).map(([name, version]) => [`node_modules/${name}`, { version }]),
+  );
+  expect(isInstalled(lock, versions && JSON.stringify({ packages }))).toBe(expected);
+});
+
+test('the first browser found is kept until it goes, whatever is installed later', async () => {
+  vi.stubEnv('TAVRIN_BROWSER', undefined);
+  vi.stubEnv('PATH', folder);
+  const chromium = program('chromium');
+  expect(await ensureBrowser(folder)).toBe(chromium);
+  const chrome = program('google-chrome');
+  expect(await ensureBrowser(folder)).toBe(chromium);
+  rmSync(chromium);
+  expect(await ensureBrowser(folder)).toBe(chrome);
+
+  vi.stubEnv('TAVRIN_BROWSER', path.join(folder, 'gone'));
+  await expect(ensureBrowser(folder)).rejects.toThrow('TAVRIN_BROWSER names');
+});
+
+test.each([
+  ['darwin', {}, '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge'],
+  ['win32', { PROGRAMFILES: 'C:\\Programs' }, 'C:\\Programs\\Google\\Chrome\\Application\\chrome.exe'],
+])('a browser off PATH is found in its usual place on %s', (platform, env, expected) => {
+  expect(findBrowser(env, platform, (file: string) => file === expected)).toBe(expected);
+});
+
+test('the window is built again when a source changes or goes, not for a test', () => {
+  const nested = path.join(folder, 'screens');
+  mkdirSync(nested);
+  for (const name of ['Home.tsx', 'Home.test.tsx']) writeFileSync(path.join(nested, name), '');
+  const age = (seconds: number, ...files: string[]) => {
+    for (const file of files) utimesSync(file, seconds, seconds);
+  };
+  const all = ['Home.tsx', 'Home.test.tsx'].map((name) => path.join(nested, name));
+  age(100, ...all, nested, folder);
+  expect(hasChanged(folder, 200_000)).toBe(false);
+  age(300, path.join(nested, 'Home.test.tsx'));
+  expect(hasChanged(folder, 200_000)).toBe(false);
+  age(300, path.join(nested, 'Home.tsx'));
+  expect(hasChanged(folder, 200_000)).toBe(true);
+  age(100, path.join(nested, 'Home.tsx'));
+  rmSync(path.join(nested, 'Home.tsx'));
+  expect(hasChanged(folder, 200_000)).toBe(true);
+});
+
+test.each([
+  [{ passed: 3, failed: 0, skipped: 0 }, 0, '3 passed, 0 failed', false],
+  [{ passed: 3, failed: 1, skipped: 2 }, 1, '3 passed, 1 failed, 2 skipped', true],
+  [{ passed: 3, failed: 0, skipped: 0 }, 1, '3 passed, 1 failed', true],
+  [{ passed: 0, failed: 0, skipped: 0 }, 0, '0 passed, 0 failed', true],
+  [undefined, 139, '0 passed, 1 failed', true],
+])('the closing line for %o and exit code %i', (counts, code, line, failed) => {
+  expect(summarise(counts, code)).toEqual({ line, failed });
+});
+
+test('a figure breaks its limit only beyond what chance explains', () => {
+  const row = { name: 'start', value: 110, unit: 'ms', limit: 100 };
+  expect([110, 125].map((value) => isBroken({ ...row, value }))).toEqual([false, true]);
+  expect(table([row, { name: 'size', value: 1.2345, unit: 'MB' }])).toBe(
+    'start   110 ms  limit 100 ms\nsize   1.23 MB',
+  );
+});
+
+const hasKeychainTools = process.platform === 'linux' && Boolean(findOnPath('gnome-keyring-daemon'));
+
+test.skipIf(!hasKeychainTools)('secrets of a machine without a keychain outlive its end', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  for (const name of ['DBUS_SESSION_BUS_ADDRESS', 'XDG_RUNTIME_DIR']) vi.stubEnv(name, undefined);
+  const inKeychain = async (code: string) => {
+    const { env, close } = await openKeychain(folder);
+    const script = `const { Entry } = require('@napi-rs/keyring');
+      const entry = new Entry('Tavrin', 'test', { linux: { store: 'secret-service' } });
+      process.stdout.write(String(${code}));`;
+    try {
+      return execFileSync(process.execPath, ['-e', script], {
+        env: { ...process.env, ...env },
+        encoding: 'utf8',
+      });
+    } finally {
+      await close();
+    }
+  };
+  await inKeychain(`entry.setPassword('kept')`);
+  expect(await inKeychain('entry.getPassword()')).toBe('kept');
+  expect(statSync(path.join(folder, 'keychain/password')).mode & 0o777).toBe(0o600);
+});
+
+test.skipIf(!hasKeychainTools)('a killed start script leaves no keychain behind', async () => {
+  const script = `
+    const { startOwnKeychain } = await import(${JSON.stringify(path.resolve('scripts/keychain.js'))});
+    const { env } = await startOwnKeychain(${JSON.stringify(folder)});
+    console.log(env.DBUS_SESSION_BUS_ADDRESS);
+    setInterval(() => {}, 1000);`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [address] = (await once(child.stdout, 'data')) as [Buffer];
+  const askBus = () => {
+    try {
+      execFileSync(
+        'dbus-send',
+        ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.GetId'],
+        {
+          env: { ...process.env, DBUS_SESSION_BUS_ADDRESS: address.toString().trim() },
+          stdio: 'ignore',
+        },
+      );
+      return 'runs';
+    } catch {
+      return 'gone';
+    }
+  };
+  expect(askBus()).toBe('runs');
+  child.kill('SIGKILL');
+  await vi.waitFor(() => expect(askBus()).toBe('gone'), { timeout: 5000 });
+  rmSync(path.dirname(/path=([^,]+)/.exec(address.toString())![1]!), { recursive: true });
+});
