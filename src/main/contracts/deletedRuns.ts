@@ -1,0 +1,13 @@
+import { service } from './service.ts';
+
+/** Records of what a run did that outlive it. */
+export interface RunRecords {
+  /** Joins the caller's transaction, before the runs go. Never fails. */
+  markRunDeleted(runIds: readonly string[], at?: string): void;
+}
+
+/** What was observed of tools, plans and repairs. */
+export const contractRecords = service<RunRecords>('the records of runs');
+
+/** What was there of all that a run needed. */
+export const dependencyReceipts = service<RunRecords>('the checks before runs');

@@ -1,0 +1,256 @@
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { PendingInput } from '#shared/schemas/pendingInput.ts';
+import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import type { SuccessCriterion } from '#shared/schemas/successCriterion.ts';
+import type { AgentTask, RoomScope, StepResult } from './agents.ts';
+import { service } from './service.ts';
+
+export type RunProgressListener = (event: RunProgressEvent) => void;
+
+/** The attempt of a run's agent that hands work to another agent. */
+export interface ParentAttempt {
+  id: string;
+  runId: string;
+  stepId: string;
+}
+
+/**
+ * Carries workflow runs from the queue to their end. An operation on a run that is gone, or whose status does
+ * not allow it, logs a line and changes nothing.
+ */
+export interface ExecutionEngine {
+  /** On `run:<run id>`, see `runChannel()`. */
+  on(channel: `run:${string}`, listener: RunProgressListener): void;
+  off(channel: `run:${string}`, listener: RunProgressListener): void;
+  emitProgress(runId: string, event: RunProgressEvent): void;
+
+  /** Starts a stored queued run, or keeps it in the queue until there is room for it. */
+  startRun(runId: string): void;
+  /** Queued runs that wait for their turn, in all workspaces. */
+  readonly queueDepth: number;
+  /** Fills free capacity: with runs of this workspace first, then with those of every other. */
+  dequeueNext(workspaceId: string): void;
+  /** A run has started to wait for the owner: it gives its place to other work, and the room of a queue as well. */
+  wakeQueuedRuns(runId: string): void;
+  /** Resolves once a run whose question is over may go on. */
+  regainPlace(runId: string, signal?: AbortSignal): Promise<void>;
+
+  pauseRun(runId: string): void;
+  cancelRun(runId: string): void;
+  /** `explicitContinue`: the owner himself goes on with a room's case. Fails while its outcome is uncertain. */
+  resumeRun(runId: string, explicitContinue?: boolean): void;
+  /** Runs a failed run again; a compiled serial plan goes on at the step. */
+  resumeFromStep(runId: string, stepId: string, action: 'retry' | 'skip'): void;
+  retryStepWithInstructions(runId: string, stepId: string, instructions: string): void;
+  markStepFailed(stepId: string, reason: string): void;
+  /** Stops every run and waits until they have written their last, five seconds at most. */
+  shutdown(options?: { timeoutMs?: number }): Promise<void>;
+
+  // Whoever takes the owner's answer writes the run command first, so that it outlives a crash.
+  approveStep(runId: string, stepId: string, approved: boolean): void;
+  approveAllSteps(runId: string, currentStepId: string): void;
+  isAutoApproved(runId: string): boolean;
+  setToolAutoApprovalForRun(runId: string): void;
+  isToolAutoApprovedForRun(runId: string): boolean;
+  hasPendingApprovalCommand(runId: string, stepId: string, type: 'approve' | 'reject'): boolean;
+  /** The stored decision on a step, which counts once; undefined when there is none. */
+  consumePendingApprovalCommand(runId: string, stepId: string): boolean | undefined;
+  /** `source` names the caller in the log. */
+  suspendRunForInput(runId: string, pendingInput: PendingInput, source: string): void;
+  /** True when the run goes on with the answer; otherwise the stored command is delivered later. */
+  provideInput(runId: string, inputId: string, answer: string): boolean;
+  /**
+   * The run's question has its answer and the waiter is awake: the run no longer counts as waiting. Call it
+   * wherever a gate of a run is answered past `provideInput`. It may be called twice.
+   */
+  inputAnswered(runId: string, inputId: string): void;
+
+  /** Runs work that one agent hands to another, on an agent runtime of its own. */
+  executeDelegatedAgentTask(
+    task: AgentTask,
+    signal?: AbortSignal,
+    parentAttempt?: ParentAttempt,
+  ): Promise<StepResult>;
+}
+
+export const executionEngine = service<ExecutionEngine>('the execution engine');
+
+/** Rooms that work on one run at a time. Without them every run may start as soon as there is capacity. */
+export interface RoomQueue {
+  /** The room of the run's durable request. Fails when the run names another. */
+  roomForQueuedRun(runId: string): string | null;
+  roomQueueEnabled(roomId: string): boolean;
+  roomIsAvailable(runId: string): boolean;
+  /** Takes the run's room; true as well when the run needs none. */
+  claimRoomExecution(runId: string): boolean;
+  releaseRoomExecution(runId: string): void;
+  /** The room has gone on with waiting runs often enough while others wait for their start. */
+  continuationShouldYield(runId: string): boolean;
+  /** Such a run needs neither its room nor capacity. */
+  isApprovedExpenseCommit(runId: string): boolean;
+  /** Frees the rooms whose run is not running; answers how many. */
+  recoverRoomExecutionClaims(workspaceId: string): number;
+}
+
+export const roomQueue = service<RoomQueue>('the queues of rooms');
+
+export interface RoomBackgroundPolicy {
+  enabled: boolean;
+  holdReason?: string | null;
+  /** The schedule that starts the room's background checks. */
+  hookId?: string | null;
+  [field: string]: unknown;
+}
+
+/** What the engine asks of the room that a run works for. */
+export interface RoomRuns {
+  /** Null when no durable request names the run. */
+  resolveProgramRoomRequestScope(workspaceId: string, runId: string): RoomScope | null;
+  /** The conversation that the run's request came from, as the model reads it. */
+  roomHistory(workspaceId: string, runId: string): unknown[];
+  /** The card that the run must publish to. */
+  canonicalRoomResultBinding(workspaceId: string, runId: string): { id: string; revision: number } | null;
+  /** Whether the card shows that this run has published to it. */
+  matchingRoomResolutionReceipt(workspaceId: string, programId: string, runId: string): boolean;
+  /** Goes on with what the owner wrote while the run worked. */
+  processTerminalRoomFollowupsForRun(workspaceId: string, runId: string): Promise<number>;
+  /** Ends the reviews that a stopped run has left open. */
+  finalizeAbandonedProgramWorkSessions(workspaceId: string, runId: string): { id: string; status: string }[];
+  /** Null for a room without background work. */
+  roomBackgroundPolicy(roomId: string): RoomBackgroundPolicy | null;
+  /** Joins the caller's transaction. */
+  storeRoomBackgroundPolicy(roomId: string, policy: RoomBackgroundPolicy): void;
+  /** Fails when the room no longer has the teammate, model or runtime that the run was accepted with. */
+  validateRoomExecutionSelection(runId: string): void;
+  /** Fails when the program has no such card. */
+  getRoomRecord(workspaceId: string, programId: string, id: string): { result: RoomCard };
+}
+
+/** The fields of a room's card that decide about its runs. */
+export interface RoomCard {
+  expenseCandidate?: {
+    action?: { id: string; state: string; preparedRunId?: string; preparedRequestId?: string };
+  };
+  resolutionBlocker?: { kind: string } | null;
+  [field: string]: unknown;
+}
+
+export const roomRuns = service<RoomRuns>('the rooms');
+
+/** What a run's final answer is measured by. */
+export interface RunVerdict {
+  status: 'passed' | 'with_warnings' | 'failed' | 'unverified';
+  criteria: { pattern: string; label: string; blocking: boolean; matched: boolean }[];
+  notes: string[];
+}
+
+/** The checks of a run's final answer, and the texts that its agent is given. */
+export interface RunVerifier {
+  verifyRunOutcome(answer: {
+    content: string;
+    successCriteria: readonly SuccessCriterion[];
+    traceEvents: readonly AgentEvent[];
+  }): RunVerdict;
+  assessWorkflowOutcomeEvidence(evidence: {
+    contract: unknown;
+    steps: readonly unknown[];
+    traceEvents: readonly AgentEvent[];
+  }): unknown;
+  mergeOutcomeEvidenceVerdict(verdict: RunVerdict, evidence: unknown): RunVerdict;
+}
+
+export const runVerifier = service<RunVerifier>('the check of results');
+
+export interface RunBriefings {
+  /** What the agent of a playbook's run executes. */
+  renderRunBriefing(run: {
+    workspaceId: string;
+    playbook: Record<string, unknown>;
+    inputs: Record<string, unknown>;
+    programId?: string | undefined;
+  }): string;
+  /** What an interrupted run has done already; null when nothing is recorded. */
+  renderRunResumeContext(runId: string, hasContinuationHistory: boolean): string | null;
+}
+
+export const runBriefings = service<RunBriefings>('the briefings of runs');
+
+/** Runs that are not carried by the agents' step loop, or only partly. */
+export interface RunExecutors {
+  /** Carries a compiled serial plan from the queue to its end. Fails when a step fails. */
+  executeSerialRun(runId: string, signal: AbortSignal): Promise<void>;
+  /** How far a worker of a discovery scan has come; null for every other run. */
+  rfpRunSettlement(workspaceId: string, runId: string): { complete: boolean; partial: boolean } | null;
+}
+
+export const runExecutors = service<RunExecutors>('the runs of proposals');
+
+/** Repeats the browser steps that an earlier run of the same schedule has saved. */
+export interface BrowserReplay {
+  /** Never fails. */
+  maybeReplayBrowserRun(run: { id: string; workspaceId: string }): Promise<BrowserReplayOutcome>;
+  /** Saves the browser steps of a run that has ended. Never fails. */
+  saveRecipeAfterRun(run: { id: string; workspaceId: string }): void;
+}
+
+export type BrowserReplayOutcome =
+  | { kind: 'skip'; reason: string }
+  | { kind: 'fallback'; reason: string; events: AgentEvent[] }
+  /** `context` tells the agent what has changed; `commit` saves the new state once the run has ended well. */
+  | { kind: 'changed'; events: AgentEvent[]; context: string; commit: () => void }
+  | { kind: 'unchanged'; events: AgentEvent[]; summary: string };
+
+export const browserReplay = service<BrowserReplay>('saved browser steps');
+
+export interface ExpenseRuns {
+  /** Posts the purchase that the owner has approved, of the card that the context's run is bound to. */
+  submitExpenseAction(context: unknown): Promise<{ status: string; error?: string }>;
+  /** Reads one expense with a single model call; null when the run is none of these. */
+  isExpenseResolution(runId: string): boolean;
+  runExpenseResolution(runId: string, signal: AbortSignal): Promise<ExpenseResolution>;
+  prepareResolvedPilotExpense(runId: string): Promise<unknown>;
+}
+
+export interface ExpenseResolution {
+  events: AgentEvent[];
+  /** Whether the card has a result. */
+  published: boolean;
+  error?: string;
+  costUsd: number;
+}
+
+export const expenseRuns = service<ExpenseRuns>('expenses');
+
+/** What is made of a run once it has ended. */
+export interface RunReporting {
+  extractPreauthoredSummary(outputs: unknown[]): Record<string, unknown> | undefined;
+  summarizeRun(run: {
+    runId: string;
+    workspaceId: string;
+    playbookName: string;
+    outputs: unknown[];
+    preauthored?: Record<string, unknown>;
+  }): Promise<Record<string, unknown> | undefined>;
+  publishFeed(run: {
+    runId: string;
+    workspaceId: string;
+    playbookId: string;
+    playbookName: string;
+    outputs: unknown[];
+    runSummary?: Record<string, unknown>;
+  }): Promise<unknown>;
+}
+
+export const runReporting = service<RunReporting>('the Home feed');
+
+/** What is worth remembering of a run. */
+export interface RunMemory {
+  summarizeRunCompletion(run: {
+    runId: string;
+    playbookId: string;
+    workspaceId: string;
+    resultContent: string;
+  }): Promise<void>;
+}
+
+export const runMemory = service<RunMemory>('the memory of runs');

@@ -1,0 +1,50 @@
+import { service } from './service.ts';
+
+/** One moment of something that is watched, such as a tool call: before it, or how it ended. */
+export interface LifecycleEvent {
+  eventId: string;
+  /** The same for all moments of one call. */
+  correlationId: string;
+  kind: string;
+  phase: 'before' | 'after' | 'error';
+  workspaceId?: string | undefined;
+  runId?: string | undefined;
+  callId?: string | undefined;
+  /** ISO-8601. */
+  at: string;
+  /** Without secrets. */
+  meta: Record<string, unknown>;
+}
+
+export type LifecycleObserver = (event: LifecycleEvent) => void | Promise<void>;
+
+export interface LifecycleObserverRegistry {
+  /** An observer that fails or takes long never holds up what it watches. */
+  registerObserver(name: string, observer: LifecycleObserver): void;
+}
+
+export const lifecycleObserverRegistry = service<LifecycleObserverRegistry>('the observers of agents');
+
+/** How a run kept to what its tools and its plan promise. */
+export interface ContractEvent {
+  workspaceId: string;
+  runId?: string | undefined;
+  stepId?: string | undefined;
+  callId?: string | undefined;
+  kind: string;
+  /** `log_only`: nothing was blocked or allowed because of the record. */
+  mode: 'log_only' | 'enforced';
+  outcome?: string | undefined;
+  reasonCode: string;
+  toolName?: string | undefined;
+  detail?: Record<string, unknown> | undefined;
+  /** ISO-8601; now when it is left out. */
+  createdAt?: string | undefined;
+}
+
+export interface ContractLedger {
+  /** Never fails. The event's id; null when it was not written. */
+  recordContractEvent(event: ContractEvent): string | null;
+}
+
+export const contractLedger = service<ContractLedger>('the record of what runs keep to');

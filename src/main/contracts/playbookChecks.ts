@@ -1,0 +1,121 @@
+import type { Playbook } from '#shared/schemas/playbook.ts';
+import { service } from './service.ts';
+
+/** A stored playbook, or one that is not saved yet. */
+export type CheckedPlaybook = { workspaceId: string } & ({ playbookId: string } | { draft: PlaybookDraft });
+
+export type PlaybookDraft = Partial<
+  Pick<
+    Playbook,
+    | 'name'
+    | 'description'
+    | 'instructions'
+    | 'defaultAgentId'
+    | 'steps'
+    | 'requiredTools'
+    | 'trigger'
+    | 'inputs'
+    | 'guardrails'
+    | 'finalOutput'
+    | 'sampleOutput'
+  >
+>;
+
+export interface PlaybookIssue {
+  /** In kebab-case, and the same in every version. */
+  code: string;
+  /** An error keeps the playbook from running; a warning only until the owner confirms it. */
+  severity: 'error' | 'warning' | 'info';
+  /** For the owner. */
+  message: string;
+  target?:
+    | { type: 'agent' | 'connection'; id: string }
+    | { type: 'tool'; name: string }
+    | { type: 'input'; paramId: string }
+    | { type: 'step'; stepId: string };
+  /** Where the owner puts it right. */
+  fix?: PlaybookIssueFix;
+  secondaryFix?: PlaybookIssueFix;
+}
+
+export type PlaybookIssueFix =
+  | { view: 'agents' | 'connections' | 'credentials' | 'editor'; focus?: string }
+  | { action: 'remove-input' };
+
+export interface PlaybookReport {
+  /** There are no errors. */
+  ok: boolean;
+  errors: PlaybookIssue[];
+  warnings: PlaybookIssue[];
+  info: PlaybookIssue[];
+  agent: { id: string; name: string } | null;
+  toolAudit: {
+    resolved: {
+      name: string;
+      via: 'builtin' | 'mcp' | 'unresolved';
+      connectionId?: string;
+      connectionStatus?: string;
+    }[];
+  };
+  connectionHealth: { connections: { id: string; name: string; status: string }[] };
+}
+
+export interface PlaybookAgent {
+  id: string;
+  name: string;
+  role: string;
+  writingStyle: string;
+  /** Null: all connections. */
+  enabledSkills: string[] | null;
+}
+
+/** Whether a playbook can run, and with what. Reads only. */
+export interface PlaybookChecks {
+  validatePlaybook(input: CheckedPlaybook): PlaybookReport;
+  resolvePlaybookShape(input: CheckedPlaybook): CritiquedPlaybook;
+  resolvePlaybookAgent(input: CheckedPlaybook): PlaybookAgent | null;
+  resolveAvailableTools(enabledSkills: readonly string[] | null): string[];
+}
+
+export const playbookChecks = service<PlaybookChecks>('the check of playbooks');
+
+export type CritiquedPlaybook = Required<
+  Pick<Playbook, 'name' | 'description' | 'instructions' | 'steps' | 'inputs' | 'trigger' | 'guardrails'>
+>;
+
+/** What a model would change. Nothing here keeps a playbook from running. */
+export interface PlaybookSuggestion {
+  code: string;
+  severity: 'suggestion' | 'warning';
+  message: string;
+  rationale?: string;
+  /** Of what a model found. */
+  origin?: 'llm';
+  target?:
+    | { type: 'step'; stepId: string }
+    | { type: 'input'; paramId: string }
+    | { type: 'tool'; name: string }
+    | { type: 'playbook' };
+  proposedPatch?: { kind: string; [field: string]: unknown };
+}
+
+export interface PlaybookCritique {
+  ran: boolean;
+  skipped?: 'budget' | 'no-draft' | 'provider-error' | 'parse-failed';
+  model?: string;
+  issues: PlaybookSuggestion[];
+  inputTokens?: number;
+  outputTokens?: number;
+}
+
+/** Has a model read a playbook before it runs. Never fails; whoever asks keeps the budget and the accounts. */
+export interface PlanCritic {
+  review(request: {
+    workspaceId: string;
+    playbook: CritiquedPlaybook;
+    agent: PlaybookAgent | null;
+    availableTools: string[];
+  }): Promise<PlaybookCritique>;
+}
+
+export const planCritic = service<PlanCritic>('the review of playbooks');

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { isProvided, provide, service, ServiceMissingError } from './service.ts';
+
+interface Greeter {
+  greet(name: string): string;
+}
+
+class PoliteGreeter implements Greeter {
+  #salutation = 'Good day';
+  greet(name: string) {
+    return `${this.#salutation}, ${name}`;
+  }
+}
+
+test('a handle says what is missing until something is provided, and forwards afterwards', () => {
+  const greeter = service<Greeter>('the greeter');
+  expect(isProvided(greeter)).toBe(false);
+  expect(() => greeter.greet('Ann')).toThrow(ServiceMissingError);
+  expect(() => greeter.greet('Ann')).toThrow('the greeter');
+
+  const takeBack = provide(greeter, new PoliteGreeter());
+  expect(greeter.greet('Ann')).toBe('Good day, Ann');
+
+  const takeBackInner = provide(greeter, { greet: (name) => `Hi ${name}` });
+  expect(greeter.greet('Ann')).toBe('Hi Ann');
+  takeBackInner();
+  expect(greeter.greet('Ann')).toBe('Good day, Ann');
+  takeBack();
+  expect(isProvided(greeter)).toBe(false);
+});

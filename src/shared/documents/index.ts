@@ -1,0 +1,33 @@
+export { convertMarkdown, type MarkdownParser } from './convertMarkdown.ts';
+export { isBlockNoteDocumentJson, parseDocumentJson } from './json.ts';
+export { documentToMarkdownLossy, tableContentToMarkdown } from './markdown.ts';
+export { inlineContentToMarkdown } from './inlineMarkdown.ts';
+export {
+  blockSelfText,
+  documentToAddressableOutline,
+  documentToPlainText,
+  inlineItemText,
+} from './plainText.ts';
+export {
+  type Block,
+  type BlockDocument,
+  BlockSchema,
+  type ContentFormat,
+  ContentFormatSchema,
+  DocumentSchema,
+  type InlineItem,
+  InlineItemSchema,
+  MEMORY_FORMAT_BLOCKNOTE,
+  MEMORY_FORMAT_MACHINE,
+  type TableContent,
+  TableContentSchema,
+  type TextItem,
+  TextItemSchema,
+} from './schema.ts';
+export {
+  expandInlinePlaceholders,
+  rehydrateShortcodes,
+  type ShortcodeRef,
+  splitOnPlaceholders,
+  tokenizeShortcodes,
+} from './shortcodes.ts';

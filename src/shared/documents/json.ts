@@ -1,0 +1,29 @@
+import { z } from 'zod';
+import { type BlockDocument, DocumentSchema } from './schema.ts';
+
+/** Whether a stored text claims to be a block document. Its blocks are not looked at. */
+export function isBlockNoteDocumentJson(value: unknown): value is string {
+  if (typeof value !== 'string' || value === '') return false;
+  try {
+    const parsed: unknown = JSON.parse(value);
+    return (
+      typeof parsed === 'object' &&
+      parsed !== null &&
+      'schemaVersion' in parsed &&
+      parsed.schemaVersion === 1 &&
+      'blocks' in parsed &&
+      Array.isArray(parsed.blocks)
+    );
+  } catch {
+    return false;
+  }
+}
+
+/** Throws when the text is not JSON or not a block document. */
+export function parseDocumentJson(json: string): BlockDocument {
+  const result = DocumentSchema.safeParse(JSON.parse(json));
+  if (result.success) return result.data;
+  throw new Error(`This text is not a stored document: ${z.prettifyError(result.error)}`, {
+    cause: result.error,
+  });
+}

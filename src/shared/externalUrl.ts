@@ -1,0 +1,5 @@
+/** Whether an address may be handed to the owner's browser: web pages only, never files, scripts or applications. */
+export function isExternalWebUrl(url: string): boolean {
+  const protocol = URL.parse(url)?.protocol;
+  return protocol === 'http:' || protocol === 'https:';
+}

@@ -1,0 +1,97 @@
+import { z } from 'zod';
+
+export const RUN_STATUSES = [
+  'queued',
+  'running',
+  'step_running',
+  'awaiting_approval',
+  'awaiting_input',
+  'awaiting_step_advance',
+  'paused',
+  'interrupted',
+  'completed',
+  'completed_with_errors',
+  'failed',
+  'cancelled',
+] as const;
+export const RunStatusSchema = z.enum(RUN_STATUSES);
+export type RunStatus = z.infer<typeof RunStatusSchema>;
+
+/** From each status to those that may follow it. The agent may still finish while a question is open. */
+export const VALID_TRANSITIONS: Readonly<Record<RunStatus, readonly RunStatus[]>> = {
+  queued: ['running', 'cancelled'],
+  running: [
+    'step_running',
+    'completed',
+    'completed_with_errors',
+    'failed',
+    'interrupted',
+    'cancelled',
+    'paused',
+  ],
+  step_running: [
+    'step_running',
+    'awaiting_approval',
+    'awaiting_input',
+    'awaiting_step_advance',
+    'completed',
+    'completed_with_errors',
+    'failed',
+    'interrupted',
+    'cancelled',
+    'paused',
+  ],
+  awaiting_approval: [
+    'step_running',
+    'completed',
+    'completed_with_errors',
+    'failed',
+    'cancelled',
+    'interrupted',
+    'paused',
+  ],
+  awaiting_input: [
+    'step_running',
+    'completed',
+    'completed_with_errors',
+    'failed',
+    'cancelled',
+    'interrupted',
+    'paused',
+  ],
+  awaiting_step_advance: [
+    'step_running',
+    'completed',
+    'completed_with_errors',
+    'cancelled',
+    'interrupted',
+    'paused',
+  ],
+  paused: ['queued', 'running', 'cancelled'],
+  interrupted: ['queued', 'running', 'cancelled'],
+  completed: [],
+  // A retry queues the run again; a repair takes it up where it stands.
+  completed_with_errors: ['queued', 'step_running'],
+  failed: ['queued', 'step_running'],
+  cancelled: [],
+};
+
+/** The statuses of a run that a process executes. */
+export const EXECUTING_RUN_STATUSES = [
+  'running',
+  'step_running',
+  'awaiting_approval',
+  'awaiting_input',
+  'awaiting_step_advance',
+] as const satisfies readonly RunStatus[];
+
+/** The statuses that a run ends in. */
+export const FINAL_RUN_STATUSES = [
+  'completed',
+  'completed_with_errors',
+  'failed',
+  'cancelled',
+] as const satisfies readonly RunStatus[];
+
+export const isFinalRunStatus = (status: RunStatus): boolean =>
+  (FINAL_RUN_STATUSES as readonly RunStatus[]).includes(status);
