@@ -1,0 +1,1 @@
+export { type AppConfig, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';

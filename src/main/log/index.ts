@@ -1,0 +1,3 @@
+export { createLogger, type Logger } from './createLogger.ts';
+export type { LogEntry } from './LogCaptureStream.ts';
+export { capturedLog } from './streams.ts';

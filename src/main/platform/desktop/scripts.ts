@@ -1,0 +1,26 @@
+import { join } from 'node:path';
+import { runProgram, type ProgramOptions, type ProgramResult } from './runProgram.ts';
+
+/** A program of Windows by its whole path: the system would look into the current folder first. */
+export function windowsProgram(...path: string[]): string {
+  return join(process.env.SystemRoot ?? 'C:\\Windows', ...path);
+}
+
+/** Runs a fixed PowerShell script. Values reach it as environment variables, never as text of the script. */
+export function runPowerShell(
+  script: string,
+  values: Record<string, string> = {},
+  options: ProgramOptions = {},
+): Promise<ProgramResult | null> {
+  const program = windowsProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
+  const prepared = `$ErrorActionPreference = 'Stop'; [Console]::OutputEncoding = [Text.Encoding]::UTF8; ${script}`;
+  return runProgram(program, ['-NoProfile', '-NonInteractive', '-Command', prepared], {
+    ...options,
+    env: values,
+  });
+}
+
+/** Runs a fixed AppleScript. Values reach it as `argv`, never as text of the script. */
+export function runAppleScript(script: string, values: string[] = []): Promise<ProgramResult | null> {
+  return runProgram('osascript', ['-', ...values], { stdin: `on run argv\n${script}\nend run\n` });
+}

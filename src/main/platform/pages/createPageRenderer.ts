@@ -1,0 +1,59 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageRenderer } from '#main/contracts/desktop.ts';
+import type { HiddenPage } from '../window/index.ts';
+
+/** A hidden page did not become a file in time. The message is written for the owner. */
+export class PageRenderError extends Error {
+  override readonly name = 'PageRenderError';
+
+  constructor() {
+    super('This document took too long to draw. Try again, or make it shorter.');
+  }
+}
+
+/** Each page costs as much memory as a browser tab; thumbnails are asked for by the dozen. */
+const MOST_PAGES = 4;
+
+export function createPageRenderer(
+  openHiddenPage: () => Promise<HiddenPage>,
+  { timeoutMs = 60_000 }: { timeoutMs?: number } = {},
+): PageRenderer {
+  let openPages = 0;
+  const waiting: Array<() => void> = [];
+
+  async function withPage<T>(work: (page: HiddenPage) => Promise<T>): Promise<T> {
+    if (openPages < MOST_PAGES) openPages += 1;
+    else await new Promise<void>((resolve) => waiting.push(resolve));
+    try {
+      const page = await openHiddenPage();
+      const finished = new AbortController();
+      try {
+        const tooLate = sleep(timeoutMs, undefined, { signal: finished.signal }).then(() => {
+          throw new PageRenderError();
+        });
+        return await Promise.race([work(page), tooLate]);
+      } finally {
+        finished.abort();
+        await page.close();
+      }
+    } finally {
+      // The place goes straight to the next in line.
+      const next = waiting.shift();
+      if (next) next();
+      else openPages -= 1;
+    }
+  }
+
+  return {
+    toPdf: (html, options) =>
+      withPage(async (page) => {
+        await page.setHtml(html);
+        return page.pdf(options);
+      }),
+    toPng: (html, options) =>
+      withPage(async (page) => {
+        await page.setHtml(html);
+        return page.png(options);
+      }),
+  };
+}

@@ -1,0 +1,1 @@
+export { createPageRenderer, PageRenderError } from './createPageRenderer.ts';

@@ -1,0 +1,120 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { BrowserStartError } from './browserStartError.ts';
+import { connect, type Connection, type PipeTransport } from './cdp.ts';
+
+/** Switches that keep the browser from talking to anybody: for tests and for work without a network. */
+export const offlineArgs = [
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-sync',
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
+];
+
+const commonArgs = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-extensions',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-features=Translate,MediaRouter',
+  '--hide-crash-restore-bubble',
+  // The profile holds no passwords, so the browser need not wait for a keychain.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+const startTimeoutMs = 30_000;
+const closeTimeoutMs = 4_000;
+
+export interface BrowserProcess {
+  readonly connection: Connection;
+  /** What the connection runs on, for tools that drive the same browser beside it. */
+  readonly transport: PipeTransport;
+  /** Resolves when the process is gone, for whatever reason. */
+  readonly exited: Promise<void>;
+  /** Whether it has ended by itself, and not in good order. */
+  hasCrashed(this: void): boolean;
+  end(): Promise<void>;
+}
+
+export interface BrowserProcessOptions {
+  browserPath: string;
+  profileDir: string;
+  headless: boolean;
+  args: readonly string[];
+}
+
+/** Starts a browser that is driven over a pipe, so that no port is opened. Resolves when it answers. */
+export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
+  const browser = spawn(
+    options.browserPath,
+    [
+      ...commonArgs,
+      `--user-data-dir=${options.profileDir}`,
+      ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
+      // Containers run everything as root, where the browser refuses its own sandbox.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...options.args,
+    ],
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in a terminal is for the main process, which then ends the browser in order.
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    },
+  );
+  const exited = new Promise<void>((resolve) => {
+    browser.once('exit', () => resolve());
+    browser.once('error', () => resolve());
+  });
+  const failure = startFailure(browser, options);
+  const [, , , input, output] = browser.stdio;
+  const { connection, transport } = connect(input as Writable, output as Readable);
+
+  let isEnding = false;
+  const end = async () => {
+    isEnding = true;
+    connection.send('Browser.close').catch(() => {});
+    const timer = setTimeout(() => browser.kill('SIGKILL'), closeTimeoutMs);
+    await exited;
+    clearTimeout(timer);
+  };
+  try {
+    await Promise.race([connection.send('Browser.getVersion').catch(() => failure), failure]);
+  } catch (error) {
+    browser.kill('SIGKILL');
+    throw error;
+  }
+  const hasCrashed = () => !isEnding && (browser.signalCode !== null || Boolean(browser.exitCode));
+  return { connection, transport, exited, hasCrashed, end };
+}
+
+/** Rejects when the browser ends or stays silent; settles too late to matter once it has answered. */
+function startFailure(browser: ChildProcess, { browserPath, profileDir }: BrowserProcessOptions) {
+  let output = '';
+  browser.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-4_000);
+  });
+  const failure = new Promise<never>((_resolve, reject) => {
+    browser.once('error', (cause) => reject(new BrowserStartError('missing', browserPath, { cause })));
+    browser.once('close', (code) => {
+      const cause = new Error(`The browser ended with code ${code}: ${output.trim()}`);
+      reject(new BrowserStartError(reasonOf(output, code), profileDir, { cause }));
+    });
+    setTimeout(
+      () => reject(new BrowserStartError('failed', browserPath, { cause: new Error('No answer') })),
+      startTimeoutMs,
+    ).unref();
+  });
+  failure.catch(() => {});
+  return failure;
+}
+
+function reasonOf(output: string, code: number | null) {
+  if (/Missing X server|platform failed to initialize|cannot open display/i.test(output)) return 'no-display';
+  // A browser that finds its profile in use hands over to the one that uses it and ends without an error.
+  if (code === 0 || /ProcessSingleton|profile appears to be in use/i.test(output)) return 'profile-in-use';
+  return 'failed';
+}

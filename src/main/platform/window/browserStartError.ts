@@ -1,0 +1,23 @@
+const sentences = {
+  missing: (path: string) =>
+    `The browser that shows Tavrin's window could not be started (${path}). Install Chrome, Edge or Chromium, or set TAVRIN_BROWSER to the program of one of them.`,
+  'profile-in-use': (path: string) =>
+    `Tavrin's window is already open, or a browser still uses its profile (${path}). Close that window and start Tavrin again.`,
+  'no-display': () =>
+    'Tavrin cannot reach the screen to open its window. Start it from the desktop, or without a display to let it work in the background.',
+  failed: () =>
+    "The browser that shows Tavrin's window ended while it was starting. Start Tavrin again; if that does not help, update the browser or set TAVRIN_BROWSER to the program of another one.",
+};
+
+export type BrowserStartReason = keyof typeof sentences;
+
+/** The browser behind the window did not start. The message is written for the owner. */
+export class BrowserStartError extends Error {
+  override readonly name = 'BrowserStartError';
+  readonly reason: BrowserStartReason;
+
+  constructor(reason: BrowserStartReason, path: string, options?: ErrorOptions) {
+    super(sentences[reason](path), options);
+    this.reason = reason;
+  }
+}

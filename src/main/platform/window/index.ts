@@ -1,0 +1,5 @@
+export { offlineArgs } from './browserProcess.ts';
+export { BrowserStartError } from './browserStartError.ts';
+export type { HiddenPage } from './hiddenPages.ts';
+export { PageLoadError } from './pageLoadError.ts';
+export { startAppWindows, type AppWindowsOptions, type RunningAppWindows } from './startAppWindows.ts';

@@ -1,0 +1,144 @@
+import { bridgeScripts, RELAY_BINDING, RELAY_WORLD } from '#bridge/index.ts';
+import type { AppWindow, PageMessage, WindowOptions } from '#main/contracts/desktop.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { CDPSession } from './cdp.ts';
+import { createMoment } from './createMoment.ts';
+import { interceptRequests, type ResponseRules } from './interceptRequests.ts';
+import { createPageContents } from './pageContents.ts';
+import { PageLoadError } from './pageLoadError.ts';
+import { refuseOtherWindows } from './refuseOtherWindows.ts';
+import { reloadAfterCrash } from './reloadAfterCrash.ts';
+import type { WindowBrowser } from './windowBrowser.ts';
+import { changeWindow } from './windowBounds.ts';
+import { answerWindowMessages } from './windowMessages.ts';
+
+const log = createLogger('app-window');
+
+export interface WindowSurroundings {
+  rules: ResponseRules;
+  deliver: (channel: string, message: PageMessage) => void;
+}
+
+/** The browser behind each window, for tests that look at the page itself. */
+export const browsers = new WeakMap<AppWindow, WindowBrowser>();
+
+/** Takes over the window that the browser opened at its start: from here on it shows Tavrin. */
+export async function openAppWindow(
+  browser: WindowBrowser,
+  options: WindowOptions,
+  { rules, deliver }: WindowSurroundings,
+): Promise<AppWindow> {
+  const { connection, closed } = browser;
+  const { targetId } = browser.page;
+  const session = await connection.createSession(browser.page);
+  const readyToShow = createMoment();
+  let loading: string | null = null;
+  /** The page that was loaded last. */
+  let home: string | null = null;
+
+  /** What the window may show itself has no place outside it. */
+  const openElsewhere = (url: string) => {
+    if (URL.canParse(url) && !options.allowNavigation(url)) options.openElsewhere(url);
+  };
+  const driven = createPageContents(session, {
+    mainFrameId: targetId,
+    destroyed: closed,
+    isOwnPage: options.allowNavigation,
+    onMessage(channel, payload, senderFrame) {
+      if (windowMessages.answer(channel, payload)) return;
+      deliver(channel, { sender: contents, senderFrame, payload });
+    },
+  });
+  const { contents } = driven;
+  const windowMessages = answerWindowMessages(session, driven, { ...options, openElsewhere });
+  refuseOtherWindows(connection, session, { targetId, openElsewhere });
+  reloadAfterCrash(session);
+  contents.onNavigationStart(({ frame: { url } }) => {
+    // Nothing asks for these, so nothing could refuse them.
+    if (!home || !/^(?:about|blob|data):/.test(url) || options.allowNavigation(url)) return;
+    log.warn('Another document took the place of the page, which is loaded again');
+    session.send('Page.navigate', { url: home }).catch(() => {});
+  });
+  answerDialogs(session);
+
+  const scripts = bridgeScripts(options.bridge.values);
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.addBinding', { name: RELAY_BINDING, executionContextName: RELAY_WORLD }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.relay, worldName: RELAY_WORLD }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+    session.send('Runtime.enable'),
+    session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` }),
+    changeWindow(session, { width: options.width, height: options.height }),
+    interceptRequests(session, rules, {
+      mainFrameId: targetId,
+      icon: options.icon,
+      pageOrigin: () => URL.parse(loading ?? home ?? '')?.origin ?? 'null',
+      acceptNavigation(url) {
+        if (url === loading || options.allowNavigation(url)) return true;
+        openElsewhere(url);
+        return false;
+      },
+    }),
+  ]);
+
+  async function load(url: string) {
+    const { origin, href } = new URL(url);
+    // Dictation records in the page, which is Tavrin's own: there is no site to ask the owner about.
+    const permission = { name: 'microphone' };
+    connection.send('Browser.setPermission', { permission, setting: 'granted', origin }).catch(() => {});
+    loading = href;
+    const { errorText, loaderId } = await session.send('Page.navigate', { url });
+    if (errorText) throw new PageLoadError(url, errorText);
+    // An address that differs only in its fragment loads nothing.
+    if (!loaderId) return;
+    await new Promise<void>((resolve) => {
+      session.once('Page.loadEventFired', () => resolve());
+      closed.listen(resolve);
+    });
+    home = href;
+  }
+
+  const bringToFront = () => {
+    changeWindow(session, { windowState: 'normal' }, ({ windowState }) => windowState === 'minimized')
+      .then(() => session.send('Page.bringToFront'))
+      .catch(() => {});
+  };
+
+  const window: AppWindow = {
+    contents,
+    async load(url) {
+      try {
+        await load(url);
+        readyToShow.happen();
+      } catch (error) {
+        // An owner who closes the window while it loads has not met a failure.
+        if (!closed.hasHappened()) throw error;
+      } finally {
+        loading = null;
+      }
+    },
+    show: bringToFront,
+    focus: bringToFront,
+    async close() {
+      await browser.end();
+      closed.happen();
+    },
+    isDestroyed: closed.hasHappened,
+    hasCrashed: browser.hasCrashed,
+    onReadyToShow: readyToShow.listen,
+    onClosed: closed.listen,
+    setTitleBarOverlay: ({ color }) => windowMessages.setTitleBarColour(color),
+  };
+  browsers.set(window, browser);
+  return window;
+}
+
+/** Without a display nobody can answer a dialog of the page, which would wait for ever. */
+function answerDialogs(session: CDPSession): void {
+  session.on('Page.javascriptDialogOpening', ({ hasBrowserHandler, type }) => {
+    if (hasBrowserHandler) return;
+    const accept = type === 'alert' || type === 'beforeunload';
+    session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+  });
+}

@@ -1,0 +1,90 @@
+import type { AppWindow, AppWindows, PageMessage } from '#main/contracts/desktop.ts';
+import { createLogger } from '#main/log/index.ts';
+import { hasDisplay } from '../desktop/hasDisplay.ts';
+import { createListeners, type Listeners } from './createListeners.ts';
+import { answerDesktopRequests } from './desktopRequests.ts';
+import { createHiddenPages, type HiddenPage } from './hiddenPages.ts';
+import type { ResponseRules } from './interceptRequests.ts';
+import { openAppWindow } from './openAppWindow.ts';
+import { startWindowBrowser, type WindowBrowser } from './windowBrowser.ts';
+
+const log = createLogger('app-window');
+
+export interface AppWindowsOptions {
+  browserPath: string;
+  /** Folder of a browser profile that only Tavrin uses. */
+  profileDir: string;
+  /** Without a window that anybody sees; the default where there is no display. */
+  headless?: boolean;
+  extraArgs?: readonly string[];
+}
+
+export interface RunningAppWindows extends AppWindows {
+  openHiddenPage(this: void): Promise<HiddenPage>;
+  stop(): Promise<void>;
+}
+
+/**
+ * Starts the browser that shows Tavrin's window. It starts at once, so that it is there when the window
+ * is asked for. There is one window at a time; a later one starts the browser again.
+ */
+export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
+  const { browserPath, profileDir, headless = !hasDisplay(), extraArgs: args = [] } = options;
+  const rules: ResponseRules = { handlers: new Map(), changeHeaders: (_url, headers) => headers };
+  const channels = new Map<string, Listeners<PageMessage>>();
+  const hiddenPages = createHiddenPages({ browserPath });
+  let open: AppWindow | null = null;
+
+  if (headless) log.info('Tavrin works without a visible window');
+  const startBrowser = () => startWindowBrowser({ browserPath, profileDir, headless, args });
+  let browser: Promise<WindowBrowser> | null = startBrowser();
+  // Whoever asks for the window is told why there is none.
+  browser.catch(() => {});
+
+  async function runningBrowser(): Promise<WindowBrowser> {
+    browser ??= startBrowser();
+    try {
+      const running = await browser;
+      if (!running.closed.hasHappened()) return running;
+      await running.end();
+      browser = startBrowser();
+      return await browser;
+    } catch (error) {
+      browser = null;
+      throw error;
+    }
+  }
+
+  const windows: RunningAppWindows = {
+    async create(windowOptions) {
+      if (open && !open.isDestroyed()) throw new Error('The window is open already');
+      open = await openAppWindow(await runningBrowser(), windowOptions, {
+        rules,
+        deliver: (channel, message) => channels.get(channel)?.call(message),
+      });
+      return open;
+    },
+    all: () => (open && !open.isDestroyed() ? [open] : []),
+    onMessage(channel, listener) {
+      const listeners = channels.get(channel) ?? createListeners();
+      channels.set(channel, listeners);
+      return listeners.add(listener);
+    },
+    handleScheme(scheme, handler) {
+      rules.handlers.set(scheme, handler);
+      return () => {
+        if (rules.handlers.get(scheme) === handler) rules.handlers.delete(scheme);
+      };
+    },
+    setResponseHeaders(hook) {
+      rules.changeHeaders = hook;
+    },
+    openHiddenPage: hiddenPages.openHiddenPage,
+    async stop() {
+      const running = await browser?.catch(() => null);
+      await Promise.all([running?.end(), hiddenPages.stop()]);
+    },
+  };
+  answerDesktopRequests(windows);
+  return windows;
+}
