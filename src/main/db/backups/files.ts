@@ -1,0 +1,68 @@
+import { closeSync, fsyncSync, openSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { timestamp } from '../timestamp.ts';
+
+const MARKER = '.backup-';
+const EXTENSION = '.db';
+
+/** The time of one attempt to open the database, as it stands in the names of the files it makes. */
+export const openTimestamp = (now: number): string => timestamp(now).replaceAll(/[:.]/g, '-');
+
+export const backupPathFor = (dbPath: string, openedAt: string): string =>
+  `${dbPath}${MARKER}${openedAt}${EXTENSION}`;
+
+/** The backups of a database, newest first; none when the folder cannot be read. */
+export function listBackups(dbPath: string): string[] {
+  const prefix = `${basename(dbPath)}${MARKER}`;
+  return filesBeside(dbPath)
+    .filter((name) => name.startsWith(prefix) && name.endsWith(EXTENSION))
+    .sort()
+    .reverse()
+    .map((name) => join(dirname(dbPath), name));
+}
+
+/** A backup that is still being written. It does not count as one until it is verified and renamed. */
+export const unfinished = (backupPath: string): string => `${backupPath}.partial`;
+
+/** What a process that was ended while it wrote a backup has left behind. */
+export function listUnfinishedBackups(dbPath: string): string[] {
+  const prefix = `${basename(dbPath)}${MARKER}`;
+  return filesBeside(dbPath)
+    .filter((name) => name.startsWith(prefix) && name.endsWith(unfinished(EXTENSION)))
+    .map((name) => join(dirname(dbPath), name));
+}
+
+function filesBeside(dbPath: string): string[] {
+  try {
+    return readdirSync(dirname(dbPath));
+  } catch {
+    return [];
+  }
+}
+
+/** The write-ahead log and its index: without them the newest changes are missing. */
+export const companionsOf = (dbPath: string): string[] => [`${dbPath}-wal`, `${dbPath}-shm`];
+
+const QUARANTINED = '.corrupt-';
+
+/** Where a file of a database is kept when another takes its place. */
+export const quarantinedName = (path: string, openedAt: string): string => `${path}${QUARANTINED}${openedAt}`;
+
+/** When databases were set aside, oldest first. */
+export function listQuarantined(dbPath: string): string[] {
+  const prefix = quarantinedName(basename(dbPath), '');
+  return filesBeside(dbPath)
+    .filter((name) => name.startsWith(prefix))
+    .map((name) => name.slice(prefix.length))
+    .sort();
+}
+
+/** Returns once the file's contents have reached the disk. */
+export function syncFile(path: string): void {
+  const file = openSync(path, 'r+');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}

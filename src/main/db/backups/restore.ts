@@ -1,0 +1,93 @@
+import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { createLogger } from '#main/log/index.ts';
+import { companionsOf, listBackups, listQuarantined, quarantinedName, syncFile } from './files.ts';
+import { verifyBackup } from './verifyBackup.ts';
+
+const log = createLogger('database-backup');
+
+const QUARANTINED_KEPT = 3;
+
+/** Puts the newest sound backup in place of the database, and returns it; null when none could be. */
+export function restoreLatestBackup(dbPath: string, openedAt: string): string | null {
+  const backup = listBackups(dbPath).find(verifyBackup);
+  return backup !== undefined && restoreBackup(dbPath, backup, openedAt) ? backup : null;
+}
+
+/**
+ * Puts a copy of a backup in place of the database, whose files are kept under their quarantined
+ * names. Whatever fails, and whenever the process ends, a database stands at its path.
+ */
+export function restoreBackup(dbPath: string, backup: string, openedAt: string): boolean {
+  const replacement = `${dbPath}.restoring`;
+  const undo: (() => void)[] = [];
+  try {
+    copyFileSync(backup, replacement);
+    if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');
+    syncFile(replacement);
+
+    // First the log, which would otherwise be replayed into the backup.
+    for (const file of companionsOf(dbPath).filter(existsSync)) {
+      const quarantined = quarantinedName(file, openedAt);
+      renameSync(file, quarantined);
+      undo.push(() => renameSync(quarantined, file));
+    }
+    if (existsSync(dbPath)) {
+      const quarantined = quarantinedName(dbPath, openedAt);
+      keepAlsoAs(dbPath, quarantined);
+      undo.push(() => rmSync(quarantined));
+    }
+    renameSync(replacement, dbPath);
+    log.info({ backup, dbPath }, 'Restored database from backup');
+    deleteOldQuarantined(dbPath);
+    return true;
+  } catch (err) {
+    log.error({ err, backup, dbPath }, 'Failed to restore database from backup');
+    for (const step of [...undo.reverse(), () => rmSync(replacement, { force: true })]) {
+      attempt(step, 'A step of a failed restore could not be undone', dbPath);
+    }
+    return false;
+  }
+}
+
+function keepAlsoAs(path: string, secondName: string): void {
+  try {
+    linkSync(path, secondName);
+  } catch {
+    // Not every file system knows a second name for a file.
+    copyFileSync(path, secondName, constants.COPYFILE_EXCL);
+  }
+}
+
+/** Sets the files of a database aside, so that the next opening starts with an empty one. */
+export function quarantineDatabase(dbPath: string, openedAt: string): void {
+  // The database last: until it is gone, an interrupted quarantine is simply found and done again.
+  for (const file of [...companionsOf(dbPath), dbPath].filter(existsSync)) {
+    attempt(
+      () => renameSync(file, quarantinedName(file, openedAt)),
+      'Failed to quarantine database file',
+      file,
+    );
+  }
+  deleteOldQuarantined(dbPath);
+}
+
+/**
+ * Each failed start sets another copy aside. The first one always stays: it is what the owner had when
+ * the trouble began.
+ */
+function deleteOldQuarantined(dbPath: string): void {
+  for (const openedAt of listQuarantined(dbPath).slice(1, 1 - QUARANTINED_KEPT)) {
+    for (const file of [...companionsOf(dbPath), dbPath]) {
+      const path = quarantinedName(file, openedAt);
+      attempt(() => rmSync(path, { force: true }), 'An old quarantined file could not be deleted', path);
+    }
+  }
+}
+
+function attempt(step: () => void, failure: string, path: string): void {
+  try {
+    step();
+  } catch (err) {
+    log.warn({ err, path }, failure);
+  }
+}

@@ -1,0 +1,30 @@
+export * from './audit/index.ts';
+export { closeDb, DatabaseNotOpenError, getDb, getSqlite, isDbAvailable } from './connection/current.ts';
+export {
+  openDatabaseConnection,
+  type DatabaseConnection,
+  type QueryBuilder,
+} from './connection/openDatabaseConnection.ts';
+export { runWithScopedDatabase } from './connection/scopedDatabase.ts';
+export { runEpisodicMigration } from './dataMigrations/episodicMemories.ts';
+export {
+  DatabaseOpenError,
+  DbNewerThanAppError,
+  MigrationFailedError,
+  PreMigrationBackupFailedError,
+} from './errors.ts';
+export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
+export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';
+export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';
+export { markAllPageToursSeen } from './seeds/pageTours.ts';
+export { ensureAgentBuilderAgent, ensurePlannerAgent } from './seeds/agents.ts';
+export {
+  deleteAppSetting,
+  getAppSetting,
+  insertAppSettingOnce,
+  setAppSetting,
+} from './settings/appSettings.ts';
+export { deleteSetting, getSetting, upsertSetting } from './settings/workspaceSettings.ts';
+export * from './tables/index.ts';
+export { timestamp } from './timestamp.ts';
+export { unrecordedComplianceCount, unrecordedOperationalCount } from './unrecordedEvents.ts';

@@ -1,0 +1,1 @@
+CREATE INDEX `idx_conn_logs_calls` ON `connection_logs` (`connection_id`,`timestamp`,`latency_ms`,`error`);

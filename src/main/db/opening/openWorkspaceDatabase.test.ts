@@ -1,0 +1,124 @@
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, expect, it } from 'vitest';
+import { listBackups } from '../backups/files.ts';
+import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
+import { DatabaseOpenError } from '../errors.ts';
+import { temporaryFolder } from '../migrations.fixture.ts';
+import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
+import { explain, openWorkspaceDatabase } from './openWorkspaceDatabase.ts';
+
+afterEach(closeDb);
+
+const garbage = Buffer.from('The wrong bytes in the wrong place. '.repeat(500));
+
+/** A database with a setting, closed again, and as many backups as there were updates. */
+function installation({ updates }: { updates: number }) {
+  const folder = temporaryFolder();
+  const dbPath = join(folder, 'workspace.db');
+  const open = (appVersion: string) => openWorkspaceDatabase(dbPath, { appVersion });
+  for (let version = 0; version <= updates; version++) {
+    expect(open(`1.${version}`)).toEqual({ notice: null });
+    setAppSetting('written by', `1.${version}`);
+    closeDb();
+  }
+  return { folder, dbPath, open: (appVersion = `1.${updates}`) => open(appVersion) };
+}
+
+const keptFile = (notice: string | null) => /is kept at (.+)\.$/.exec(notice ?? '')?.[1] ?? '';
+
+it.each([
+  ['is no database', (path: string) => writeFileSync(path, garbage)],
+  ['lost its end', (path: string) => truncateSync(path, statSync(path).size / 2)],
+])('goes back to the newest sound copy when the file %s', (_case, damage) => {
+  const { dbPath, open } = installation({ updates: 2 });
+  damage(dbPath);
+  const damaged = readFileSync(dbPath);
+  writeFileSync(listBackups(dbPath)[0]!, garbage);
+
+  const { notice } = open();
+  expect(getAppSetting('written by')).toBe('1.0');
+  expect(notice).toMatch(/gone back to its safety copy of .+ is missing/);
+  expect(readFileSync(keptFile(notice)).equals(damaged)).toBe(true);
+});
+
+/** Damages a page that nothing reads when the database opens, but everything that copies it. */
+function damagePage(dbPath: string): void {
+  getSqlite().exec(`CREATE TABLE notes (text TEXT); INSERT INTO notes VALUES ('a')`);
+  const page = getSqlite().prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'notes'`).pluck().get();
+  const pageSize = Number(getSqlite().pragma('page_size', { simple: true }));
+  closeDb();
+  const file = openSync(dbPath, 'r+');
+  writeSync(file, Buffer.alloc(pageSize, 7), 0, pageSize, (Number(page) - 1) * pageSize);
+  closeSync(file);
+}
+
+it('goes back as well when the damage first shows in the copy that an update makes', () => {
+  const { dbPath, open } = installation({ updates: 1 });
+  open();
+  damagePage(dbPath);
+  expect(open()).toEqual({ notice: null });
+  closeDb();
+  expect(open('2.0').notice).toMatch(/gone back to its safety copy/);
+  expect(getAppSetting('written by')).toBe('1.0');
+});
+
+it('puts no empty workspace in the place of one that can still be read', () => {
+  const { dbPath, open } = installation({ updates: 0 });
+  open();
+  damagePage(dbPath);
+  expect(() => open('2.0')).toThrow('no safety copy of it to go back to. Nothing was changed.');
+  open();
+  expect(getAppSetting('written by')).toBe('1.0');
+});
+
+it('starts with an empty workspace only when there is no copy at all', () => {
+  const { dbPath, open } = installation({ updates: 0 });
+  writeFileSync(dbPath, garbage);
+  const { notice } = open();
+  expect(getAppSetting('written by')).toBeNull();
+  expect(notice).toContain('started with an empty workspace');
+  expect(readFileSync(keptFile(notice)).equals(garbage)).toBe(true);
+});
+
+it('changes nothing when no copy can take the place of a damaged file', () => {
+  const { folder, dbPath, open } = installation({ updates: 1 });
+  for (const path of [dbPath, ...listBackups(dbPath)]) writeFileSync(path, garbage);
+  const before = readdirSync(folder);
+  expect(open).toThrow('none of its safety copies could be put in its place. Nothing was changed.');
+  expect(readdirSync(folder)).toEqual(before);
+  expect(isDbAvailable()).toBe(false);
+});
+
+it('names what keeps the database from opening', () => {
+  const folder = temporaryFolder();
+  const occupied = join(folder, 'occupied.db');
+  mkdirSync(occupied);
+  const open = (path: string) => () => openWorkspaceDatabase(path, { appVersion: '1.0' });
+  expect(open(join(folder, 'missing', 'workspace.db'))).toThrow('missing does not exist');
+  expect(open(occupied)).toThrow('Tavrin may not write to the file');
+});
+
+it.each([
+  ['SQLITE_FULL', 'The disk is full'],
+  ['SQLITE_READONLY_DIRECTORY', 'may not write'],
+  ['SQLITE_BUSY_SNAPSHOT', 'Another program'],
+  ['SQLITE_IOERR_SHMSIZE', 'could not be read or written'],
+  ['SQLITE_NOTADB', 'is damaged'],
+])('has a sentence for %s', (code, sentence) => {
+  const error = new Database.SqliteError('a technical message', code);
+  const explained = explain(error, join(temporaryFolder(), 'workspace.db'));
+  expect(explained).toBeInstanceOf(DatabaseOpenError);
+  expect(explained).toMatchObject({ message: expect.stringContaining(sentence), cause: error });
+});

@@ -1,0 +1,49 @@
+import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { flag, jsonList, jsonRecord, time } from './columns.ts';
+
+export const chatSessions = sqliteTable(
+  'chat_sessions',
+  {
+    id: text('id').primaryKey(),
+    workspaceId: text('workspace_id').notNull(),
+    title: text('title').notNull().default('New Chat'),
+    /** Null: the built-in assistant. */
+    agentId: text('agent_id'),
+    /** The messages of an incognito chat are never stored. */
+    incognito: flag('incognito').notNull().default(false),
+    /** The run that the chat was started from. */
+    sourceRunId: text('source_run_id'),
+    createdAt: time('created_at').notNull(),
+    updatedAt: time('updated_at').notNull(),
+  },
+  (table) => [
+    index('idx_chat_sessions_workspace').on(table.workspaceId, table.updatedAt),
+    index('idx_chat_sessions_agent').on(table.agentId),
+  ],
+);
+
+export const chatMessages = sqliteTable(
+  'chat_messages',
+  {
+    id: text('id').primaryKey(),
+    sessionId: text('session_id')
+      .notNull()
+      .references(() => chatSessions.id, { onDelete: 'cascade' }),
+    role: text('role').$type<'user' | 'assistant' | 'system'>().notNull(),
+    content: text('content').notNull().default(''),
+    model: text('model'),
+    mode: text('mode').$type<'chat' | 'action'>(),
+    /** The events of the turn that wrote the message. */
+    executionTrace: jsonList<Record<string, unknown>>('execution_trace'),
+    tokenUsage: jsonRecord<{ input: number; output: number }>('token_usage'),
+    createdAt: time('created_at').notNull(),
+    /** The room request that a message of a room answers. */
+    roomSource: jsonRecord<{
+      requestId: string;
+      runId: string | null;
+      correlationId: string;
+      stepId?: string | null;
+    }>('room_source'),
+  },
+  (table) => [index('idx_chat_messages_session').on(table.sessionId, table.createdAt)],
+);

@@ -1,0 +1,84 @@
+import { sql } from 'drizzle-orm';
+import { index, integer, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import { jsonList, jsonRecord, time } from './columns.ts';
+
+type Json = Record<string, unknown>;
+
+/** The cards of the Home feed: briefings that a run wrote, and records, which have a `recordType`. */
+export const feedItems = sqliteTable(
+  'feed_items',
+  {
+    id: text('id').primaryKey(),
+    workspaceId: text('workspace_id').notNull(),
+    runId: text('run_id'),
+    playbookId: text('playbook_id'),
+    itemKey: text('item_key').notNull(),
+    topic: text('topic').notNull(),
+    category: text('category'),
+    headline: text('headline').notNull(),
+    teaser: text('teaser').notNull(),
+    lede: text('lede'),
+    narrative: jsonList('narrative'),
+    highlights: jsonList('highlights'),
+    recommendation: text('recommendation'),
+    keyFacts: jsonList<Json>('key_facts'),
+    sources: jsonList('sources'),
+    actions: jsonList<Json>('actions'),
+    kind: text('kind').$type<'brief' | 'insight'>().notNull().default('brief'),
+    severity: text('severity').$type<'info' | 'warning' | 'critical'>(),
+    /** 0 to 100. */
+    importance: integer('importance').notNull().default(50),
+    rankScore: real('rank_score'),
+    rankedAt: time('ranked_at'),
+    state: text('state').$type<'active' | 'dismissed' | 'archived'>().notNull().default('active'),
+    feedback: text('feedback').$type<'more' | 'less'>(),
+    whyReason: text('why_reason'),
+    recordScope: text('record_scope'),
+    previews: jsonList<Json>('previews'),
+    /** The one message or thread that the card may answer. Never taken from what a model wrote. */
+    sourceRef: jsonRecord('source_ref'),
+    recordType: text('record_type'),
+    payload: jsonRecord('payload'),
+    /** The record's identity across runs. */
+    dedupKey: text('dedup_key'),
+    openedAt: time('opened_at'),
+    actedAt: time('acted_at'),
+    dismissedAt: time('dismissed_at'),
+    createdAt: time('created_at').notNull(),
+    expiresAt: time('expires_at'),
+  },
+  (table) => [
+    uniqueIndex('idx_feed_items_dedupe').on(table.runId, table.itemKey),
+    index('idx_feed_items_ws_state').on(table.workspaceId, table.state),
+    index('idx_feed_items_run').on(table.runId),
+    uniqueIndex('idx_feed_items_entity_dedupe')
+      .on(table.workspaceId, table.recordType, table.dedupKey)
+      .where(sql`record_type IS NOT NULL`),
+  ],
+);
+
+/** What the owner decided on cards, for the measures of the decision stack. */
+export const feedDecisions = sqliteTable(
+  'feed_decisions',
+  {
+    id: text('id').primaryKey(),
+    workspaceId: text('workspace_id').notNull(),
+    runId: text('run_id'),
+    stepId: text('step_id'),
+    cardType: text('card_type').notNull(),
+    actionTaken: text('action_taken').notNull(),
+    contextSnapshot: text('context_snapshot'),
+    createdAt: time('created_at').notNull(),
+    origin: text('origin'),
+    cardId: text('card_id'),
+    cardKind: text('card_kind'),
+    /** Since the record was made, not since the card was shown. */
+    ageAtDecisionMs: integer('age_at_decision_ms'),
+    recommendedActionId: text('recommended_action_id'),
+  },
+  (table) => [
+    index('idx_feed_decisions_workspace').on(table.workspaceId),
+    index('idx_feed_decisions_created').on(table.createdAt),
+    index('idx_feed_decisions_origin').on(table.createdAt, table.origin),
+  ],
+);

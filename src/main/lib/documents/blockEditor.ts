@@ -1,0 +1,9 @@
+import { BlockNoteEditor, HTMLToBlocks, markdownToHTML } from '@blocknote/core';
+import type { MarkdownParser } from '#shared/documents/index.ts';
+
+const { pmSchema } = BlockNoteEditor.create();
+
+export const blockEditor: MarkdownParser = {
+  markdownToHtml: markdownToHTML,
+  htmlToBlocks: (html) => HTMLToBlocks(html, pmSchema),
+};

@@ -1,0 +1,10 @@
+export { getKnowledgeFlag, type KnowledgeFlag } from './knowledgeFlags.ts';
+export {
+  getProgramFlag,
+  programFlagEnvOverride,
+  setProgramFlag,
+  type LeverOverride,
+  type ProgramFlag,
+} from './programFlags.ts';
+export { getStagingMode, type StagingMode } from './stagingMode.ts';
+export { getOnboardingFlag, getShellFlag, type OnboardingFlag, type ShellFlag } from './windowFlags.ts';

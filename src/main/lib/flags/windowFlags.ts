@@ -1,0 +1,26 @@
+import { leverValue, readStoredFlag } from './readFlag.ts';
+
+const SHELL_FLAGS = {
+  'shell.library': { lever: 'TAVRIN_LIBRARY', byDefault: true },
+  'shell.agentProfiles': { lever: 'TAVRIN_AGENT_PROFILES', byDefault: true },
+};
+export type ShellFlag = keyof typeof SHELL_FLAGS;
+
+export function getShellFlag(workspaceId: string, flag: ShellFlag): boolean {
+  const { lever, byDefault } = SHELL_FLAGS[flag];
+  return leverValue(lever) ?? readStoredFlag(workspaceId, flag, byDefault);
+}
+
+const ONBOARDING_FLAGS = {
+  // Its lever only withdraws the set-up cards; it cannot force them on a workspace.
+  'onboarding.fastStart': { lever: 'TAVRIN_FAST_START', turnsOn: false, byDefault: true },
+  'onboarding.advancedWizard': { lever: 'TAVRIN_ADVANCED_WIZARD', turnsOn: true, byDefault: false },
+};
+export type OnboardingFlag = keyof typeof ONBOARDING_FLAGS;
+
+export function getOnboardingFlag(workspaceId: string, flag: OnboardingFlag): boolean {
+  const { lever, turnsOn, byDefault } = ONBOARDING_FLAGS[flag];
+  const fixed = leverValue(lever);
+  if (fixed === false || (fixed === true && turnsOn)) return fixed;
+  return readStoredFlag(workspaceId, flag, byDefault);
+}

@@ -1,0 +1,5 @@
+export * from './documents/index.ts';
+export * from './events/index.ts';
+export * from './flags/index.ts';
+export * from './schedules/index.ts';
+export * from './search/index.ts';

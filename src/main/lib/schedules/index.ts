@@ -1,0 +1,8 @@
+export { getDararConfig, removeLegacyDararTodo, setDarar, syncDarar, type DararConfig } from './darar.ts';
+export { parseSchedule, scheduleFault } from './parseSchedule.ts';
+export {
+  assertScheduleInterval,
+  MIN_SCHEDULE_INTERVAL_MINUTES,
+  minCronIntervalMinutes,
+  ScheduleTooFrequentError,
+} from './scheduleInterval.ts';

@@ -1,0 +1,23 @@
+/** Say nothing about what a text is about. */
+const STOPWORDS: ReadonlySet<string> = new Set(
+  (
+    'a about an and any are as at be been but by can could did do does for from had has have he her him ' +
+    'his how i if in into is it its just me my no not now of on or our out please she should so some than ' +
+    'that the their them then there these they this those to up us was we were what when where which who ' +
+    'why will with would you your'
+  ).split(' '),
+);
+
+/** The words of a text in lower case, each once, in the order in which they first stand. */
+export const distinctWords = (text: string): Set<string> =>
+  new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+
+/** Whole documents get pasted as a question, and the time that a search takes grows faster than they do. */
+const MOST_TERMS = 200;
+
+/** The words to search for: those that say something, or all of them where none does. */
+export function searchTerms(words: Iterable<string>): string[] {
+  const all = [...new Set(words)];
+  const contentWords = all.filter((word) => !STOPWORDS.has(word));
+  return (contentWords.length > 0 ? contentWords : all).slice(0, MOST_TERMS);
+}
