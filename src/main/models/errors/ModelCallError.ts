@@ -1,0 +1,72 @@
+import { isRecord } from '../isRecord.ts';
+import { extractRetryAfter, extractStatusCode } from './retryHints.ts';
+
+const MAX_MESSAGE_CHARS = 1000;
+
+/** Anything shorter is no secret, and would blot out parts of words. */
+const MIN_SECRET_CHARS = 8;
+
+/** Vendors quote the key that they refuse, with only its middle blotted out. */
+const KEY_LIKE = /\b(?:sk|pk|rk)-[\w*-]{4,}|\bAIza[\w*-]{4,}|\bBearer\s+[\w.~+/=-]+/g;
+
+/** A model vendor's failure in the vendor's own words, without anything secret that the call carried. */
+export class ModelCallError extends Error {
+  override readonly name = 'ModelCallError';
+  readonly status: number | undefined;
+  /** In seconds. */
+  readonly retryAfter: number | undefined;
+
+  constructor(message: string, { status, retryAfter }: { status?: number; retryAfter?: number } = {}) {
+    super(message);
+    this.status = status;
+    this.retryAfter = retryAfter;
+  }
+}
+
+/** `secrets` are the key and the address of the call; the library's error, which may hold them, stays behind. */
+export function toModelCallError(error: unknown, secrets: readonly string[]): ModelCallError {
+  if (error instanceof ModelCallError) return error;
+  const own = error instanceof Error ? error.message : String(error);
+  const body = isRecord(error) && error.error !== undefined ? error.error : parsed(own);
+  const status = extractStatusCode(error) ?? undefined;
+  const said = sentenceIn(body) ?? own;
+  const message = said.trimStart().startsWith('<') ? `The AI provider answered with status ${status}.` : said;
+  const retryAfterMs = extractRetryAfter(error);
+  return new ModelCallError(withoutSecrets(message, secrets).slice(0, MAX_MESSAGE_CHARS), {
+    status,
+    retryAfter: retryAfterMs === null ? retryDelayIn(body) : retryAfterMs / 1000,
+  });
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The vendors nest it differently: `error.error.message`, `error.message`, or `error` itself. */
+function sentenceIn(body: unknown): string | undefined {
+  if (typeof body === 'string') return body || undefined;
+  if (!isRecord(body)) return undefined;
+  return sentenceIn(body.error) ?? (typeof body.message === 'string' ? body.message : undefined);
+}
+
+/** Google names the wait in the body. */
+function retryDelayIn(body: unknown): number | undefined {
+  const details = isRecord(body) && isRecord(body.error) ? body.error.details : undefined;
+  if (!Array.isArray(details)) return undefined;
+  const delay = details.find((detail) => isRecord(detail) && typeof detail.retryDelay === 'string') as
+    | { retryDelay: string }
+    | undefined;
+  const seconds = Number.parseFloat(delay?.retryDelay ?? '');
+  return Number.isNaN(seconds) ? undefined : seconds;
+}
+
+function withoutSecrets(text: string, secrets: readonly string[]): string {
+  return secrets
+    .filter((secret) => secret.length >= MIN_SECRET_CHARS)
+    .reduce((clean, secret) => clean.replaceAll(secret, '[removed]'), text)
+    .replace(KEY_LIKE, '[removed]');
+}

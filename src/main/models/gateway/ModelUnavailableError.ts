@@ -1,0 +1,15 @@
+/** No way leads to the model until the owner changes a setting. */
+export class ModelUnavailableError extends Error {
+  override readonly name = 'ModelUnavailableError';
+}
+
+/** The pictures of a request can't reach the model. */
+export class ImagesUnavailableError extends Error {
+  override readonly name = 'ImagesUnavailableError';
+  readonly ownerReason: string;
+
+  constructor(ownerReason: string) {
+    super(ownerReason);
+    this.ownerReason = ownerReason;
+  }
+}

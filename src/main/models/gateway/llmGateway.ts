@@ -1,0 +1,75 @@
+import { isManagedRouteAvailable } from '../callAccess.ts';
+import { classifyError } from '../errors/classifyError.ts';
+import { ModelCallError } from '../errors/ModelCallError.ts';
+import { getApiKey } from '../keys/apiKeys.ts';
+import { ImagesUnavailableError, ModelUnavailableError } from './ModelUnavailableError.ts';
+import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId } from './providers.ts';
+import type { LlmProvider, LlmStreamChunk, LlmStreamRequest } from './types.ts';
+import { vendorOf } from './vendors.ts';
+import { withWellFormedText } from './withWellFormedText.ts';
+
+/** How a provider's models can be reached now. */
+export type ProviderState = 'own_key' | 'account' | 'not_configured';
+
+/** The provider whose list holds the model. */
+export function getProviderForModel(model: string): string | null {
+  return [...ownKeyProviders, ManagedProvider].find(({ models }) => models.includes(model))?.name ?? null;
+}
+
+/** The owner's own key wins; without one the call goes through the account. */
+function routeOf(model: string): LlmProvider {
+  const own = ownKeyProviders.find(({ models }) => models.includes(model));
+  if (own && getApiKey(own.name)) return own;
+  if (own || ManagedProvider.models.includes(model)) return ManagedProvider;
+  throw new ModelUnavailableError(
+    `No AI provider serves the model "${model}" any more. Choose another model in Settings.`,
+  );
+}
+
+function checkImages({ model, images = [] }: LlmStreamRequest): void {
+  if (images.length === 0) return;
+  const { imageTypes = [] } = vendorOf(model) ?? {};
+  if (imageTypes.length === 0) {
+    throw new ImagesUnavailableError('The AI model in use cannot look at pictures.');
+  }
+  const refused = images.find(({ mimeType }) => !imageTypes.includes(mimeType));
+  if (refused) {
+    throw new ImagesUnavailableError(
+      `The AI model cannot read pictures of the type ${refused.mimeType}. JPEG and PNG work.`,
+    );
+  }
+}
+
+async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk> {
+  // Ends the request also when the caller simply stops reading.
+  const abandoned = new AbortController();
+  const signal = AbortSignal.any([abandoned.signal, ...(request.signal ? [request.signal] : [])]);
+  try {
+    signal.throwIfAborted();
+    const provider = routeOf(request.model);
+    checkImages(request);
+    yield* provider.stream({ ...withWellFormedText(request), signal });
+  } catch (error) {
+    if (signal.aborted) throw abortErrorOf(signal);
+    throw error instanceof ModelCallError ? classifyError(error, 'model') : error;
+  } finally {
+    abandoned.abort();
+  }
+}
+
+function abortErrorOf({ reason }: AbortSignal): Error {
+  return reason instanceof Error
+    ? reason
+    : new DOMException(`The model call was stopped (${String(reason)}).`, 'AbortError');
+}
+
+function getProviderStatus(): Record<OwnKeyProviderId, ProviderState> {
+  const stateOf = (provider: OwnKeyProviderId): ProviderState => {
+    if (getApiKey(provider)) return 'own_key';
+    return isManagedRouteAvailable() ? 'account' : 'not_configured';
+  };
+  return { anthropic: stateOf('anthropic'), google: stateOf('google'), openai: stateOf('openai') };
+}
+
+/** Every model call goes through here, whoever serves the model. */
+export const llmGateway = { stream, getProviderStatus };

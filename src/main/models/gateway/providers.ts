@@ -1,0 +1,65 @@
+import { modelIds } from '#shared/schemas/modelCatalog.ts';
+import { accountAccessToken, managedProxyUrl } from '../callAccess.ts';
+import { toModelCallError } from '../errors/ModelCallError.ts';
+import { getApiKey } from '../keys/apiKeys.ts';
+import { managedCallSlots } from '../proxy/managedCallSlots.ts';
+import { ModelUnavailableError } from './ModelUnavailableError.ts';
+import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, ModelAccess } from './types.ts';
+import { vendorOf } from './vendors.ts';
+
+const ownKeyProviderNames = { anthropic: 'Anthropic', google: 'Google', openai: 'OpenAI' } as const;
+
+export type OwnKeyProviderId = keyof typeof ownKeyProviderNames;
+
+function noAccess(provider: OwnKeyProviderId | undefined): ModelUnavailableError {
+  return new ModelUnavailableError(
+    provider
+      ? `${ownKeyProviderNames[provider]} API key not configured. Go to Settings to add it.`
+      : 'This model is reached through your Tavrin account. Sign in to use it.',
+  );
+}
+
+async function* callVendor(request: LlmStreamRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk> {
+  const vendor = vendorOf(request.model);
+  if (!vendor) throw new ModelUnavailableError(`Tavrin does not know the model "${request.model}".`);
+  try {
+    yield* vendor.call(request, access);
+  } catch (error) {
+    throw toModelCallError(error, [access.secret, access.proxyUrl ?? '']);
+  }
+}
+
+function ownKeyProvider(name: OwnKeyProviderId): LlmProvider & { name: OwnKeyProviderId } {
+  return {
+    name,
+    models: modelIds({ provider: name, byok: true }),
+    async *stream(request) {
+      const key = getApiKey(name);
+      if (!key) throw noAccess(name);
+      yield* callVendor(request, { secret: key });
+    },
+  };
+}
+
+export const AnthropicProvider = ownKeyProvider('anthropic');
+export const GoogleProvider = ownKeyProvider('google');
+export const OpenAIProvider = ownKeyProvider('openai');
+
+export const ownKeyProviders = [AnthropicProvider, GoogleProvider, OpenAIProvider];
+
+/** The account's proxy speaks each vendor's own protocol below its address, and admits by bearer token. */
+export const ManagedProvider: LlmProvider = {
+  name: 'managed',
+  models: modelIds({ managed: true }),
+  async *stream(request) {
+    const release = await managedCallSlots.acquire(request.signal);
+    try {
+      // Asked for only now: the wait for the slot may outlast a token.
+      const token = await accountAccessToken();
+      if (!token) throw noAccess(ownKeyProviders.find(({ models }) => models.includes(request.model))?.name);
+      yield* callVendor(request, { secret: token, proxyUrl: await managedProxyUrl() });
+    } finally {
+      release();
+    }
+  },
+};

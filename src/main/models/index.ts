@@ -1,0 +1,82 @@
+export { isManagedRouteAvailable, managedProxyUrl, onlineServiceUrl } from './callAccess.ts';
+export { CHAT_EFFORT } from './catalog/anthropicThinkingParams.ts';
+export { computeCost } from './catalog/computeCost.ts';
+export { computeCost as computeReportCost, PRICING } from './catalog/costReport.ts';
+export { ClassifiedError, classifyError, type FailureClass } from './errors/classifyError.ts';
+export { explainModelFailure } from './errors/explainModelFailure.ts';
+export { extractRetryAfter, extractStatusCode } from './errors/retryHints.ts';
+export {
+  getLlmStreamIdleTimeoutMs,
+  LLM_STREAM_IDLE_ABORT_REASON,
+  LlmStreamIdleTimeoutError,
+  withLlmStreamIdleTimeout,
+} from './gateway/idleTimeout.ts';
+export { getProviderForModel, llmGateway, type ProviderState } from './gateway/llmGateway.ts';
+export { ImagesUnavailableError, ModelUnavailableError } from './gateway/ModelUnavailableError.ts';
+export type {
+  LlmImage,
+  LlmMessage,
+  LlmStopReason,
+  LlmStreamChunk,
+  LlmStreamRequest,
+  LlmThinking,
+  LLMTool,
+  LlmToolCall,
+  LlmToolResult,
+  LlmUsage,
+} from './gateway/types.ts';
+export { buildLLMHistory, reconstructAssistantTurn, type StoredChatRow } from './history/buildLLMHistory.ts';
+export { describeShape, typeOf } from './history/describeShape.ts';
+export {
+  callLLMAndParse,
+  SchemaMismatchError,
+  type StructuredAnswer,
+  type StructuredCallOptions,
+} from './text/callLLMAndParse.ts';
+export { extractJsonBlock, modelJsonText, parseJsonLenient, type LenientJson } from './text/jsonFromText.ts';
+export { readApiKeyCheck, type ApiKeyCheck } from './keys/apiKeyChecks.ts';
+export {
+  API_KEY_PROVIDERS,
+  deleteApiKey,
+  getApiKey,
+  getApiKey as getStoredApiKey,
+  storeApiKey,
+  type ApiKeyProvider,
+} from './keys/apiKeys.ts';
+export { storeOfflineKeys } from './keys/storeOfflineKeys.ts';
+export { testApiKey } from './keys/testApiKey.ts';
+export {
+  ADDED_MAP_KEY,
+  importedArmOrigins,
+  recordArmOrigins,
+  type ArmOriginEntry,
+  type SharedItem,
+} from './organization/armOrigins.ts';
+export {
+  armReporter,
+  startDesktopArmReporting,
+  type ReportingAccount,
+} from './organization/desktopReporter.ts';
+export { registerBackgroundJob } from './organization/backgroundJobs.ts';
+export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
+export { resolveMode } from './policy/resolveMode.ts';
+export {
+  resolveCompileModel,
+  resolveFixedModel,
+  resolveModelForTask,
+  type TaskModelContext,
+} from './policy/resolveModelForTask.ts';
+export { modelSupportsThinking, resolveStoredModelId } from './policy/storedModels.ts';
+export type { TaskKind } from './policy/taskPolicy.ts';
+export { ARM_PERIODS, type ArmPeriod } from './reports/armWindow.ts';
+export { buildArmReport } from './reports/buildArmReport.ts';
+export { buildAgentReport, buildAgentSummaryLine, buildRoomSummaryLine } from './reports/summaryLines.ts';
+export * from './usage/costReports.ts';
+export { extractTraceCost, lastTurnCost } from './usage/lastTurnCost.ts';
+export { recordGenerationUsage, recordUsage, type CallUsage } from './usage/recordUsage.ts';
+export { checkMonthlyBudget, withinBudget } from './usage/monthlyBudget.ts';
+export {
+  currentUsageAttribution,
+  withUsageAttribution,
+  type UsageAttribution,
+} from './usage/usageAttribution.ts';

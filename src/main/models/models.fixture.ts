@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { credentialVault } from '#main/contracts/credentials.ts';
+import { provide } from '#main/contracts/service.ts';
+import { startModelStandIns, type ModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
+
+interface Credentials {
+  /** Provider to the owner's own key. */
+  keys: Record<string, string>;
+  accessToken: string | null;
+}
+
+/** Model vendors on loopback for the tests of a file, and the credentials that each test starts with. */
+export function useModelStandIns(): { models: ModelStandIns; credentials: Credentials } {
+  const models = {} as ModelStandIns;
+  const credentials: Credentials = { keys: {}, accessToken: null };
+  let takeBack: () => void;
+
+  beforeAll(async () => {
+    Object.assign(models, await startModelStandIns());
+    for (const [name, value] of Object.entries(models.env)) {
+      if (name.endsWith('_BASE_URL')) vi.stubEnv(name, value);
+    }
+    takeBack = provide(credentialVault, {
+      readCredentialRow: (key) => credentials.keys[key.replace('apikey:', '')] ?? null,
+      upsertCredentialRow: () => {},
+      deleteCredentialRow: () => {},
+      isSignedIn: () => credentials.accessToken !== null,
+      ensureFreshAccessToken: async () => credentials.accessToken,
+      refreshAccessToken: async () => credentials.accessToken,
+    });
+  });
+
+  beforeEach(() => {
+    models.requests.length = 0;
+    credentials.keys = { anthropic: 'key-a', openai: 'key-o', google: 'key-g' };
+    credentials.accessToken = null;
+  });
+
+  afterAll(async () => {
+    takeBack();
+    vi.unstubAllEnvs();
+    await models.stop();
+  });
+
+  return { models, credentials };
+}

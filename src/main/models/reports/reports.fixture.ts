@@ -1,0 +1,75 @@
+import { provide } from '#main/contracts/service.ts';
+import {
+  questionSource,
+  roomUsageSource,
+  type RecordedQuestion,
+  type ReportedRoom,
+} from '#main/contracts/usageSources.ts';
+import { feedItems, getDb, llmUsage, workflowRuns } from '#main/db/index.ts';
+
+type Run = typeof workflowRuns.$inferInsert;
+
+/** Records of the workspace "w", at a time that a test names. */
+
+export function addRun(run: Partial<Run> & Pick<Run, 'startTime'>): void {
+  const id = crypto.randomUUID();
+  getDb()
+    .insert(workflowRuns)
+    .values({ id, workspaceId: 'w', agentId: 'ann', status: 'completed', ...run })
+    .run();
+}
+
+export function addCost(usage: Partial<typeof llmUsage.$inferInsert> & { createdAt: string }): void {
+  const call = { model: 'm', inputTokens: 1, outputTokens: 1, cost: 1 };
+  getDb()
+    .insert(llmUsage)
+    .values({ id: crypto.randomUUID(), workspaceId: 'w', ...call, ...usage })
+    .run();
+}
+
+export function addCard(payload: Record<string, unknown>, createdAt: string): void {
+  const id = crypto.randomUUID();
+  const card = { itemKey: id, topic: 't', headline: 'h', teaser: '', recordType: 'room_result' };
+  getDb()
+    .insert(feedItems)
+    .values({ id, workspaceId: 'w', dedupKey: id, ...card, payload, createdAt })
+    .run();
+}
+
+/** The rooms and questions of the workspace, from the areas that keep them. */
+export function provideRooms(
+  rooms: (Partial<ReportedRoom> & { id: string })[],
+  {
+    requested = {},
+    responsible = {},
+    questions = [],
+  }: {
+    /** Run id to room id. */
+    requested?: Record<string, string>;
+    /** Responsibility id to room id. */
+    responsible?: Record<string, string>;
+    questions?: RecordedQuestion[];
+  } = {},
+): void {
+  const picked = (all: Record<string, string>, ids: readonly string[]) =>
+    new Map(Object.entries(all).filter(([id]) => ids.includes(id)));
+  provide(roomUsageSource, {
+    listRooms: (workspaceId) =>
+      workspaceId === 'w'
+        ? rooms.map((room) => ({
+            programId: `program of ${room.id}`,
+            executorAgentId: `lead of ${room.id}`,
+            name: `Room ${room.id}`,
+            limitCredits: 0,
+            outcomeSources: [],
+            ...room,
+          }))
+        : [],
+    roomsOfRequestedRuns: (_workspaceId, ids) => picked(requested, ids),
+    roomsOfResponsibilities: (_workspaceId, ids) => picked(responsible, ids),
+  });
+  provide(questionSource, {
+    questionsAsked: (_workspaceId, start, end) =>
+      questions.filter(({ createdAt }) => start <= createdAt && createdAt < end),
+  });
+}

@@ -1,0 +1,48 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { WORKSPACE_UPKEEP_USAGE_TYPES } from './upkeep.ts';
+
+/** Whom a model call serves. Null says explicitly that there is none. */
+export interface UsageAttribution {
+  runId?: string | null;
+  sessionId?: string | null;
+  agentId?: string | null;
+  roomId?: string | null;
+}
+
+const scopes = new AsyncLocalStorage<UsageAttribution>();
+
+/**
+ * Runs an operation whose usage is recorded for whom `ctx` names; what it leaves out stays as it is
+ * around it. An async generator must be read to its end inside the operation: read outside, its body
+ * runs outside as well.
+ */
+export function withUsageAttribution<Result>(ctx: UsageAttribution, operation: () => Result): Result {
+  const { runId, sessionId, agentId, roomId } = scopes.getStore() ?? {};
+  return scopes.run(
+    {
+      runId: ctx.runId === undefined ? runId : ctx.runId,
+      sessionId: ctx.sessionId === undefined ? sessionId : ctx.sessionId,
+      agentId: ctx.agentId === undefined ? agentId : ctx.agentId,
+      roomId: ctx.roomId === undefined ? roomId : ctx.roomId,
+    },
+    operation,
+  );
+}
+
+export const currentUsageAttribution = (): UsageAttribution | undefined => scopes.getStore();
+
+/** What a call names itself wins. A call for another run takes nothing from the run around it. */
+export function resolveUsageAttribution(
+  call: UsageAttribution & { usageType?: string },
+): Record<keyof UsageAttribution, string | null> {
+  const isUpkeep = call.usageType !== undefined && WORKSPACE_UPKEEP_USAGE_TYPES.has(call.usageType);
+  const scope = (isUpkeep ? undefined : currentUsageAttribution()) ?? {};
+  const runId = call.runId ?? scope.runId ?? null;
+  const inherited = runId === (scope.runId ?? null) ? scope : {};
+  return {
+    runId,
+    sessionId: call.sessionId ?? inherited.sessionId ?? null,
+    agentId: call.agentId ?? inherited.agentId ?? null,
+    roomId: call.roomId ?? inherited.roomId ?? null,
+  };
+}
