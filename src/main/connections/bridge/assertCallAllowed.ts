@@ -1,0 +1,35 @@
+import { eq } from 'drizzle-orm';
+import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
+import { checkToolPermission } from '../tools/checkToolPermission.ts';
+import { getMcpToolAnnotations } from '../tools/toolLookups.ts';
+import { isToolExcluded } from '../tools/toolPermissions.ts';
+import type { BridgeState } from './bridgeState.ts';
+
+/** The owner, or the catalog for them, does not let this tool run. */
+export class ToolCallRefusedError extends Error {
+  override readonly name = 'ToolCallRefusedError';
+}
+
+/**
+ * The last check before a call leaves: whoever asks, and whatever was offered before, the owner's latest
+ * word counts.
+ */
+export function assertCallAllowed(state: BridgeState, connectionId: string, toolName: string): void {
+  if (!isDbAvailable()) return;
+  const { name, revoked, dryRun, grantedPermissions } = connections;
+  const row = getDb()
+    .select({ name, revoked, dryRun, grantedPermissions })
+    .from(connections)
+    .where(eq(connections.id, connectionId))
+    .get();
+  if (!row) return;
+  const annotations = getMcpToolAnnotations(state, connectionId, toolName);
+  const permission = checkToolPermission(row.grantedPermissions, annotations, Boolean(row.revoked));
+  if (!permission.allowed) throw new ToolCallRefusedError(permission.reason);
+  if (isToolExcluded(connectionId, toolName)) {
+    throw new ToolCallRefusedError(`"${toolName}" of ${row.name} is not available in Tavrin.`);
+  }
+  if (row.dryRun && annotations?.readOnlyHint !== true) {
+    throw new ToolCallRefusedError(`${row.name} is in dry-run mode, so "${toolName}" was not called.`);
+  }
+}

@@ -1,0 +1,26 @@
+/** The MCP client library's code of a request that was not answered in time. */
+const REQUEST_TIMEOUT = -32001;
+
+export function errorText(error: unknown): string {
+  if (error instanceof Error) return error.message || error.name;
+  if (typeof error === 'object' && error !== null && 'message' in error) return String(error.message);
+  return String(error);
+}
+
+export function isTimeout(error: unknown): boolean {
+  const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
+  return code === REQUEST_TIMEOUT || /timeout|timed out/i.test(errorText(error));
+}
+
+/** Whether the owner has to sign in again. The kind of the error decides, or else its words. */
+export function needsReauth(error: unknown): boolean {
+  if (
+    typeof error === 'object' &&
+    error !== null &&
+    'name' in error &&
+    error.name === 'ReauthRequiredError'
+  ) {
+    return true;
+  }
+  return /ReauthRequiredError|re-authorization/i.test(errorText(error));
+}

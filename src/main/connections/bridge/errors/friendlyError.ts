@@ -1,0 +1,56 @@
+import { errorText, isTimeout, needsReauth } from './errorFacts.ts';
+import { redactSecrets } from './redactSecrets.ts';
+
+export type ErrorContext = 'connect' | 'callTool';
+
+const MAX_LENGTH = 300;
+
+/** What went wrong with a connection or a call, in one sentence for the owner. */
+export function friendlyError(error: unknown, context?: ErrorContext): string {
+  const text = errorText(error);
+  const says = (...parts: string[]) => parts.some((part) => text.includes(part));
+
+  if (isTimeout(error)) return timeoutSentence(context);
+  if (says('ENOENT', 'not found', 'not installed')) {
+    const command = /"([^"]+)" is not installed/.exec(text)?.[1] ?? 'The command';
+    return `${command} is not installed or not on your PATH. Make sure it is installed and accessible.`;
+  }
+  if (says('ECONNREFUSED')) {
+    return 'Connection refused. The MCP server is not responding. Check that the server is running and the URL is correct.';
+  }
+  if (says('ECONNRESET', 'socket hang up')) {
+    return 'Connection was reset. The MCP server closed the connection unexpectedly.';
+  }
+  if (says('ENOTFOUND', 'getaddrinfo')) {
+    return 'Server not found. Check the URL and your internet connection.';
+  }
+  if (says('EACCES', 'permission denied')) {
+    return 'Permission denied. Check file permissions for the MCP server command.';
+  }
+  if (says('Invalid OAuth error response', 'HTTP 403') || needsReauth(error)) {
+    return 'Authentication failed. Your session may have expired — try reconnecting to re-authorize.';
+  }
+  return sanitize(text);
+}
+
+function timeoutSentence(context: ErrorContext | undefined): string {
+  switch (context) {
+    case 'connect':
+      return 'Connection timed out. The MCP server took too long to start. Check that the command is correct and the server is not blocked by a firewall.';
+    case 'callTool':
+      return 'Tool execution timed out. The MCP server did not respond in time.';
+    case undefined:
+      return 'Request timed out. The MCP server did not respond in time.';
+  }
+}
+
+/** A foreign error text as far as it helps an owner: no secrets, no markup, no trace of the program. */
+export function sanitize(text: string): string {
+  const plain = redactSecrets(text)
+    .replace(/^\s+at .+$/gm, '')
+    .replace(/<[^<>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  if (!plain) return 'The connection failed without saying why. Try again.';
+  return plain.length > MAX_LENGTH ? `${plain.slice(0, MAX_LENGTH - 1).trimEnd()}…` : plain;
+}

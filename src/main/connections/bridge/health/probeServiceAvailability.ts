@@ -1,0 +1,48 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { createLogger } from '#main/log/index.ts';
+import type { BridgeState } from '../bridgeState.ts';
+import type { CachedTool } from '../cachedTool.ts';
+import { whileCalling } from '../clientCalls.ts';
+import { MCP_SERVICE_PROBE_CALL_TIMEOUT_MS, SERVICE_PROBE_INTERVAL_MS } from '../limits.ts';
+import { resultText } from '../resultText.ts';
+import { clearServiceDegradation, isServiceFailure } from './serviceDegradation.ts';
+
+const log = createLogger('mcp-service-health');
+
+/** Calls a harmless tool of each degraded connection, to see whether its service is back. */
+export async function probeServiceAvailability(state: BridgeState): Promise<void> {
+  for (const connectionId of state.serviceDegradedSince.keys()) {
+    const client = state.clients.get(connectionId);
+    const tool = harmlessTool(state.toolCache.get(connectionId) ?? []);
+    const lastProbe = state.lastServiceProbe.get(connectionId) ?? -Infinity;
+    if (!client || !tool || Date.now() - lastProbe < SERVICE_PROBE_INTERVAL_MS) continue;
+    state.lastServiceProbe.set(connectionId, Date.now());
+    try {
+      await whileCalling(state, client, () => probe(client, tool.name.slice(`mcp_${connectionId}_`.length)));
+      clearServiceDegradation(state, connectionId);
+      log.info({ connectionId }, 'Service probe succeeded — connection restored');
+    } catch (err) {
+      log.debug({ err, connectionId }, 'Service probe still failing');
+    }
+  }
+}
+
+/** Best one that can do without arguments: it gets far enough to ask the service. */
+function harmlessTool(tools: CachedTool[]): CachedTool | undefined {
+  const readOnly = tools.filter((tool) => tool.annotations?.readOnlyHint === true);
+  const needsNothing = ({ inputSchema: { required } }: CachedTool) =>
+    !Array.isArray(required) || required.length === 0;
+  return readOnly.find(needsNothing) ?? readOnly[0];
+}
+
+async function probe(client: Client, name: string): Promise<void> {
+  const result = await client.request(
+    { method: 'tools/call', params: { name, arguments: {} } },
+    CallToolResultSchema,
+    { timeout: MCP_SERVICE_PROBE_CALL_TIMEOUT_MS },
+  );
+  // Many servers report a service that is away in an answer of their own.
+  const text = resultText(result.content);
+  if (result.isError && isServiceFailure(text)) throw new Error(text);
+}

@@ -1,0 +1,63 @@
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const DAY = 24 * 60 * MINUTE;
+
+/** Time-outs, thresholds and sizes of the connections, in milliseconds unless the name says otherwise. */
+
+/** From the start of a server to the end of the handshake. A first start may download the server. */
+export const CONNECT_TIMEOUT_MS = 90 * SECOND;
+export const LIST_TOOLS_TIMEOUT_MS = 30 * SECOND;
+export const RESOURCES_TIMEOUT_MS = 30 * SECOND;
+export const MAX_RESOURCE_PAGES = 50;
+
+export const DEFAULT_CALL_TOOL_MS = 2 * MINUTE;
+export const MIN_CALL_TOOL_MS = SECOND;
+export const MAX_CALL_TOOL_MS = 30 * MINUTE;
+
+/** For how long the thread that starts local servers waits for another one. */
+export const IDLE_THREAD_MS = 30 * SECOND;
+
+/** Remote servers are told that a session ends, but not waited for. */
+export const END_SESSION_TIMEOUT_MS = 2 * SECOND;
+
+export const RESTORE_AT_ONCE = 4;
+export const RESTORE_ATTEMPTS = 3;
+export const RESTORE_BACKOFF_MS = 2 * SECOND;
+/** Connections that take longer to come back, perhaps because they ask the owner, hold nothing else up. */
+export const RESTORE_WAIT_MS = 2 * MINUTE;
+
+/** A server that stops this often in a row before it has been up for long is left alone. */
+export const MAX_SHORT_LIVES = 5;
+export const SHORT_LIFE_MS = 30 * SECOND;
+
+export const HEALTH_PERIOD_MS = 30 * SECOND;
+export const ORPHAN_MAX_FAILURES = 6;
+export const ORPHAN_BACKOFF_MS = 30 * SECOND;
+export const ORPHAN_BACKOFF_LIMIT_MS = 10 * MINUTE;
+
+export const SERVICE_FAILURES_UNTIL_DEGRADED = 3;
+export const SERVICE_PROBE_INTERVAL_MS = MINUTE;
+export const MCP_SERVICE_PROBE_CALL_TIMEOUT_MS = 15 * SECOND;
+
+export const REFRESH_LEAD_MS = 5 * MINUTE;
+export const REFRESH_SHORTEST_DELAY_MS = 30 * SECOND;
+export const REFRESH_BACKOFF_MS = 30 * SECOND;
+export const REFRESH_BACKOFF_LIMIT_MS = 5 * MINUTE;
+export const MAX_REFRESH_RETRIES = 5;
+
+export const OAUTH_WAIT_MS = 2 * MINUTE;
+
+/** In characters. What a server writes beyond it on one line is dropped. */
+export const MAX_STDERR_LINE = 1024 * 1024;
+export const STDERR_TAIL_LINES = 50;
+/** In characters, for the log and the tail. */
+export const STDERR_KEPT_PER_LINE = 2000;
+
+export const SHELL_PATH_TIMEOUT_MS = 5 * SECOND;
+
+/** In characters, for the log of calls and the record of a failed connect. */
+export const MAX_STORED_ERROR = 1000;
+export const CALL_LOG_RETENTION_MS = 30 * DAY;
+export const CALL_LOG_PRUNE_PERIOD_MS = 60 * MINUTE;
+/** Rows deleted in one statement, so that nothing else waits for long. */
+export const CALL_LOG_PRUNE_BATCH = 5000;

@@ -1,0 +1,175 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { bridgeChannels } from '#bridge/index.ts';
+import {
+  appWindows,
+  desktop,
+  type AppWindow,
+  type AppWindows,
+  type Desktop,
+} from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { connections, getDb } from '#main/db/index.ts';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { getConnectionCredential, TOKENS_KEY } from '../vault/connectionCredentials.ts';
+import { useTestBridge } from './bridge.fixture.ts';
+import { sealConnectionConfig } from './connectionConfig.ts';
+import { addConnection } from './connectionRows.fixture.ts';
+import {
+  startProtectedServer,
+  startRemoteServer,
+  type ProtectedServer,
+  type RemoteServer,
+} from './remoteServers.fixture.ts';
+
+const t = useTestBridge();
+const running: RemoteServer[] = [];
+let opened: string[];
+let notices: unknown[];
+let takeBack: (() => void)[];
+
+beforeEach(() => {
+  opened = [];
+  notices = [];
+  const browser: Partial<Desktop> = {
+    // The owner is signed in to the provider already, which sends the browser back at once.
+    async openExternal(url) {
+      opened.push(url);
+      const answer = await fetch(url, { redirect: 'manual' });
+      const back = answer.headers.get('location')?.replace('localhost', '127.0.0.1');
+      if (back) await fetch(back);
+    },
+  };
+  const window: Partial<AppWindow> = {
+    isDestroyed: () => false,
+    contents: {
+      send: (channel: string, payload: unknown) => notices.push([channel, payload]),
+    } as unknown as AppWindow['contents'],
+  };
+  const windows: Partial<AppWindows> = { all: () => [window as AppWindow] };
+  takeBack = [provide(desktop, browser as Desktop), provide(appWindows, windows as AppWindows)];
+});
+afterEach(async () => {
+  for (const undo of takeBack) undo();
+  await Promise.all(running.splice(0).map((server) => server.stop()));
+});
+
+async function start(protocol: 'streamableHttp' | 'sse', port?: number): Promise<RemoteServer> {
+  const server = await startRemoteServer(protocol, port);
+  running.push(server);
+  return server;
+}
+
+async function startProtected(): Promise<ProtectedServer> {
+  const server = await startProtectedServer(await startRemoteServer('streamableHttp'));
+  running.push(server);
+  return server;
+}
+
+const remote = (url: string): ConnectionConfig => ({ transport: 'remote', url });
+const echo = () => t.bridge.callTool('r', 'echo', { message: 'hi' });
+const statusOf = (id: string) =>
+  getDb().select().from(connections).where(eq(connections.id, id)).get()?.status;
+
+test('a server with fixed headers answers, and comes back after it was started anew', async () => {
+  const server = await start('streamableHttp');
+  const config: ConnectionConfig = { transport: 'http', url: server.url, headers: { 'X-Key': 'k' } };
+  addConnection('r', sealConnectionConfig('r', config));
+  await t.bridge.connect('r', config);
+  expect(await echo()).toEqual([{ type: 'text', text: 'Echo: hi' }]);
+
+  await server.stop();
+  await expect(echo()).rejects.toThrow('ECONNREFUSED');
+  await start('streamableHttp', server.port);
+  expect(await echo()).toHaveLength(1);
+});
+
+test('an older server that speaks only SSE is reached all the same', async () => {
+  const server = await start('sse');
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  expect(await echo()).toHaveLength(1);
+  await server.stop();
+  await start('sse', server.port);
+  await vi.waitFor(async () => expect(await echo()).toHaveLength(1), 10_000);
+});
+
+test('the owner signs in once; later connects and renewals need no browser', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url));
+  await expect(t.bridge.connect('r', remote(server.url), { interactive: false })).rejects.toMatchObject({
+    name: 'ReauthRequiredError',
+  });
+  expect(opened).toEqual([]);
+
+  await t.bridge.connect('r', remote(server.url));
+  expect(await echo()).toHaveLength(1);
+  expect(opened).toHaveLength(1);
+  expect(t.state.refreshTimers.has('r')).toBe(true);
+
+  // During a call, too.
+  server.expireTokens();
+  expect(await echo()).toHaveLength(1);
+  expect(server.counts).toMatchObject({ signIns: 1, refreshes: 1 });
+
+  // Ahead of time, while the old token is still good.
+  const before = getConnectionCredential('r', TOKENS_KEY);
+  await t.bridge.refreshTokenNow('r');
+  expect(getConnectionCredential('r', TOKENS_KEY)).not.toBe(before);
+  expect(server.counts).toMatchObject({ signIns: 1, refreshes: 2 });
+
+  // With the owner there, but without a reason to bother them.
+  server.expireTokens();
+  await t.bridge.connect('r', remote(server.url));
+  expect(opened).toHaveLength(1);
+
+  server.expireTokens();
+  server.revokeRefreshTokens();
+  await t.bridge.connect('r', remote(server.url));
+  expect(opened).toHaveLength(2);
+  expect(await echo()).toHaveLength(1);
+});
+
+test('a call whose sign-in has ended opens no browser, but says so to the owner', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  expect(opened).toHaveLength(1);
+  server.expireTokens();
+  server.revokeRefreshTokens();
+  await expect(echo()).rejects.toMatchObject({ name: 'ReauthRequiredError' });
+  expect(opened).toHaveLength(1);
+  expect(statusOf('r')).toBe('needs_reauth');
+  expect(notices).toEqual([[bridgeChannels.connectionsNeedReauth, ['r']]]);
+});
+
+test('a refused renewal asks the owner to sign in again; one that cannot be had is tried later', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url), { status: 'connected' });
+  await t.bridge.connect('r', remote(server.url));
+
+  server.refreshStatus = 503;
+  await t.bridge.refreshTokenNow('r');
+  expect(t.state.failureCounts.get('r')).toBe(1);
+  expect(t.state.refreshTimers.has('r')).toBe(true);
+  expect([statusOf('r'), notices]).toEqual(['connected', []]);
+
+  server.refreshStatus = 200;
+  server.revokeRefreshTokens();
+  await t.bridge.refreshTokenNow('r');
+  expect(statusOf('r')).toBe('needs_reauth');
+  expect(notices).toEqual([[bridgeChannels.connectionsNeedReauth, ['r']]]);
+  expect(opened).toHaveLength(1);
+});
+
+test('a sign-in that is given up ends with the connection', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url));
+  provide(desktop, { openExternal: async (url: string) => void opened.push(url) } as unknown as Desktop);
+  const attempt = t.bridge.connect('r', remote(server.url));
+  await vi.waitUntil(() => opened.length === 1, 5000);
+  const redirect = new URL(opened[0] ?? '').searchParams.get('redirect_uri') ?? '';
+  void t.bridge.disconnect('r');
+  await expect(attempt).rejects.toThrow('was closed before it was ready');
+  await expect(fetch(redirect.replace('localhost', '127.0.0.1'))).rejects.toThrow('fetch failed');
+});

@@ -1,0 +1,115 @@
+import { PassThrough } from 'node:stream';
+import { expect, test, vi } from 'vitest';
+import { INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
+import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
+import { localServer, serverPrograms, useTestBridge } from '../bridge.fixture.ts';
+import { addConnection } from '../connectionRows.fixture.ts';
+import { friendlyError } from '../errors/friendlyError.ts';
+import { MAX_STDERR_LINE } from '../limits.ts';
+import { parsePackageFromArgs } from './bundledPackages.ts';
+import { ensureStdioSpawnApproved, recordApproval } from './commandApproval.ts';
+import { resolveBuiltinSpawn } from './resolveBuiltinSpawn.ts';
+import { attachStderrInterceptor } from './stderrLines.ts';
+
+const t = useTestBridge();
+
+const request = (args: string[], env: Record<string, string> = {}) => ({
+  connectionId: 'c',
+  connectionName: 'My tools',
+  ...localServer(args, env),
+});
+
+test('the owner approves each command line once, its variables included', async () => {
+  addConnection('c', localServer([]));
+  await ensureStdioSpawnApproved(request(['a b', 'x\u202Ey'], { KEY: 'hidden' }));
+  expect(t.questions).toMatchObject([
+    { title: 'Run a local program?', message: '"My tools" wants to run a program on this computer.' },
+  ]);
+  expect(t.questions[0]?.detail).toContain(`KEY=… ${process.execPath} "a b" "x\\u{202e}y"\n\n`);
+
+  await ensureStdioSpawnApproved(request(['a b', 'x\u202Ey'], { KEY: 'hidden' }));
+  expect(t.questions).toHaveLength(1);
+  await ensureStdioSpawnApproved(request(['a b', 'x\u202Ey'], { KEY: 'other' }));
+  await ensureStdioSpawnApproved(request(['a b']));
+  expect(t.questions).toHaveLength(3);
+});
+
+test('a declined command is not started, and its secrets are not repeated', async () => {
+  const config = localServer([serverPrograms.memory, '--token', 'abc123']);
+  addConnection('c', config);
+  t.answer = false;
+  const attempt = t.bridge.connect('c', config);
+  await expect(attempt).rejects.toThrow(/was declined\. The connection was not started\.$/);
+  await expect(attempt).rejects.not.toThrow('abc123');
+  expect(t.state.clients.size).toBe(0);
+});
+
+test.each(['/bin/bash', 'C:\\Windows\\System32\\CMD.EXE', 'pwsh-7.4', 'zsh'])(
+  '%s is refused, approved or not',
+  async (command) => {
+    addConnection('c', localServer([]));
+    recordApproval('c', 'whatever');
+    const config = { ...localServer([]), command };
+    await expect(t.bridge.connect('c', config)).rejects.toThrow('Refusing to launch MCP server via');
+    expect(t.questions).toEqual([]);
+  },
+);
+
+test('a command that is not installed is named, and nobody is asked to run it', async () => {
+  vi.stubEnv('PATH', t.folder);
+  addConnection('c', localServer([]));
+  const error: unknown = await t.bridge
+    .connect('c', { ...localServer([]), command: 'uvx' })
+    .catch((failure: unknown) => failure);
+  expect(String(error)).toContain('"uvx" is not installed or not on your PATH. Please install uv first');
+  expect(friendlyError(error, 'connect')).toMatch(/^uvx is not installed/);
+  expect(t.questions).toEqual([]);
+});
+
+test('a rotated refresh token is stored, and appears nowhere else', () => {
+  const stderr = new PassThrough();
+  attachStderrInterceptor(t.state, stderr, 'c');
+  const token = () => getConnectionCredential('c', '__oauth_refresh_token__');
+  const write = (text: string) => stderr.emit('data', text);
+
+  write('starting\n__REFRESH_TOKEN_ROTATED__:one');
+  expect(token()).toBeNull();
+  write('-1 \r\n__REFRESH_TOKEN_ROTATED__: \n');
+  expect(token()).toBe('one-1');
+  write('__REFRESH_TOKEN_ROTATED__:two\n  __REFRESH_TOKEN_ROTATED__:no\n\n');
+  expect(token()).toBe('two');
+  expect(t.state.stderrTail.get('c')).toEqual(['starting', expect.stringMatching(/^ {2}__REFRESH/)]);
+
+  for (let i = 0; i < 3; i++) write('x'.repeat(MAX_STDERR_LINE));
+  write('\nafter\n');
+  expect(t.state.stderrTail.get('c')?.map((line) => line.length)).toEqual([8, expect.any(Number), 2000, 5]);
+});
+
+test.each([
+  ['npx', ['-y', '@scope/server@1.2.3', 'x'], '@scope/server'],
+  ['npx', ['--package=tool', 'run'], 'tool'],
+  ['/usr/bin/npx', ['-p', 'tool@latest', 'run'], 'tool'],
+  ['uvx', ['mcp-server-fetch'], null],
+  ['npx', ['-y'], null],
+  [undefined, undefined, null],
+])('the package of %s %j', (command, args, expected) => {
+  expect(parsePackageFromArgs(command, args)).toBe(expected);
+});
+
+test('a package that does not ship with the application is started as the catalog says', () => {
+  const template = INTEGRATION_CATALOG.find(({ id }) => id === 'memory') as IntegrationTemplate;
+  const plan = (packageName: string) =>
+    resolveBuiltinSpawn({ ...template, command: 'npx', args: ['-y', packageName, 'a'] }, ['b'], { K: '1' });
+  expect(plan('not-shipped')).toMatchObject({
+    command: 'npx',
+    args: ['-y', 'not-shipped', 'a', 'b'],
+    env: { K: '1' },
+    bundled: false,
+  });
+  expect(plan('@modelcontextprotocol/server-memory')).toMatchObject({
+    command: process.execPath,
+    args: [serverPrograms.memory, 'a', 'b'],
+    bundled: true,
+  });
+});

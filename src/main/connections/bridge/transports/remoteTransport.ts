@@ -1,0 +1,124 @@
+import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { findTemplate, INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
+import { isRemoteIntegration, type IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import { needsReauth } from '../errors/errorFacts.ts';
+import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
+import { resolveOAuthCredentials } from '../signIn/oauthClients.ts';
+
+export type RemoteConfig = Extract<ConnectionConfig, { transport: 'remote' }>;
+export type RemoteProtocol = 'streamable-http' | 'sse';
+export type RemoteTransport = StreamableHTTPClientTransport | SSEClientTransport;
+
+export interface RemoteTransportSetup {
+  transport: RemoteTransport;
+  oauthProvider: DesktopOAuthProvider;
+  remoteTemplate: IntegrationTemplate | null;
+  oauthClientSecret: string | undefined;
+  normalizingFetch: FetchLike;
+  activeProto: RemoteProtocol;
+}
+
+/** Prepares the way to a remote server that the owner signs in to. Nothing is sent yet. */
+export async function initializeRemoteTransport(
+  connectionId: string,
+  config: RemoteConfig,
+  fetchFn: FetchLike,
+  interactive = true,
+): Promise<RemoteTransportSetup> {
+  parseRemoteUrl(config.url);
+  const remoteTemplate = resolveRemoteTemplate(config);
+  const client = config.integrationId ? resolveOAuthCredentials(config.integrationId) : null;
+  const oauthProvider = await DesktopOAuthProvider.create({
+    connectionId,
+    serverUrl: config.url,
+    preRegisteredClientId: config.oauthClientId,
+    preRegisteredClientSecret: client?.clientSecret,
+    callbackPort: remoteTemplate?.oauthCallbackPort ?? 0,
+    oauthRedirectUrl: remoteTemplate?.oauthRedirectUrl,
+    clientMetadataUrl: remoteTemplate?.clientMetadataUrl,
+    useDeepLink: shouldUseDeepLink(remoteTemplate),
+    interactive,
+  });
+  const normalizingFetch = noteRefreshFailures(fetchFn, oauthProvider);
+  const activeProto = remoteTemplate?.remoteProtocol ?? 'streamable-http';
+  return {
+    transport: createRemoteTransport(config.url, activeProto, oauthProvider, normalizingFetch),
+    oauthProvider,
+    remoteTemplate,
+    oauthClientSecret: client?.clientSecret,
+    normalizingFetch,
+    activeProto,
+  };
+}
+
+export function createRemoteTransport(
+  url: string,
+  protocol: RemoteProtocol,
+  authProvider: DesktopOAuthProvider,
+  fetchFn: FetchLike,
+): RemoteTransport {
+  const Transport = protocol === 'sse' ? SSEClientTransport : StreamableHTTPClientTransport;
+  return new Transport(parseRemoteUrl(url), { authProvider, fetch: fetchFn });
+}
+
+/** Older servers speak SSE only. The catalog knows its servers; a server that wants a sign-in has answered. */
+export function shouldAttemptSseFallback(
+  config: ConnectionConfig,
+  remoteTemplate: IntegrationTemplate | null,
+  activeProto: RemoteProtocol,
+  error: unknown,
+  hasOAuthProvider: boolean,
+): boolean {
+  return (
+    config.transport === 'remote' &&
+    !remoteTemplate &&
+    activeProto === 'streamable-http' &&
+    hasOAuthProvider &&
+    !(error instanceof UnauthorizedError) &&
+    !needsReauth(error)
+  );
+}
+
+export function parseRemoteUrl(text: string): URL {
+  const url = URL.parse(text.trim());
+  if (url?.protocol === 'https:' || url?.protocol === 'http:') return url;
+  throw new Error('The address of this server is no web address. It begins with https://.');
+}
+
+/** By its id, or for a server that the owner entered by its address. */
+export function resolveRemoteTemplate({ integrationId, url }: RemoteConfig): IntegrationTemplate | null {
+  const named = integrationId ? findTemplate(integrationId) : null;
+  if (named && isRemoteIntegration(named)) return named;
+  return INTEGRATION_CATALOG.find((template) => template.remoteUrl === url) ?? null;
+}
+
+/** Whether an integration's provider sends the owner back through the application's own link. */
+export const shouldUseDeepLink = (template: IntegrationTemplate | null): boolean =>
+  template?.usesDeepLink === true;
+
+/**
+ * The client library takes every renewal that fails for a missing sign-in. A sign-in server that is down or
+ * out of reach has refused nobody: the provider must know, or the owner would be asked to sign in again.
+ */
+function noteRefreshFailures(fetchFn: FetchLike, provider: DesktopOAuthProvider): FetchLike {
+  return async (url, init) => {
+    const isRefresh =
+      init?.body instanceof URLSearchParams && init.body.get('grant_type') === 'refresh_token';
+    if (!isRefresh) return fetchFn(url, init);
+    provider.refreshFailure = null;
+    try {
+      const response = await fetchFn(url, init);
+      if (response.status >= 500 || response.status === 429) {
+        provider.refreshFailure = new Error(`The sign-in server answered with status ${response.status}`);
+      }
+      return response;
+    } catch (error) {
+      provider.refreshFailure = new Error('The sign-in server could not be reached', { cause: error });
+      throw error;
+    }
+  };
+}

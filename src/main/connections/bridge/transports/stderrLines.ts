@@ -1,0 +1,66 @@
+import type { Readable } from 'node:stream';
+import { createLogger } from '#main/log/index.ts';
+import { REFRESH_TOKEN_KEY } from '../../catalog/accountTemplates.ts';
+import { storeConnectionCredential } from '../../vault/connectionCredentials.ts';
+import type { BridgeState } from '../bridgeState.ts';
+import { redactSecrets } from '../errors/redactSecrets.ts';
+import { MAX_STDERR_LINE, STDERR_KEPT_PER_LINE, STDERR_TAIL_LINES } from '../limits.ts';
+
+const log = createLogger('mcp-stderr');
+
+/** Begins the line with which a server hands over a refresh token that replaces the one it was given. */
+const ROTATION_PREFIX = '__REFRESH_TOKEN_ROTATED__:';
+
+/** Reads what a local server writes to its standard error, line by line. */
+export function attachStderrInterceptor(state: BridgeState, stderr: Readable, connectionId: string): void {
+  state.stderrTail.delete(connectionId);
+  let line = '';
+  let isCut = false;
+  const append = (text: string) => {
+    const room = MAX_STDERR_LINE - line.length;
+    isCut ||= text.length > room;
+    line += text.slice(0, room);
+  };
+
+  stderr.setEncoding('utf8');
+  stderr.on('data', (chunk: string) => {
+    const [first = '', ...rest] = chunk.split('\n');
+    append(first);
+    for (const next of rest) {
+      readLine(state, connectionId, line.trimEnd(), isCut);
+      line = '';
+      isCut = false;
+      append(next);
+    }
+  });
+  stderr.on('error', (err) => log.warn({ err, connectionId }, 'mcp child stderr stream error'));
+}
+
+function readLine(state: BridgeState, connectionId: string, line: string, isCut: boolean): void {
+  if (line === '') return;
+  if (line.startsWith(ROTATION_PREFIX)) {
+    const token = line.slice(ROTATION_PREFIX.length).trim();
+    if (token && !isCut) storeRotatedToken(connectionId, token);
+    return;
+  }
+  const kept = redactSecrets(line.slice(0, STDERR_KEPT_PER_LINE));
+  log.debug({ connectionId, line: kept }, 'mcp child stderr');
+  recordStderrLine(state, connectionId, kept);
+}
+
+function storeRotatedToken(connectionId: string, token: string): void {
+  try {
+    storeConnectionCredential(connectionId, REFRESH_TOKEN_KEY, token);
+    log.info({ connectionId }, 'Persisted rotated refresh token from child process');
+  } catch (err) {
+    log.warn({ err, connectionId }, 'Failed to persist rotated refresh token');
+  }
+}
+
+/** Keeps the last lines, to tell why a server did not start. */
+export function recordStderrLine(state: BridgeState, connectionId: string, line: string): void {
+  const tail = state.stderrTail.get(connectionId) ?? [];
+  tail.push(line);
+  if (tail.length > STDERR_TAIL_LINES) tail.shift();
+  state.stderrTail.set(connectionId, tail);
+}

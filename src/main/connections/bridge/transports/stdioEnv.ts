@@ -1,0 +1,37 @@
+import { resolvedShellPath } from './shellPath.ts';
+
+/** The application's own settings, and what started it, would change how a foreign program behaves. */
+const OWN_VARIABLE = /^(TAVRIN_|npm_|NODE_|VITEST|INIT_CWD$)/i;
+
+/** Keys and tokens that are meant for this application or for other programs. */
+const SECRET_VARIABLE =
+  /(^|_)(TOKEN|SECRETS?|PASSW(OR)?D|PWD|API_?KEYS?|ACCESS_?KEY(_ID)?|PRIVATE_?KEY|CREDENTIALS?)(_|$)/i;
+
+/** `PWD` and `OLDPWD` are folders, whatever they sound like. */
+const HARMLESS = new Set(['PWD', 'OLDPWD']);
+
+/** The environment of a local server: this application's without its secrets, with the shell's PATH. */
+export function buildStdioEnv(extra: Record<string, string | undefined> = {}): Record<string, string> {
+  const env: Record<string, string> = {};
+  for (const [name, value] of Object.entries(process.env)) {
+    if (value === undefined || OWN_VARIABLE.test(name)) continue;
+    if (SECRET_VARIABLE.test(name) && !HARMLESS.has(name)) continue;
+    env[name] = value;
+  }
+  const shellPath = resolvedShellPath();
+  if (shellPath) setVariable(env, 'PATH', shellPath);
+  for (const [name, value] of Object.entries(extra)) {
+    if (value !== undefined) setVariable(env, name, value);
+  }
+  return env;
+}
+
+/** Windows knows `Path` and `PATH` as one variable; a second spelling would hide the first. */
+function setVariable(env: Record<string, string>, name: string, value: string): void {
+  if (process.platform === 'win32') {
+    for (const other of Object.keys(env)) {
+      if (other !== name && other.toUpperCase() === name.toUpperCase()) delete env[other];
+    }
+  }
+  env[name] = value;
+}

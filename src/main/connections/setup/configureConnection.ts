@@ -1,0 +1,91 @@
+import { isProvided } from '#main/contracts/service.ts';
+import { roomBindings } from '#main/contracts/roomBindings.ts';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
+import { sealConnectionConfig } from '../bridge/connectionConfig.ts';
+import { mcpBridge } from '../bridge/theBridge.ts';
+import { getIntegrationId } from '../catalog/templateFor.ts';
+import {
+  CLIENT_INFO_KEY,
+  deleteConnectionCredential,
+  storeConnectionCredential,
+  TOKENS_KEY,
+} from '../vault/connectionCredentials.ts';
+import { announceConnected, bringUp, settingUp } from './bringUp.ts';
+import { catalogColumns, catalogTemplateOf } from './catalogColumns.ts';
+import { requireConnection, updateConnection } from './connectionRow.ts';
+
+export interface ConfigureInput {
+  id: string;
+  /** The stored one without it. */
+  config?: ConnectionConfig | undefined;
+  /** Fields that are not given keep their stored value. */
+  credentials?: Record<string, string> | undefined;
+}
+
+const NO_PACKAGE = {
+  installedVersion: null,
+  packageDigest: null,
+  latestVersion: null,
+  latestDigest: null,
+  auditStatus: null,
+  auditResult: null,
+};
+
+/** Stores how a connection is reached, and connects it. */
+export function configureConnection({ id, config, credentials = {} }: ConfigureInput): Promise<number> {
+  return withOAuthFlowLock(id, async () => {
+    const { config: previous } = requireConnection(id);
+    if (isProvided(roomBindings)) {
+      roomBindings.invalidateProgramRoomSetupBindingsForConnection(
+        id,
+        'This connection configuration changed. Check it again before the room uses it.',
+      );
+    }
+    for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
+
+    const sealed = config ? replaceConfig(id, previous, config) : previous;
+    const template = catalogTemplateOf(sealed);
+    updateConnection(id, {
+      config: sealed,
+      status: 'connecting',
+      ...catalogColumns(template),
+      grantedPermissions: template?.permissions ?? null,
+      ...(getIntegrationId(sealed) !== getIntegrationId(previous) && NO_PACKAGE),
+      // What runs unasked was allowed to the server that was there, not to the one that takes its place.
+      ...(serverOf(sealed) !== serverOf(previous) && { autoApprovalTools: null }),
+    });
+    mcpBridge.clearPermissionCache(id);
+
+    return settingUp(id, async () => {
+      const toolCount = await bringUp(id, sealed);
+      announceConnected(id, toolCount);
+      return toolCount;
+    });
+  });
+}
+
+/** The same text for as long as a connection leads to the same server. */
+function serverOf(config: ConnectionConfig): string {
+  switch (config.transport) {
+    case 'stdio':
+      return JSON.stringify([config.command, ...config.args]);
+    case 'http':
+    case 'remote':
+      return config.url;
+    case 'builtin':
+      return config.integrationId;
+  }
+}
+
+function replaceConfig(id: string, previous: ConnectionConfig, next: ConnectionConfig): ConnectionConfig {
+  // The window sends back references to values it never saw; older rows may still hold those values themselves.
+  sealConnectionConfig(id, previous);
+  const urlOf = (config: ConnectionConfig) => (config.transport === 'remote' ? config.url : null);
+  if (urlOf(previous) !== null && urlOf(previous) !== urlOf(next)) {
+    // A sign-in is for one server only.
+    deleteConnectionCredential(id, TOKENS_KEY);
+    deleteConnectionCredential(id, CLIENT_INFO_KEY);
+  }
+  return sealConnectionConfig(id, next);
+}

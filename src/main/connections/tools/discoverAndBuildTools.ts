@@ -1,0 +1,114 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { ListToolsResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js';
+import { browserHost } from '#main/contracts/browserHost.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import type { ToolContract } from '#shared/schemas/toolContract.ts';
+import type { DiscoveredTools } from '../bridge/bridgeState.ts';
+import type { CachedTool, ToolAnnotations } from '../bridge/cachedTool.ts';
+import { LIST_TOOLS_TIMEOUT_MS } from '../bridge/limits.ts';
+import { findTemplate } from '../catalog/integrationCatalog.ts';
+import { BROWSER_INTEGRATION_ID } from '../catalog/localTemplates.ts';
+import { getIntegrationId } from '../catalog/templateFor.ts';
+import { FINANCIAL_TOOLS } from './contracts/financialTools.ts';
+import { inferToolContract } from './contracts/inferToolContract.ts';
+import { inferReadOnlyHint } from './names/inferReadOnlyHint.ts';
+import { qualifiedToolName } from './names/toolNames.ts';
+import type { InferredSchema } from './shapes/extractInferredSchema.ts';
+import { loadInferredSchemasForConnection } from './shapes/inferredSchemas.ts';
+
+const log = createLogger('tool-discovery');
+
+/** Asks a server for its tools and brings them into the form that the rest of the application uses. */
+export async function discoverAndBuildTools(
+  connectionId: string,
+  client: Client,
+  config?: ConnectionConfig | null,
+): Promise<DiscoveredTools> {
+  // Not client.listTools(): it compiles a validator for every output schema, which blocks the process.
+  const { tools } = await client.request({ method: 'tools/list' }, ListToolsResultSchema, {
+    timeout: LIST_TOOLS_TIMEOUT_MS,
+  });
+  const integrationId = getIntegrationId(config);
+  const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
+  const filteredTools = withoutExcluded(connectionId, tools, integrationId);
+  const inferredSchemas = loadInferredSchemasForConnection(connectionId);
+  const cached = filteredTools.map((tool) =>
+    buildTool(connectionId, tool, integrationId, inferredSchemas.get(tool.name)),
+  );
+  if (isBrowser) cached.push(buildHandOffTool(connectionId));
+  return { filteredTools, cached };
+}
+
+function withoutExcluded(connectionId: string, tools: Tool[], integrationId: string | null): Tool[] {
+  const excluded = (integrationId && findTemplate(integrationId)?.excludeTools) || [];
+  const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
+  const left = tools.filter(
+    ({ name }) => !excluded.includes(name) && (!isBrowser || browserHost.bareBrowserToolName(name) === name),
+  );
+  if (excluded.length > 0 && left.length < tools.length) {
+    log.info({ connectionId, excluded }, 'Suppressed catalog-excluded MCP tools');
+  }
+  return left;
+}
+
+function buildTool(
+  connectionId: string,
+  tool: Tool,
+  integrationId: string | null,
+  inferredOutputSchema: InferredSchema | undefined,
+): CachedTool {
+  const annotations = annotationsOf(tool);
+  return {
+    name: qualifiedToolName(connectionId, tool.name),
+    description: tool.description ?? '',
+    inputSchema: tool.inputSchema,
+    ...(tool.outputSchema && { outputSchema: tool.outputSchema }),
+    ...(!tool.outputSchema && inferredOutputSchema && { inferredOutputSchema }),
+    ...(annotations && { annotations }),
+    contract: contractOf(tool.name, annotations, integrationId),
+  };
+}
+
+/** The catalog knows some tools better than their names and annotations tell. */
+function contractOf(
+  name: string,
+  annotations: ToolAnnotations | undefined,
+  integrationId: string | null,
+): ToolContract {
+  const contract = inferToolContract(name, annotations);
+  if (integrationId && FINANCIAL_TOOLS[integrationId]?.has(name)) {
+    return { ...contract, sideEffects: 'financial', isIdempotent: false };
+  }
+  const sideEffects =
+    integrationId === BROWSER_INTEGRATION_ID ? browserHost.browserToolSideEffect(name) : null;
+  return sideEffects ? { ...contract, sideEffects, riskLevel: 'medium', isIdempotent: false } : contract;
+}
+
+/** What the server says of the tool; only when it says nothing at all, what the tool's name says. */
+function annotationsOf({ name, annotations }: Tool): ToolAnnotations | undefined {
+  if (!annotations) return inferReadOnlyHint(name) && { readOnlyHint: true };
+  const { readOnlyHint, destructiveHint } = annotations;
+  return {
+    ...(readOnlyHint !== undefined && { readOnlyHint }),
+    ...(destructiveHint !== undefined && { destructiveHint }),
+  };
+}
+
+/** With it an agent hands the page to the owner. The application answers it, not the browser's server. */
+function buildHandOffTool(connectionId: string): CachedTool {
+  const { name, description, inputSchema } = browserHost.handOffTool;
+  const annotations = { readOnlyHint: false };
+  return {
+    name: qualifiedToolName(connectionId, name),
+    description,
+    inputSchema,
+    annotations,
+    contract: {
+      ...inferToolContract(name, annotations),
+      sideEffects: 'internal_write',
+      riskLevel: 'low',
+      isIdempotent: true,
+    },
+  };
+}

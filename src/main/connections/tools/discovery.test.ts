@@ -1,0 +1,187 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { browserHost, type BrowserHost } from '#main/contracts/browserHost.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, mcpToolIndex, mcpToolObservedShape } from '#main/db/index.ts';
+import { ftsSearch } from '#main/lib/index.ts';
+import { localServer, serverPrograms, useTestBridge } from '../bridge/bridge.fixture.ts';
+import { addConnection } from '../bridge/connectionRows.fixture.ts';
+import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
+import {
+  ARG_VALIDATION_REFRESH_THRESHOLD,
+  looksLikeArgValidationError,
+  maybeRefreshSchemaOnArgErrors,
+  SCHEMA_REFRESH_COOLDOWN_MS,
+} from './refreshToolCache.ts';
+import { toolKnowledge } from './toolKnowledge.ts';
+import { connectToolServer } from './toolServer.fixture.ts';
+
+const t = useTestBridge();
+beforeEach(() => void t.state.toolObservers.push(toolKnowledge));
+
+const toolNames = (id: string) => t.state.toolCache.get(id)?.map(({ name }) => name);
+
+test('servers that others wrote are understood, indexed, and forgotten with their connection', async () => {
+  const servers = {
+    everything: localServer([serverPrograms.everything]),
+    files: localServer([serverPrograms.filesystem, t.folder]),
+    memory: localServer([serverPrograms.memory]),
+  };
+  for (const [id, config] of Object.entries(servers)) addConnection(id, config);
+  await Promise.all(Object.entries(servers).map(([id, config]) => t.bridge.connect(id, config)));
+
+  expect(t.bridge.findMcpToolEntry('mcp_files_read_text_file')).toMatchObject({
+    annotations: { readOnlyHint: true },
+    contract: { toolName: 'read_text_file', sideEffects: 'external_read', source: 'annotation' },
+    inputSchema: { required: ['path'] },
+  });
+  expect(t.bridge.getMcpToolSideEffects('write_file')).toBe('destructive');
+  expect(t.bridge.getMcpToolSideEffects('delete_entities')).toBe('destructive');
+  expect(t.bridge.getMcpToolReadOnlyHint('read_graph')).toBe(true);
+  expect(t.bridge.getMcpToolContract('get-structured-content')).toMatchObject({
+    sideEffects: 'external_read',
+  });
+  expect(t.bridge.findMcpToolEntry('get-structured-content')?.outputSchema).toBeDefined();
+
+  const found = await t.bridge.getCachedToolsByRelevance(
+    Object.keys(servers),
+    'List what is in this directory',
+  );
+  expect(found.slice(0, 8).map(({ tool }) => tool.name)).toContain('mcp_files_list_directory');
+
+  await t.bridge.disconnect('files');
+  expect(ftsSearch('directory', 'mcp_tool')).toEqual([]);
+  expect(getDb().select().from(mcpToolIndex).all().length).toBeGreaterThan(9);
+});
+
+test('the catalog bars tools, and knows which of them move money', async () => {
+  const template = INTEGRATION_CATALOG.find(({ id }) => id === 'quickbooks')!;
+  template.excludeTools = ['delete_vendor'];
+  try {
+    const tools = ['create_purchase', 'delete_vendor', 'search_vendors'];
+    await connectToolServer(t.state, 'books', tools, { integrationId: 'quickbooks' });
+    expect(toolNames('books')).toEqual(['mcp_books_create_purchase', 'mcp_books_search_vendors']);
+    expect(t.bridge.isToolExcluded('books', 'delete_vendor')).toBe(true);
+    expect(t.bridge.isToolExcluded('books', 'search_vendors')).toBe(false);
+    expect(t.bridge.getMcpToolContract('mcp_books_create_purchase')).toMatchObject({
+      sideEffects: 'financial',
+      riskLevel: 'high',
+      isIdempotent: false,
+    });
+  } finally {
+    delete template.excludeTools;
+  }
+});
+
+test('the browser offers its own tools only, and one to hand the page over', async () => {
+  const handOffTool = {
+    name: 'browser_hand_off',
+    description: 'Hands over',
+    inputSchema: { type: 'object' },
+  };
+  const host: Partial<BrowserHost> = {
+    handOffTool,
+    bareBrowserToolName: (name) => /browser_\w+$/.exec(name)?.[0] ?? null,
+    browserToolSideEffect: (name) => (name === 'browser_click' ? 'external_write' : null),
+  };
+  const takeBack = provide(browserHost, host as BrowserHost);
+  const tools = ['browser_click', 'x_browser_click', 'browser_get', 'install'];
+  await connectToolServer(t.state, 'web', tools, { integrationId: 'browser' });
+  takeBack();
+  expect(toolNames('web')).toEqual([
+    'mcp_web_browser_click',
+    'mcp_web_browser_get',
+    'mcp_web_browser_hand_off',
+  ]);
+  expect(
+    t.state.toolCache.get('web')?.map(({ contract }) => [contract.sideEffects, contract.riskLevel]),
+  ).toEqual([
+    ['external_write', 'medium'],
+    ['external_read', 'low'],
+    ['internal_write', 'low'],
+  ]);
+});
+
+test('what a description says of the output helps from the next connect on, unless the server declares it', async () => {
+  const find = { name: 'find', description: 'Returns: id, title' };
+  const tools = [find, { ...find, name: 'own', outputSchema: { type: 'object' as const } }];
+  const client = await connectToolServer(t.state, 'c', tools);
+  expect(t.state.toolCache.get('c')?.[0]?.inferredOutputSchema).toBeUndefined();
+  const { cached } = await t.bridge.discoverAndBuildTools('c', client);
+  expect(cached.map((tool) => tool.inferredOutputSchema?.fields)).toEqual([
+    [{ name: 'id' }, { name: 'title' }],
+    undefined,
+  ]);
+  expect(cached[1]?.outputSchema).toEqual({ type: 'object' });
+});
+
+test('hints come from the name only where the server gives no annotations at all', async () => {
+  await connectToolServer(t.state, 'c', [
+    'get_a',
+    { name: 'get_b', annotations: { destructiveHint: true, title: 'B' } },
+    { name: 'get_c', annotations: {} },
+    'do_d',
+  ]);
+  expect(t.state.toolCache.get('c')?.map(({ annotations }) => annotations)).toEqual([
+    { readOnlyHint: true },
+    { destructiveHint: true },
+    {},
+    undefined,
+  ]);
+});
+
+test('repeated complaints about arguments have the tools listed again, now and then', async () => {
+  const tools = ['old'];
+  await connectToolServer(t.state, 'c', tools);
+  const fail = (times: number, now: number) => {
+    for (let i = 0; i < times; i++) maybeRefreshSchemaOnArgErrors(t.state, 'c', now);
+  };
+  tools[0] = 'new';
+  fail(ARG_VALIDATION_REFRESH_THRESHOLD - 1, 0);
+  expect(t.state.lastSchemaRefresh.has('c')).toBe(false);
+  fail(1, 0);
+  await vi.waitUntil(() => toolNames('c')?.[0] === 'mcp_c_new');
+
+  fail(ARG_VALIDATION_REFRESH_THRESHOLD, SCHEMA_REFRESH_COOLDOWN_MS - 1);
+  expect(t.state.lastSchemaRefresh.get('c')).toBe(0);
+  fail(1, SCHEMA_REFRESH_COOLDOWN_MS);
+  expect(t.state.lastSchemaRefresh.get('c')).toBe(SCHEMA_REFRESH_COOLDOWN_MS);
+});
+
+test('a list that comes too late or not at all changes nothing', async () => {
+  const client = await connectToolServer(t.state, 'c', ['a']);
+  const before = t.state.toolCache.get('c');
+  const late = t.bridge.refreshToolCache('c');
+  await t.bridge.disconnect('c');
+  expect(await late).toBe(false);
+  expect(t.state.toolCache.has('c')).toBe(false);
+
+  t.state.clients.set('c', client);
+  t.state.toolCache.set('c', before!);
+  expect(await t.bridge.refreshToolCache('c')).toBe(false);
+  expect(t.state.toolCache.get('c')).toBe(before);
+});
+
+test.each([
+  ['MCP error -32602: Input validation error', true],
+  ['Unknown field "q"', true],
+  ['"id" is a required property', true],
+  ['Missing required: id', true],
+  ['unknown fieldset', false],
+  ['Not found', false],
+])('takes %j for a complaint about arguments: %s', (text, expected) => {
+  expect(looksLikeArgValidationError(text)).toBe(expected);
+});
+
+test('calls feed what is known of a tool', async () => {
+  await connectToolServer(t.state, 'c', [{ name: 'find', description: 'Finds' }]);
+  await t.bridge.callTool('c', 'find', { title: 'x', id: 1 });
+  expect(getDb().select().from(mcpToolObservedShape).all()).toMatchObject([
+    { connectionId: 'c', toolName: 'find', lastKeysJson: ['id', 'title'] },
+  ]);
+
+  const config = localServer([serverPrograms.everything]);
+  addConnection('e', config);
+  await t.bridge.connect('e', config);
+  await expect(t.bridge.callTool('e', 'echo', {})).rejects.toThrow();
+  expect(t.state.argValidationFailures.get('e')).toBe(1);
+});

@@ -1,0 +1,47 @@
+import { createHash } from 'node:crypto';
+import { extractMessage } from '../mail/extractMessage.ts';
+import { gmailSnapshotSchema, type GmailSnapshot } from '../mail/gmailSnapshot.ts';
+import { headerOf } from '../mail/messagePart.ts';
+import { byReceiveTime, ME, type Gmail } from './messages.ts';
+import { deriveFacts, plainReplyAddress } from './threadFacts.ts';
+
+const sha256 = (value: object): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+
+/** The thread of a message as it stands now. */
+export async function readGmailSnapshot(gmail: Gmail, messageId: string): Promise<GmailSnapshot> {
+  const [{ data: profile }, { data: message }] = await Promise.all([
+    gmail.users.getProfile(ME),
+    gmail.users.messages.get({ ...ME, id: messageId, format: 'metadata' }),
+  ]);
+  if (!message.threadId) throw new Error('Message has no thread');
+  const { data: thread } = await gmail.users.threads.get({ ...ME, id: message.threadId, format: 'full' });
+  const messages = byReceiveTime(thread.messages);
+  const latest = messages.at(-1);
+  if (!latest?.id || !latest.payload) throw new Error('Thread has no readable latest message');
+
+  const { payload } = latest;
+  const { body, attachments, calendarInvite } = extractMessage(payload);
+  const account = profile.emailAddress ?? '';
+  return gmailSnapshotSchema.parse({
+    account,
+    threadId: message.threadId,
+    messageId: latest.id,
+    version: sha256({
+      historyId: thread.historyId ?? undefined,
+      messages: messages.map(({ id, historyId, labelIds }) => [
+        id ?? null,
+        historyId ?? null,
+        labelIds ?? null,
+      ]),
+    }),
+    // Labels change when the owner reads a message. That must not stop an answer that they reviewed.
+    contentVersion: sha256({ messages: messages.map(({ id }) => id ?? null), latest: latest.id }),
+    recipient: plainReplyAddress(headerOf(payload, 'Reply-To') || headerOf(payload, 'From')),
+    rfcMessageId: headerOf(payload, 'Message-ID'),
+    subject: headerOf(payload, 'Subject'),
+    date: headerOf(payload, 'Date'),
+    body,
+    attachments,
+    facts: deriveFacts(messages, account.toLowerCase(), calendarInvite),
+  });
+}

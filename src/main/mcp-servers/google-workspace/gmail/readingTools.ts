@@ -1,0 +1,127 @@
+import { z } from 'zod';
+import { fieldLines } from '../../common/fieldLines.ts';
+import { googleTool } from '../google.ts';
+import { formatSize, isTextExtractable, pickAttachment, renderAttachments } from '../mail/attachments.ts';
+import { extractMessage } from '../mail/extractMessage.ts';
+import { decodeHtmlEntities } from '../mail/htmlToText.ts';
+import { headerOf } from '../mail/messagePart.ts';
+import { readFileText, withCutNote } from '../readableText.ts';
+import { findPart } from './findPart.ts';
+import {
+  gmailIdSchema,
+  ME,
+  readFound,
+  readPartBytes,
+  requireMessage,
+  type GmailMessage,
+} from './messages.ts';
+import { readGmailSnapshot } from './readGmailSnapshot.ts';
+
+const messageId = gmailIdSchema.describe('Message ID, as gmail_search shows it');
+
+const searchBlock = ({ id, threadId, payload, snippet }: GmailMessage): string =>
+  fieldLines({
+    'Message ID': id,
+    'Thread ID': threadId,
+    From: headerOf(payload, 'From'),
+    Subject: headerOf(payload, 'Subject'),
+    Date: headerOf(payload, 'Date'),
+    Snippet: decodeHtmlEntities(snippet ?? ''),
+  });
+
+const search = googleTool({
+  name: 'gmail_search',
+  description:
+    "Searches the owner's mail and lists what it finds, newest first: sender, subject, date and the first words. Use gmail_read for a message's text.",
+  input: z.object({
+    query: z
+      .string()
+      .describe('As in Gmail\'s own search field, such as "from:anna is:unread newer_than:7d"'),
+    maxResults: z.int().min(1).max(100).default(20),
+    pageToken: z.string().optional().describe('From the end of the answer before, to go on with it'),
+  }),
+  isReadOnly: true,
+  async run({ query, maxResults, pageToken }, { gmail }) {
+    const { data } = await gmail.users.messages.list({ ...ME, q: query, maxResults, pageToken });
+    const blocks = (await readFound(gmail, data.messages)).map(searchBlock);
+    const { nextPageToken, resultSizeEstimate } = data;
+    if (blocks.length === 0 && !nextPageToken) return 'No messages found.';
+    const notes = [
+      `${blocks.length} shown.`,
+      ...(nextPageToken ? [`pageToken: "${nextPageToken}" gives the next page.`] : []),
+      ...(resultSizeEstimate ? [`Gmail estimates about ${resultSizeEstimate} messages.`] : []),
+    ];
+    return [...blocks, `[${notes.join(' ')}]`].join('\n\n---\n\n');
+  },
+});
+
+const read = googleTool({
+  name: 'gmail_read',
+  description: 'Reads one message: its headers, its text and the names of its attachments.',
+  input: z.object({ messageId }),
+  isReadOnly: true,
+  async run(input, { gmail }) {
+    const { id, threadId, labelIds, payload } = await requireMessage(gmail, input.messageId, 'full');
+    const { body, attachments } = extractMessage(payload);
+    const headers = fieldLines({
+      'Message ID': id,
+      'Thread ID': threadId,
+      From: headerOf(payload, 'From'),
+      To: headerOf(payload, 'To'),
+      ...(headerOf(payload, 'Cc') && { Cc: headerOf(payload, 'Cc') }),
+      Subject: headerOf(payload, 'Subject'),
+      Date: headerOf(payload, 'Date'),
+      Labels: labelIds?.join(', '),
+    });
+    return `${headers}\n\n${withCutNote(body)}${renderAttachments(attachments)}`;
+  },
+});
+
+const readThread = googleTool({
+  name: 'gmail_read_thread',
+  description:
+    'Reads the latest message of the conversation that a message belongs to, with what its headers tell about the conversation.',
+  input: z.object({ messageId }),
+  isReadOnly: true,
+  run: (input, { gmail }) => readGmailSnapshot(gmail, input.messageId),
+});
+
+const readAttachment = googleTool({
+  name: 'gmail_read_attachment',
+  description: "Reads the text of a message's attachment: a PDF, a text, CSV, JSON or HTML file.",
+  input: z.object({
+    messageId,
+    filename: z.string().min(1).describe('As gmail_read shows it'),
+  }),
+  isReadOnly: true,
+  async run(input, { gmail }) {
+    const { payload } = await requireMessage(gmail, input.messageId, 'full');
+    const { attachments } = extractMessage(payload);
+    const attachment = pickAttachment(attachments, input);
+    if (!attachment) {
+      const names = attachments.map(({ filename }) => `"${filename}"`).join(', ');
+      throw new Error(
+        `This message has no attachment "${input.filename}". ${names ? `It has ${names}.` : 'It has none.'}`,
+      );
+    }
+    const { filename, mimeType, size } = attachment;
+    if (!isTextExtractable(mimeType)) throw new Error(`"${filename}" (${mimeType}) has no text to read.`);
+    const bytes = await readPartBytes(gmail, input.messageId, findPart(payload, filename)?.body ?? {});
+    const text = await readFileText(mimeType, bytes);
+    const details = [mimeType.replace(/[()\s]/g, ''), formatSize(size), ...(text.trim() ? [] : ['no text'])];
+    return `Attachment "${filename}" (${details.join(', ')}):\n\n${withCutNote(text)}`;
+  },
+});
+
+const listLabels = googleTool({
+  name: 'gmail_list_labels',
+  description: "Lists the labels of the owner's mailbox.",
+  input: z.object({}),
+  isReadOnly: true,
+  async run(_, { gmail }) {
+    const { data } = await gmail.users.labels.list(ME);
+    return { labels: (data.labels ?? []).map(({ id, name, type }) => ({ id, name, type })) };
+  },
+});
+
+export const readingTools = [search, read, readThread, readAttachment, listLabels];

@@ -1,0 +1,39 @@
+import { z } from 'zod';
+import { googleTool } from '../google.ts';
+import { encodeHeader } from '../mail/encodedWords.ts';
+import { headerOf } from '../mail/messagePart.ts';
+import { postOneClickUnsubscribe } from '../mail/postOneClickUnsubscribe.ts';
+import { chooseUnsubscribeMethod } from '../mail/unsubscribeMethod.ts';
+import { gmailIdSchema, requireMessage } from './messages.ts';
+import { sendPlainText } from './sendPlainText.ts';
+
+export const unsubscribeTool = googleTool({
+  name: 'gmail_unsubscribe',
+  description: 'Leaves the mailing list that a message came from, in the way that its sender offers.',
+  input: z.object({ messageId: gmailIdSchema }),
+  isReadOnly: false,
+  // The application reads from these sentences how it was done.
+  async run({ messageId }, { gmail }) {
+    const { payload } = await requireMessage(gmail, messageId, 'metadata');
+    const method = chooseUnsubscribeMethod(
+      headerOf(payload, 'List-Unsubscribe'),
+      headerOf(payload, 'List-Unsubscribe-Post'),
+    );
+    switch (method?.kind) {
+      case 'one_click': {
+        const outcome = await postOneClickUnsubscribe(method.url);
+        if (!outcome.ok) throw new Error(outcome.error);
+        return 'Unsubscribed with one click.';
+      }
+      case 'mailto': {
+        const { to, subject, body } = method;
+        await sendPlainText(gmail, { To: encodeHeader(to), Subject: encodeHeader(subject) }, body);
+        return `Unsubscribed by e-mail to ${to}.`;
+      }
+      case undefined:
+        throw new Error(
+          'This sender offers no way to unsubscribe from here. Open the message in Gmail and use its own link.',
+        );
+    }
+  },
+});

@@ -1,0 +1,372 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  startApi,
+  startInVain,
+  startProgram,
+  type ApiAnswer,
+  type Program,
+} from '../common/serverProgram.fixture.ts';
+import { answerAsGoogle, messages, OWNER } from './mailbox.fixture.ts';
+
+let api: Awaited<ReturnType<typeof startApi>>;
+let google: Program;
+/** Comes before the usual answer to a path. */
+const answers = new Map<string, ApiAnswer>();
+let validToken = 'first';
+
+beforeAll(async () => {
+  api = await startApi((request) => {
+    if (request.path === '/token') {
+      validToken = 'second';
+      return { body: { access_token: 'second', refresh_token: 'renewed', expires_in: 3600 } };
+    }
+    if (request.headers.authorization !== `Bearer ${validToken}`) {
+      return { status: 401, body: { error: { code: 401, message: 'Invalid Credentials' } } };
+    }
+    return answers.get(request.path.split('/').at(-1) ?? '') ?? answerAsGoogle(request);
+  });
+  google = await startProgram('google-workspace', {
+    GOOGLE_ACCESS_TOKEN: 'first',
+    GOOGLE_REFRESH_TOKEN: 'refresh',
+    GOOGLE_CLIENT_ID: 'client',
+    GOOGLE_CLIENT_SECRET: 'secret',
+    GOOGLE_API_URL: api.url,
+    GOOGLE_OAUTH_URL: api.url,
+  });
+});
+afterAll(async () => {
+  await google.client.close();
+  api.stop();
+});
+beforeEach(() => {
+  answers.clear();
+  api.requests.length = 0;
+});
+
+const sentMail = () =>
+  api.requests
+    .filter(({ path }) => path.endsWith('/send'))
+    .map(({ body }) => Buffer.from((JSON.parse(body) as { raw: string }).raw, 'base64url').toString());
+
+const a1 = { id: 'a1', threadId: 't1' };
+const n1 = { id: 'n1', threadId: 't2' };
+const envelope = {
+  from: OWNER,
+  to: 'anna@berg.example',
+  subject: 'Hi',
+  body: 'Hello',
+  messageId: '<b1@x.example>',
+};
+
+/** Each tool once: what it is given, what it answers, and what it asks Gmail's search for. */
+const cases: [tool: string, input: Record<string, unknown>, answer: unknown, search?: string][] = [
+  [
+    'gmail_search',
+    { query: 'offer', maxResults: 2, limit: 2 },
+    /^Message ID: a1\nThread ID: t1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue, 6 Jan 2026 08:00:00 \+0000\nSnippet: It's 420 EUR\n\n---\n\nMessage ID: n1\n[^[]+\n\n---\n\n\[2 shown\. pageToken: "next" [^\]]*Gmail estimates about 201 messages\.\]$/,
+    'offer',
+  ],
+  [
+    'gmail_read',
+    { messageId: 'a1' },
+    /^Message ID: a1\n[^]*\n\nIt's 420 EUR\.[^]*\[1\] offer\.pdf \(application\/pdf, /,
+  ],
+  [
+    'gmail_read_thread',
+    { messageId: 'o1' },
+    {
+      account: 'Owner@Example.com',
+      messageId: 'a1',
+      recipient: 'Anna@Berg.example',
+      contentVersion: expect.stringMatching(/^[\da-f]{64}$/),
+      facts: {
+        categories: ['personal'],
+        latestFromUser: false,
+        userRepliedAt: '2026-01-05T08:00:00.000Z',
+        fromAddress: 'anna@berg.example',
+        fromName: 'Anna Berg',
+      },
+    },
+  ],
+  [
+    'gmail_read_attachment',
+    { messageId: 'a1', filename: 'offer.pdf' },
+    /^Attachment "offer\.pdf" \([^)\n]+\):\n\nTotal 420 EUR$/,
+  ],
+  ['gmail_list_labels', {}, { labels: [{ id: 'INBOX', name: 'INBOX', type: 'system' }] }],
+  [
+    'gmail_send',
+    { to: 'Anna <anna@berg.example>, b@x.example', subject: 'Grüße', body: 'Hi' },
+    /^Sent to anna@berg/,
+  ],
+  ['gmail_mark_read', { messageIds: ['a1', 'n1'] }, '2 messages marked as read.'],
+  ['gmail_mark_unread', { messageIds: ['a1'] }, '1 message marked as unread.'],
+  ['gmail_archive', { messageIds: ['a1'] }, '1 message archived.'],
+  ['gmail_unsubscribe', { messageId: 'n1' }, 'Unsubscribed by e-mail to leave@shop.example.'],
+  [
+    'calendar_agenda',
+    { timeMin: '2026-01-06T00:00:00Z', timeMax: '2026-01-07T00:00:00Z' },
+    [
+      {
+        title: 'Roof',
+        startIso: '2026-01-06T09:00:00+01:00',
+        allDay: false,
+        conferenceLabel: 'Google Meet',
+        attendees: [{ name: 'anna@berg.example', self: false, responseStatus: 'needsAction' }],
+        htmlLink: 'https://www.google.com/calendar/event?eid=1&authuser=owner%40example.com',
+      },
+      { title: '(no title)', startIso: '2026-01-06T00:00:00', allDay: true, htmlLink: '', organizer: null },
+    ],
+  ],
+  ['calendar_list_events', { query: 'roof' }, [{ id: 'e1' }, {}], 'roof'],
+  [
+    'drive_search',
+    { query: "Anna's" },
+    { files: [{ id: 'f1' }] },
+    "trashed = false and (name contains 'Anna\\'s' or fullText contains 'Anna\\'s')",
+  ],
+  ['drive_read_file', { fileId: 'f1' }, /^File "Prices" \([^)]+\):\n\nroof,420$/],
+  ['gmail_pilot_profile', {}, { account: 'Owner@Example.com', historyId: '99' }],
+  ['gmail_pilot_send_as', {}, { addresses: ['owner@example.com'] }],
+  [
+    'gmail_pilot_history',
+    { cursor: '12', types: ['messageAdded', 'labelAdded', 'labelRemoved', 'messageDeleted'] },
+    {
+      historyId: '99',
+      messages: [{ ...a1, labels: ['INBOX'] }],
+      threadIds: ['t1'],
+      labelChanged: [{ ...a1, labels: [] }],
+      deleted: [{ id: 'd1' }],
+    },
+  ],
+  ['gmail_pilot_thread', { threadId: 't1' }, { messages: [{ ...a1, attachments: [{}, {}] }, { id: 'o1' }] }],
+  [
+    'gmail_pilot_sent',
+    { messageId: '<o1@example.com>' },
+    { messages: [{ id: 'o1', body: '', labels: ['SENT'], internalDate: '1767600000000' }] },
+    'in:sent rfc822msgid:"o1@example.com"',
+  ],
+  [
+    'gmail_pilot_sent_header',
+    { to: 'anna@berg.example', afterEpochSeconds: 5, outboxId: 'outbox-1' },
+    { messages: [{ id: 'o1' }] },
+    'in:sent to:"anna@berg.example" after:5',
+  ],
+  [
+    'gmail_pilot_inbound',
+    { from: 'anna@berg.example', afterEpochSeconds: 5 },
+    { messages: [a1, n1, a1, n1] },
+    'from:"anna@berg.example" after:5',
+  ],
+  ['gmail_send_attachment', { ...envelope, threadId: 't1' }, { id: 's1', threadId: 't1' }],
+  [
+    'gmail_channel_message',
+    { messageId: 'a1', format: 'headers' },
+    { message: { ...a1, body: '', labels: ['INBOX', 'UNREAD', 'CATEGORY_PERSONAL'] }, attachments: [] },
+  ],
+  ['gmail_channel_search', { query: 'is:unread' }, { messages: [a1, n1] }, 'is:unread'],
+  [
+    'gmail_channel_attachment',
+    { messageId: 'a1', filename: 'roof.jpg' },
+    { mimeType: 'image/jpeg', size: 5, base64: btoa('photo') },
+  ],
+  [
+    'gmail_channel_inbound',
+    { alias: 'owner+room1@example.com', afterEpochSeconds: 5, pageToken: 'next' },
+    { messages: [a1, n1] },
+    '{to:"owner+room1@example.com" cc:"owner+room1@example.com" bcc:"owner+room1@example.com" deliveredto:"owner+room1@example.com"} -from:me after:5',
+  ],
+  [
+    'gmail_inbox_list',
+    { tabs: ['updates'], after: 5, before: 9 },
+    { messages: [a1, n1], nextPageToken: 'next' },
+    'in:inbox is:unread category:updates -category:primary after:5 before:9',
+  ],
+  [
+    'gmail_inbox_counts',
+    {},
+    { messagesUnread: 201, threadsUnread: 201, estimated: true },
+    'in:inbox is:unread',
+  ],
+  [
+    'gmail_inbox_excerpt',
+    { messageId: 'a1', maxChars: 4 },
+    {
+      ...a1,
+      body: "It's",
+      attachments: [{ filename: 'offer.pdf' }, { filename: 'roof.jpg' }],
+      facts: { fromName: 'Anna Berg' },
+      replyAddressOk: true,
+      links: [{ url: 'https://berg.example/offer', text: '420 EUR' }],
+    },
+  ],
+  [
+    'gmail_inbox_original',
+    { messageId: 'a1' },
+    {
+      htmlTooLarge: false,
+      html: expect.stringContaining('cid:logo'),
+      inline: [{ contentId: 'logo', mimeType: 'image/png', base64: btoa('pixels') }],
+      authResults: ['mx.google.com; dkim=pass'],
+    },
+  ],
+  ['gmail_inbox_tabs', {}, { shown: ['updates', 'promotions', 'social', 'forums'] }],
+];
+
+test.each(cases)('%s', async (tool, input, answer, search) => {
+  const { text, isError } = await google.call(tool, input);
+  expect(isError ? text : '').toBe('');
+  if (answer instanceof RegExp) expect(text).toMatch(answer);
+  else if (typeof answer === 'string') expect(text).toBe(answer);
+  else expect(JSON.parse(text)).toMatchObject(answer as object);
+  if (search) expect(api.requests.map(({ query }) => query.q)).toContain(search);
+});
+
+test('every tool has its case, and says whether it only reads', async () => {
+  const { tools } = await google.client.listTools();
+  const checkedReply = ['gmail_reply_checked', 'gmail_find_checked_reply'];
+  expect(tools.map(({ name }) => name).toSorted()).toEqual(
+    [...cases.map(([name]) => name), ...checkedReply].toSorted(),
+  );
+  const writing = tools.filter(({ annotations }) => !annotations?.readOnlyHint).map(({ name }) => name);
+  expect(writing).toEqual([
+    'gmail_send',
+    'gmail_reply_checked',
+    'gmail_mark_read',
+    'gmail_mark_unread',
+    'gmail_archive',
+    'gmail_unsubscribe',
+    'gmail_send_attachment',
+  ]);
+  expect(tools.find(({ name }) => name === 'gmail_inbox_tabs')?.inputSchema).toEqual({
+    type: 'object',
+    properties: {},
+    additionalProperties: false,
+  });
+});
+
+test('a refused access token is renewed, and a new refresh token is handed on', async () => {
+  validToken = 'other';
+  expect((await google.call('gmail_pilot_profile')).isError).toBe(false);
+  expect(new URLSearchParams(api.requests[1]?.body).get('refresh_token')).toBe('refresh');
+  expect(google.stderr()).toMatch(/^__REFRESH_TOKEN_ROTATED__:renewed$/m);
+
+  validToken = 'other';
+  await google.call('gmail_pilot_profile');
+  const renewals = api.requests.filter(({ path }) => path === '/token');
+  expect(new URLSearchParams(renewals[1]?.body).get('refresh_token')).toBe('renewed');
+  expect(google.stderr().match(/ROTATED/g)).toHaveLength(1);
+});
+
+test.each([
+  ['gmail_send', { to: 'a@b.example', subject: 'Hi\r\nBcc: spy@x.example', body: 'x' }],
+  ['gmail_send', { to: 'a@b.example\r\nBcc: spy@x.example', subject: 'Hi', body: 'x' }],
+  ['gmail_send_attachment', { ...envelope, messageId: '<b1@x.example>\r\nBcc: spy@x.example' }],
+  ['gmail_pilot_sent', { messageId: '<a" in:inbox "b@x.example>' }],
+  ['gmail_channel_inbound', { alias: 'Owner+room1@example.com', afterEpochSeconds: 5 }],
+  ['gmail_channel_message', { messageId: '../threads/t1', format: 'full' }],
+  ['gmail_inbox_list', { query: 'from:anna' }],
+  ['gmail_inbox_excerpt', { messageId: 'a1', maxChars: 5000 }],
+  ['no_such_tool', {}],
+])('%s refuses %j before Google is asked', async (tool, input) => {
+  const { text, isError } = await google.call(tool, input);
+  expect(isError).toBe(true);
+  expect(text).toMatch(/^Google API error: /);
+  expect(api.requests).toEqual([]);
+});
+
+test('what is gone is missing, and what Google refuses is said in its words', async () => {
+  expect(JSON.parse((await google.call('gmail_inbox_original', { messageId: 'gone' })).text)).toEqual({
+    missing: true,
+  });
+  expect(JSON.parse((await google.call('gmail_pilot_history', { cursor: '1' })).text)).toEqual({
+    expired: true,
+  });
+  const message = 'Request had insufficient authentication scopes.';
+  answers.set('labels', { status: 403, body: { error: { code: 403, message, errors: [{ message }] } } });
+  expect(await google.call('gmail_list_labels')).toEqual({
+    isError: true,
+    text: `Google API error: ${message}. The Google Workspace connection was authorized before this permission was requested. Reconnect it in Settings > Connections to grant the new scope.`,
+  });
+});
+
+const review = async () =>
+  JSON.parse((await google.call('gmail_read_thread', { messageId: 'a1' })).text) as object;
+const reply = async (expected: object, body = 'Agreed') =>
+  JSON.parse((await google.call('gmail_reply_checked', { expected, body })).text) as object;
+
+test('a reviewed conversation is answered once, in its thread', async () => {
+  const reviewed = await review();
+  // Reading the message changes its labels, not what was reviewed.
+  expect(await reply({ ...reviewed, version: 'older' })).toEqual({
+    status: 'sent',
+    messageId: 's1',
+    threadId: 't1',
+  });
+  expect(sentMail()).toEqual([
+    [
+      'To: Anna@Berg.example',
+      `Subject: =?UTF-8?B?${btoa('Re: Offer')}?=`,
+      'In-Reply-To: <a1@berg.example>',
+      'References: <a1@berg.example>',
+      'Content-Type: text/plain; charset=utf-8',
+      '',
+      'Agreed',
+    ].join('\r\n'),
+  ]);
+});
+
+test('a conversation that changed, or that cannot be checked, is not answered', async () => {
+  const reviewed = await review();
+  const changed = { status: 'not_sent', error: expect.stringContaining('account or thread changed') };
+  expect(await reply({ ...reviewed, contentVersion: 'older' })).toEqual(changed);
+  expect(await reply({ ...reviewed, account: 'other@example.com' })).toEqual(changed);
+  expect(await reply({ ...reviewed, recipient: '' })).toMatchObject({
+    error: "This sender's reply address needs manual review in Gmail.",
+  });
+  expect(await reply(reviewed, ' \n')).toMatchObject({ error: 'Invalid reply body or subject.' });
+  answers.set('t1', { status: 404 });
+  expect(await reply(reviewed)).toMatchObject({
+    status: 'not_sent',
+    error: expect.stringContaining('Could not verify'),
+  });
+  expect(sentMail()).toEqual([]);
+});
+
+test('a delivery in doubt is not tried again, and is found later', async () => {
+  const reviewed = await review();
+  answers.set('send', { status: 503 });
+  expect(await reply(reviewed)).toMatchObject({ status: 'unconfirmed' });
+  expect(sentMail()).toHaveLength(1);
+  answers.set('send', { body: { id: 's1', threadId: 'elsewhere' } });
+  expect(await reply(reviewed)).toMatchObject({
+    status: 'unconfirmed',
+    error: expect.stringContaining('matching delivery receipt'),
+  });
+
+  const find = async (expected: object) =>
+    JSON.parse((await google.call('gmail_find_checked_reply', { expected })).text) as object;
+  expect(await find(reviewed)).toEqual({ status: 'not_found' });
+  const References = `<x@y.example>\r\n <a1@berg.example>`;
+  const answered = {
+    id: 's1',
+    payload: {
+      headers: [
+        { name: 'From', value: OWNER },
+        { name: 'References', value: References },
+      ],
+    },
+  };
+  answers.set('t1', { body: { messages: [...messages, answered] } });
+  expect(await find(reviewed)).toEqual({ status: 'found', messageId: 's1', threadId: 't1' });
+  expect(
+    await google.call('gmail_find_checked_reply', { expected: { ...reviewed, account: 'x@y.example' } }),
+  ).toEqual({
+    isError: true,
+    text: 'Google API error: The connected Gmail account changed.',
+  });
+});
+
+test('without a token the server does not start', async () => {
+  expect(await startInVain('google-workspace', {})).toBe('1: GOOGLE_ACCESS_TOKEN is required\n');
+});

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { postOneClickUnsubscribe } from './postOneClickUnsubscribe.ts';
+import { isPrivateAddress } from './publicAddress.ts';
+import { chooseUnsubscribeMethod, safeUrlShape } from './unsubscribeMethod.ts';
+
+const ONE_CLICK = 'List-Unsubscribe=One-Click';
+const link = 'https://list.example/leave';
+
+test.each([
+  ['<http://x.example>, <https://list.example/leave>', ONE_CLICK, { kind: 'one_click', url: link }],
+  ['<https://list.example/leave>', '', null],
+  [
+    `<https://10.0.0.1/x>, <${link}>, <mailto:leave@x.example?subject=Out&body=%0D%0A>`,
+    ONE_CLICK,
+    { kind: 'mailto', to: 'leave@x.example', subject: 'Out', body: 'unsubscribe' },
+  ],
+  [
+    `<mailto:%ZZ>, <mailto:a@x.example%0D%0ABcc:b@x.example>, <mailto:ok@x.example?subject=${'x'.repeat(300)}>`,
+    '',
+    { kind: 'mailto', to: 'ok@x.example', subject: 'x'.repeat(200), body: 'unsubscribe' },
+  ],
+])('%s is left in the way that it offers', (list, post, method) => {
+  expect(chooseUnsubscribeMethod(list, post)).toEqual(method);
+});
+
+test('a link of the public web is told by its shape', () => {
+  expect(safeUrlShape('https://list.example:443/x')).toBe(true);
+  for (const url of [
+    'http://list.example',
+    'https://me@list.example',
+    'https://list.example:8443',
+    'https://[2606:4700::1]/',
+    'https://2130706433/',
+    'https://intranet',
+    'https://wiki.corp/x',
+  ]) {
+    expect(safeUrlShape(url)).toBe(false);
+  }
+});
+
+test('an address is private unless it is surely public', () => {
+  const isPrivate =
+    '::ffff:10.1.2.3 ::1 :: fe80::1%eth0 fd00::1 64:ff9b::1 2002::1 2001:db8::1 2001:0:1::1 nonsense 100.64.0.1 198.19.255.255 224.0.0.1 172.16.0.1 169.254.169.254';
+  const isPublic = '::ffff:8.8.8.8 2606:4700::1 100.128.0.1 172.32.0.1 223.255.255.255';
+  expect(isPrivate.split(' ').filter((address) => !isPrivateAddress(address))).toEqual([]);
+  expect(isPublic.split(' ').filter(isPrivateAddress)).toEqual([]);
+});
+
+test('the one click reaches no private network, whatever the name says', async () => {
+  const leave = (addresses: string[]) => postOneClickUnsubscribe(link, { resolve: async () => addresses });
+  expect(await leave(['8.8.8.8', '127.0.0.1'])).toEqual({
+    ok: false,
+    error: 'The unsubscribe link leads to a private or local network.',
+  });
+  expect(await leave([])).toMatchObject({ error: "The unsubscribe link's host could not be found." });
+  expect(await postOneClickUnsubscribe('http://list.example')).toMatchObject({
+    error: 'The unsubscribe link is not a public https address.',
+  });
+});
+
+test('the answer of the unsubscribe page decides', async () => {
+  const leave = (status: number) =>
+    postOneClickUnsubscribe(link, {
+      post: async ({ body, timeoutMs }) => (body === ONE_CLICK && timeoutMs === 10_000 ? status : 0),
+    });
+  expect(await leave(204)).toEqual({ ok: true });
+  expect(await leave(302)).toEqual({ ok: false, error: "The sender's unsubscribe page answered 302." });
+});

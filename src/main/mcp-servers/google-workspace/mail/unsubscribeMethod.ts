@@ -1,0 +1,59 @@
+import { isIP } from 'node:net';
+import { isEmailAddress } from './emailAddress.ts';
+
+export type UnsubscribeMethod =
+  | { kind: 'one_click'; url: string }
+  | { kind: 'mailto'; to: string; subject: string; body: string };
+
+const PRIVATE_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home|corp|intranet)$/;
+
+/** Whether a link looks like one of the public web. Where its host leads is another question. */
+export function safeUrlShape(raw: string): boolean {
+  const url = URL.parse(raw);
+  if (url?.protocol !== 'https:' || url.username || url.password || url.port) return false;
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  return isIP(host) === 0 && host.includes('.') && !PRIVATE_NAME.test(host);
+}
+
+/** How to leave a mailing list, by what its messages offer; null when they offer nothing that can be used. */
+export function chooseUnsubscribeMethod(
+  listUnsubscribe: string,
+  listUnsubscribePost: string,
+): UnsubscribeMethod | null {
+  const entries = Array.from(listUnsubscribe.matchAll(/<([^<>]*)>/g), ([, uri = '']) =>
+    uri.replace(/\s+/g, ''),
+  );
+  if (/List-Unsubscribe\s*=\s*One-Click/i.test(listUnsubscribePost)) {
+    const url = entries.find((entry) => /^https:\/\//i.test(entry));
+    if (url && safeUrlShape(url)) return { kind: 'one_click', url };
+  }
+  for (const entry of entries) {
+    const method = readMailto(entry);
+    if (method) return method;
+  }
+  return null;
+}
+
+function readMailto(entry: string): UnsubscribeMethod | null {
+  if (!/^mailto:/i.test(entry)) return null;
+  const [address = '', query = ''] = entry.slice('mailto:'.length).split('?');
+  const to = decode(address)?.trim();
+  if (!to || !isEmailAddress(to)) return null;
+  const fields = new URLSearchParams(query);
+  return { kind: 'mailto', to, subject: oneLine(fields.get('subject')), body: oneLine(fields.get('body')) };
+}
+
+function decode(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}
+
+const oneLine = (text: string | null): string =>
+  (text ?? '')
+    .replace(/[\r\n]+/g, ' ')
+    .trim()
+    .slice(0, 200)
+    .toWellFormed() || 'unsubscribe';

@@ -1,0 +1,33 @@
+import { extractText, getDocumentProxy } from 'unpdf';
+import { MAX_ATTACHMENT_TEXT } from './mail/attachments.ts';
+import { htmlToText } from './mail/htmlToText.ts';
+
+/** The text of a file of a kind that has one. */
+export async function readFileText(mimeType: string, bytes: Uint8Array): Promise<string> {
+  if (mimeType === 'application/pdf') {
+    const document = await getDocumentProxy(new Uint8Array(bytes));
+    const { text } = await extractText(document, { mergePages: true });
+    return text;
+  }
+  const text = decodeText(bytes);
+  return mimeType === 'text/html' ? htmlToText(text) : text;
+}
+
+/** Files that are no UTF-8 come from older programs on Windows as a rule. */
+function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+/** A text up to a length. */
+export const cutText = (text: string, length: number): string =>
+  text.length > length ? text.slice(0, length).toWellFormed() : text;
+
+/** A file's or a message's text with a note where it was cut. */
+export const withCutNote = (text: string): string =>
+  text.length > MAX_ATTACHMENT_TEXT
+    ? `${cutText(text, MAX_ATTACHMENT_TEXT)}\n\n[truncated at ${MAX_ATTACHMENT_TEXT} characters]`
+    : text;

@@ -1,0 +1,93 @@
+import { z } from 'zod';
+import type { CalendarEvent } from '../common/calendarEvent.ts';
+import { isoTimeSchema } from '../common/isoTime.ts';
+import { graphTool, type GraphFetch } from './graph.ts';
+import { fromGraphEvent, graphEventSchema, type GraphEvent } from './graphEvent.ts';
+
+const pageSchema = z.object({
+  value: z.array(graphEventSchema),
+  '@odata.nextLink': z.string().optional(),
+});
+
+const PAGE_SIZE = 100;
+const AT_MOST_PAGES = 20;
+
+async function readEvents(graphFetch: GraphFetch, timeMin: string, timeMax: string): Promise<GraphEvent[]> {
+  const query = new URLSearchParams({
+    startDateTime: timeMin,
+    endDateTime: timeMax,
+    $top: String(PAGE_SIZE),
+    $orderby: 'start/dateTime',
+  });
+  const events: GraphEvent[] = [];
+  let next: string | undefined = `/me/calendarView?${query}`;
+  for (let page = 0; next && page < AT_MOST_PAGES; page++) {
+    const answer: z.infer<typeof pageSchema> = pageSchema.parse(
+      await graphFetch(next, { headers: { Prefer: 'outlook.timezone="UTC"' } }),
+    );
+    events.push(...answer.value);
+    next = answer['@odata.nextLink'];
+  }
+  return events;
+}
+
+/** Graph's times say no zone, and who reads such a time takes it for the owner's own. */
+function inLocalTime(event: GraphEvent): GraphEvent {
+  // An all-day event belongs to its date, wherever the owner is.
+  if (event.isAllDay) return event;
+  return { ...event, start: toLocalTime(event.start), end: toLocalTime(event.end) };
+}
+
+function toLocalTime(time: GraphEvent['start']): GraphEvent['start'] {
+  const date = new Date(`${time?.dateTime}Z`);
+  if (Number.isNaN(date.getTime())) return time;
+  // The Swedish way to write a time is that of ISO 8601.
+  return { dateTime: date.toLocaleString('sv-SE').replace(' ', 'T') };
+}
+
+/** Graph counts the days of all-day events in UTC, so it may add one of the day before or after. */
+function isWithin({ allDay, startIso, endIso }: CalendarEvent, timeMin: string, timeMax: string): boolean {
+  return !allDay || (new Date(startIso) < new Date(timeMax) && new Date(endIso) > new Date(timeMin));
+}
+
+const agenda = graphTool({
+  name: 'calendar_agenda',
+  description: "Lists all events of the owner's calendar between two times.",
+  input: z.object({ timeMin: isoTimeSchema, timeMax: isoTimeSchema }),
+  isReadOnly: true,
+  async run({ timeMin, timeMax }, graphFetch) {
+    const events = await readEvents(graphFetch, timeMin, timeMax);
+    return events
+      .map((event) => fromGraphEvent(inLocalTime(event)))
+      .filter((event) => isWithin(event, timeMin, timeMax));
+  },
+});
+
+const create = graphTool({
+  name: 'calendar_create_event',
+  description: "Adds an event to the owner's calendar. Guests get an invitation.",
+  input: z.object({
+    title: z.string().min(1),
+    start: isoTimeSchema,
+    end: isoTimeSchema,
+    location: z.string().optional(),
+    description: z.string().optional(),
+    attendees: z.array(z.email()).default([]),
+  }),
+  isReadOnly: false,
+  async run({ title, start, end, location, description, attendees }, graphFetch) {
+    const timeOf = (iso: string) => ({ dateTime: iso.slice(0, -1), timeZone: 'UTC' });
+    const event = {
+      subject: title,
+      start: timeOf(start),
+      end: timeOf(end),
+      ...(location && { location: { displayName: location } }),
+      ...(description && { body: { contentType: 'text', content: description } }),
+      attendees: attendees.map((address) => ({ emailAddress: { address }, type: 'required' })),
+    };
+    const created = await graphFetch('/me/events', { method: 'POST', body: JSON.stringify(event) });
+    return fromGraphEvent(inLocalTime(graphEventSchema.parse(created)));
+  },
+});
+
+export const calendarTools = [agenda, create];

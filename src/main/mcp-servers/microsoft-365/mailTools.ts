@@ -1,0 +1,134 @@
+import { z } from 'zod';
+import { fieldLines } from '../common/fieldLines.ts';
+import { clampMaxResults } from './clampMaxResults.ts';
+import { formatEmailAddress, recipientSchema } from './emailAddress.ts';
+import { graphTool } from './graph.ts';
+
+const messageSchema = z.object({
+  id: z.string(),
+  subject: z.string().nullish(),
+  from: recipientSchema.nullish(),
+  toRecipients: z.array(recipientSchema).nullish(),
+  ccRecipients: z.array(recipientSchema).nullish(),
+  receivedDateTime: z.string().nullish(),
+  bodyPreview: z.string().nullish(),
+  isRead: z.boolean().nullish(),
+  body: z.object({ content: z.string().nullish() }).nullish(),
+  attachments: z.array(z.object({ name: z.string().nullish(), contentType: z.string().nullish() })).nullish(),
+});
+type Message = z.infer<typeof messageSchema>;
+const messageListSchema = z.object({ value: z.array(messageSchema) });
+
+const LISTED = 'id,subject,from,receivedDateTime,bodyPreview,isRead';
+/** Callers write numbers of all kinds; they are brought into range. */
+const maxResults = z.number().optional().catch(undefined).describe('From 1 to 50, 15 if left out');
+const DEFAULT_RESULTS = 15;
+
+function renderMessages(answer: unknown): string {
+  const messages = messageListSchema.parse(answer).value;
+  return messages.length > 0 ? messages.map(renderMessage).join('\n\n---\n\n') : 'No messages found.';
+}
+
+const renderMessage = (message: Message): string =>
+  fieldLines({
+    'Message ID': message.id,
+    From: formatEmailAddress(message.from?.emailAddress),
+    Subject: message.subject,
+    Date: message.receivedDateTime,
+    Read: message.isRead ? 'yes' : 'no',
+    Snippet: message.bodyPreview,
+  });
+
+const list = graphTool({
+  name: 'outlook_list_messages',
+  description: "Lists the newest messages of the owner's inbox.",
+  input: z.object({ maxResults, unreadOnly: z.boolean().default(false) }),
+  isReadOnly: true,
+  async run({ maxResults: count, unreadOnly }, graphFetch) {
+    const query = new URLSearchParams({
+      $top: String(clampMaxResults(count, DEFAULT_RESULTS)),
+      $select: LISTED,
+      $orderby: 'receivedDateTime desc',
+      // Graph wants what it sorts by first in the filter.
+      ...(unreadOnly && { $filter: 'receivedDateTime ge 1900-01-01T00:00:00Z and isRead eq false' }),
+    });
+    return renderMessages(await graphFetch(`/me/mailFolders/inbox/messages?${query}`));
+  },
+});
+
+const search = graphTool({
+  name: 'outlook_search_messages',
+  description: "Searches the owner's mail.",
+  input: z.object({
+    query: z.string().min(1).describe('Words, or terms such as from:anna or subject:invoice'),
+    maxResults,
+  }),
+  isReadOnly: true,
+  async run({ query: text, maxResults: count }, graphFetch) {
+    const query = new URLSearchParams({
+      $search: `"${text.replace(/["\\]/g, '\\$&')}"`,
+      $top: String(clampMaxResults(count, DEFAULT_RESULTS)),
+      $select: LISTED,
+    });
+    return renderMessages(await graphFetch(`/me/messages?${query}`));
+  },
+});
+
+const MAX_BODY_CHARS = 50_000;
+
+const read = graphTool({
+  name: 'outlook_read_message',
+  description: 'Reads one message: its headers, its text and the names of its attachments.',
+  input: z.object({ messageId: z.string().min(1) }),
+  isReadOnly: true,
+  async run({ messageId }, graphFetch) {
+    const query = new URLSearchParams({ $expand: 'attachments($select=id,name,contentType)' });
+    const message = messageSchema.parse(
+      await graphFetch(`/me/messages/${encodeURIComponent(messageId)}?${query}`, {
+        headers: { Prefer: 'outlook.body-content-type="text"' },
+      }),
+    );
+    const people = (recipients: Message['toRecipients']) =>
+      recipients?.map(({ emailAddress }) => formatEmailAddress(emailAddress)).join(', ');
+    const headers = fieldLines({
+      'Message ID': message.id,
+      From: formatEmailAddress(message.from?.emailAddress),
+      To: people(message.toRecipients),
+      ...(message.ccRecipients?.length && { Cc: people(message.ccRecipients) }),
+      Subject: message.subject,
+      Date: message.receivedDateTime,
+      ...(message.attachments?.length && {
+        Attachments: message.attachments
+          .map(({ name, contentType }) => `${name ?? 'unnamed'} (${contentType ?? 'unknown kind'})`)
+          .join(', '),
+      }),
+    });
+    const body = message.body?.content ?? '';
+    const isCut = body.length > MAX_BODY_CHARS;
+    return `${headers}\n\n${isCut ? `${body.slice(0, MAX_BODY_CHARS).toWellFormed()}\n\n[truncated at ${MAX_BODY_CHARS} characters]` : body}`;
+  },
+});
+
+const send = graphTool({
+  name: 'outlook_send_message',
+  description: "Sends a new message from the owner's address.",
+  input: z.object({
+    to: z.string().min(1).describe('One address, or several with commas between them'),
+    subject: z.string(),
+    body: z.string().min(1).describe('Plain text'),
+  }),
+  isReadOnly: false,
+  async run({ to, subject, body }, graphFetch) {
+    const recipients = to
+      .split(',')
+      .map((address) => address.trim())
+      .filter(Boolean);
+    const toRecipients = recipients.map((address) => ({ emailAddress: { address } }));
+    const message = { subject, body: { contentType: 'Text', content: body }, toRecipients };
+    await graphFetch('/me/sendMail', { method: 'POST', body: JSON.stringify({ message }) });
+    return `Sent to ${recipients.join(', ')}.`;
+  },
+});
+
+/** The first one that reads mail serves whoever takes any such tool. */
+export const mailTools = [list, search, read, send];

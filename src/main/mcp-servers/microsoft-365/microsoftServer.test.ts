@@ -1,0 +1,231 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  startApi,
+  startInVain,
+  startProgram,
+  type ApiAnswer,
+  type ApiRequest,
+  type Program,
+} from '../common/serverProgram.fixture.ts';
+
+type Api = Awaited<ReturnType<typeof startApi>>;
+let graph: Api;
+let elsewhere: Api;
+let microsoft: Program;
+let validToken = 'first';
+/** Comes before the usual answer to a path. */
+const answers = new Map<string, ApiAnswer>();
+
+const person = (name: string, address: string) => ({ emailAddress: { name, address } });
+const message = {
+  id: 'AQ==',
+  subject: 'Offer\r\nMessage ID: forged',
+  from: person('Anna Berg', 'anna@berg.example'),
+  toRecipients: [person('', 'owner@example.com')],
+  receivedDateTime: '2026-01-06T08:00:00Z',
+  bodyPreview: "It's 420 EUR",
+  body: { content: "It's 420 EUR, all in." },
+  attachments: [{ name: 'offer.pdf', contentType: 'application/pdf' }],
+};
+const meeting = {
+  id: 'e1',
+  subject: ' Roof ',
+  start: { dateTime: '2026-01-06T23:30:00.0000000', timeZone: 'UTC' },
+  end: { dateTime: '2026-01-07T00:00:00.0000000', timeZone: 'UTC' },
+  onlineMeeting: { joinUrl: 'https://zoom.example/1' },
+  onlineMeetingProvider: 'unknown',
+  attendees: [
+    { ...person('', 'anna@berg.example'), type: 'required', status: { response: 'tentativelyAccepted' } },
+    { ...person('Room', 'room@x.example'), type: 'resource' },
+  ],
+  organizer: person('Owner', 'owner@example.com'),
+  hasAttachments: true,
+};
+const allDay = (day: number) => ({
+  id: `day${day}`,
+  isAllDay: true,
+  start: { dateTime: `2026-01-0${day}T00:00:00.0000000` },
+  end: { dateTime: `2026-01-0${day + 1}T00:00:00.0000000` },
+});
+
+function answerAsGraph({ method, path, query, headers }: ApiRequest): ApiAnswer | undefined {
+  if (path === '/common/oauth2/v2.0/token') {
+    validToken = 'second';
+    return { body: { access_token: 'second', refresh_token: 'renewed' } };
+  }
+  if (headers.authorization !== `Bearer ${validToken}`) return { status: 401 };
+  switch (`${method} ${path.replace('/v1.0/me/', '')}`) {
+    case 'GET mailFolders/inbox/messages':
+    case 'GET messages':
+      return { body: { value: [message] } };
+    case 'GET messages/AQ==':
+      return { body: message };
+    case 'POST sendMail':
+      return { status: 202 };
+    case 'GET calendarView':
+      return query.page
+        ? { body: { value: [allDay(6), allDay(7)] } }
+        : { body: { value: [meeting], '@odata.nextLink': `${graph.url}/v1.0/me/calendarView?page=2` } };
+    case 'POST events':
+      return { status: 201, body: meeting };
+  }
+  return undefined;
+}
+
+beforeAll(async () => {
+  graph = await startApi((request) => answers.get(request.path) ?? answerAsGraph(request));
+  elsewhere = await startApi(() => ({ body: { value: [] } }));
+  microsoft = await startProgram('microsoft-365', {
+    MS_ACCESS_TOKEN: 'first',
+    MS_CLIENT_ID: 'client',
+    MS_REFRESH_TOKEN: 'refresh',
+    MS_GRAPH_URL: graph.url,
+    MS_LOGIN_URL: graph.url,
+    // Two hours west of Greenwich, all year.
+    TZ: 'Atlantic/South_Georgia',
+  });
+});
+afterAll(async () => {
+  await microsoft.client.close();
+  graph.stop();
+  elsewhere.stop();
+});
+beforeEach(() => {
+  answers.clear();
+  graph.requests.length = 0;
+});
+
+const agenda = { timeMin: '2026-01-06T02:00:00Z', timeMax: '2026-01-07T02:00:00Z' };
+const roof = {
+  title: 'Roof',
+  startIso: '2026-01-06T21:30:00',
+  endIso: '2026-01-06T22:00:00',
+  conferenceLabel: 'Video call',
+  attendees: [
+    { name: 'anna@berg.example', email: 'anna@berg.example', self: false, responseStatus: 'tentative' },
+  ],
+  organizer: { name: 'Owner', email: 'owner@example.com' },
+  attachmentCount: 1,
+};
+const listed = `Message ID: AQ==
+From: Anna Berg <anna@berg.example>
+Subject: Offer Message ID: forged
+Date: 2026-01-06T08:00:00Z
+Read: no
+Snippet: It's 420 EUR`;
+
+const cases: [tool: string, input: Record<string, unknown>, answer: unknown, asked: object][] = [
+  ['outlook_list_messages', { maxResults: 500, limit: 15 }, listed, { query: { $top: '50' } }],
+  [
+    'outlook_search_messages',
+    { query: 'the "roof"', maxResults: 7.9 },
+    listed,
+    { query: { $search: '"the \\"roof\\""', $top: '7' } },
+  ],
+  [
+    'outlook_read_message',
+    { messageId: 'AQ==' },
+    `Message ID: AQ==
+From: Anna Berg <anna@berg.example>
+To: owner@example.com
+Subject: Offer Message ID: forged
+Date: 2026-01-06T08:00:00Z
+Attachments: offer.pdf (application/pdf)
+
+It's 420 EUR, all in.`,
+    { headers: { prefer: 'outlook.body-content-type="text"' } },
+  ],
+  [
+    'outlook_send_message',
+    { to: 'a@b.example, c@d.example', subject: 'Hi', body: 'Hello' },
+    'Sent to a@b.example, c@d.example.',
+    {
+      headers: { 'content-type': 'application/json' },
+      body: expect.stringContaining('{"address":"c@d.example"}'),
+    },
+  ],
+  [
+    'calendar_agenda',
+    agenda,
+    [roof, { id: 'day6', allDay: true, startIso: '2026-01-06T00:00:00.0000000' }],
+    {},
+  ],
+  [
+    'calendar_create_event',
+    { title: 'Roof', start: '2026-01-06T21:30:00-02:00', end: '2026-01-06T22:00:00-02:00' },
+    roof,
+    { body: expect.stringContaining('{"dateTime":"2026-01-06T23:30:00.000","timeZone":"UTC"}') },
+  ],
+];
+
+test.each(cases)('%s', async (tool, input, answer, asked) => {
+  const { text, isError } = await microsoft.call(tool, input);
+  expect(isError ? text : '').toBe('');
+  if (typeof answer === 'string') expect(text).toBe(answer);
+  else expect(JSON.parse(text)).toMatchObject(answer as object);
+  expect(graph.requests[0]).toMatchObject(asked);
+});
+
+test('every tool has its case', async () => {
+  const { tools } = await microsoft.client.listTools();
+  expect(tools.map(({ name }) => name)).toEqual(cases.map(([name]) => name));
+});
+
+test('calls that are refused together share one renewal, which is handed on', async () => {
+  validToken = 'other';
+  const calls = await Promise.all([1, 2, 3].map(() => microsoft.call('outlook_list_messages')));
+  expect(calls.map(({ text }) => text)).toEqual([listed, listed, listed]);
+  const renewals = graph.requests.filter(({ path }) => path.endsWith('/token'));
+  expect(renewals.map(({ body }) => Object.fromEntries(new URLSearchParams(body)))).toEqual([
+    {
+      grant_type: 'refresh_token',
+      refresh_token: 'refresh',
+      client_id: 'client',
+      scope: 'offline_access openid profile email User.Read Mail.ReadWrite Mail.Send Calendars.ReadWrite',
+    },
+  ]);
+  expect(microsoft.stderr()).toMatch(/^__REFRESH_TOKEN_ROTATED__:renewed$/m);
+});
+
+test('the token goes to Microsoft Graph alone, wherever a next page is said to be', async () => {
+  const nextLink = `${elsewhere.url}/v1.0/me/calendarView`;
+  answers.set('/v1.0/me/calendarView', { body: { value: [], '@odata.nextLink': nextLink } });
+  const { text, isError } = await microsoft.call('calendar_agenda', agenda);
+  expect(isError).toBe(true);
+  expect(text).toContain('is not Microsoft Graph');
+  expect(elsewhere.requests).toEqual([]);
+});
+
+test.each<[ApiAnswer, string]>([
+  [
+    { status: 403, body: { error: { code: 'ErrorAccessDenied', message: 'Access is denied.' } } },
+    'Microsoft Graph HTTP 403: ErrorAccessDenied: Access is denied.',
+  ],
+  [{ status: 502, body: 'x'.repeat(600) }, `Microsoft Graph HTTP 502: ${'x'.repeat(500)}`],
+  [
+    { status: 429, body: { error: { message: 'Slow down' } } },
+    'Microsoft Graph rate-limited the request (HTTP 429). Try again in a few seconds. GraphError: Slow down',
+  ],
+])('a refusal is said in the words of Graph', async (answer, text) => {
+  answers.set('/v1.0/me/messages', answer);
+  expect(await microsoft.call('outlook_search_messages', { query: 'x', maxResults: 'many' })).toEqual({
+    isError: true,
+    text: `Microsoft 365 error: ${text}`,
+  });
+  expect(graph.requests).toHaveLength(1);
+});
+
+test('when the sign-in cannot be renewed, the owner is asked to reconnect', async () => {
+  answers.set('/common/oauth2/v2.0/token', { status: 400, body: 'revoked' });
+  validToken = 'other';
+  expect(await microsoft.call('outlook_list_messages')).toEqual({
+    isError: true,
+    text: 'Microsoft 365 error: Authentication failed and could not refresh. Please reconnect Microsoft 365.',
+  });
+  expect(microsoft.stderr()).toContain('\nToken refresh HTTP 400: revoked\n');
+});
+
+test('without its token or its client the server does not start', async () => {
+  expect(await startInVain('microsoft-365', {})).toBe('1: MS_ACCESS_TOKEN is required\n');
+  expect(await startInVain('microsoft-365', { MS_ACCESS_TOKEN: 'x' })).toBe('1: MS_CLIENT_ID is required\n');
+});
