@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { codeSandbox } from '#main/contracts/codeSandbox.ts';
+import { provide } from '#main/contracts/service.ts';
+import { customTools, getDb, llmUsage } from '#main/db/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { runCode } from '../code/runCode.ts';
+import { toolContext } from '../toolContext.fixture.ts';
+import { customDispatch } from './customDispatch.ts';
+import { customToolRegistry } from './CustomToolRegistry.ts';
+import { generateCustomTool } from './generateCustomTool.ts';
+import { createCustomTool, updateCustomTool } from './storedTools.ts';
+
+useTestDatabase();
+const { models } = useModelStandIns();
+
+let takeBack: () => void;
+beforeEach(() => {
+  takeBack = provide(codeSandbox, {
+    // Only numbers are computed: "fail" stands for code that throws.
+    runInSandbox: async (code, args) =>
+      code === 'fail' || args?.fail
+        ? { ok: false, error: 'x is not defined', durationMs: 1 }
+        : { ok: true, result: { code, args }, durationMs: 1 },
+  });
+});
+afterEach(() => takeBack());
+
+const addTool = (code = 'return 1', workspaceId = 'w') =>
+  createCustomTool(workspaceId, { name: 'Add Tax', description: 'Adds tax', inputSchema: {}, code }).id;
+const call = (id: string, input: Record<string, unknown> = {}) =>
+  customDispatch.execute(input, { ...toolContext(), toolCallName: `custom_${id}` });
+const stored = () => getDb().select().from(customTools).get();
+
+test('a tool works for its workspace only', async () => {
+  const id = addTool();
+  const foreign = addTool('return 2', 'other');
+  expect(customToolRegistry.getToolsForWorkspace('w')).toEqual([
+    { name: `custom_${id}`, description: 'Adds tax', inputSchema: {} },
+  ]);
+  expect(await call(id, { net: 5 })).toEqual({ code: 'return 1', args: { net: 5 } });
+  await expect(call(foreign)).rejects.toThrow(`Custom tool not found: ${foreign}`);
+});
+
+test('three failures in a row switch a tool off, and a success between them starts the count anew', async () => {
+  const id = addTool();
+  const fail = () => expect(call(id, { fail: true })).rejects.toThrow('x is not defined');
+  await fail();
+  await fail();
+  await call(id);
+  expect(stored()).toMatchObject({ status: 'active', usageCount: 1, failureCount: 0, lastError: null });
+  // Also when they run at the same time.
+  await Promise.all([fail(), fail(), fail()]);
+  expect(stored()).toMatchObject({ status: 'disabled', failureCount: 3, lastError: 'x is not defined' });
+  await expect(call(id)).rejects.toThrow('Custom tool is disabled: Add Tax');
+  expect(customToolRegistry.getToolsForWorkspace('w')).toEqual([]);
+  updateCustomTool('w', id, { status: 'active' });
+  expect(stored()).toMatchObject({ status: 'active', failureCount: 0 });
+});
+
+test('a snippet answers its result or what went wrong', async () => {
+  expect(await runCode.execute({}, toolContext())).toEqual({ output: { code: '', args: {} }, durationMs: 1 });
+  expect(await runCode.execute({ code: 'fail' }, toolContext())).toEqual({
+    error: 'x is not defined',
+    durationMs: 1,
+  });
+});
+
+const generate = (intent: string) => Array.fromAsync(generateCustomTool({ intent, workspaceId: 'w' }));
+
+test('a model turns a description into a tool for review, and its use is counted once', async () => {
+  const proposal = {
+    name: 'Add Sales Tax',
+    description: 'Adds the tax to a net price',
+    inputSchema: { type: 'object', properties: { net: { type: 'number', description: 'Net price' } } },
+    code: 'return args.net * 1.19;',
+    sampleArgs: { net: 100 },
+  };
+  models.reply(JSON.stringify(proposal).slice(0, 50), JSON.stringify(proposal).slice(50));
+  const events = await generate('Add 19 percent tax to a price');
+  expect(events.at(-1)).toEqual({ type: 'ready', tool: proposal });
+  expect(events[1]).toEqual({ type: 'generating', characters: 50 });
+  expect(getDb().select().from(llmUsage).all()).toMatchObject([
+    { usageType: 'custom_tool_generate', workspaceId: 'w', runId: null, sessionId: null },
+  ]);
+
+  models.reply('I cannot do that.');
+  expect((await generate('Make me rich')).at(-1)).toMatchObject({ type: 'error' });
+  expect(getDb().select().from(customTools).all()).toEqual([]);
+});

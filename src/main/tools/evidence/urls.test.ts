@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { normalizeUrl } from './normalizeUrl.ts';
+import { findUrls, STRIPPED_URL_MARKER, stripUrl } from './urlsInText.ts';
+
+test.each([
+  ['HTTPS://Example.ORG:443/a/?utm_source=x&b=2&a=1&fbclid=9#part', 'https://example.org/a?a=1&b=2'],
+  ['http://example.org:80/', 'http://example.org/'],
+  ['https://example.org/%7euser/%c3%a9?q=a%20b', 'https://example.org/~user/%C3%A9?q=a+b'],
+  ['https://example.org/x?utm_a=1&utm_b=2&utm_c=3', 'https://example.org/x'],
+  ['Not an Address', 'not an address'],
+])('%s is written as %s', (raw, expected) => expect(normalizeUrl(raw)).toBe(expected));
+
+test('finds addresses as a reader sees them', () => {
+  const text = `See [the page](https://a.org/wiki/Foo_(bar)), (https://b.org/x). Or https://c.org/y?a=1&amp;b=2!
+    {"link":"https://d.org/z\\nnext"} https://... and <https://e.org>`;
+  expect([...findUrls(text)]).toEqual([
+    'https://a.org/wiki/Foo_(bar)',
+    'https://b.org/x',
+    'https://c.org/y?a=1&b=2',
+    'https://d.org/z',
+    'https://e.org/',
+  ]);
+});
+
+test('takes an address out however it is written, and leaves longer ones whole', () => {
+  const text = 'https://A.org/x/?utm_source=m, https://a.org/x and https://a.org/x/more (https://a.org/x).';
+  const marker = STRIPPED_URL_MARKER;
+  expect(stripUrl(text, 'https://a.org/x')).toBe(
+    `${marker}, ${marker} and https://a.org/x/more (${marker}).`,
+  );
+});

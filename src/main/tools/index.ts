@@ -1,0 +1,65 @@
+export { builtInTools } from './builtInTools.ts';
+export { resolveCredentialBucketName, resolveCredentialField } from './credentials/findCredential.ts';
+export { verifyCredential, type CredentialGrade } from './credentials/verifyCredential.ts';
+export { customToolRegistry } from './customTools/CustomToolRegistry.ts';
+export {
+  generateCustomTool,
+  ToolGenerateStreamInputSchema,
+  type ProposedTool,
+  type ToolGenerationEvent,
+} from './customTools/generateCustomTool.ts';
+export {
+  createCustomTool,
+  deleteCustomTool,
+  listCustomTools,
+  updateCustomTool,
+} from './customTools/storedTools.ts';
+export { ToolParametersSchema } from './customTools/toolParameters.ts';
+export { normalizeUrl } from './evidence/normalizeUrl.ts';
+export { resolveScope, type EvidenceScope } from './evidence/resolveScope.ts';
+export { findUrls, isStrippableUrl, STRIPPED_URL_MARKER, stripUrl } from './evidence/urlsInText.ts';
+export { getOutputKindUserOnlyInputs } from './output/outputTool.ts';
+export { randomAvatar } from './output/randomAvatar.ts';
+export {
+  evaluateMcpPermission,
+  evaluatePermission,
+  type PermissionDecision,
+} from './permissions/agentPermissions.ts';
+export { assertTaskProjectBindings } from './permissions/assertTaskProjectBindings.ts';
+export type { PermissionCategory } from './permissions/permissionCategories.ts';
+export { sideEffectToClass } from './registry/sideEffectClasses.ts';
+export type {
+  AuthoringMode,
+  SideEffectClass,
+  ToolDefinition,
+  ToolExecutionContext,
+  ToolInput,
+  ToolReliability,
+} from './registry/toolDefinition.ts';
+export { toolRegistry, type ToolOfferOptions } from './registry/ToolRegistry.ts';
+export { getMaxTracePayloadCharsForTool, isReadOnlyModeTool } from './registry/toolRules.ts';
+export { connectionState, waitWhileReconnecting, type RoomConnectionState } from './rooms/connectionState.ts';
+export { laneAllowsTool } from './rooms/laneRules.ts';
+export { parseContextRefs, type ContextRef } from './rooms/parseContextRefs.ts';
+export { resolveRoomRunTools, type RoomRunTools } from './rooms/resolveRoomRunTools.ts';
+export {
+  programRoomCanUseTool,
+  roomRunAllowsTool,
+  roomToolAccess,
+  type RoomRunScope,
+} from './rooms/roomRunAccess.ts';
+export {
+  PROGRAM_ROOM_BUILTIN_TOOLS,
+  PROGRAM_ROOM_SESSION_TOOLS,
+  PROGRAM_ROOM_SETUP_TOOLS,
+} from './rooms/roomTools.ts';
+export { coerceStep } from './runs/coerceStep.ts';
+export { GET_ENTITY_TYPES, getEntity } from './search/getEntity.ts';
+export { searchWorkspace, type WorkspaceHit } from './search/searchWorkspace.ts';
+export { startToolRegistry } from './startToolRegistry.ts';
+export type { VerificationResult, VerificationWarning } from './verification/findings.ts';
+export { downgradeIssuesToWarnings } from './verification/repair.ts';
+export { verify, type VerificationRequest } from './verification/verify.ts';
+export { emitTraced } from './support/emitTraced.ts';
+export { resolveText } from './workspace/resolveText.ts';
+export { saveArtifactVersion } from './workspace/saveArtifactVersion.ts';

@@ -1,0 +1,220 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { documentContent, type DocumentContent } from '#main/contracts/documentContent.ts';
+import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
+import { runWorkbench, type RunWorkbench } from '#main/contracts/runWorkbench.ts';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { provide } from '#main/contracts/service.ts';
+import {
+  agents,
+  artifacts,
+  getDb,
+  getSqlite,
+  hooks,
+  knowledgeDocs,
+  playbooks,
+  timestamp,
+  todos,
+  workflowRuns,
+} from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { toolContext } from '../toolContext.fixture.ts';
+import { outputTool } from './outputTool.ts';
+
+useTestDatabase();
+
+let takeBack: (() => void)[];
+let reloads: number;
+beforeEach(() => {
+  reloads = 0;
+  takeBack = [
+    provide(scheduler, { reload: () => reloads++ }),
+    provide(runWorkbench, {
+      listEvidenceUrls: () => ['https://source.org/a'],
+      listEvidenceContent: () => [],
+    } as Partial<RunWorkbench> as RunWorkbench),
+    provide(documentContent, {
+      prepareArtifactContent: ({ content }: { content: string }) => ({ content, contentFormat: 'markdown' }),
+    } as Partial<DocumentContent> as DocumentContent),
+    provide(playbookRuns, {
+      decideRunOutputDocument: ({ playbook }) => ({
+        save: playbook?.outputDestination?.kind === 'workspace_folder',
+        reason: '',
+      }),
+    } as Partial<PlaybookRuns> as PlaybookRuns),
+  ];
+});
+afterEach(() => takeBack.forEach((undo) => undo()));
+
+interface Answer {
+  id: string;
+  name: string;
+  error?: string;
+  message?: string;
+  _repairHint?: boolean;
+  warnings?: unknown[];
+}
+const output = async (input: Record<string, unknown>, context = toolContext()) =>
+  (await outputTool.execute(input, context)) as Answer;
+
+test.each([
+  { kind: 'todo', payload: { title: 'Call Ann' } },
+  { kind: 'todo', payload: '{"title":"Call Ann"}' },
+  { kind: 'todo', title: 'Call Ann', payload: null },
+])('%j creates a task and shows it in the conversation', async (call) => {
+  const context = toolContext();
+  const answer = await output(call, context);
+  expect(answer).toEqual({ id: answer.id, entityType: 'todo', name: 'Call Ann' });
+  expect(getDb().select().from(todos).get()).toMatchObject({
+    title: 'Call Ann',
+    status: 'pending',
+    priority: 'medium',
+    source: 'conversation:chat',
+    createdBySessionId: 'chat',
+  });
+  expect(context.emitted).toEqual([{ type: 'structured_output', entityType: 'todo', data: answer }]);
+  expect(context.trace).toEqual(context.emitted);
+});
+
+test.each([
+  [{ kind: 'poem', payload: {} }, 'invalid_output_args'],
+  [{ kind: 'todo', payload: 'Call Ann' }, 'invalid_output_args'],
+  [{ kind: 'todo', payload: {} }, 'title: is required'],
+  [
+    { kind: 'todo', payload: { title: 'x', priority: 'urgent' } },
+    'priority: must be one of: low, medium, high',
+  ],
+  // None of these would ever be seen, or do anything.
+  [{ kind: 'todo', payload: { title: 'x', parentTaskId: 'gone' } }, 'there is no task "gone"'],
+  [{ kind: 'todo', payload: { title: 'x', assignedAgentId: 'Ann' } }, 'there is no agent "Ann"'],
+  [{ kind: 'todo', payload: { title: 'x', playbookId: 'gone' } }, 'there is no playbook "gone"'],
+  [
+    { kind: 'hook', payload: { name: 'x', type: 'manual', instruction: 'y', agentId: 'Ann' } },
+    'no agent "Ann"',
+  ],
+  [{ kind: 'hook', payload: { name: 'x', type: 'event', instruction: 'y' } }, 'triggerEvent: must be one of'],
+  [
+    { kind: 'hook', payload: { name: 'x', type: 'event', instruction: 'y', triggerEvent: 'new email' } },
+    'run.completed',
+  ],
+  [{ kind: 'hook', payload: { name: 'x', type: 'webhook', instruction: 'y' } }, 'type: must be one of'],
+  ...[{ type: 'string' }, { properties: { a: { type: 'text' } } }, { required: 'a' }].map(
+    (inputSchema): [Record<string, unknown>, string] => [
+      { kind: 'custom_tool', payload: { name: 'x', code: 'return 1', inputSchema } },
+      'inputSchema',
+    ],
+  ),
+  [{ kind: 'agent_config', payload: { name: 'x', tools: 'fetch_web' } }, 'tools: must be a list'],
+  [
+    { kind: 'hook', payload: { name: 'x', type: 'schedule', instruction: 'y', cron: '* * * * *' } },
+    'too frequent',
+  ],
+])('%j is refused', async (call, error) => {
+  const context = toolContext();
+  expect((await output(call, context)).error).toContain(error);
+  expect(context.emitted).toEqual([]);
+});
+
+test('a hook gets a playbook that says what to do, or neither is kept', async () => {
+  const payload = { name: 'Monday mail', type: 'schedule', instruction: 'Sum up my mail', cron: '0 9 * * 1' };
+  const { id } = await output({ kind: 'hook', payload });
+  const [hook] = getDb().select().from(hooks).all();
+  const [playbook] = getDb().select().from(playbooks).all();
+  expect(hook).toMatchObject({
+    id,
+    type: 'schedule',
+    config: { cron: '0 9 * * 1' },
+    playbookId: playbook?.id,
+  });
+  expect(playbook).toMatchObject({ instructions: 'Sum up my mail', steps: null, defaultAgentId: 'agent' });
+  expect(reloads).toBe(1);
+  const event = { name: 'Check', type: 'event', instruction: 'Check it', triggerEvent: 'run.failed' };
+  await output({ kind: 'hook', payload: { ...event, agentId: '__assistant__' } });
+  expect(getDb().select().from(hooks).all()[1]).toMatchObject({ type: 'event', triggerEvent: 'run.failed' });
+
+  getSqlite().exec("CREATE TRIGGER refuse BEFORE INSERT ON hooks BEGIN SELECT RAISE(ABORT, 'full'); END");
+  await expect(output({ kind: 'hook', payload })).rejects.toThrow('full');
+  expect(getDb().select().from(playbooks).all()).toHaveLength(2);
+});
+
+test('a restricted agent creates no agent that may do more', async () => {
+  const create = (payload: object, agentPermissions?: string[]) =>
+    output({ kind: 'agent_config', payload: { name: 'New', ...payload } }, toolContext({ agentPermissions }));
+  const permissionsOf = async (answer: Promise<Answer>) =>
+    getDb()
+      .select()
+      .from(agents)
+      .where(eq(agents.id, (await answer).id))
+      .get()?.permissions;
+
+  expect(await permissionsOf(create({ permissions: [] }))).toEqual([]);
+  expect(await permissionsOf(create({}, ['read_artifacts']))).toEqual(['read_artifacts']);
+  for (const permissions of ['all', [5], ['everything']]) {
+    expect((await create({ permissions })).error).toContain('permissions must be a list');
+  }
+  expect((await create({ permissions: [] }, ['read_artifacts'])).error).toContain('without restrictions');
+  expect((await create({ permissions: ['send_external'] }, ['read_artifacts'])).error).toContain('you lack');
+});
+
+test('an agent gets the usual setting for one that cannot be read', async () => {
+  const payload = { name: 'New', riskTolerance: 'reckless', tools: ['fetch_web', 5] };
+  await output({ kind: 'agent_config', payload });
+  expect(getDb().select().from(agents).get()).toMatchObject({
+    riskTolerance: 'medium',
+    tools: ['fetch_web'],
+  });
+});
+
+test('a context file with made-up links is sent back once, then refused, until the next turn', async () => {
+  const turn = toolContext();
+  const payload = { title: 'Facts', content: 'See https://made-up.org/x', folder: 'GUIDELINES' };
+  const call = { kind: 'context_file', payload };
+  expect(await output(call, turn)).toMatchObject({
+    _repairHint: true,
+    error: expect.stringContaining('made-up'),
+  });
+  expect((await output(call, turn)).error).toContain('after repair');
+  expect(await output(call)).toHaveProperty('_repairHint', true);
+
+  payload.content = 'See https://source.org/a';
+  await output(call, turn);
+  expect(getDb().select().from(knowledgeDocs).get()).toMatchObject({
+    folder: 'Context',
+    contentFormat: 'blocknote',
+    activationMode: 'when_relevant',
+  });
+});
+
+test('a document is kept after a failed repair, without the made-up links', async () => {
+  const turn = toolContext();
+  const call = { kind: 'artifact', name: 'Report', content: 'See https://made-up.org/x.' };
+  expect(await output(call, turn)).toHaveProperty('_repairHint', true);
+  const { id, warnings } = await output(call, turn);
+  expect(warnings).toEqual([{ kind: 'fabricated_url', url: 'https://made-up.org/x', repair_failed: true }]);
+  const stored = getDb().select().from(artifacts).get();
+  expect(stored).toMatchObject({ id, type: 'document', warnings, content: 'See [unverified link removed].' });
+  expect(turn.createdArtifacts.get('Report')).toBe(id);
+});
+
+test('a run whose result goes elsewhere leaves nothing among the documents', async () => {
+  const now = timestamp();
+  const ids = { workspaceId: 'w', createdAt: now, lastModified: now };
+  getDb()
+    .insert(playbooks)
+    .values([
+      { ...ids, id: 'p1', name: 'Mailed' },
+      { ...ids, id: 'p2', name: 'Kept', outputDestination: { kind: 'workspace_folder' } as never },
+    ])
+    .run();
+  for (const playbookId of ['p1', 'p2']) {
+    getDb()
+      .insert(workflowRuns)
+      .values({ id: `run-${playbookId}`, playbookId, workspaceId: 'w', agentId: 'agent', startTime: now })
+      .run();
+  }
+  const call = { kind: 'artifact', name: 'Report', content: 'Done' };
+  const inRun = (runId: string) => toolContext({ type: 'playbook-step', runId });
+  expect(await output(call, inRun('run-p1'))).toMatchObject({ saved: false });
+  expect(getDb().select().from(artifacts).all()).toEqual([]);
+  expect(await output(call, inRun('run-p2'))).toHaveProperty('id');
+});

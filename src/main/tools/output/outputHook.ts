@@ -1,0 +1,115 @@
+import { Cron } from 'croner';
+import { z } from 'zod';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { announceEntity } from '../support/emitTraced.ts';
+import { isAgentOf } from '../support/isInWorkspace.ts';
+import { oneOf, optionalText, parseInput, requiredText } from '../support/parseInput.ts';
+import type { OutputOperation } from './outputKinds.ts';
+
+/** A webhook needs a secret that only the owner should see, so it is set up in the settings. */
+const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as const;
+
+/** A hook that waits for anything else would never fire. */
+export const TRIGGER_EVENTS = [
+  'artifact.created',
+  'artifact.updated',
+  'artifact.lifecycle_changed',
+  'chat.turn_completed',
+  'connection.connected',
+  'context_file.created',
+  'knowledge.extracted',
+  'memory.saved',
+  'run.completed',
+  'run.failed',
+  'todo.created',
+  'todo.updated',
+  'todo.awaiting_review',
+  'todo.completed',
+] as const satisfies readonly DomainEventType[];
+
+const HookPayload = z.object({
+  name: requiredText,
+  type: oneOf(HOOK_TYPES),
+  instruction: requiredText,
+  agentId: optionalText,
+  cron: optionalText,
+  triggerEvent: optionalText,
+});
+
+/** What starts work by itself, with a playbook of its own that says what to do. */
+export const outputHookImpl: OutputOperation = (payload, context) => {
+  const { data, error } = parseInput(HookPayload, payload);
+  if (error !== undefined) return { error };
+  const { name, type, agentId } = data;
+  const cron = type === 'schedule' ? data.cron : null;
+  const cronFault = cron && findCronFault(cron);
+  if (cronFault) return { error: cronFault };
+  const triggerEvent = TRIGGER_EVENTS.find((event) => type === 'event' && event === data.triggerEvent);
+  if (type === 'event' && !triggerEvent) {
+    return { error: `triggerEvent: must be one of: ${TRIGGER_EVENTS.join(', ')}` };
+  }
+  if (agentId && !isAgentOf(context.workspaceId, agentId)) {
+    return { error: `agentId: there is no agent "${agentId}" in this workspace` };
+  }
+
+  const id = generateId();
+  const playbookId = generateId();
+  const now = timestamp();
+  const origin = originOfHook(context);
+  getDb().transaction((tx) => {
+    tx.insert(playbooks)
+      .values({
+        ...origin,
+        id: playbookId,
+        workspaceId: context.workspaceId,
+        name,
+        description: `Auto-created playbook for hook: ${name}`,
+        category: 'auto-promoted:output-hook',
+        instructions: data.instruction,
+        defaultAgentId: agentId ?? context.task.agentId,
+        createdAt: now,
+        lastModified: now,
+      })
+      .run();
+    tx.insert(hooks)
+      .values({
+        ...origin,
+        id,
+        workspaceId: context.workspaceId,
+        name,
+        type,
+        triggerEvent: triggerEvent ?? null,
+        playbookId,
+        config: cron ? { cron } : {},
+        action: { type: 'run_playbook', playbookId },
+        createdAt: now,
+      })
+      .run();
+  });
+  if (type === 'schedule' && isProvided(scheduler)) scheduler.reload();
+  return announceEntity(context, { id, entityType: 'hook', name });
+};
+
+function findCronFault(cron: string): string | null {
+  try {
+    new Cron(cron);
+  } catch {
+    return `"${cron}" is no cron expression, such as "0 9 * * 1" for Mondays at 9:00`;
+  }
+  try {
+    assertScheduleInterval(cron);
+    return null;
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error);
+  }
+}
+
+const originOfHook = ({ task }: ToolExecutionContext) => ({
+  createdBySessionId: (task.type === 'chat' && task.sessionId) || null,
+  createdByRunId: (task.type === 'playbook-step' && task.runId) || null,
+});

@@ -1,0 +1,19 @@
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { citeSources } from './citeSources.ts';
+import { completeStep } from './completeStep.ts';
+import { createPlan } from './createPlan.ts';
+import { getAuthoringState } from './getAuthoringState.ts';
+import { revisitStep } from './revisitStep.ts';
+import { spawnSubAgent } from './spawnSubAgent.ts';
+import { updatePlan } from './updatePlan.ts';
+
+/** With these an agent organises its own work. */
+export const planningTools: readonly ToolDefinition[] = [
+  citeSources,
+  completeStep,
+  createPlan,
+  getAuthoringState,
+  revisitStep,
+  spawnSubAgent,
+  updatePlan,
+];

@@ -1,0 +1,119 @@
+import type { z } from 'zod';
+import type { CachedTool } from '#main/connections/index.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import type { InputGates } from '#main/contracts/inputGates.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type {
+  FieldSourcePolicy,
+  RiskLevel,
+  SideEffectType,
+  ToolContract,
+  ToolFailureMode,
+  ToolRepairStrategy,
+} from '#shared/schemas/toolContract.ts';
+import type { PermissionCategory } from '../permissions/permissionCategories.ts';
+
+/** How far a call reaches: `event` tools only steer the turn and change nothing outside it. */
+export type SideEffectClass = 'read' | 'write' | 'event';
+
+export type ToolReliability = 'idempotent_read' | 'idempotent_write' | 'non_idempotent';
+
+export type AuthoringMode = 'semantic_ir' | 'legacy';
+
+/** The arguments as the model sent them. Every tool checks its own. */
+export type ToolInput = Record<string, unknown>;
+
+export interface ToolExecutionContext {
+  workspaceId: string;
+  task: AgentTask;
+  /** Sends one event to the turn's channel at once. */
+  emit: (event: AgentEvent) => void;
+  /** The turn's events. A tool appends what it emits, so that the stored trace holds it. */
+  trace: AgentEvent[];
+  signal?: AbortSignal | undefined;
+  inputGate: InputGates;
+  /** Offers further connection tools for the rest of the turn. */
+  addTools: (tools: CachedTool[]) => void;
+  authoringSessionId?: string | undefined;
+  /** The name that the call used: for connection tools and custom tools their own. */
+  toolCallName: string;
+  /** The owner has just approved this very call, or a rule of the turn stands for that. */
+  approved?: boolean | undefined;
+  /** From a document's name to its id, for the documents created in this turn. */
+  createdArtifacts: Map<string, string>;
+  /** How often an output was verified in this turn, by the key of the attempt. */
+  verifierAttempts: Map<string, number>;
+}
+
+/** Who may be offered a tool, and when. */
+interface ToolAvailability {
+  /** What the tool can't work without: it is offered only when all of these are provided. */
+  needs?: readonly object[];
+  /** Only while a document is being edited. */
+  requiresArtifactEditing?: boolean;
+  /** With `requiresArtifactEditing`: only for documents of this type. */
+  artifactType?: string;
+  excludedArtifactTypes?: readonly string[];
+  /** Only while a context file is being edited. */
+  requiresContextEditing?: boolean;
+  allowedAgentPrefixes?: readonly string[];
+  deniedAgentPrefixes?: readonly string[];
+  /** Only inside an authoring session of one of these modes. */
+  restrictedToAuthoringModes?: readonly AuthoringMode[];
+  excludedInAuthoringModes?: readonly AuthoringMode[];
+}
+
+/** What planners, step tests and repairs know of a tool. */
+interface ToolPlanning {
+  failureModes?: readonly ToolFailureMode[];
+  repairStrategies?: readonly ToolRepairStrategy[];
+  rollbackCapable?: boolean;
+  rollbackToolName?: string;
+  /** Only for tools that change nothing. */
+  cacheableTtlSeconds?: number;
+  /** What a rehearsal answers in place of a call with consequences. */
+  mockResponse?: unknown;
+  complianceLevel?: ToolContract['complianceLevel'];
+  /** The run's own bookkeeping rather than a step that a plan declares. */
+  bookkeeping?: boolean;
+  /** Inputs that only the owner may supply. */
+  userOnlyInputs?: readonly string[];
+  requiredInputSources?: Readonly<Record<string, FieldSourcePolicy>>;
+  outputSchema?: z.ZodType | Record<string, unknown>;
+  outputClass?: ToolContract['outputClass'];
+  schemaConfidence?: ToolContract['schemaConfidence'];
+  executionMode?: ToolContract['executionMode'];
+  /** The first field keys staged records. */
+  recordIdentity?: readonly string[];
+  /** The records come from outside and must be staged before documents are written from them. */
+  producesExternalRecords?: boolean;
+}
+
+/** One built-in tool. What is left out takes the most cautious reading. */
+export interface ToolDefinition extends ToolAvailability, ToolPlanning {
+  /** Two leading underscores mark an entry that no model ever sees. */
+  name: string;
+  description: string;
+  /** The JSON Schema of the arguments. */
+  inputSchema: Record<string, unknown>;
+  /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
+  execute(input: ToolInput, context: ToolExecutionContext): Promise<unknown>;
+
+  sideEffects?: SideEffectType;
+  /** Wins over what `sideEffects` say. */
+  sideEffectClass?: SideEffectClass;
+  riskLevel?: RiskLevel;
+  /** Whether a call may be repeated after a crash without asking the owner. */
+  reliability?: ToolReliability;
+  permissionCategory?: PermissionCategory;
+  parallelSafe?: boolean;
+
+  /** The model sees up to 80,000 characters of the result instead of 16,000. */
+  preserveFullResult?: boolean;
+  /** Characters of the input or the output that a chat's trace keeps. */
+  maxTracePayloadChars?: number;
+  /** What the model is told when it must stop repeating this tool. */
+  bailGuidance?: string;
+  curationTier?: string;
+  domain?: string;
+}

@@ -1,0 +1,47 @@
+import { programRooms, type ProgramRoomRequestKind } from '#main/contracts/rooms.ts';
+import { PROGRAM_ROOM_SESSION_TOOLS } from './roomTools.ts';
+
+const SETUP_LANE_EXCLUDED: ReadonlySet<string> = new Set(['start_source_review']);
+
+/** Whether the kind of request that a run answers leaves it this tool. */
+export function laneAllowsTool(
+  kind: ProgramRoomRequestKind,
+  roomScoped: boolean,
+  toolName: string,
+  cardBound = false,
+): boolean {
+  const isSessionTool = PROGRAM_ROOM_SESSION_TOOLS.has(toolName);
+  if (isSessionTool && cardBound) return false;
+  switch (kind) {
+    case 'conversation':
+      return !isSessionTool;
+    case 'setup':
+      return !isSessionTool && !SETUP_LANE_EXCLUDED.has(toolName);
+    case 'source_review':
+    case 'finite_preparation':
+      return !(roomScoped && toolName === 'start_source_review');
+  }
+}
+
+const lanesOfSetupTools: ReadonlyMap<string, readonly ProgramRoomRequestKind[]> = new Map([
+  ['ask_setup_question', ['setup']],
+  ['request_room_connection', ['setup']],
+  ['end_room_setup', ['setup']],
+  ['propose_room_settings', ['setup', 'conversation']],
+  ['propose_company_facts', ['setup', 'conversation']],
+]);
+
+/** Keeps the tools of the set-up interview to the requests that they are made for. */
+export function setupToolAllowed(
+  roomScoped: boolean,
+  kind: ProgramRoomRequestKind,
+  interviewEnabled: () => boolean,
+  toolName: string,
+): boolean {
+  const lanes = lanesOfSetupTools.get(toolName);
+  return !lanes || (roomScoped && lanes.includes(kind) && interviewEnabled());
+}
+
+/** Company facts are confirmed only in the room that looks for requests for proposals. */
+export const rfpToolAllowed = (programId: string, toolName: string): boolean =>
+  toolName !== 'propose_company_facts' || programRooms.programOwnsRfpPipeline(programId);

@@ -1,0 +1,83 @@
+import { and, eq } from 'drizzle-orm';
+import { knowledgeReader, type KnowledgeReadRequest } from '#main/contracts/knowledgeReader.ts';
+import { programRooms } from '#main/contracts/rooms.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import type { ToolDefinition, ToolInput } from '../registry/toolDefinition.ts';
+import { trimmedText } from '../support/inputText.ts';
+import { isGuideline, markdownOf } from '../support/plainText.ts';
+import { entityDetails, type EntityDetails } from './entityDetails.ts';
+import { searchableTypes, type SearchableTypeName } from './searchableTypes.ts';
+
+/** What can be read by its id. */
+export const GET_ENTITY_TYPES = Object.keys(searchableTypes) as SearchableTypeName[];
+
+export const getEntity: ToolDefinition = {
+  name: 'get_entity',
+  description:
+    'Read one thing of this workspace in full, by its type and id from search_workspace or list_entities. A long guideline or context file comes with an outline: read on with a section id, with a query, or with offset and limit in characters.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      entityType: { type: 'string', enum: GET_ENTITY_TYPES },
+      id: { type: 'string' },
+      section: { type: 'string', description: 'A section of a guideline or context file, such as "s2"' },
+      query: { type: 'string', description: 'Only its sections that mention these words' },
+      offset: { type: 'number' },
+      limit: { type: 'number' },
+    },
+    required: ['entityType', 'id'],
+  },
+  permissionCategory: 'read_artifacts',
+  parallelSafe: true,
+  preserveFullResult: true,
+  reliability: 'idempotent_read',
+  sideEffects: 'internal_read',
+  sideEffectClass: 'read',
+  riskLevel: 'low',
+  mockResponse: {
+    entityType: 'artifact',
+    id: 'art-mock-1',
+    name: 'Sample Artifact',
+    content: 'Sample content',
+  },
+  async execute(input, { workspaceId, task }) {
+    const entityType = GET_ENTITY_TYPES.find((type) => type === input.entityType);
+    if (!entityType) return { error: `entityType must be one of: ${GET_ENTITY_TYPES.join(', ')}` };
+    const id = trimmedText(input.id);
+    const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
+    const isReadable = !access || programRooms.programRoomCanReadEntity(access, entityType, id);
+    const details = isReadable ? readEntity(entityType, workspaceId, id, input) : undefined;
+    if (!details) return { error: `${entityType} "${id}" not found. Use list_entities or search_workspace.` };
+    return { entityType, id, ...details };
+  },
+};
+
+function readEntity(
+  entityType: SearchableTypeName,
+  workspaceId: string,
+  id: string,
+  input: ToolInput,
+): EntityDetails | undefined {
+  if (entityType !== 'guideline' && entityType !== 'context_file') {
+    return entityDetails[entityType](workspaceId, id);
+  }
+  const doc = getDb()
+    .select()
+    .from(knowledgeDocs)
+    .where(and(eq(knowledgeDocs.id, id), eq(knowledgeDocs.workspaceId, workspaceId)))
+    .get();
+  if (!doc || isGuideline(doc) !== (entityType === 'guideline')) return undefined;
+  const name = doc.title;
+  if (!isProvided(knowledgeReader)) return { name, content: markdownOf(doc.content, doc.contentFormat) };
+  return { name, ...knowledgeReader.readKnowledgeDoc(doc, { entityType, ...partOf(input) }) };
+}
+
+function partOf({ section, query, offset, limit }: ToolInput): Omit<KnowledgeReadRequest, 'entityType'> {
+  return {
+    ...(typeof section === 'string' && section && { section }),
+    ...(typeof query === 'string' && query && { query }),
+    ...(typeof offset === 'number' && { offset }),
+    ...(typeof limit === 'number' && { limit }),
+  };
+}

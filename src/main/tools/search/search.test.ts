@@ -1,0 +1,203 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { recordTypes } from '#main/contracts/recordTypes.ts';
+import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
+import { provide } from '#main/contracts/service.ts';
+import {
+  agents,
+  artifacts,
+  connections,
+  feedItems,
+  getDb,
+  knowledgeDocs,
+  timestamp,
+} from '#main/db/index.ts';
+import { normalizeKnowledgeContent } from '#main/lib/index.ts';
+import { toolContext } from '../toolContext.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { getEntity } from './getEntity.ts';
+import { listEntities } from './listEntities.ts';
+import { searchArtifactContent } from './searchArtifactContent.ts';
+import { searchWorkspace, type WorkspaceHit } from './searchWorkspace.ts';
+
+useTestDatabase();
+
+const now = timestamp();
+const times = { createdAt: now, updatedAt: now, lastModified: now };
+
+const addDocument = (id: string, text: string, workspaceId = 'w', isBlocks = true) =>
+  getDb()
+    .insert(artifacts)
+    .values({
+      ...times,
+      id,
+      workspaceId,
+      name: id,
+      type: 'document',
+      content: isBlocks ? normalizeKnowledgeContent(text) : text,
+      contentFormat: isBlocks ? 'blocknote' : 'markdown',
+    })
+    .run();
+
+const addKnowledge = (id: string, folder: string, content: string) =>
+  getDb()
+    .insert(knowledgeDocs)
+    .values({ ...times, id, workspaceId: 'w', title: id, folder, content })
+    .run();
+
+const inRoom = toolContext({ roomScope: { roomId: 'r', programId: 'p' } });
+let takeBack: () => void;
+beforeEach(() => {
+  const readable = { artifact: new Set(['shown']), guideline: new Set(['rule']) };
+  const rooms: Partial<ProgramRooms> = {
+    getProgramRoomAccessSet: () => ({ connectionIds: new Set(), entityIds: readable }),
+    programRoomCanReadEntity: (access, type, id) => access.entityIds[type]?.has(id) === true,
+  };
+  takeBack = provide(programRooms, rooms as ProgramRooms);
+});
+afterEach(() => takeBack());
+
+const search = async (input: object, context = toolContext()) =>
+  ((await searchWorkspace.execute({ ...input }, context)) as { matches: WorkspaceHit[] }).matches;
+const idsOf = (hits: WorkspaceHit[]) => hits.map(({ entityType, id }) => `${entityType} ${id}`);
+
+test('finds things of all kinds, those that are named so first', async () => {
+  addDocument('Heron report', 'Nothing else');
+  addDocument('Birds', `${'Many words come first. '.repeat(20)}The heron stands in the water.`);
+  addKnowledge('Ponds', 'Guidelines', 'Feed no heron');
+  for (let index = 0; index < 60; index++) addDocument(`other ${index}`, 'heron heron', 'other');
+  getDb()
+    .insert(connections)
+    .values({
+      ...times,
+      id: 'c',
+      workspaceId: 'default',
+      name: 'Heron CRM',
+      type: 'mcp',
+      config: {} as never,
+    })
+    .run();
+  getDb()
+    .insert(agents)
+    .values([
+      { ...times, id: 'a', workspaceId: 'w', name: 'Heron watcher', role: 'Looks out' },
+      { ...times, id: 'agent-builder-w', workspaceId: 'w', name: 'Heron builder' },
+    ])
+    .run();
+
+  const hits = await search({ query: 'where is the heron?' });
+  expect(idsOf(hits)).toEqual([
+    'artifact Heron report',
+    'connection c',
+    'agent a',
+    'guideline Ponds',
+    'artifact Birds',
+  ]);
+  expect(hits[0]?.score).toBe(1.2);
+  expect(hits[2]).toMatchObject({ description: 'Looks out', score: 1.18 });
+  expect(hits.at(-1)?.snippet).toMatch(/^….*The heron stands in the water\.$/);
+  expect(idsOf(await search({ query: 'heron', entityType: 'context_file' }))).toEqual([]);
+});
+
+test('a record is found by what its card shows', async () => {
+  const card = { ...times, workspaceId: 'w', topic: 't', headline: 'Bridge works', teaser: 'Due soon' };
+  getDb()
+    .insert(feedItems)
+    .values({
+      ...card,
+      id: 'f',
+      itemKey: 'k',
+      recordType: 'rfp',
+      payload: { agency: 'City of Ulm', tags: ['a', 'b'] },
+    })
+    .run();
+  const undo = provide(recordTypes, {
+    getPackRecordType: () => ({
+      fields: ['agency', 'tags', 'none'].map((key) => ({ key, label: key, format: 'text' })),
+    }),
+  });
+  const [hit] = await search({ query: 'bridge', entityType: 'record' });
+  undo();
+  expect(hit?.snippet).toBe('Bridge works\nDue soon\nagency: City of Ulm\ntags: a, b');
+});
+
+test('a run of a room finds only what the room may read', async () => {
+  addDocument('shown', 'A heron');
+  addDocument('hidden', 'A heron');
+  addKnowledge('rule', 'Guidelines', 'heron');
+  addKnowledge('file', 'General', 'heron');
+  expect(idsOf(await search({ query: 'heron' }, inRoom))).toEqual(['artifact shown', 'guideline rule']);
+
+  const find = async (artifactId?: string) =>
+    (await searchArtifactContent.execute({ query: 'heron', artifactId }, inRoom)) as { totalMatches: number };
+  expect(await find()).toMatchObject({ results: [{ artifactId: 'shown' }] });
+  expect([await find('hidden'), await find('file')]).toEqual(Array(2).fill({ results: [], totalMatches: 0 }));
+  expect(await find('rule')).toMatchObject({
+    totalMatches: 1,
+    knowledgeDocument: { entityType: 'guideline' },
+  });
+});
+
+interface Found {
+  results: { artifactId: string; matchOffset: number; excerpt: string }[];
+  totalMatches: number;
+}
+const find = async (input: object) =>
+  (await searchArtifactContent.execute({ ...input }, toolContext())) as Found;
+
+test('finds a text in documents with the lines around it', async () => {
+  addDocument('lines', ['one', 'two', 'The **He**ron', 'four', 'five', 'six'].join('\n\n'));
+  addDocument('plain', 'heron', 'w', false);
+  expect((await find({ query: 'the heron', artifactId: 'lines' })).totalMatches).toBe(1);
+  expect(await find({ query: 'three' })).toEqual({ results: [], totalMatches: 0 });
+  expect((await find({ query: 'FOUR', contextLines: 1 })).results).toEqual([
+    { artifactId: 'lines', artifactName: 'lines', matchOffset: 18, excerpt: 'The Heron\nfour\nfive' },
+  ]);
+  expect((await find({ query: 'one' })).results[0]?.excerpt).toBe('one\ntwo\nThe Heron');
+});
+
+test('stops at the wanted number of matches, none of which overlap', async () => {
+  addDocument('plain', 'aaa über (x) ababab', 'w', false);
+  const offsets = async (query: string, maxResults?: number) =>
+    (await find({ query, maxResults })).results.map(({ matchOffset }) => matchOffset);
+  expect(await offsets('aa')).toEqual([0]);
+  expect(await offsets('ab')).toEqual([13, 15, 17]);
+  expect(await offsets('AB', 2)).toEqual([13, 15]);
+  expect(await offsets('ab', 0)).toEqual([]);
+  expect(await offsets('ÜBER (x)')).toEqual([4]);
+  expect(await offsets('(')).toEqual([9]);
+  expect(await find({ query: ' ' })).toEqual({ error: 'query is required' });
+});
+
+test('lists things by type and reads one in full, within what a room may read', async () => {
+  addDocument('shown', '# Birds\n\n* heron');
+  addDocument('hidden', 'secret');
+  addKnowledge('rule', 'Guidelines', 'Feed no birds');
+  getDb()
+    .insert(connections)
+    .values({
+      ...times,
+      id: 'c',
+      workspaceId: 'default',
+      name: 'CRM',
+      type: 'mcp',
+      config: { env: 'key' } as never,
+    })
+    .run();
+  const read = (entityType: string, id: string, context = toolContext()) =>
+    getEntity.execute({ entityType, id }, context) as Promise<Record<string, unknown>>;
+  const list = (entityType: string, limit?: number, context = toolContext()) =>
+    listEntities.execute({ entityType, limit }, context);
+
+  expect(await list('artifact', 1)).toMatchObject({ count: 1, more: true });
+  expect(await list('artifact', 5, inRoom)).toEqual({
+    entities: [{ id: 'shown', name: 'shown' }],
+    count: 1,
+    more: false,
+  });
+  expect(await list('context_file')).toMatchObject({ entities: [] });
+  expect(await read('artifact', 'shown')).toMatchObject({ name: 'shown', content: '# Birds\n- heron' });
+  expect(await read('guideline', 'rule')).toMatchObject({ name: 'rule', content: 'Feed no birds' });
+  expect(await read('artifact', 'hidden', inRoom)).toHaveProperty('error');
+  expect(await read('context_file', 'rule')).toHaveProperty('error');
+  expect(JSON.stringify(await read('connection', 'c'))).not.toContain('key');
+});

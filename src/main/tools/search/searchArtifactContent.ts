@@ -1,0 +1,171 @@
+import { setImmediate } from 'node:timers/promises';
+import { and, desc, eq, inArray, like, ne, or } from 'drizzle-orm';
+import { knowledgeReader } from '#main/contracts/knowledgeReader.ts';
+import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
+import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { trimmedText } from '../support/inputText.ts';
+import { isInWorkspace } from '../support/isInWorkspace.ts';
+import { isGuideline, plainTextOf } from '../support/plainText.ts';
+import { artifactText } from './artifactText.ts';
+import { findInText, type TextMatch } from './findInText.ts';
+
+interface ContentQuery {
+  query: string;
+  contextLines: number;
+  maxResults: number;
+}
+
+interface DocumentMatch extends TextMatch {
+  artifactId: string;
+  artifactName: string;
+}
+
+const countOf = (value: unknown, fallback: number): number =>
+  typeof value === 'number' && value >= 0 ? Math.floor(value) : fallback;
+
+export const searchArtifactContent: ToolDefinition = {
+  name: 'search_artifact_content',
+  description:
+    'Find a word or phrase inside the documents of this workspace, or inside one document, and read the lines around it. Matches the text exactly as you write it, whatever its case. With the id of a guideline or a context file you get its best-matching sections.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      query: { type: 'string', description: 'The text to find' },
+      artifactId: {
+        type: 'string',
+        description: 'Search only this document, guideline or context file',
+      },
+      contextLines: { type: 'number', description: 'Lines to show on either side (default: 2)' },
+      maxResults: { type: 'number', description: 'Stop after this many matches (default: 5)' },
+    },
+    required: ['query'],
+  },
+  permissionCategory: 'read_artifacts',
+  parallelSafe: true,
+  reliability: 'idempotent_read',
+  sideEffects: 'internal_read',
+  riskLevel: 'low',
+  cacheableTtlSeconds: 60,
+  mockResponse: { results: [], totalMatches: 0, synthetic: true },
+  async execute(input, context) {
+    const search: ContentQuery = {
+      query: trimmedText(input.query),
+      contextLines: countOf(input.contextLines, 2),
+      maxResults: countOf(input.maxResults, 5),
+    };
+    if (!search.query) return { error: 'query is required' };
+    const { workspaceId, task } = context;
+    const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
+    const artifactId = trimmedText(input.artifactId);
+    if (artifactId && !isInWorkspace(artifacts, workspaceId, artifactId)) {
+      return searchKnowledgeDoc(context, access, artifactId, search);
+    }
+    const results = await searchDocuments(workspaceId, access, artifactId, search);
+    return { results, totalMatches: results.length };
+  },
+};
+
+/**
+ * Lets the database pass over the documents that lack a word of the query, so that they are never read. The
+ * price is a word whose letters differ in style: only a search in its own document finds it. Spreadsheets show their numbers in another form than they store them.
+ */
+function mayHold(query: string) {
+  const words = query.match(/[a-z0-9]{2,}/gi);
+  if (!words) return undefined;
+  const holdsAll = and(...words.map((word) => like(artifacts.content, `%${word}%`)));
+  return or(eq(artifacts.type, 'spreadsheet'), holdsAll);
+}
+
+/** Read at once. Between them other work gets its turn. */
+const DOCUMENTS_IN_A_BATCH = 50;
+
+async function searchDocuments(
+  workspaceId: string,
+  access: ProgramRoomAccessSet | undefined,
+  artifactId: string,
+  { query, contextLines, maxResults }: ContentQuery,
+): Promise<DocumentMatch[]> {
+  if (maxResults === 0) return [];
+  const { id, name, type, content, contentFormat, lastModified } = artifacts;
+  const isInWorkspace = and(eq(artifacts.workspaceId, workspaceId), ne(type, 'folder'));
+  const ids = getDb()
+    .select({ id })
+    .from(artifacts)
+    .where(artifactId ? and(isInWorkspace, eq(id, artifactId)) : isInWorkspace)
+    .orderBy(desc(lastModified))
+    .all()
+    .map((document) => document.id)
+    .filter((documentId) => !access || access.entityIds.artifact?.has(documentId));
+
+  const results: DocumentMatch[] = [];
+  for (let start = 0; start < ids.length; start += DOCUMENTS_IN_A_BATCH) {
+    const batch = getDb()
+      .select({ id, name, type, content, contentFormat })
+      .from(artifacts)
+      .where(
+        and(
+          inArray(id, ids.slice(start, start + DOCUMENTS_IN_A_BATCH)),
+          artifactId ? undefined : mayHold(query),
+        ),
+      )
+      .orderBy(desc(lastModified))
+      .all();
+    for (const document of batch) {
+      for (const match of findInText(artifactText(document), query, contextLines)) {
+        results.push({ artifactId: document.id, artifactName: document.name, ...match });
+        if (results.length >= maxResults) return results;
+      }
+    }
+    await setImmediate();
+  }
+  return results;
+}
+
+function searchKnowledgeDoc(
+  { workspaceId }: ToolExecutionContext,
+  access: ProgramRoomAccessSet | undefined,
+  id: string,
+  search: ContentQuery,
+) {
+  const nothing = { results: [], totalMatches: 0 };
+  const doc = getDb()
+    .select()
+    .from(knowledgeDocs)
+    .where(
+      and(
+        eq(knowledgeDocs.id, id),
+        eq(knowledgeDocs.workspaceId, workspaceId),
+        eq(knowledgeDocs.active, true),
+      ),
+    )
+    .get();
+  if (!doc) return nothing;
+  const entityType = isGuideline(doc) ? 'guideline' : 'context_file';
+  if (access && !programRooms.programRoomCanReadEntity(access, entityType, id)) return nothing;
+
+  const named = { artifactId: id, artifactName: doc.title };
+  const knowledgeDocument = { id, name: doc.title, entityType };
+  if (!isProvided(knowledgeReader)) {
+    const text = plainTextOf(doc.content, doc.contentFormat);
+    const results = findInText(text, search.query, search.contextLines)
+      .take(search.maxResults)
+      .map((match) => ({ ...named, ...match }))
+      .toArray();
+    return { knowledgeDocument, results, totalMatches: results.length };
+  }
+  const read = knowledgeReader.readKnowledgeDoc(doc, { entityType, query: search.query });
+  const results = (read.matches ?? []).map(({ section, content }) => ({
+    ...named,
+    section,
+    excerpt: content,
+  }));
+  return {
+    knowledgeDocument,
+    results,
+    totalMatches: results.length,
+    ...(read.otherMatchingSections && { otherMatchingSections: read.otherMatchingSections }),
+    howToRead: read.howToRead,
+  };
+}

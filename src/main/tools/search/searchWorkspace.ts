@@ -1,0 +1,153 @@
+import { eq } from 'drizzle-orm';
+import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
+import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { ftsSearch, keywordScore } from '#main/lib/index.ts';
+import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { trimmedText } from '../support/inputText.ts';
+import { isGuideline } from '../support/plainText.ts';
+import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
+import { queryTokens, snippetAround } from './snippets.ts';
+
+/** Matches taken from the index for each type, and how many of them are shown. */
+const FTS_FETCH = 50;
+const PER_TYPE_LIMIT = 5;
+const NAME_BONUS = 0.2;
+
+export interface WorkspaceHit {
+  entityType: string;
+  id: string;
+  name: string;
+  description: string;
+  snippet: string;
+  section?: string;
+  score: number;
+}
+
+interface Search {
+  query: string;
+  tokens: string[];
+  workspaceId: string;
+  /** In a room only what the room may read is found. */
+  access?: ProgramRoomAccessSet;
+}
+
+const typeNames = Object.keys(searchableTypes) as SearchableTypeName[];
+
+export const searchWorkspace: ToolDefinition = {
+  name: 'search_workspace',
+  description: `Search this workspace: playbooks, agents, artifacts, guidelines, context files, todos, memories, connections, knowledge and records. Full-text BM25 ranked, matching names AND content.
+Records are the durable data cards packs emit (RFP opportunities, shipments, triaged emails, watchlist positions). That data often exists nowhere else, so search here before you say that such data is unavailable.
+This is your primary way to pull in context: open what you find with get_entity. Pass a phrase or keywords; stopwords are handled. Each result includes a snippet and a relevance score. When the first results are weak, search again with synonyms or with broader or narrower terms before you conclude that something does not exist.`,
+  inputSchema: {
+    type: 'object',
+    properties: {
+      query: {
+        type: 'string',
+        description:
+          'Keywords or a natural-language phrase. If results are weak, retry with synonyms or different granularity.',
+      },
+      entityType: {
+        type: 'string',
+        enum: [...typeNames, 'any'],
+        description: 'Filter by entity type (default: any)',
+      },
+    },
+    required: ['query'],
+  },
+  permissionCategory: 'read_artifacts',
+  parallelSafe: true,
+  reliability: 'idempotent_read',
+  sideEffects: 'internal_read',
+  riskLevel: 'low',
+  cacheableTtlSeconds: 60,
+  mockResponse: {
+    matches: [
+      {
+        entityType: 'playbook',
+        id: 'pb-mock-1',
+        name: 'Sample Playbook',
+        description: 'Synthetic match.',
+        score: 0.85,
+      },
+      {
+        entityType: 'artifact',
+        id: 'art-mock-1',
+        name: 'Sample Artifact',
+        description: 'Synthetic match.',
+        score: 0.72,
+      },
+    ],
+    count: 2,
+    synthetic: true,
+  },
+  async execute(input, context) {
+    const matches = findInWorkspace(trimmedText(input.query), input.entityType, context);
+    return { matches, count: matches.length };
+  },
+};
+
+function findInWorkspace(
+  query: string,
+  entityType: unknown,
+  { workspaceId, task }: ToolExecutionContext,
+): WorkspaceHit[] {
+  const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
+  const search: Search = { query, tokens: queryTokens(query), workspaceId, ...(access && { access }) };
+  const wanted = typeNames.filter((name) => name === entityType);
+  return (wanted.length > 0 ? wanted : typeNames)
+    .flatMap((name) => collect(name, search))
+    .toSorted((a, b) => b.score - a.score);
+}
+
+function collect(entityType: SearchableTypeName, search: Search): WorkspaceHit[] {
+  const { query, tokens, workspaceId } = search;
+  const type: SearchableType = searchableTypes[entityType];
+  const candidateIds = candidatesOf(entityType, search);
+  if (candidateIds?.length === 0) return [];
+
+  const ids = ftsSearch(query, type.ftsType, {
+    limit: FTS_FETCH,
+    broaden: true,
+    ...(!type.everyWorkspace && { workspaceId }),
+    ...(candidateIds && { candidateIds }),
+  }).map(({ id }) => id);
+  if (ids.length === 0) return [];
+
+  const found = new Map(type.read(ids).map((thing) => [thing.id, thing]));
+  return ids
+    .flatMap((id, position) => {
+      const thing = found.get(id);
+      return thing ? [{ thing, position }] : [];
+    })
+    .slice(0, PER_TYPE_LIMIT)
+    .map(({ thing, position }) => {
+      const { snippet, section } = thing.located?.(query) ?? {
+        snippet: snippetAround(thing.text?.() ?? thing.description ?? '', tokens),
+      };
+      const isNamed = keywordScore(query, [thing.name]) > 0;
+      const score = 1 - position / (FTS_FETCH + 1) + (isNamed ? NAME_BONUS : 0);
+      return {
+        entityType: thing.entityType ?? entityType,
+        id: thing.id,
+        name: thing.name,
+        description: thing.description || snippet,
+        snippet,
+        ...(section && { section }),
+        score: Math.round(score * 100) / 100,
+      };
+    });
+}
+
+/** The only ids that count; undefined when all do. */
+function candidatesOf(entityType: SearchableTypeName, { access, workspaceId }: Search): string[] | undefined {
+  if (access) return [...(access.entityIds[entityType] ?? [])];
+  if (entityType !== 'guideline' && entityType !== 'context_file') return undefined;
+  // Both stand in one index: the many of one kind must not crowd out the few of the other.
+  return getDb()
+    .select({ id: knowledgeDocs.id, folder: knowledgeDocs.folder })
+    .from(knowledgeDocs)
+    .where(eq(knowledgeDocs.workspaceId, workspaceId))
+    .all()
+    .filter((doc) => isGuideline(doc) === (entityType === 'guideline'))
+    .map(({ id }) => id);
+}

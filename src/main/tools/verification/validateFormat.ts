@@ -1,0 +1,66 @@
+import { documentContent } from '#main/contracts/documentContent.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import type { VerificationIssue } from './findings.ts';
+import { isTableLine, isTableSeparator } from './tableLines.ts';
+
+/** Whether a text has the form that its playbook declares. Prose and forms of one's own always do. */
+export function validateFormat(content: string, format: string): VerificationIssue[] {
+  const detail = findFault(content, format);
+  return detail ? [{ kind: 'format_mismatch', expected: format, detail }] : [];
+}
+
+function findFault(content: string, format: string): string | null {
+  switch (format) {
+    case 'table':
+      return validateTable(content);
+    case 'bullets':
+      return validateBullets(content);
+    case 'json':
+      return validateJson(content);
+    case 'slides':
+      return validateSlides(content);
+    default:
+      return null;
+  }
+}
+
+function validateTable(content: string): string | null {
+  const lines = content.split('\n').map((line) => line.trim());
+  const rows = lines.filter(isTableLine);
+  if (rows.length < 2) {
+    return 'Expected a markdown table but found no table rows (lines starting and ending with |).';
+  }
+  // A bar inside a cell is written with a backslash.
+  const countCells = (row: string) => row.split(/(?<!\\)\|/).length - 2;
+  const counts = new Set(rows.filter((row) => !isTableSeparator(row)).map(countCells));
+  if (counts.size < 2) return null;
+  return `Table column counts are inconsistent across rows (found ${[...counts].join(', ')} columns).`;
+}
+
+function validateBullets(content: string): string | null {
+  const items = content.match(/^\s*([-*]|\d+\.)\s/gm) ?? [];
+  return items.length < 2 ? 'Expected a bulleted/numbered list but found fewer than 2 list items.' : null;
+}
+
+function validateJson(content: string): string | null {
+  const fenced = /```(?:json)?[ \t]*\n([\s\S]*?)\n\s*```/i.exec(content)?.[1];
+  try {
+    JSON.parse((fenced ?? content).trim());
+    return null;
+  } catch {
+    return 'Expected valid JSON but the content did not parse.';
+  }
+}
+
+function validateSlides(content: string): string | null {
+  if (!/^[ \t]*---[ \t]*$/m.test(content)) {
+    return 'Expected slide content with --- separators but found none.';
+  }
+  if (!isProvided(documentContent)) return null;
+  try {
+    documentContent.marpToPresentation(content);
+    return null;
+  } catch (error) {
+    return `Slide content failed to parse: ${error instanceof Error ? error.message : String(error)}`;
+  }
+}

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
+import { runStaging, runWorkbench, type RunWorkbench } from '#main/contracts/runWorkbench.ts';
+import { provide } from '#main/contracts/service.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { buildRepairHint, stripFabricatedUrlsToWarnings } from './repair.ts';
+import { validateFormat } from './validateFormat.ts';
+import { verify, type VerificationRequest } from './verify.ts';
+
+let takeBack: (() => void)[];
+let criticCalls: number;
+beforeEach(() => {
+  criticCalls = 0;
+  const workbench: Partial<RunWorkbench> = {
+    listEvidenceUrls: () => ['https://a.org/page'],
+    listEvidenceContent: () => [{ url: null, title: null, content: 'It quotes https://quoted.org/x.' }],
+  };
+  const staged = Array.from({ length: 12 }, (_, index) => ({ id: `${index}`, keyOriginal: '', fields: {} }));
+  takeBack = [
+    provide(runWorkbench, workbench as RunWorkbench),
+    provide(runStaging, { listFinalized: () => staged, stageRecord: () => null }),
+    provide(finalizationCritic, {
+      criticCall: async () => {
+        criticCalls++;
+        throw new Error('Monthly budget reached');
+      },
+    }),
+  ];
+});
+afterEach(() => takeBack.forEach((undo) => undo()));
+
+const result = (tool: string, output: unknown): AgentEvent => ({
+  type: 'tool_result',
+  tool,
+  output,
+  durationMs: 1,
+  outcome: 'ok',
+  id: tool,
+});
+
+const check = (content: string, more: Partial<VerificationRequest> = {}) =>
+  verify({
+    workspaceId: 'w',
+    content,
+    artifactType: 'document',
+    scopeId: 'run',
+    trace: [],
+    attempt: 2,
+    ...more,
+  });
+
+test.each<[string, Partial<VerificationRequest>, string[]]>([
+  ['https://A.org/page/?utm_source=x#top', {}, []],
+  ['https://quoted.org/x', {}, []],
+  ['https://made-up.org/x', { originalContent: 'https://made-up.org/x' }, []],
+  ['https://made-up.org/x', { trace: [result('web_search', { url: 'https://made-up.org/x' })] }, []],
+  ['https://crm.org/x', { trace: [result('run_code', 'https://crm.org/x')] }, ['url_from_unverified_tool']],
+  ['https://made-up.org/x', {}, ['fabricated_url']],
+  [
+    'https://made-up.org/x',
+    { trace: [result('output', { error: 'URL not found in evidence: https://made-up.org/x' })] },
+    ['fabricated_url'],
+  ],
+  ['https://made-up.org/x', { scopeId: null }, []],
+  [
+    '{"slides":[{"elements":[{"content":{"src":"data:image/png;base64,xx","url":"https://made-up.org"}}]}]}',
+    { artifactType: 'slides' },
+    ['fabricated_url'],
+  ],
+  [
+    'One [cite:1], twice [cite:2] [cite:2]',
+    { citations: [{ index: 1 }] },
+    Array(2).fill('unresolved_citation'),
+  ],
+  ['The latest version is out.', {}, ['undated_claim']],
+  ['The latest version came out in 2026.', {}, []],
+])('%s with %j gives %j', async (content, more, expected) => {
+  const { ok, issues, warnings } = await check(content, more);
+  expect([...issues, ...warnings].map(({ kind }) => kind)).toEqual(expected);
+  expect(ok).toBe(issues.length === 0);
+});
+
+test('counts rows that were never staged', async () => {
+  const table = ['| a |', '|---|', ...Array<string>(10).fill('| 1 |')].join('\n');
+  const content = `${table}\n\n\`\`\`json\n[1, 2, 3, 4, 5]\n\`\`\``;
+  expect((await check(content)).warnings).toEqual([{ kind: 'unstaged_rows', count: 3, collection: '*' }]);
+});
+
+test('asks the critic about a clean first draft only, and goes on without an answer', async () => {
+  const warning = { kind: 'verifier_unavailable', reason: 'Monthly budget reached' };
+  expect((await check('Fine', { attempt: 1 })).warnings).toEqual([warning]);
+  await check('Fine', { attempt: 2 });
+  await check('https://made-up.org', { attempt: 1 });
+  expect(criticCalls).toBe(1);
+});
+
+const table = (...rows: string[]) => rows.join('\n');
+test.each([
+  ['table', table('| a | b |', '|---|---|'), null],
+  ['table', table('| a | b |', '|---|---|', '| 1 \\| 2 | 3 |'), null],
+  ['table', table('| a | b | c |', '|---|---|---|', '| 1 | 2 | 3 | 4 |'), 'found 3, 4 columns'],
+  ['table', 'No table', 'found no table rows'],
+  ['bullets', '- one', 'fewer than 2'],
+  ['bullets', '- one\n 2. two', null],
+  ['json', 'Here it is:\n```json\n{"a": 1}\n```', null],
+  ['json', '{a: 1}', 'valid JSON'],
+  ['slides', '# One', '--- separators'],
+  ['prose', '', null],
+])('as %s, %j has the fault %s', (format, content, fault) => {
+  const [issue] = validateFormat(content, format);
+  if (fault === null) expect(issue).toBeUndefined();
+  else expect(issue).toMatchObject({ expected: format, detail: expect.stringContaining(fault) });
+});
+
+test('after failed repairs the text goes without its made-up addresses, and says so', async () => {
+  const content = 'See https://made-up.org/x and https://made-up.org/x/ [cite:3]';
+  const checked = await check(content);
+  expect(buildRepairHint(checked)).toBe(
+    [
+      'The artifact could not be saved because of the following issues:',
+      '- URL not found in evidence: https://made-up.org/x',
+      '- [cite:3] has no matching entry in the citations array',
+      '',
+      'Fix: Remove or replace fabricated URLs with ones from your evidence. Use `list_evidence` to see available sources. Add missing citation entries to the citations array. Then re-call the output tool.',
+    ].join('\n'),
+  );
+  const stripped = stripFabricatedUrlsToWarnings(checked, content);
+  expect(stripped.content).not.toContain('made-up');
+  expect(stripped.strippedCount).toBe(1);
+  expect(stripped.warnings).toEqual([
+    { kind: 'fabricated_url', url: 'https://made-up.org/x', repair_failed: true },
+    { kind: 'unresolved_citation', index: 3, repair_failed: true },
+  ]);
+});

@@ -1,0 +1,115 @@
+import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
+import { runStaging, runWorkbench } from '#main/contracts/runWorkbench.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { findUrls } from '../evidence/urlsInText.ts';
+import { countJsonArrayItems, countMarkdownTableRows } from './countRows.ts';
+import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
+import { detectUndatedRecencyClaim } from './undatedClaim.ts';
+import { extractUrls, partitionTraceUrls } from './urlsOfContent.ts';
+import { validateFormat } from './validateFormat.ts';
+
+const log = createLogger('output-verification');
+
+export interface VerificationRequest {
+  workspaceId: string;
+  content: string;
+  /** A type of document, or "context_file". */
+  artifactType: string;
+  /** The form that the playbook declares for the text. */
+  format?: string | undefined;
+  citations?: readonly { index: number }[] | undefined;
+  /** Where the task's evidence stands. Without one nothing is verified. */
+  scopeId: string | null;
+  incognito?: boolean | undefined;
+  trace: readonly AgentEvent[];
+  /** 1 for the first try. */
+  attempt: number;
+  /** What the text replaces: its addresses are not new. */
+  originalContent?: string | undefined;
+}
+
+type Evidence = ReturnType<typeof runWorkbench.listEvidenceContent>;
+
+/** Compares a text with what its author gathered. */
+export async function verify(request: VerificationRequest): Promise<VerificationResult> {
+  const { scopeId, content, format, incognito = false } = request;
+  if (!scopeId || !isProvided(runWorkbench)) return { ok: true, issues: [], warnings: [] };
+
+  const evidence = runWorkbench.listEvidenceContent(scopeId, incognito);
+  const urls = checkUrls(request, new Set(runWorkbench.listEvidenceUrls(scopeId, incognito)), evidence);
+  const issues = [
+    ...(format ? validateFormat(content, format) : []),
+    ...urls.issues,
+    ...checkCitations(request),
+  ];
+  const warnings = [...adviseOnRows(request, scopeId), ...urls.warnings];
+  if (request.attempt === 1 && issues.length === 0 && evidence.length > 0) {
+    warnings.push(...(await askCritic(request, evidence)));
+  }
+  const excerpt = detectUndatedRecencyClaim(content);
+  if (excerpt) warnings.push({ kind: 'undated_claim', excerpt });
+  return { ok: issues.length === 0, issues, warnings };
+}
+
+function checkUrls(request: VerificationRequest, allowed: Set<string>, evidence: Evidence) {
+  const { content, artifactType, originalContent = '', trace } = request;
+  const issues: VerificationIssue[] = [];
+  const warnings: VerificationWarning[] = [];
+  const declared = extractUrls(content, artifactType);
+  if (declared.size === 0) return { issues, warnings };
+
+  const { evidenceToolUrls, otherToolUrls } = partitionTraceUrls(trace);
+  // What a fetched page quotes has a source too.
+  const known = [evidenceToolUrls, extractUrls(originalContent, artifactType)].concat(
+    evidence.map((page) => findUrls(page.content)),
+  );
+  for (const url of declared) {
+    if (allowed.has(url) || known.some((found) => found.has(url))) continue;
+    if (otherToolUrls.has(url)) warnings.push({ kind: 'url_from_unverified_tool', url });
+    else issues.push({ kind: 'fabricated_url', url });
+  }
+  return { issues, warnings };
+}
+
+function checkCitations({ content, citations = [] }: VerificationRequest): VerificationIssue[] {
+  const known = new Set(citations.map(({ index }) => index));
+  return Array.from(content.matchAll(/\[cite:(\d+)\]/g), ([, index]) => Number(index))
+    .filter((index) => !known.has(index))
+    .map((index) => ({ kind: 'unresolved_citation', index }));
+}
+
+const LISTING_TYPES = new Set(['document', 'report', 'note']);
+
+/** Records that were never staged were never checked either. */
+function adviseOnRows(
+  { content, artifactType }: VerificationRequest,
+  scopeId: string,
+): VerificationWarning[] {
+  if (!LISTING_TYPES.has(artifactType) || !isProvided(runStaging)) return [];
+  const rows = countMarkdownTableRows(content) + countJsonArrayItems(content);
+  if (rows === 0) return [];
+  try {
+    const count = rows - runStaging.listFinalized(scopeId, '*').length;
+    return count > 0 ? [{ kind: 'unstaged_rows', count, collection: '*' }] : [];
+  } catch (err) {
+    log.debug({ err }, 'Staged-records advisory check skipped');
+    return [];
+  }
+}
+
+async function askCritic(request: VerificationRequest, evidence: Evidence): Promise<VerificationWarning[]> {
+  if (!isProvided(finalizationCritic)) return [];
+  try {
+    const { unsupported } = await finalizationCritic.criticCall(
+      request.content,
+      evidence,
+      request.workspaceId,
+    );
+    return unsupported.map(({ excerpt, reason }) => ({ kind: 'unsupported_claim', excerpt, reason }));
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    return [{ kind: 'verifier_unavailable', reason }];
+  }
+}

@@ -1,0 +1,66 @@
+import { and, eq } from 'drizzle-orm';
+import { runWorkbench, webPageReader } from '#main/contracts/runWorkbench.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { trimmedText } from '../support/inputText.ts';
+
+const SNIPPET_CHARS = 2000;
+
+export const fetchLinkedContent: ToolDefinition = {
+  name: 'fetch_linked_content',
+  description:
+    'Fetch the web page that a linked context file was made from, as it stands now. You get its start and an evidence id: read the rest with read_evidence.',
+  inputSchema: {
+    type: 'object',
+    properties: { context_id: { type: 'string', description: 'The id of the context file' } },
+    required: ['context_id'],
+  },
+  needs: [webPageReader],
+  sideEffects: 'external_read',
+  sideEffectClass: 'read',
+  riskLevel: 'low',
+  reliability: 'idempotent_read',
+  permissionCategory: 'read_artifacts',
+  parallelSafe: true,
+  async execute(input, { workspaceId, task }) {
+    const id = trimmedText(input.context_id);
+    if (!id) return { error: 'context_id is required' };
+    const { title, sourceUrl } = knowledgeDocs;
+    const doc = getDb()
+      .select({ title, sourceUrl })
+      .from(knowledgeDocs)
+      .where(and(eq(knowledgeDocs.id, id), eq(knowledgeDocs.workspaceId, workspaceId)))
+      .get();
+    if (!doc) return { error: `Context file not found: ${id}` };
+    const url = doc.sourceUrl;
+    if (!url) return { error: 'This context file is not a linked URL' };
+
+    try {
+      // The owner saved this link, so it may lead to a computer of his own network.
+      const page = await webPageReader.extractWebContent(url, undefined, { allowPrivateNetwork: true });
+      const content = page.markdownClean;
+      const evidenceId = isProvided(runWorkbench)
+        ? runWorkbench.writeEvidence({
+            task,
+            sourceTool: 'fetch_linked_content',
+            url,
+            title: doc.title,
+            sourceDocId: id,
+            content,
+          })
+        : null;
+      if (!evidenceId) return { result: content, sourceUrl: url, filename: doc.title };
+      return {
+        evidenceId,
+        url,
+        title: doc.title,
+        snippet: content.slice(0, SNIPPET_CHARS),
+        contentChars: content.length,
+        truncated: content.length > SNIPPET_CHARS,
+      };
+    } catch (error) {
+      return { error: `Failed to fetch ${url}: ${error instanceof Error ? error.message : String(error)}` };
+    }
+  },
+};

@@ -1,0 +1,103 @@
+import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
+import { agents, getDb } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { grantPermissions } from '../permissions/grantPermissions.ts';
+import { PERMISSION_CATEGORIES } from '../permissions/permissionCategories.ts';
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { announceEntity } from '../support/emitTraced.ts';
+import {
+  AGENT_STATUSES,
+  CITATION_POLICIES,
+  OUTPUT_LENGTHS,
+  RISK_TOLERANCES,
+} from '../support/fieldValues.ts';
+import { trimmedText } from '../support/inputText.ts';
+import { limits, oneOf, parseInput } from '../support/parseInput.ts';
+
+const log = createLogger('workspace-tools');
+
+const AgentChanges = z.object({
+  name: z.string().trim().min(1).optional(),
+  role: z.string().optional(),
+  description: z.string().optional(),
+  writingStyle: z.string().optional(),
+  riskTolerance: oneOf(RISK_TOLERANCES).optional(),
+  outputLength: oneOf(OUTPUT_LENGTHS).optional(),
+  citationPolicy: oneOf(CITATION_POLICIES).optional(),
+  status: oneOf(AGENT_STATUSES).optional(),
+  restrictions: limits.optional(),
+  tools: limits.optional(),
+});
+
+const text = { type: 'string' };
+const texts = { type: 'array', items: text };
+
+export const updateAgent: ToolDefinition = {
+  name: 'update_agent',
+  description:
+    'Change the settings of an agent. Give only the fields that change; a list replaces the whole list.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      id: text,
+      name: text,
+      role: text,
+      description: text,
+      writingStyle: text,
+      riskTolerance: { ...text, enum: RISK_TOLERANCES },
+      outputLength: { ...text, enum: OUTPUT_LENGTHS },
+      citationPolicy: { ...text, enum: CITATION_POLICIES },
+      restrictions: texts,
+      tools: texts,
+      permissions: { type: 'array', items: { ...text, enum: PERMISSION_CATEGORIES } },
+      preferredModel: { ...text, description: 'Empty: no preference' },
+      status: { ...text, enum: AGENT_STATUSES },
+    },
+    required: ['id'],
+  },
+  sideEffects: 'internal_write',
+  sideEffectClass: 'write',
+  riskLevel: 'medium',
+  reliability: 'idempotent_write',
+  permissionCategory: 'write_artifacts',
+  mockResponse: { id: 'agent-mock', entityType: 'agent', name: 'Sample agent', updated: ['role'] },
+  async execute(input, context) {
+    const id = trimmedText(input.id);
+    if (!id) return { error: 'id is required' };
+    const isAgent = and(eq(agents.id, id), eq(agents.workspaceId, context.workspaceId));
+    const readAgent = () => getDb().select().from(agents).where(isAgent).get();
+    const agent = readAgent();
+    if (!agent) return { error: `Agent not found: ${id}` };
+
+    const { data, error } = parseInput(AgentChanges, input);
+    if (error !== undefined) return { error };
+    if (id === context.task.agentId && liftsLimits(agent, data)) {
+      return { error: 'You cannot lift limits of your own. The owner changes them in your settings.' };
+    }
+    const grant = 'permissions' in input ? grantPermissions(context.task, input.permissions) : {};
+    if ('error' in grant) return grant;
+    const changes = {
+      ...data,
+      ...grant,
+      ...('preferredModel' in input && { preferredModel: trimmedText(input.preferredModel) || null }),
+    };
+    const updated = Object.keys(changes);
+    if (updated.length === 0) {
+      return { error: 'No fields to update. Provide at least one field besides id.' };
+    }
+    getDb().update(agents).set(changes).where(isAgent).run();
+    log.info({ agentId: id, updated }, 'Agent updated via tool');
+    return announceEntity(context, { id, entityType: 'agent', name: readAgent()?.name ?? '', updated });
+  },
+};
+
+type Limits = Pick<typeof agents.$inferSelect, 'tools' | 'restrictions'>;
+
+/** Whether an agent could use more tools afterwards, or would be rid of a restriction. No tools named means all. */
+const liftsLimits = (
+  old: Limits,
+  { tools = old.tools, restrictions = old.restrictions }: Partial<Limits>,
+): boolean =>
+  (old.tools.length > 0 && (tools.length === 0 || tools.some((tool) => !old.tools.includes(tool)))) ||
+  old.restrictions.some((restriction) => !restrictions.includes(restriction));
