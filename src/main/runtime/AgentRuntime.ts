@@ -1,0 +1,199 @@
+import type {
+  AgentEventListener,
+  AgentRuntime as AgentRuntimeContract,
+  AgentTask,
+  StepResult,
+} from '#main/contracts/agents.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { createLogger } from '#main/log/index.ts';
+import { withUsageAttribution } from '#main/models/index.ts';
+import { assertTaskProjectBindings } from '#main/tools/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { chatChannel, runChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
+import { Channels } from './live/Channels.ts';
+import { LiveChat } from './live/LiveChat.ts';
+import { queuedFollowups } from './live/queuedFollowups.ts';
+import { maybeEmitFollowupSuggestions } from './turn/followupSuggestions.ts';
+import { QUIT_REASON, runTurn, type TurnResult } from './turn/runTurn.ts';
+
+const log = createLogger('agent-runtime');
+
+/** Runs agents' turns. One instance serves the process; the engine makes another for each delegated task. */
+export class AgentRuntime implements AgentRuntimeContract {
+  private readonly channels = new Channels();
+  private readonly chatSessions = new Map<string, LiveChat>();
+  private readonly steerQueues = new Map<string, string[]>();
+  /** Turns that must have written their last before the database closes. */
+  private readonly running = new Map<Promise<unknown>, AbortController>();
+  private sequence = 0;
+  private isClosing = false;
+
+  on(channel: string, listener: AgentEventListener): void {
+    this.channels.on(channel, listener);
+  }
+
+  off(channel: string, listener: AgentEventListener): void {
+    this.channels.off(channel, listener);
+  }
+
+  emit(channel: string, event: AgentEvent): void {
+    const sequence = ++this.sequence;
+    if (channel.startsWith('chat:')) {
+      this.chatSessions.get(channel.slice('chat:'.length))?.record(event, sequence);
+    }
+    this.channels.deliver(channel, event, sequence);
+  }
+
+  // Everything until the first await happens in the caller's tick: whoever has just asked
+  // isChatSessionActive() knows whether this message starts a turn.
+  async sendMessage(task: AgentTask): Promise<string> {
+    assertTaskProjectBindings(task);
+    if (this.isClosing) throw new Error('Tavrin is closing. Send the message again after the next start.');
+    const messageId = generateId();
+    const { sessionId } = task;
+    const channel = chatChannel(sessionId ?? messageId);
+    if (sessionId !== undefined && this.injectChatMessage(sessionId, task.userMessage ?? '')) {
+      this.emit(channel, { type: 'chat_message_queued', messageId, content: task.userMessage ?? '' });
+      return messageId;
+    }
+
+    const live = new LiveChat();
+    if (sessionId !== undefined) this.chatSessions.set(sessionId, live);
+    const turn = this.runLoop(task, messageId, channel, live.abort, {
+      takeMessages: () => live.queue.splice(0),
+      onEnding: () => this.cleanupChatQueue(sessionId, live),
+    });
+    void turn.then(({ end, event, cause }) => {
+      if (end === 'failed') log.error({ err: cause, sessionId }, 'AgentRuntime loop error');
+      if (end !== 'completed' || event.type !== 'complete') return;
+      const offer = { task, answer: event.content, hasCoverage: event.coverageReport !== undefined };
+      maybeEmitFollowupSuggestions(offer, (suggestions) => {
+        // They belong to the last answer, and the owner has gone on.
+        if (sessionId !== undefined && this.isChatSessionActive(sessionId)) return;
+        this.emit(channel, { type: 'followup_suggestions', suggestions });
+      });
+    });
+    return messageId;
+  }
+
+  async executeStep(task: AgentTask, signal?: AbortSignal): Promise<StepResult> {
+    const messageId = generateId();
+    const runId = task.runId ?? messageId;
+    const abort = new AbortController();
+    const stop = () => abort.abort(signal?.reason);
+    if (signal?.aborted) stop();
+    signal?.addEventListener('abort', stop, { once: true });
+    try {
+      const { event, cause, promptFingerprint } = await this.runLoop(
+        task,
+        messageId,
+        runChannel(runId),
+        abort,
+        {
+          takeMessages: () => this.steerQueues.get(runId)?.splice(0) ?? [],
+          onEnding: () => {},
+        },
+      );
+      if (event.type === 'error') throw new Error(event.error, { cause });
+      const { content, tokenUsage, costUsd, capped } = event;
+      return {
+        content,
+        tokenUsage,
+        costUsd,
+        ...(promptFingerprint && { promptFingerprint }),
+        ...(capped && { capped }),
+      };
+    } finally {
+      signal?.removeEventListener('abort', stop);
+    }
+  }
+
+  private runLoop(
+    task: AgentTask,
+    id: string,
+    channel: string,
+    abort: AbortController,
+    live: { takeMessages: () => string[]; onEnding: () => void },
+  ): Promise<TurnResult> {
+    const { sessionId, agentId, runId, roomScope, usageRunFromContext } = task;
+    const scope = {
+      ...(!usageRunFromContext && { runId: runId ?? null }),
+      ...(sessionId !== undefined && { sessionId }),
+      agentId,
+      ...(roomScope && { roomId: roomScope.roomId }),
+    };
+    const send = (event: AgentEvent) => this.emit(channel, event);
+    const turn = withUsageAttribution(scope, () =>
+      runTurn({ id, task, channel, signal: abort.signal, send, ...live }),
+    ).finally(() => this.running.delete(turn));
+    this.running.set(turn, abort);
+    return turn;
+  }
+
+  provideInput(inputId: string, answer: string, sessionId?: string): boolean {
+    for (const [liveSessionId, live] of this.chatSessions) {
+      if (!live.closePanel(inputId)) continue;
+      if (sessionId !== undefined && sessionId !== liveSessionId) {
+        log.warn({ inputId, sessionId, liveSessionId }, 'A panel was answered under another chat');
+      }
+    }
+    if (!isProvided(inputGates)) return false;
+    // Stored first, so that the answer outlives a crash before the turn has read it.
+    const isRecorded = inputGates.recordChatAnswer(inputId, answer);
+    return inputGates.provide(inputId, answer) || isRecorded;
+  }
+
+  initSteerQueue(runId: string): void {
+    // What the owner has said since, when they asked for another try, comes last.
+    this.steerQueues.set(runId, [...queuedFollowups(runId), ...(this.steerQueues.get(runId) ?? [])]);
+  }
+
+  steerRun(runId: string, text: string): void {
+    const queue = this.steerQueues.get(runId);
+    if (queue) queue.push(text);
+    else this.steerQueues.set(runId, [text]);
+  }
+
+  isChatSessionActive(sessionId: string): boolean {
+    return this.chatSessions.has(sessionId);
+  }
+
+  hasLiveChats(): boolean {
+    return this.chatSessions.size > 0;
+  }
+
+  /** False when no turn is running that could take the message. */
+  injectChatMessage(sessionId: string, text: string): boolean {
+    const live = this.chatSessions.get(sessionId);
+    live?.queue.push(text);
+    return live !== undefined;
+  }
+
+  liveChat(sessionId: string): ChatStreamReplay | null {
+    return this.chatSessions.get(sessionId)?.replay() ?? null;
+  }
+
+  async abortChat(sessionId: string): Promise<boolean> {
+    const live = this.chatSessions.get(sessionId);
+    if (!live) return false;
+    live.abort.abort('stopped');
+    await live.ended.promise;
+    return true;
+  }
+
+  /** Stops every turn and waits until each has written its last. No new one starts. */
+  async shutdown(): Promise<void> {
+    this.isClosing = true;
+    for (const abort of this.running.values()) abort.abort(QUIT_REASON);
+    await Promise.allSettled(this.running.keys());
+  }
+
+  private cleanupChatQueue(sessionId: string | undefined, live: LiveChat): void {
+    if (sessionId !== undefined && this.chatSessions.get(sessionId) === live) {
+      this.chatSessions.delete(sessionId);
+    }
+    live.ended.resolve();
+  }
+}

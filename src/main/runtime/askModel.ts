@@ -1,0 +1,27 @@
+import { llmGateway, recordUsage, type LlmStreamRequest } from '#main/models/index.ts';
+
+interface ModelQuestion extends Pick<LlmStreamRequest, 'model' | 'systemPrompt' | 'maxTokens' | 'signal'> {
+  content: string;
+  /** With both of these the call is metered. */
+  workspaceId?: string | undefined;
+  usageType?: string;
+}
+
+/** One question to a model, outside any conversation. `cutOff`: the answer hit the cap on its length. */
+export async function askModel({
+  content,
+  workspaceId,
+  usageType,
+  ...request
+}: ModelQuestion): Promise<{ text: string; cutOff: boolean }> {
+  const answer = { text: '', cutOff: false };
+  const messages = [{ role: 'user' as const, content }];
+  for await (const chunk of llmGateway.stream({ ...request, messages })) {
+    if (chunk.type === 'token') answer.text += chunk.content;
+    else if (chunk.type === 'stop') answer.cutOff = chunk.reason === 'max_tokens';
+    else if (chunk.type === 'usage' && workspaceId && usageType) {
+      recordUsage({ ...chunk, workspaceId, model: request.model, usageType });
+    }
+  }
+  return answer;
+}

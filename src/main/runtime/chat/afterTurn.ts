@@ -1,0 +1,68 @@
+import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { chatLearnings } from '../neighbours.ts';
+import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
+import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
+
+const log = createLogger('chat');
+
+/** Longer than a turn can take that waits for the owner, who has a day for each question. */
+const GUARD_MS = 7 * 24 * 60 * 60 * 1000;
+
+export interface FollowedTurn {
+  sessionId: string;
+  /** Of the answer. */
+  messageId: string;
+  task: AgentTask;
+}
+
+/** Does what follows a turn once it has ended well. */
+export function followTurn(turn: FollowedTurn): void {
+  const channel = chatChannel(turn.sessionId);
+  const stop = () => {
+    clearTimeout(guard);
+    agentRuntime.off(channel, onEvent);
+  };
+  const onEvent = (event: AgentEvent) => {
+    if (event.type !== 'complete' && event.type !== 'error') return;
+    stop();
+    if (event.type === 'complete') afterTurn(turn, event);
+  };
+  const guard = setTimeout(stop, GUARD_MS).unref();
+  agentRuntime.on(channel, onEvent);
+}
+
+function afterTurn(
+  { sessionId, messageId, task }: FollowedTurn,
+  { stopped, coverageReport }: AgentEventOf<'complete'>,
+): void {
+  eventBus.emit({ type: 'chat.turn_completed', sessionId, messageId });
+  // Half an answer teaches nothing, and the chat may be stopped because it is being deleted.
+  if (task.incognito || stopped) return;
+  // Known since the turn has chosen its model.
+  const { workspaceId, private: isPrivate = false } = task;
+  const inBackground = (work: () => Promise<void>, failure: string) =>
+    void work().catch((err: unknown) => log.warn({ err, sessionId }, failure));
+
+  inBackground(async () => {
+    await summarizeLastExchange(sessionId, workspaceId, messageId, { isPrivate });
+    eventBus.emit({ type: 'memory.saved', sessionId });
+  }, 'Memory summarization failed (non-fatal)');
+  inBackground(
+    () => summarizeActionCompletion(sessionId, workspaceId, { isPrivate }),
+    'Action session summary failed (non-fatal)',
+  );
+  if (!isProvided(chatLearnings)) return;
+  inBackground(
+    () => chatLearnings.extractMcpLearnings({ source: 'chat', sessionId, workspaceId }),
+    'MCP learning extraction failed (non-fatal)',
+  );
+  if (coverageReport === undefined) return;
+  inBackground(
+    () => chatLearnings.extractSourceLearnings({ workspaceId, report: coverageReport }),
+    'Source learning extraction failed (non-fatal)',
+  );
+}

@@ -1,0 +1,289 @@
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { auditLog } from '#main/contracts/audit.ts';
+import { provide } from '#main/contracts/service.ts';
+import {
+  agents,
+  chatMessages,
+  chatSessions,
+  deleteSetting,
+  getDb,
+  memoryItems,
+  timestamp,
+  upsertSetting,
+  workflowRuns,
+} from '#main/db/index.ts';
+import { eventBus, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { roomMaterials, type RoomMaterials } from '../context/neighbours.ts';
+import { roomChats, type RoomChats } from '../neighbours.ts';
+import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
+import { getChatMessages } from './chatMessages.ts';
+import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
+import { incognitoChatStore } from './IncognitoChatStore.ts';
+import { pruneStalePatterns } from './memory/pruneStalePatterns.ts';
+import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
+import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
+import { routeAgent } from './routeAgent.ts';
+import { sendChatMessage } from './sendChatMessage.ts';
+
+const { models } = useModelStandIns();
+const t = useTestRuntime();
+
+beforeEach(() => {
+  onTestFinished(provide(agentRuntime, t.runtime));
+  // Spent with the first call, so that nothing else asks the models for an answer.
+  upsertSetting('w', 'monthly_budget_usd', '0.000001');
+});
+
+const message = (content: string) => ({
+  sessionId: SESSION,
+  workspaceId: 'w',
+  content,
+  modelOverride: 'claude-sonnet-4-6',
+});
+
+/** Sends a message and waits for the end of its turn. */
+async function say(content: string, sessionId = SESSION) {
+  const ended = t.next('complete');
+  const sent = await sendChatMessage({ ...message(content), sessionId });
+  if (sessionId === SESSION) await ended;
+  return sent;
+}
+
+function useRooms(rooms: Partial<RoomChats>): void {
+  const none: RoomChats = {
+    findRequest: () => null,
+    roomSessionIds: () => new Set(),
+    directSessionHomeTitles:
+      () =>
+      ({ title }) =>
+        title,
+  };
+  onTestFinished(provide(roomChats, { ...none, ...rooms }));
+}
+
+describe('sending', () => {
+  test('stores the message, names the chat and remembers earlier turns', async () => {
+    models.reply('Hello Ada.');
+    models.reply('Your name is Ada.');
+    const sent = await say('I am Ada, and I make signs for shops and cafés around the harbour');
+    await say('Who am I?');
+    expect(getChatMessages(SESSION)).toMatchObject([
+      { id: sent.userMessageId, role: 'user', executionTrace: null, traceOmitted: false },
+      { role: 'assistant', content: 'Hello Ada.', executionTrace: expect.any(Array) },
+      { role: 'user', content: 'Who am I?' },
+      { role: 'assistant', content: 'Your name is Ada.' },
+    ]);
+    const since = getChatMessages(SESSION, savedAnswers()[1]!.id);
+    expect(since.map(({ content }) => content)).toEqual(['Hello Ada.', 'Who am I?', 'Your name is Ada.']);
+    expect(getChatMessages(SESSION, 'unknown')).toEqual([]);
+    const [session] = listChatSessions('w');
+    expect(session!.title).toBe('I am Ada, and I make signs for shops and cafés around the ha');
+    const question = models.requests.find(({ body }) => JSON.stringify(body).includes('Who am I?'));
+    expect(JSON.stringify(question!.body)).toContain('Hello Ada.');
+  });
+
+  test('a message into a running turn is queued, and what follows the turn happens once', async () => {
+    const announced: DomainEvent[] = [];
+    const listener = (event: DomainEvent) => void announced.push(event);
+    eventBus.onAny(listener);
+    onTestFinished(() => eventBus.offAny(listener));
+    models.reply('First.', { pause: 40 });
+    models.reply('Second.');
+    const ended = t.next('complete');
+    const begun = t.next('token');
+    expect(await sendChatMessage(message('One'))).toMatchObject({ queued: false });
+    await begun;
+    expect(await sendChatMessage(message('Two'))).toMatchObject({ queued: true });
+    await ended;
+    expect(announced.filter(({ type }) => type === 'chat.turn_completed')).toEqual([
+      { type: 'chat.turn_completed', sessionId: SESSION, messageId: savedAnswers().at(-1)!.id },
+    ]);
+  });
+
+  test('an agent that works for a room knows its files in a chat of its own, too', async () => {
+    const kept = { type: 'artifact', id: 'price-list' };
+    const files: RoomMaterials = {
+      materialContextRefs: () => [],
+      materialRefsForPlaybook: () => [],
+      directSessionMaterialRefs: (_workspaceId, sessionId) => (sessionId === SESSION ? [kept] : []),
+    };
+    onTestFinished(provide(roomMaterials, files));
+    const start = vi.spyOn(t.runtime, 'sendMessage');
+    models.reply('40 dollars.');
+    await say('What does a sign cost?');
+    expect(start).toHaveBeenCalledWith(expect.objectContaining({ contextRefs: [kept] }));
+  });
+
+  test('an answer to what the agent has asked first reaches the model after a message of the owner', async () => {
+    getDb()
+      .insert(chatMessages)
+      .values({
+        id: 'first',
+        sessionId: SESSION,
+        role: 'assistant',
+        content: 'Which colour?',
+        createdAt: '2020',
+      })
+      .run();
+    models.reply('Blue it is.');
+    await say('Blue');
+    expect(JSON.stringify(models.requests[0]!.body.messages)).toMatch(/^\[\{"role":"user".*Which colour/);
+  });
+
+  test('a message that no turn takes does not stay in the chat', async () => {
+    await t.runtime.shutdown();
+    await expect(sendChatMessage(message('Hello?'))).rejects.toThrow('Tavrin is closing');
+    await expect(sendChatMessage({ ...message('Hello?'), workspaceId: 'other' })).rejects.toThrow(
+      'another project',
+    );
+    expect(getChatMessages(SESSION)).toEqual([]);
+  });
+});
+
+test('an incognito chat is listed without its words and remembered only until it is deleted', async () => {
+  const { id } = createChatSession({ workspaceId: 'w', agentId: '__assistant__', incognito: true });
+  models.reply('I will keep it to myself.');
+  const ended = new Promise((resolve) =>
+    t.runtime.on(`chat:${id}`, ({ type }) => type === 'complete' && resolve(0)),
+  );
+  await say('A private matter', id);
+  await ended;
+  expect(getChatMessages(id).map(({ content }) => content)).toEqual([
+    'A private matter',
+    'I will keep it to myself.',
+  ]);
+  expect(getChatMessages(id, getChatMessages(id)[1]!.id)).toHaveLength(1);
+  expect(listChatSessions('w').find((session) => session.id === id)!.title).toBe('New Chat');
+  expect(models.requests).toHaveLength(1);
+  await deleteChatSession(id);
+  expect(incognitoChatStore.has(id)).toBe(false);
+});
+
+test('lists the owner’s own chats, newest first', () => {
+  const titled = (title: string, updatedAt: string) =>
+    getDb()
+      .insert(chatSessions)
+      .values({ id: title, workspaceId: 'w', title, createdAt: updatedAt, updatedAt })
+      .run();
+  titled('Signs', '2999-01-01');
+  titled('[Room] Sales', '2999-01-02');
+  titled('[Planning] Weekly', '2999-01-03');
+  titled('[Direct] Sam', '2999-01-04');
+  titled('Moved in', '2999-01-05');
+  useRooms({
+    roomSessionIds: () => new Set(['Moved in']),
+    directSessionHomeTitles: () => () => 'Sam, the bookkeeper',
+  });
+  const titles = () => listChatSessions('w').map(({ title }) => title);
+  setProgramFlag('w', 'programs.oneTeammate', false);
+  expect(titles()).toEqual(['Signs', 'New Chat']);
+  setProgramFlag('w', 'programs.oneTeammate', true);
+  expect(titles()).toEqual(['Sam, the bookkeeper', 'Signs', 'New Chat']);
+});
+
+describe('deleting', () => {
+  test('ends the turn, keeps the runs and records it without the words', async () => {
+    const record = vi.fn(() => null);
+    onTestFinished(provide(auditLog, { auditStrict: record, auditLenient: record }));
+    addRun({ parentChatSessionId: SESSION });
+    models.reply('A long', { stall: true });
+    const begun = t.next('token');
+    await sendChatMessage(message('Write a book'));
+    await begun;
+    await deleteChatSession(SESSION);
+    expect(t.runtime.isChatSessionActive(SESSION)).toBe(false);
+    expect(savedAnswers()).toEqual([]);
+    expect(getDb().select().from(workflowRuns).get()!.parentChatSessionId).toBeNull();
+    expect(record).toHaveBeenCalledWith('w', expect.objectContaining({ details: { messageCount: 2 } }));
+    await expect(deleteChatSession('unknown')).resolves.toBeUndefined();
+  });
+
+  test('is refused for the chat of a room', async () => {
+    useRooms({ roomSessionIds: () => new Set([SESSION]) });
+    await expect(deleteChatSession(SESSION)).rejects.toThrow('Archive the program to hide this room.');
+  });
+});
+
+test.each([
+  [' sam ', 'sam'],
+  ['max', '__assistant__'],
+  ['I think sam', '__assistant__'],
+])('routes by the answer "%s" to %s', async (answer, agentId) => {
+  const agent = { workspaceId: 'w', createdAt: timestamp() };
+  getDb()
+    .insert(agents)
+    .values([
+      { ...agent, id: 'sam', name: 'Sam', role: 'Bookkeeper' },
+      { ...agent, id: 'max', name: 'Max', status: 'inactive' as const },
+    ])
+    .run();
+  models.reply(answer);
+  expect(await routeAgent('w', 'Book this invoice')).toMatchObject({ agentId });
+  expect(JSON.stringify(models.requests[0]!.body)).not.toContain('Max');
+  updateChatSession(SESSION, { agentId });
+  expect(listChatSessions('w')[0]!.agentId).toBe(agentId === 'sam' ? 'sam' : null);
+});
+
+test('a chat is remembered by its exchanges and by one summary', async () => {
+  deleteSetting('w', 'monthly_budget_usd');
+  const write = (role: 'user' | 'assistant', content: string) =>
+    getDb()
+      .insert(chatMessages)
+      .values({ id: content, sessionId: SESSION, role, content, createdAt: timestamp() })
+      .run();
+  const memories = () => getDb().select().from(memoryItems).all();
+  const json = (value: object) => JSON.stringify(value);
+
+  write('user', 'I prefer blue signs');
+  await summarizeLastExchange(SESSION, 'w', 'none yet');
+  expect(models.requests).toEqual([]);
+
+  write('assistant', 'Noted.');
+  const bullets = ['Likes blue', 'b', 'c', 'd', 'e', 'sixth'];
+  models.reply(json({ title: 'Prefers blue', category: 'finance', tags: ['signs'], bullets }));
+  await summarizeLastExchange(SESSION, 'w', 'Noted.');
+  models.reply(' NO_LEARNING ');
+  await summarizeLastExchange(SESSION, 'w', 'Noted.');
+  models.reply(json({ title: 'Signs', category: 'business', summary: 'Talked about signs.' }));
+  await summarizeActionCompletion(SESSION, 'w');
+  models.reply('Also talked about paint.');
+  await summarizeActionCompletion(SESSION, 'w');
+
+  expect(memories()).toMatchObject([
+    { source: `conversation:${SESSION}`, title: 'Prefers blue', category: null, tags: '["signs"]' },
+    { source: `session:${SESSION}`, title: 'Action Session', content: expect.stringContaining('paint') },
+  ]);
+  const asked = models.requests.length;
+  // Where the private route cannot be had, nothing is remembered.
+  await expect(summarizeLastExchange(SESSION, 'w', 'Noted.', { isPrivate: true })).rejects.toThrow();
+  expect(models.requests).toHaveLength(asked);
+
+  expect(memories()[0]!.content).toContain('Likes blue');
+  expect(memories()[0]!.content).not.toContain('sixth');
+});
+
+test('a connection that goes takes only its own patterns along', async () => {
+  const pattern = (id: string, source: string, type: 'pattern' | 'episodic' = 'pattern') => ({
+    id,
+    source,
+    type,
+    workspaceId: 'w',
+    content: '',
+    createdAt: timestamp(),
+  });
+  getDb()
+    .insert(memoryItems)
+    .values([
+      pattern('gone', 'mcp:mail:search'),
+      pattern('other', 'mcp:calendar'),
+      pattern('kept', 'mcp:mail', 'episodic'),
+    ])
+    .run();
+  await pruneStalePatterns('mail', 'w');
+  expect(getDb().select({ id: memoryItems.id }).from(memoryItems).all()).toEqual([
+    { id: 'kept' },
+    { id: 'other' },
+  ]);
+});

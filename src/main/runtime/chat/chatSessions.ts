@@ -1,0 +1,178 @@
+import { and, count, desc, eq, max, not, or, sql, type SQL } from 'drizzle-orm';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { auditLog } from '#main/contracts/audit.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import {
+  agents,
+  authoringSessions,
+  chatMessages,
+  chatSessions,
+  getDb,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
+import { eventBus, getProgramFlag } from '#main/lib/index.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { generateId } from '#shared/ids.ts';
+import {
+  AGENT_BUILDER_SESSION_TITLE_PREFIX,
+  DIRECT_SESSION_TITLE_PREFIX,
+  PLANNING_SESSION_TITLE_PREFIX,
+  ROOM_SESSION_TITLE_PREFIX,
+} from '#shared/schemas/chatSessionTitles.ts';
+import { roomChats } from '../neighbours.ts';
+import { incognitoChatStore } from './IncognitoChatStore.ts';
+
+export type ChatSession = typeof chatSessions.$inferSelect;
+
+export interface ListedChatSession extends ChatSession {
+  /** The playbook session whose planner answers in this chat. */
+  authoringSessionId: string | null;
+}
+
+/** A request that the chat can't fulfil. The message is written for the owner. */
+export class ChatRequestError extends Error {
+  override readonly name = 'ChatRequestError';
+}
+
+const titleBegins = (prefix: string): SQL =>
+  sql`substr(${chatSessions.title}, 1, ${prefix.length}) = ${prefix}`;
+
+const roomSessionIds = (workspaceId: string): ReadonlySet<string> =>
+  isProvided(roomChats) ? roomChats.roomSessionIds(workspaceId) : new Set();
+
+/** The owner's own chats, the last one used first. */
+export function listChatSessions(workspaceId: string): ListedChatSession[] {
+  const oneTeammate = getProgramFlag(workspaceId, 'programs.oneTeammate');
+  const elsewhere = [
+    PLANNING_SESSION_TITLE_PREFIX,
+    AGENT_BUILDER_SESSION_TITLE_PREFIX,
+    ROOM_SESSION_TITLE_PREFIX,
+    ...(oneTeammate ? [] : [DIRECT_SESSION_TITLE_PREFIX]),
+  ].map(titleBegins);
+  // The id is that of the row with the highest time: SQLite takes the other columns from there.
+  const attached = getDb()
+    .select({
+      chatSessionId: authoringSessions.chatSessionId,
+      id: sql<string>`${authoringSessions.id}`.as('authoring_id'),
+      newest: max(authoringSessions.createdAt).as('newest'),
+    })
+    .from(authoringSessions)
+    .groupBy(authoringSessions.chatSessionId)
+    .as('attached');
+  const rows = getDb()
+    .select({ session: chatSessions, authoringSessionId: attached.id })
+    .from(chatSessions)
+    .leftJoin(attached, eq(attached.chatSessionId, chatSessions.id))
+    .where(and(eq(chatSessions.workspaceId, workspaceId), not(or(...elsewhere) ?? sql`0`)))
+    .orderBy(desc(chatSessions.updatedAt), desc(chatSessions.id))
+    .all();
+
+  const inRooms = roomSessionIds(workspaceId);
+  const isDirect = ({ title }: ChatSession) => title.startsWith(DIRECT_SESSION_TITLE_PREFIX);
+  const listed = rows
+    .map(({ session, authoringSessionId }) => ({ ...session, authoringSessionId }))
+    .filter(({ id }) => !inRooms.has(id));
+  if (!listed.some(isDirect) || !isProvided(roomChats)) return listed;
+  const homeTitle = roomChats.directSessionHomeTitles(workspaceId);
+  return listed.map((session) => (isDirect(session) ? { ...session, title: homeTitle(session) } : session));
+}
+
+/** The built-in assistant has no row: a chat with it names no agent. */
+function storedAgentId(workspaceId: string, agentId: string | null | undefined): string | null {
+  if (!agentId || agentId === DEFAULT_ASSISTANT_AGENT_ID) return null;
+  const agent = getDb()
+    .select({ id: agents.id })
+    .from(agents)
+    .where(and(eq(agents.id, agentId), eq(agents.workspaceId, workspaceId)))
+    .get();
+  if (!agent) throw new ChatRequestError('This agent no longer exists. Choose another one.');
+  return agentId;
+}
+
+export function createChatSession({
+  workspaceId,
+  agentId,
+  incognito = false,
+}: {
+  workspaceId: string;
+  agentId?: string | null | undefined;
+  incognito?: boolean | undefined;
+}): ChatSession {
+  const now = timestamp();
+  return getDb()
+    .insert(chatSessions)
+    .values({
+      id: generateId(),
+      workspaceId,
+      agentId: storedAgentId(workspaceId, agentId),
+      incognito,
+      createdAt: now,
+      updatedAt: now,
+    })
+    .returning()
+    .get();
+}
+
+export const findChatSession = (id: string): ChatSession | undefined =>
+  getDb().select().from(chatSessions).where(eq(chatSessions.id, id)).get();
+
+export function updateChatSession(
+  id: string,
+  changes: { agentId?: string | null | undefined; title?: string | undefined },
+): void {
+  const session = findChatSession(id);
+  if (!session) throw new ChatRequestError('This chat no longer exists.');
+  const title = changes.title?.trim();
+  const update = {
+    ...(changes.agentId !== undefined && { agentId: storedAgentId(session.workspaceId, changes.agentId) }),
+    ...(title && { title }),
+  };
+  if (Object.keys(update).length === 0) return;
+  getDb().update(chatSessions).set(update).where(eq(chatSessions.id, id)).run();
+}
+
+/** Ends the chat's turn and deletes it with its messages. Runs that were started from it go on by themselves. */
+export async function deleteChatSession(id: string): Promise<void> {
+  const session = findChatSession(id);
+  if (session && roomSessionIds(session.workspaceId).has(id)) {
+    throw new ChatRequestError(
+      'Archive the program to hide this room. Its saved conversation must be retained.',
+    );
+  }
+  // Its last words would otherwise come back after the deletion.
+  await agentRuntime.abortChat(id);
+  eventBus.emit({ type: 'chat.session_deleted', sessionId: id });
+  getDb().transaction(() => {
+    getDb()
+      .update(workflowRuns)
+      .set({ parentChatSessionId: null })
+      .where(eq(workflowRuns.parentChatSessionId, id))
+      .run();
+    if (!session) return;
+    recordDeletion(session);
+    getDb().delete(chatSessions).where(eq(chatSessions.id, id)).run();
+  });
+  incognitoChatStore.clear(id);
+}
+
+function recordDeletion(session: ChatSession): void {
+  if (!isProvided(auditLog)) return;
+  const { id, title, workspaceId, agentId, incognito, sourceRunId, createdAt, updatedAt } = session;
+  const messages = getDb()
+    .select({ count: count() })
+    .from(chatMessages)
+    .where(eq(chatMessages.sessionId, id))
+    .get();
+  auditLog.auditStrict(workspaceId, {
+    action: 'session.delete',
+    outcome: 'success',
+    objectType: 'chat_session',
+    objectId: id,
+    objectName: title,
+    objectSnapshot: { id, title, workspaceId, agentId, incognito, sourceRunId, createdAt, updatedAt },
+    sessionId: id,
+    trigger: 'manual',
+    details: { messageCount: messages?.count ?? 0 },
+  });
+}

@@ -1,0 +1,122 @@
+import { desc, eq } from 'drizzle-orm';
+import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
+import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { generateId } from '#shared/ids.ts';
+import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
+import { followTurn } from './afterTurn.ts';
+import { readMessages } from './chatMessages.ts';
+import { ChatRequestError, findChatSession, type ChatSession } from './chatSessions.ts';
+import { incognitoChatStore } from './IncognitoChatStore.ts';
+
+/** Of the tool use of earlier turns, the newest first; older turns are remembered by their words alone. */
+const HISTORY_TRACE_BYTES = 500_000;
+const HISTORY_MESSAGES = 200;
+
+export interface ChatMessageInput extends Pick<
+  AgentTask,
+  'workspaceId' | 'researchMode' | 'pageContext' | 'contextRefs' | 'excludeContextIds' | 'requiredReview'
+> {
+  sessionId: string;
+  agentId?: string | null | undefined;
+  content: string;
+  modelOverride?: string | null | undefined;
+  mode?: AgentTask['mode'];
+}
+
+/** Stores the owner's message and starts the turn that answers it, or hands it to the one that is running. */
+export async function sendChatMessage(
+  input: ChatMessageInput,
+): Promise<{ userMessageId: string; queued: boolean }> {
+  const { sessionId, workspaceId, content } = input;
+  const session = findChatSession(sessionId);
+  if (!session) throw new ChatRequestError('This chat no longer exists. Start a new one.');
+  if (session.workspaceId !== workspaceId)
+    throw new ChatRequestError('This chat belongs to another project.');
+
+  const task = taskFor(session, input);
+  const userMessageId = storeUserMessage(session, content);
+  const queued = agentRuntime.isChatSessionActive(sessionId);
+  try {
+    const messageId = await agentRuntime.sendMessage(task);
+    // A message that joins a turn is part of it: what follows the turn must happen once.
+    if (!queued) followTurn({ sessionId, messageId, task });
+  } catch (error) {
+    // The window gives the text back to the composer, so it must not stand in the chat as well.
+    forgetUserMessage(session, userMessageId);
+    throw error;
+  }
+  return { userMessageId, queued };
+}
+
+function taskFor(
+  session: ChatSession,
+  { content, agentId, modelOverride, ...input }: ChatMessageInput,
+): AgentTask {
+  const acting = agentId ?? session.agentId ?? DEFAULT_ASSISTANT_AGENT_ID;
+  const agent = getDb()
+    .select({
+      enabledSkills: agents.enabledSkills,
+      permissions: agents.permissions,
+      tools: agents.tools,
+      agentType: agents.agentType,
+    })
+    .from(agents)
+    .where(eq(agents.id, acting))
+    .get();
+  if (!agent && acting !== DEFAULT_ASSISTANT_AGENT_ID) {
+    throw new ChatRequestError('This agent no longer exists. Choose another one for this chat.');
+  }
+  const authoring = getDb()
+    .select({ id: authoringSessions.id })
+    .from(authoringSessions)
+    .where(eq(authoringSessions.chatSessionId, session.id))
+    .orderBy(desc(authoringSessions.createdAt))
+    .get();
+  return {
+    ...input,
+    contextRefs: mergeDirectMaterialRefs(input.workspaceId, session.id, acting, input.contextRefs ?? []),
+    type: 'chat',
+    mode: input.mode ?? 'action',
+    agentId: acting,
+    userMessage: content,
+    conversationHistory: historyOf(session),
+    ...(modelOverride && { modelOverride }),
+    ...(agent?.enabledSkills && { enabledSkills: agent.enabledSkills }),
+    ...(agent && { agentPermissions: agent.permissions, agentToolWhitelist: agent.tools }),
+    ...(agent?.agentType === 'research' && { researchMode: true }),
+    ...(session.incognito && { incognito: true }),
+    ...(authoring && { authoringSessionId: authoring.id }),
+  };
+}
+
+function historyOf({ id, incognito }: ChatSession): LlmMessage[] {
+  const messages = incognito ? incognitoChatStore.list(id) : readMessages(id, HISTORY_TRACE_BYTES);
+  const history = buildLLMHistory(messages.slice(-HISTORY_MESSAGES));
+  // Vendors refuse a conversation that the model begins.
+  return history[0]?.role === 'assistant'
+    ? [{ role: 'user', content: '[Earlier conversation omitted]' }, ...history]
+    : history;
+}
+
+function storeUserMessage({ id: sessionId, incognito }: ChatSession, content: string): string {
+  const message = { id: generateId(), sessionId, role: 'user' as const, content, createdAt: timestamp() };
+  if (incognito) {
+    incognitoChatStore.append({
+      ...message,
+      model: null,
+      mode: null,
+      executionTrace: null,
+      tokenUsage: null,
+    });
+  } else {
+    getDb().insert(chatMessages).values(message).run();
+  }
+  return message.id;
+}
+
+function forgetUserMessage({ id: sessionId, incognito }: ChatSession, messageId: string): void {
+  if (incognito) incognitoChatStore.remove(sessionId, messageId);
+  else getDb().delete(chatMessages).where(eq(chatMessages.id, messageId)).run();
+}

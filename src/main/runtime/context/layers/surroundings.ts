@@ -1,0 +1,52 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { z } from 'zod';
+import { agents, artifacts, getDb, playbooks } from '#main/db/index.ts';
+import { idsOfType, type PromptRequest } from '../material/PromptRequest.ts';
+import { excerpt } from '../material/storedText.ts';
+
+/** What the owner is looking at, whom the message names and what it must not go on without. */
+export function surroundingsLayer(request: PromptRequest): string {
+  const lines = [openDocument(request), ...mentions(request), review(request)].filter(Boolean);
+  return lines.length > 0 ? `# Where this message comes from\n${lines.join('\n')}` : '';
+}
+
+function openDocument({ task: { pageContext, workspaceId } }: PromptRequest): string {
+  if (pageContext?.entityType !== 'artifact' || !pageContext.entityId) return '';
+  const document = getDb()
+    .select({ name: artifacts.name, type: artifacts.type })
+    .from(artifacts)
+    .where(and(eq(artifacts.id, pageContext.entityId), eq(artifacts.workspaceId, workspaceId)))
+    .get();
+  return document
+    ? `The owner has this document open; "this document" means it: "${document.name}" [id:${pageContext.entityId}] (${document.type})`
+    : '';
+}
+
+/** Documents and knowledge files that are named have layers of their own. */
+function mentions(request: PromptRequest): string[] {
+  const { workspaceId } = request.task;
+  const find = (kind: 'agent' | 'playbook', table: typeof agents | typeof playbooks): string[] => {
+    const ids = idsOfType(request, kind);
+    if (ids.length === 0) return [];
+    return getDb()
+      .select({ id: table.id, name: table.name, description: table.description })
+      .from(table)
+      .where(and(inArray(table.id, ids), eq(table.workspaceId, workspaceId)))
+      .all()
+      .map(
+        ({ id, name, description }) =>
+          `The owner names the ${kind} "${name}" [id:${id}]${description && ` — ${excerpt(description, 160)}`}`,
+      );
+  };
+  return [...find('agent', agents), ...find('playbook', playbooks)];
+}
+
+const ReviewSchema = z.object({ question: z.string().min(1), options: z.array(z.string()).default([]) });
+
+/** Some commands of the owner come with a question that must be asked before anything follows from the work. */
+function review({ task }: PromptRequest): string {
+  const { data } = ReviewSchema.safeParse(task.requiredReview);
+  if (!data) return '';
+  const options = data.options.length > 0 ? ` Its options: ${JSON.stringify(data.options)}.` : '';
+  return `When your result is ready, call \`request_review\` with exactly this question and wait for the answer before you act on it: "${data.question}"${options}`;
+}

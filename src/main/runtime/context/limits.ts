@@ -1,0 +1,21 @@
+/** All in characters; about four make a token. */
+export const TOTAL_CONTEXT_CHARS = 160_000;
+export const CHARS_PER_TOKEN = 4;
+
+export const LAYER_CAPS = {
+  principles: 16_000,
+  context_files: 48_000,
+  guidelines: 24_000,
+  artifacts: 24_000,
+  skills: 32_000,
+  tasks: 16_000,
+  memory: 12_000,
+} as const;
+
+/** One guideline, one skill, one memory. */
+export const MAX_CONTENT_CHARS = 12_000;
+/** One document. */
+export const MAX_ARTIFACT_CHARS = 3000;
+export const MAX_SPREADSHEET_ROWS = 20;
+/** A file that is only mentioned is read on demand when it is longer. */
+export const LAZY_CONTEXT_FILE_THRESHOLD = 2000;

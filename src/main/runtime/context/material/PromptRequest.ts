@@ -1,0 +1,54 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { programRooms } from '#main/contracts/rooms.ts';
+import type { agents } from '#main/db/index.ts';
+import { evaluatePermission, toolRegistry, type ContextRef } from '#main/tools/index.ts';
+import { toolDenier } from '../../turn/tools/toolAccess.ts';
+import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from '../materialRefs.ts';
+import type { Reason } from './choose.ts';
+
+export type AgentRow = typeof agents.$inferSelect;
+
+/** What one prompt is built for. */
+export interface PromptRequest {
+  task: AgentTask;
+  /** Null for the built-in assistant. */
+  agent: AgentRow | null;
+  message: string;
+  /** What the turn is about, for searches. */
+  query: string;
+  refs: ContextRef[];
+  /**
+   * "lazy": what only matches the turn is named, and the agent reads it on demand. "full": everything is put into
+   * the prompt, for agents that cannot read anything.
+   */
+  loading: 'lazy' | 'full';
+  /** Whether the owner left it in; a search must not bring a room what the room may not read. */
+  mayUse(entityType: string, thing: { id: string; why: Reason }): boolean;
+}
+
+export function promptRequest(task: AgentTask, agent: AgentRow | null, message: string): PromptRequest {
+  const { workspaceId, roomScope, excludeContextIds = [] } = task;
+  const access = roomScope && programRooms.getProgramRoomAccessSet(workspaceId, roomScope);
+  return {
+    task,
+    agent,
+    message,
+    query: (task.retrievalQuery ?? message).trim(),
+    refs: mergeRoomMaterialRefs(workspaceId, roomScope?.programId, mergeProgramMaterialRefs(task)),
+    loading: canReadOnDemand(task) ? 'lazy' : 'full',
+    mayUse: (entityType, { id, why }) =>
+      !excludeContextIds.includes(id) &&
+      (!access || why !== 'relevant' || programRooms.programRoomCanReadEntity(access, entityType, id)),
+  };
+}
+
+const READER = 'get_entity';
+
+function canReadOnDemand(task: AgentTask): boolean {
+  if (toolDenier(task)(READER) !== undefined) return false;
+  const { permissionCategory } = toolRegistry.get(READER) ?? {};
+  return evaluatePermission(READER, task.agentPermissions ?? [], permissionCategory).decision === 'allow';
+}
+
+export const idsOfType = ({ refs }: PromptRequest, type: string): string[] =>
+  refs.filter((ref) => ref.type === type).map(({ id }) => id);

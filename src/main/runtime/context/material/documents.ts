@@ -1,0 +1,47 @@
+import { and, eq, inArray, ne } from 'drizzle-orm';
+import { documentContent } from '#main/contracts/documentContent.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { spreadsheetTables } from '#main/contracts/spreadsheetTables.ts';
+import type { RelevantItem } from '#main/contracts/turnKnowledge.ts';
+import { artifacts, getDb } from '#main/db/index.ts';
+import { MAX_SPREADSHEET_ROWS } from '../limits.ts';
+import { choose, scoresOf, type Chosen } from './choose.ts';
+import { idsOfType, type PromptRequest } from './PromptRequest.ts';
+import { storedText } from './storedText.ts';
+
+export type TurnDocument = Chosen<typeof artifacts.$inferSelect>;
+
+/** The documents that the turn names or matches, the best match first. */
+export function chooseDocuments(
+  request: PromptRequest,
+  relevant: readonly RelevantItem[],
+  linked: readonly string[],
+): TurnDocument[] {
+  const mentioned = [...idsOfType(request, 'artifact'), ...linked];
+  const scores = scoresOf(relevant);
+  const ids = [...mentioned, ...scores.keys()];
+  if (ids.length === 0) return [];
+  const rows = getDb()
+    .select()
+    .from(artifacts)
+    .where(
+      and(
+        inArray(artifacts.id, ids),
+        eq(artifacts.workspaceId, request.task.workspaceId),
+        ne(artifacts.type, 'folder'),
+      ),
+    )
+    .all();
+  return choose(rows, { mentioned, relevant: scores })
+    .filter((row) => request.mayUse('artifact', row))
+    .toSorted((a, b) => (b.score ?? 0) - (a.score ?? 0));
+}
+
+/** A document as a prompt shows it. */
+export function documentText({ type, content }: TurnDocument): string {
+  if (type !== 'spreadsheet' || !isProvided(documentContent)) return storedText(content);
+  const spreadsheet = documentContent.parseSpreadsheetContent(content);
+  return isProvided(spreadsheetTables)
+    ? spreadsheetTables.spreadsheetToMarkdownTable(spreadsheet, MAX_SPREADSHEET_ROWS)
+    : documentContent.spreadsheetToPlaintext(spreadsheet);
+}

@@ -1,0 +1,58 @@
+import { isProvided } from '#main/contracts/service.ts';
+import { turnKnowledge, type RelevantKnowledge } from '#main/contracts/turnKnowledge.ts';
+import { chooseDocuments, type TurnDocument } from './documents.ts';
+import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
+import { chooseMemories, type TurnMemory } from './memories.ts';
+import { pinnedKnowledgeMemories, type PinnedKnowledge } from './pinnedKnowledge.ts';
+import type { PromptRequest } from './PromptRequest.ts';
+import { chooseSkills, type TurnSkill } from './skills.ts';
+import { chooseStandingRules, type StandingRule } from './standingRules.ts';
+import { chooseTodos, type TurnTodo } from './todos.ts';
+
+/** Everything of the workspace that a turn is given or pointed to. */
+export interface TurnMaterial extends KnowledgeFiles {
+  rules: StandingRule[];
+  skills: TurnSkill[];
+  documents: TurnDocument[];
+  todos: TurnTodo[];
+  memories: TurnMemory[];
+  pinned: PinnedKnowledge[];
+  graph: RelevantKnowledge['graph'];
+}
+
+const NOTHING: RelevantKnowledge = {
+  guidelines: [],
+  contextFiles: [],
+  memories: [],
+  skills: [],
+  artifacts: [],
+  graph: [],
+};
+
+export async function gatherMaterial(request: PromptRequest): Promise<TurnMaterial> {
+  const { task, agent, query } = request;
+  const { workspaceId, agentId } = task;
+  const pinnedIds = agent?.linkedKnowledgeIds ?? [];
+  const relevant =
+    query && isProvided(turnKnowledge)
+      ? await turnKnowledge.retrieveKnowledge({ workspaceId, query, agentId, pinnedIds })
+      : NOTHING;
+
+  const skills = chooseSkills(request, relevant.skills);
+  // What a skill works with comes with it.
+  const resources = skills
+    .filter(({ why }) => why !== 'relevant' || request.loading === 'full')
+    .flatMap(({ linkedResources }) => linkedResources ?? []);
+  const resourceIds = (type: string) => resources.filter((one) => one.type === type).map(({ id }) => id);
+  const pinned = pinnedKnowledgeMemories(workspaceId, agent);
+  return {
+    ...chooseKnowledgeFiles(request, relevant, resourceIds('context_file')),
+    rules: chooseStandingRules(request),
+    skills,
+    documents: chooseDocuments(request, relevant.artifacts, resourceIds('artifact')),
+    todos: chooseTodos(request),
+    memories: chooseMemories(request, relevant),
+    pinned,
+    graph: relevant.graph.filter(({ id }) => !pinned.some((unit) => unit.id === id)),
+  };
+}

@@ -1,0 +1,40 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import type { ContextRef } from '#main/tools/index.ts';
+import { roomMaterials } from './neighbours.ts';
+
+const keyOf = ({ type, id }: ContextRef): string => `${type}:${id}`;
+
+/** What a program keeps for its room comes first; nothing is named twice. */
+function merge(kept: readonly ContextRef[], refs: readonly ContextRef[]): ContextRef[] {
+  const known = new Set(kept.map(keyOf));
+  return [...kept, ...refs.filter((ref) => !known.has(keyOf(ref)))];
+}
+
+/** The references of a task; a step of a program's playbook starts with those that the program keeps. */
+export function mergeProgramMaterialRefs(task: AgentTask): ContextRef[] {
+  const { type, workspaceId, playbookId, contextRefs = [] } = task;
+  if (type !== 'playbook-step' || !playbookId || !isProvided(roomMaterials)) return contextRefs;
+  return merge(roomMaterials.materialRefsForPlaybook(workspaceId, playbookId), contextRefs);
+}
+
+/** The references of a message to a single agent. */
+export function mergeDirectMaterialRefs(
+  workspaceId: string,
+  sessionId: string,
+  agentId: string,
+  refs: ContextRef[],
+): ContextRef[] {
+  if (!isProvided(roomMaterials)) return refs;
+  return merge(roomMaterials.directSessionMaterialRefs(workspaceId, sessionId, agentId), refs);
+}
+
+/** The references of a message to a room. */
+export function mergeRoomMaterialRefs(
+  workspaceId: string,
+  programId: string | undefined,
+  refs: ContextRef[],
+): ContextRef[] {
+  if (!programId || !isProvided(roomMaterials)) return refs;
+  return merge(roomMaterials.materialContextRefs(workspaceId, programId), refs);
+}

@@ -1,0 +1,17 @@
+import { z } from 'zod';
+import { getSetting } from '#main/db/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+
+const NamesSchema = z
+  .string()
+  .transform((text): unknown => JSON.parse(text))
+  .pipe(z.array(z.string()));
+
+/** The built-in tools that the owner has switched off, everywhere. What cannot be read switches nothing off. */
+export function disabledBuiltInTools(): string[] {
+  try {
+    return NamesSchema.parse(getSetting(DEFAULT_WORKSPACE_ID, 'disabled_built_in_tools'));
+  } catch {
+    return [];
+  }
+}

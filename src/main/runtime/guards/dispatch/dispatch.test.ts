@@ -1,0 +1,258 @@
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
+import { provide } from '#main/contracts/service.ts';
+import { dependencyReceipts, getDb, upsertSetting } from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { checkSendApproval, type SendCheck } from './checkSendApproval.ts';
+import { sendGuard } from './dispatchGuards.ts';
+import { recheckDispatchReadiness, type DispatchCheck } from './recheckDispatchReadiness.ts';
+import { classifyRecipient, resolveSelfAddresses } from './recipients.ts';
+import { resolveRehearsalMock } from './resolveRehearsalMock.ts';
+
+useTestDatabase();
+
+let recorded: ContractEvent[];
+beforeEach(() => {
+  recorded = [];
+  const recordContractEvent = (event: ContractEvent) => `${recorded.push(event)}`;
+  onTestFinished(provide(contractLedger, { recordContractEvent }));
+});
+
+test.each([
+  ['Ada <Ada@Example.org> ', 'recipient_is_self'],
+  ['a.da+bills@googlemail.com', 'recipient_is_self'],
+  ['a.da@example.org', 'recipient_external'],
+  ['ada@example.org, bob@example.org', 'recipient_not_an_address'],
+  ['#general', 'recipient_not_an_address'],
+  ['{{customer.email}}', 'recipient_templated'],
+  [' ', 'recipient_missing'],
+  [7, 'recipient_missing'],
+])('a message to %s: %s', (recipient, reasonCode) =>
+  expect(classifyRecipient(recipient, ['ada@example.org', 'ada@googlemail.com'])).toMatchObject({
+    reasonCode,
+  }),
+);
+
+test('the owner declares further addresses as his own', () => {
+  expect(resolveSelfAddresses('w')).toEqual([]);
+  upsertSetting('w', 'self_addresses', '["Ada@Example.org", "ada@example.org", "nobody", 7]');
+  expect(resolveSelfAddresses('w')).toEqual(['ada@example.org']);
+  upsertSetting('w', 'self_addresses', '{"a":1}');
+  expect(resolveSelfAddresses('w')).toEqual([]);
+});
+
+describe('a message', () => {
+  const check = (args: Record<string, unknown>, fields: Partial<SendCheck> = {}) =>
+    checkSendApproval({
+      toolName: 'send_mail',
+      workspaceId: 'w',
+      runId: 'r',
+      sideEffects: 'external_send',
+      args,
+      unattended: true,
+      selfAddresses: ['ada@example.org'],
+      ...fields,
+    });
+
+  test.each<[string, Record<string, unknown>, Partial<SendCheck>, string, string, string | undefined]>([
+    ['to the owner', { to: 'ada@example.org' }, {}, 'proceed', 'recipient_is_self', 'policy_allowed'],
+    ['to a customer', { to: ['bob@b.org'] }, {}, 'refuse', 'external_send_unattended', 'policy_blocked'],
+    [
+      'to both',
+      { to: '"Byron, Ada" <ada@example.org>; bob@b.org' },
+      {},
+      'refuse',
+      'external_send_unattended',
+      'policy_blocked',
+    ],
+    [
+      'with a hidden copy',
+      { to: 'ada@example.org', bcc: 'bob@b.org' },
+      {},
+      'refuse',
+      'external_send_unattended',
+      'policy_blocked',
+    ],
+    [
+      'to a record',
+      { toRecipients: [{ emailAddress: { name: 'Bob', address: 'bob@b.org' } }] },
+      {},
+      'refuse',
+      'external_send_unattended',
+      'policy_blocked',
+    ],
+    [
+      'with a field of the service’s own',
+      { to: 'ada@example.org', message: { copy_to: ['Bob <bob@b.org>'] } },
+      {},
+      'refuse',
+      'external_send_unattended',
+      'policy_blocked',
+    ],
+    [
+      'from another account of the owner',
+      { to: 'ada@example.org', from: 'shop@b.org', body: 'Write to bob@b.org' },
+      {},
+      'proceed',
+      'recipient_is_self',
+      'policy_allowed',
+    ],
+    [
+      'planned for the owner',
+      { to: 'bob@b.org' },
+      { declaredApprovalRequired: false },
+      'refuse',
+      'recipient_diverged_from_plan',
+      'policy_blocked',
+    ],
+    ['from a template', { to: '{{to}}' }, {}, 'proceed', 'recipient_templated', 'policy_would_block'],
+    ['without recipients', { text: 'Hi' }, {}, 'proceed', 'recipient_unreadable', 'policy_would_block'],
+    [
+      'of an unknown owner',
+      { to: 'bob@b.org' },
+      { selfAddresses: [] },
+      'proceed',
+      'self_identity_unknown',
+      'policy_would_block',
+    ],
+    [
+      'that is watched',
+      { to: 'bob@b.org' },
+      { unattended: false },
+      'proceed',
+      'attended_run',
+      'policy_would_block',
+    ],
+    ['outside a run', { to: 'bob@b.org' }, { runId: undefined }, 'proceed', 'no_run', undefined],
+    [
+      'that stays here',
+      { to: 'x' },
+      { sideEffects: 'internal_write' },
+      'proceed',
+      'not_external_send',
+      undefined,
+    ],
+  ])('%s', (_, args, fields, action, reasonCode, kind) => {
+    const verdict = check(args, fields);
+    expect(verdict).toMatchObject({ action, reasonCode });
+    expect(recorded.map((event) => event.kind)).toEqual(kind ? [kind] : []);
+    expect(JSON.stringify(recorded)).not.toContain('@');
+    expect(verdict.message?.includes('a departure from the approved plan') ?? false).toBe(
+      reasonCode === 'recipient_diverged_from_plan',
+    );
+  });
+});
+
+test.each<[string, string, Record<string, unknown>, object | undefined]>([
+  ['a message to himself', 'to', { to: 'ada@example.org' }, { approved: true }],
+  ['an answer that he gets a copy of', 'messageId', { messageId: '7', cc: 'ada@example.org' }, undefined],
+  ['a post that names him', 'channel', { channel: '#all', email: 'ada@example.org' }, undefined],
+])('an absent owner and %s', async (_, required, input, verdict) => {
+  upsertSetting('w', 'self_addresses', '["ada@example.org"]');
+  const turn = { task: { workspaceId: 'w', runId: 'r', unattended: true }, trace: [] };
+  const definition = { inputSchema: { required: [required, 'text'] } };
+  const call = { id: '1', name: 'send', sideEffects: 'external_send', definition, input };
+  expect(await sendGuard.beforeTool?.(turn as never, call as never)).toEqual(verdict);
+});
+
+describe('a call of a connection', () => {
+  const now = new Date('2030-01-02T00:00:00.000Z');
+  const check = (toolName: string, fields: Partial<DispatchCheck> = {}) =>
+    recheckDispatchReadiness({ toolName, workspaceId: 'w', runId: 'r', consequential: true, now, ...fields });
+
+  const receive = (checkedAt: string, expiresAt: string, ...connectionIds: string[]) =>
+    getDb()
+      .insert(dependencyReceipts)
+      .values({
+        receiptId: checkedAt,
+        workspaceId: 'w',
+        runId: 'r',
+        manifestHash: '',
+        mode: 'interactive',
+        status: 'ready',
+        checkedAt,
+        expiresAt,
+        resolutionsJson: [
+          { kind: 'tool', subject: 'search', status: 'ready', severity: 'info' },
+          { kind: 'connection', subject: 'lost', status: 'needs_reauth', severity: 'blocking' },
+          ...connectionIds.map((subject) => ({
+            kind: 'connection',
+            subject,
+            status: 'ready',
+            severity: 'info',
+          })),
+        ],
+      })
+      .run();
+
+  test('runs on the account that its run was checked against', () => {
+    expect(check('mcp_b_send').reasonCode).toBe('no_receipt');
+    receive('2030-01-01', '2030-01-03', 'b');
+    receive('2030-01-02', '2030-01-03', 'a');
+    expect(check('mcp_a_send').reasonCode).toBe('evidence_fresh');
+    expect(check('mcp_b_search', { consequential: false })).toMatchObject({
+      action: 'proceed',
+      reasonCode: 'connection_substituted_read',
+    });
+    expect(check('mcp_b_send')).toMatchObject({
+      action: 'refuse',
+      message: expect.stringContaining(
+        '"mcp_b_send" is about to run on a connection this run was not checked',
+      ),
+    });
+    expect(recorded.map(({ kind, mode }) => [kind, mode])).toEqual([
+      ['dependency_would_block', 'log_only'],
+      ['dependency_blocked', 'enforced'],
+    ]);
+  });
+
+  test.each([
+    ['healthy', 'evidence_refreshed', []],
+    ['needs_reauth', 'stale_evidence_unhealthy', ['connection_needs_reauth']],
+    [undefined, 'stale_evidence_unhealthy', ['connection_health_unknown']],
+  ])('on old evidence and %s health: %s', (health, reasonCode, reasons) => {
+    receive('2030-01-01', '2030-01-01');
+    expect(check('mcp_a_send', { connectionHealth: () => health })).toEqual({
+      action: 'proceed',
+      reasonCode,
+    });
+    expect(recorded.map((event) => event.reasonCode)).toEqual(reasons);
+  });
+
+  test.each<[string, Partial<DispatchCheck>, string]>([
+    ['send_mail', {}, 'not_mcp'],
+    ['mcp_a_send', { runId: undefined }, 'no_run'],
+    [
+      'mcp_a_send',
+      {
+        loadReceipt: () => {
+          throw new Error('locked');
+        },
+      },
+      'recheck_failed',
+    ],
+  ])('%s with %o proceeds: %s', (toolName, fields, reasonCode) =>
+    expect(check(toolName, fields)).toEqual({ action: 'proceed', reasonCode }),
+  );
+});
+
+test.each([
+  [
+    'rehearsal',
+    'internal_write',
+    undefined,
+    { status: 'rehearsal', message: expect.stringContaining('(internal_write)') },
+  ],
+  ['rehearsal', 'financial', { id: 'mock-1' }, { id: 'mock-1' }],
+  ['rehearsal', 'external_read', undefined, undefined],
+  ['rehearsal', undefined, undefined, undefined],
+  ['normal', 'financial', undefined, undefined],
+] as const)(
+  'in a %s run a tool with %s effects (mock: %o) answers %o',
+  (runMode, sideEffects, mockResponse, mock) => {
+    const def = { sideEffects, mockResponse } as never;
+    const given = resolveRehearsalMock({ runMode, def, toolName: 'pay' });
+    if (mock) expect(given).toMatchObject({ mock, reason: `rehearsal_${sideEffects}` });
+    else expect(given).toBeNull();
+  },
+);

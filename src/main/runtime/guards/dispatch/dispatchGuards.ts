@@ -1,0 +1,71 @@
+import { mcpBridge } from '#main/connections/index.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { planConformance } from '#main/contracts/planConformance.ts';
+import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import type { TurnHooks } from '../../turn/hooks.ts';
+import type { Turn, TurnToolCall } from '../../turn/turn.ts';
+import { resolveStepForDispatch } from '../plan/resolveStepForDispatch.ts';
+import { checkSendApproval, RECIPIENT_FIELDS } from './checkSendApproval.ts';
+import { recheckDispatchReadiness } from './recheckDispatchReadiness.ts';
+
+const CONSEQUENTIAL: ReadonlySet<SideEffectType | undefined> = new Set([
+  undefined,
+  'external_write',
+  'external_send',
+  'destructive',
+  'financial',
+]);
+
+/** Holds back what a run would do through a connection that it was not checked against. */
+export const connectionGuard: TurnHooks = {
+  name: 'connections of the run',
+  beforeTool({ task: { workspaceId, runId } }, { name: toolName, sideEffects }) {
+    const consequential = CONSEQUENTIAL.has(sideEffects);
+    const { message } = recheckDispatchReadiness({ toolName, workspaceId, runId, consequential });
+    return message ? { refuse: message } : undefined;
+  },
+};
+
+/** Holds back messages to others while nobody is there to approve them. */
+export const sendGuard: TurnHooks = {
+  name: 'messages of unattended runs',
+  beforeTool(turn, call) {
+    const { workspaceId, runId, stepId, unattended = false, runMode } = turn.task;
+    // A rehearsal sends nothing.
+    if (call.sideEffects !== 'external_send' || runMode === 'rehearsal') return undefined;
+    const { message, reasonCode } = checkSendApproval({
+      toolName: call.name,
+      workspaceId,
+      runId,
+      stepId,
+      sideEffects: call.sideEffects,
+      args: call.input,
+      unattended,
+      declaredApprovalRequired: declaredApproval(turn, call),
+    });
+    if (message) return { refuse: message, outcome: 'rejected' };
+    // What goes to the owner needs no approval of his.
+    const isToOwner = reasonCode === 'recipient_is_self' && demandsRecipient(call);
+    return unattended && isToOwner ? { approved: true } : undefined;
+  },
+};
+
+/**
+ * Whether the tool sends to those that the call names and to nobody else. An answer also goes to whoever wrote, and a
+ * post to its channel: an address of the owner beside that says nothing.
+ */
+function demandsRecipient({ name, definition }: TurnToolCall): boolean {
+  const { required } = mcpBridge.findMcpToolEntry(name)?.inputSchema ?? definition.inputSchema;
+  return Array.isArray(required) && required.some((field) => RECIPIENT_FIELDS.includes(field));
+}
+
+function declaredApproval({ task, trace }: Turn, { id, name }: TurnToolCall): boolean | undefined {
+  if (!isProvided(planConformance)) return undefined;
+  return resolveStepForDispatch({
+    steps: task.compiledSteps ?? [],
+    // The call has been announced already.
+    priorEvents: trace.filter((event) => !('id' in event && event.id === id)),
+    proposedTool: name,
+    proposedCallId: id,
+  })?.approvalRequired;
+}

@@ -1,0 +1,18 @@
+import type { ResolveRehearsalMock } from '../../turn/hooks.ts';
+
+const REHEARSAL_MOCK_REASONS: Readonly<Record<string, string>> = {
+  external_send: 'rehearsal_external_send',
+  external_write: 'rehearsal_external_write',
+  internal_write: 'rehearsal_internal_write',
+  destructive: 'rehearsal_destructive',
+  financial: 'rehearsal_financial',
+};
+
+/** What a tool that changes something answers in a rehearsal, where it does not run. */
+export const resolveRehearsalMock: ResolveRehearsalMock = ({ runMode, def, toolName }) => {
+  const { sideEffects, mockResponse } = def;
+  const reason = sideEffects && REHEARSAL_MOCK_REASONS[sideEffects];
+  if (runMode !== 'rehearsal' || !reason) return null;
+  const message = `Rehearsal mock — ${toolName} (${sideEffects}) was not executed.`;
+  return { mock: mockResponse ?? { status: 'rehearsal', tool: toolName, message }, reason };
+};

@@ -1,0 +1,102 @@
+import { and, eq } from 'drizzle-orm';
+import type { AgentTask, CompiledTurnStep } from '#main/contracts/agents.ts';
+import { getDb, getSetting, runPlanState } from '#main/db/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+import type { TurnHooks } from '../../turn/hooks.ts';
+import type { Turn } from '../../turn/turn.ts';
+import { hasApprovalSteps } from '../workflow/workflowSteps.ts';
+import { createCompiledPlanTracker, displayLabelForStep } from './createCompiledPlanTracker.ts';
+import { observeDivergence } from './divergence.ts';
+import { observeDeclaredDoneShadow } from './observeDeclaredDoneShadow.ts';
+
+const isSwitchedOn = ({ workspaceId }: AgentTask): boolean =>
+  getSetting(workspaceId, 'compiled_plan_progress') === 'true';
+
+const reportedTools = new WeakMap<Turn, Set<string>>();
+
+/** Lets the agent of a workflow mark its progress on the compiled steps, and compares what it does with them. */
+export const compiledPlan: TurnHooks = {
+  name: 'compiled plan',
+  startTurn(turn) {
+    const { task } = turn;
+    const { compiledSteps = [], workflowCompletedStepIds = [] } = task;
+    reportedTools.set(turn, new Set());
+    // Approvals hang on the compiled steps: with a plan of its own the agent could not get past them.
+    if (!task.isSubAgent) task.compiledPlanProgress ??= hasApprovalSteps(task) || isSwitchedOn(task);
+    const tracker = task.compiledPlanProgress ? createCompiledPlanTracker(compiledSteps) : undefined;
+    if (!tracker) return;
+    tracker.restoreStatuses(workflowCompletedStepIds.map((stepId) => ({ stepId, status: 'done' })));
+    turn.compiledPlan = {
+      statusLines: tracker.statusLines,
+      // A step that is worked on again is open.
+      setStatus: (index, status) => tracker.setStatus(index, status === 'active' ? 'pending' : status),
+    };
+    turn.planStatusChanged = true;
+  },
+  afterTool(turn, call, { outcome }) {
+    const { compiledSteps = [] } = turn.task;
+    if (compiledSteps.length === 0 || outcome !== 'ok') return;
+    if (call.name === 'update_plan') return shadowDeclaredDone(turn, compiledSteps, call.input);
+    if (call.sideEffects === undefined || !isReadOnlySideEffect(call.sideEffects)) {
+      compareWithPlan(turn, compiledSteps);
+    }
+  },
+};
+
+function compareWithPlan(turn: Turn, compiledSteps: readonly CompiledTurnStep[]): void {
+  const { workspaceId, runId, stepId, runMode } = turn.task;
+  // What a rehearsal does outside is only pretended.
+  if (runMode === 'rehearsal') return;
+  const correction = observeDivergence({
+    workspaceId,
+    runId,
+    stepId,
+    steps: compiledSteps.map(({ id, toolName, allowedTools }) => ({
+      id,
+      toolName,
+      allowedToolNames: allowedTools,
+    })),
+    events: turn.trace,
+    sideEffectOf: (name) => toolRegistry.getSideEffects(name),
+    alreadyReported: reportedTools.get(turn) ?? new Set(),
+    injectEnabled: getSetting(workspaceId, 'guardrail_inject_divergence') === 'true',
+  });
+  if (correction) turn.notify(correction);
+}
+
+function shadowDeclaredDone(
+  { task, trace }: Turn,
+  compiledSteps: readonly CompiledTurnStep[],
+  { index, status }: Record<string, unknown>,
+): void {
+  const step = status === 'done' ? compiledSteps[Number(index)] : undefined;
+  if (!step) return;
+  const { workspaceId, runId } = task;
+  const evidence = readEvidence(task, step.id);
+  const { toolName = '' } = step;
+  observeDeclaredDoneShadow({
+    workspaceId,
+    runId,
+    stepId: step.id,
+    evidenceState: evidence?.state,
+    validation: evidence?.validation,
+    traceShowsProducerRan: trace.some(
+      (event) =>
+        event.type === 'tool_result' &&
+        event.outcome === 'ok' &&
+        bareToolName(event.tool) === bareToolName(toolName),
+    ),
+    displayLabel: displayLabelForStep(step),
+  });
+}
+
+const readEvidence = ({ runId }: AgentTask, stepId: string) =>
+  runId === undefined
+    ? undefined
+    : getDb()
+        .select({ state: runPlanState.state, validation: runPlanState.validation })
+        .from(runPlanState)
+        .where(and(eq(runPlanState.runId, runId), eq(runPlanState.stepId, stepId)))
+        .get();

@@ -1,0 +1,65 @@
+import { TRPCError as ProcedureError } from '@trpc/server';
+import { and, eq } from 'drizzle-orm';
+import { agents, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { AgentCreate, AgentUpdate } from '#shared/schemas/agent.ts';
+import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
+import { newestRuns } from '../newestRuns.ts';
+
+export type Agent = typeof agents.$inferSelect;
+
+export interface AgentLastRun {
+  id: string;
+  agentId: string;
+  status: (typeof workflowRuns.$inferSelect)['status'];
+  playbookName: string;
+  startTime: string;
+  endTime: string | null;
+  cost: number;
+}
+
+/** The owner's own agents, each with what it did last. */
+export function listAgents(workspaceId: string): (Agent & { lastRun: AgentLastRun | null })[] {
+  const rows = getDb()
+    .select()
+    .from(agents)
+    .where(eq(agents.workspaceId, workspaceId))
+    .all()
+    .filter(({ id }) => !isSystemAgentId(id));
+  const lastRuns = new Map<string, AgentLastRun>();
+  const ids = rows.map(({ id }) => id);
+  for (const { playbookId: _, ...run } of newestRuns(workspaceId, workflowRuns.agentId, ids)) {
+    if (!lastRuns.has(run.agentId)) lastRuns.set(run.agentId, run);
+  }
+  return rows.map((agent) => ({ ...agent, lastRun: lastRuns.get(agent.id) ?? null }));
+}
+
+/** Null as well when the agent belongs to another workspace than the one given. */
+export function getAgent(id: string, workspaceId?: string): Agent | null {
+  const inWorkspace = workspaceId === undefined ? undefined : eq(agents.workspaceId, workspaceId);
+  return (
+    getDb()
+      .select()
+      .from(agents)
+      .where(and(eq(agents.id, id), inWorkspace))
+      .get() ?? null
+  );
+}
+
+export function createAgent(agent: AgentCreate): Agent {
+  return getDb()
+    .insert(agents)
+    .values({ ...agent, id: generateId(), createdAt: timestamp() })
+    .returning()
+    .get();
+}
+
+export function updateAgent({ id, ...changes }: AgentUpdate): Agent {
+  if (Object.values(changes).some((value) => value !== undefined)) {
+    getDb().update(agents).set(changes).where(eq(agents.id, id)).run();
+  }
+  const agent = getAgent(id);
+  // Told, so that nobody takes the edits for saved.
+  if (!agent) throw new ProcedureError({ code: 'NOT_FOUND', message: 'Agent not found' });
+  return agent;
+}

@@ -1,0 +1,23 @@
+import { GuidelineDraftSchema, type DraftIntent, type GuidelineDraft } from '#shared/schemas/guideline.ts';
+import { draftWithModel, modelForDrafts } from '../draftWithModel.ts';
+import { buildGuidelinePrompt } from './buildGuidelinePrompt.ts';
+
+export type GuidelineDraftEvent = { phase: 'generating' } | { phase: 'ready'; draft: GuidelineDraft };
+
+/** Drafts one guideline from the owner's words. Nothing is stored. */
+export async function* draftGuideline(
+  { workspaceId, intent }: DraftIntent,
+  signal?: AbortSignal,
+): AsyncGenerator<GuidelineDraftEvent> {
+  const model = modelForDrafts(workspaceId);
+  yield { phase: 'generating' };
+  const draft = await draftWithModel({
+    workspaceId,
+    model,
+    systemPrompt: buildGuidelinePrompt(),
+    userMessage: intent,
+    schema: GuidelineDraftSchema,
+    signal,
+  });
+  yield { phase: 'ready', draft };
+}

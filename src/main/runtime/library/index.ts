@@ -1,0 +1,19 @@
+export { createAgent, getAgent, listAgents, updateAgent } from './agents/agents.ts';
+export { startBuilderSession } from './agents/startBuilderSession.ts';
+export { installCatalogSkill, listCatalogSkills, updateCatalogSkill } from './catalog/installedSkills.ts';
+export { draftGuideline } from './guidelines/draftGuideline.ts';
+export {
+  createGuideline,
+  deleteGuideline,
+  getGuideline,
+  listGuidelines,
+  toggleGuideline,
+  updateGuideline,
+} from './guidelines/guidelines.ts';
+export { critiquePlaybook } from './playbooks/critiquePlaybook.ts';
+export { deletePlaybook } from './playbooks/deletePlaybook.ts';
+export { getPlaybook, listPlaybooks, playbookTexts, updatePlaybook } from './playbooks/playbooks.ts';
+export { regenerateNames } from './playbooks/regenerateNames.ts';
+export { previewCredentialIssues } from './previewCredentialIssues.ts';
+export { draftSkill } from './skills/draftSkill.ts';
+export { createSkillRow, deleteSkill, listSkills, updateSkill } from './skills/skills.ts';

@@ -1,0 +1,168 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { getNamedCredential, storeNamedCredential } from '#main/connections/index.ts';
+import { auditLog, type AuditLog } from '#main/contracts/audit.ts';
+import { contractRecords, type RunRecords } from '#main/contracts/deletedRuns.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
+import { playbookTriggers, type PlaybookTriggers } from '#main/contracts/playbookTriggers.ts';
+import { provide } from '#main/contracts/service.ts';
+import { chatSessions, getDb, hooks, playbooks, playbookSources, workflowRuns } from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { deletePlaybook } from './deletePlaybook.ts';
+import { getPlaybook, listPlaybooks, updatePlaybook } from './playbooks.ts';
+
+useTestDatabase();
+
+const now = '2026-01-01T00:00:00.000Z';
+const auditStrict = vi.fn<AuditLog['auditStrict']>();
+const syncPlaybookTrigger = vi.fn<PlaybookTriggers['syncPlaybookTrigger']>();
+
+beforeEach(() => {
+  auditStrict.mockReset().mockReturnValue(null);
+  syncPlaybookTrigger.mockReset();
+  onTestFinished(provide(auditLog, { auditStrict, auditLenient: () => null }));
+  onTestFinished(provide(playbookTriggers, { syncPlaybookTrigger }));
+  onTestFinished(provide(keychain, testKeychain()));
+});
+
+function add(id: string, fields: Partial<typeof playbooks.$inferInsert> = {}): void {
+  getDb()
+    .insert(playbooks)
+    .values({ id, workspaceId: 'w', name: id, createdAt: now, lastModified: now, ...fields })
+    .run();
+}
+
+const step = (agentId: string | null) => ({
+  id: `step of ${agentId}`,
+  type: 'action' as const,
+  name: '',
+  instructions: '',
+  autoApprove: false,
+  approvalMode: 'auto' as const,
+  allowedTools: [],
+  dataSources: [],
+  outputFormat: 'prose' as const,
+  deliveryDestination: 'next_step' as const,
+  acceptanceCriteria: [],
+  agentId,
+});
+
+it('makes a version of every update and keeps schedule and collaborators in line', () => {
+  add('p', { defaultAgentId: 'a', steps: ['b', 'c', 'b', 'a', null].map(step), version: 4 });
+  const trigger = { type: 'schedule' as const, enabled: true, schedule: '0 9 * * 1' };
+  expect(updatePlaybook({ id: 'p', trigger, version: 99, description: null })).toMatchObject({
+    version: 5,
+    description: '',
+    collaboratorAgentIds: ['b', 'c'],
+    trigger,
+  });
+  expect(syncPlaybookTrigger).toHaveBeenCalledExactlyOnceWith('p', 'p', trigger, 'w');
+  expect(updatePlaybook({ id: 'p', defaultAgentId: 'b' })?.collaboratorAgentIds).toEqual(['c', 'a']);
+  expect(updatePlaybook({ id: 'p', steps: null })?.collaboratorAgentIds).toEqual([]);
+
+  for (const defaultAgentId of [null, '']) {
+    expect(() => updatePlaybook({ id: 'p', name: 'x', defaultAgentId })).toThrow('pick a role');
+  }
+  const typo = { ...trigger, schedule: '0 9 * *' };
+  expect(() => updatePlaybook({ id: 'p', name: 'x', trigger: typo })).toThrow('"0 9 * *" is no schedule');
+  syncPlaybookTrigger.mockImplementationOnce(() => {
+    throw new Error('No keychain');
+  });
+  expect(() => updatePlaybook({ id: 'p', name: 'x' })).toThrow('No keychain');
+  expect(getPlaybook('p')).toMatchObject({ name: 'p', version: 7, trigger });
+  expect(updatePlaybook({ id: 'none', name: 'x' })).toBeNull();
+});
+
+/** A playbook with everything that hangs from one, beside another that must not be touched. */
+function addWithRuns(): void {
+  const db = getDb();
+  for (const id of ['gone', 'kept']) {
+    add(id);
+    db.insert(hooks)
+      .values({
+        id: `hook of ${id}`,
+        workspaceId: 'w',
+        name: '',
+        type: 'schedule',
+        playbookId: id,
+        createdAt: now,
+      })
+      .run();
+    for (const status of ['completed', 'running'] as const) {
+      const run = `${status} run of ${id}`;
+      db.insert(workflowRuns)
+        .values({ id: run, workspaceId: 'w', playbookId: id, agentId: 'a', status, startTime: now })
+        .run();
+      db.insert(chatSessions)
+        .values({ id: `chat on ${run}`, workspaceId: 'w', sourceRunId: run, createdAt: now, updatedAt: now })
+        .run();
+    }
+    db.insert(playbookSources)
+      .values({
+        id: `source of ${id}`,
+        playbookId: id,
+        workspaceId: 'w',
+        mcpId: 'm',
+        sourceTypeId: 's',
+        label: '',
+        createdAt: now,
+        updatedAt: now,
+      })
+      .run();
+    storeNamedCredential('w', `source-source of ${id}`, 'key', 'a long secret');
+  }
+  auditStrict.mockClear();
+}
+
+const left = () => {
+  const db = getDb();
+  return {
+    playbooks: listPlaybooks('w').map(({ id, lastRun }) => [id, lastRun?.playbookId]),
+    hooks: db.select().from(hooks).all().length,
+    runs: db.select().from(workflowRuns).all().length,
+    linkedChats: db
+      .select()
+      .from(chatSessions)
+      .all()
+      .filter(({ sourceRunId }) => sourceRunId).length,
+    keys: ['gone', 'kept'].filter((id) => getNamedCredential('w', `source-source of ${id}`, 'key')),
+  };
+};
+
+it('deletes a playbook with all that hangs from it, and records each run', () => {
+  addWithRuns();
+  const cancelRun = vi.fn<(id: string) => void>();
+  const markRunDeleted = vi.fn<RunRecords['markRunDeleted']>();
+  onTestFinished(provide(executionEngine, { cancelRun } as Partial<ExecutionEngine> as ExecutionEngine));
+  onTestFinished(provide(contractRecords, { markRunDeleted }));
+  deletePlaybook('gone');
+
+  expect(left()).toEqual({
+    playbooks: [['kept', 'kept']],
+    hooks: 1,
+    runs: 2,
+    linkedChats: 2,
+    keys: ['kept'],
+  });
+  expect(cancelRun.mock.calls).toEqual([['running run of gone']]);
+  expect(markRunDeleted.mock.calls[0]?.[0]).toHaveLength(2);
+  const events = auditStrict.mock.calls.map(([, event]) => event);
+  expect(events.map(({ action }) => action)).toEqual([
+    'playbook.delete',
+    'run.delete',
+    'run.delete',
+    'credential.delete',
+  ]);
+  expect(events[0]).toMatchObject({ objectName: 'gone', details: { cascadedRunCount: 2 } });
+});
+
+it('deletes nothing when something fails on the way', () => {
+  addWithRuns();
+  const before = left();
+  auditStrict.mockReturnValueOnce(null).mockImplementation(() => {
+    throw new Error('The disk is full');
+  });
+  expect(() => deletePlaybook('gone')).toThrow('The disk is full');
+  expect(left()).toEqual(before);
+});

@@ -1,0 +1,123 @@
+import { TRPCError as ProcedureError } from '@trpc/server';
+import { and, eq } from 'drizzle-orm';
+import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { scheduleFault } from '#main/lib/index.ts';
+import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
+import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
+import { newestRuns } from '../newestRuns.ts';
+
+export type PlaybookRow = typeof playbooks.$inferSelect;
+
+export interface PlaybookLastRun {
+  id: string;
+  playbookId: string;
+  status: (typeof workflowRuns.$inferSelect)['status'];
+  startTime: string;
+  endTime: string | null;
+  cost: number;
+}
+
+/** The playbooks of the library, each with what came of it last. */
+export function listPlaybooks(workspaceId: string): (PlaybookRow & { lastRun: PlaybookLastRun | null })[] {
+  const rows = getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(playbooks.workspaceId, workspaceId), eq(playbooks.listed, true)))
+    .all();
+  const lastRuns = new Map<string, PlaybookLastRun>();
+  const ids = rows.map(({ id }) => id);
+  for (const run of newestRuns(workspaceId, workflowRuns.playbookId, ids)) {
+    const { agentId: _agent, playbookName: _name, ...lastRun } = run;
+    if (!lastRuns.has(run.playbookId)) lastRuns.set(run.playbookId, lastRun);
+  }
+  return rows.map((playbook) => ({ ...playbook, lastRun: lastRuns.get(playbook.id) ?? null }));
+}
+
+/** Also of those that no list shows: the texts in which credentials are looked for. */
+export const playbookTexts = (workspaceId: string) =>
+  getDb()
+    .select({
+      id: playbooks.id,
+      name: playbooks.name,
+      instructions: playbooks.instructions,
+      steps: playbooks.steps,
+    })
+    .from(playbooks)
+    .where(eq(playbooks.workspaceId, workspaceId))
+    .all();
+
+export const getPlaybook = (id: string): PlaybookRow | null =>
+  getDb().select().from(playbooks).where(eq(playbooks.id, id)).get() ?? null;
+
+/** The agents that run some of the steps beside the playbook's own, each once. */
+export const deriveCollaboratorAgentIds = (
+  steps: readonly Pick<PlaybookStep, 'agentId'>[] | null | undefined,
+  defaultAgentId: string,
+): string[] => [
+  ...new Set(
+    (steps ?? []).flatMap(({ agentId }) => (agentId && agentId !== defaultAgentId ? [agentId] : [])),
+  ),
+];
+
+export type PlaybookChanges = Omit<PlaybookUpdate, 'status'> & { status?: PlaybookRow['status'] | undefined };
+
+/** Makes a new version of the playbook. Null when there is none with that id. */
+export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow | null {
+  if (changes.defaultAgentId !== undefined && !changes.defaultAgentId) {
+    throw new ProcedureError({
+      code: 'BAD_REQUEST',
+      message: 'defaultAgentId is required — pick a role before saving.',
+    });
+  }
+  const fault = triggerFault(changes.trigger);
+  if (fault) throw new ProcedureError({ code: 'BAD_REQUEST', message: fault });
+  const before = getPlaybook(id);
+  if (!before) return null;
+  const defaultAgentId = changes.defaultAgentId ?? before.defaultAgentId;
+  const steps = changes.steps === undefined ? before.steps : changes.steps;
+  // Together: a playbook must not show a trigger that could not be set up.
+  return getDb().transaction((tx) => {
+    const playbook = tx
+      .update(playbooks)
+      .set({
+        ...withoutNulls(changes),
+        ...(defaultAgentId && { collaboratorAgentIds: deriveCollaboratorAgentIds(steps, defaultAgentId) }),
+        version: before.version + 1,
+        lastModified: timestamp(),
+      })
+      .where(eq(playbooks.id, id))
+      .returning()
+      .get();
+    if (playbook && isProvided(playbookTriggers)) {
+      playbookTriggers.syncPlaybookTrigger(id, playbook.name, playbook.trigger, playbook.workspaceId);
+    }
+    return playbook ?? null;
+  });
+}
+
+/** A schedule that can't be read would stand there as active and never start anything. */
+const triggerFault = (trigger: PlaybookChanges['trigger']): string | null =>
+  trigger?.type === 'schedule' && trigger.enabled && trigger.schedule
+    ? scheduleFault({ cron: trigger.schedule, timezone: trigger.timezone })
+    : null;
+
+/** Some columns are never empty: there, emptied means an empty text or list. */
+function withoutNulls({
+  description,
+  category,
+  requiredTools,
+  outputs,
+  consecutiveFailures,
+  ...changes
+}: Omit<PlaybookChanges, 'id'>) {
+  return {
+    ...changes,
+    description: description === null ? '' : description,
+    category: category === null ? '' : category,
+    requiredTools: requiredTools === null ? [] : requiredTools,
+    outputs: outputs === null ? [] : outputs,
+    consecutiveFailures: consecutiveFailures === null ? 0 : consecutiveFailures,
+  };
+}

@@ -1,0 +1,16 @@
+import { patternMemory } from '#main/connections/index.ts';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
+import { provide } from '#main/contracts/service.ts';
+import { AgentRuntime } from './AgentRuntime.ts';
+import { pruneStalePatterns } from './chat/memory/pruneStalePatterns.ts';
+import { criticCall } from './judges/criticCall.ts';
+
+/** Makes agents answer. What it returns stops their turns and waits for what they still write. */
+export function startAgentRuntime(): () => Promise<void> {
+  const runtime = new AgentRuntime();
+  provide(agentRuntime, runtime);
+  provide(patternMemory, { pruneStalePatterns });
+  provide(finalizationCritic, { criticCall });
+  return () => runtime.shutdown();
+}

@@ -1,0 +1,54 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { rfpCollection } from '#main/contracts/rfpCollection.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import type { ToolDefinition } from '#main/tools/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import type { ToolContract } from '#shared/schemas/toolContract.ts';
+import { isFetchTool } from './isFetchTool.ts';
+import { routeList } from './routeList.ts';
+import { routeRaw } from './routeRaw.ts';
+import type { StageOutcome } from './stageOutcome.ts';
+
+export interface FetchedResult {
+  task: AgentTask;
+  toolName: string;
+  toolDef: ToolDefinition;
+  input: unknown;
+  result: unknown;
+  contract?: ToolContract | undefined;
+}
+
+/** Keeps what a tool has fetched from outside where it can be read again. Undefined when nothing was kept. */
+export function maybeAutoStage(fetched: FetchedResult): StageOutcome | undefined {
+  const { task, toolName, toolDef, input, result } = fetched;
+  if (isRecord(result) && textOf(result.error)) return undefined;
+  const collected = stageForScan(fetched);
+  if (collected) return collected;
+  // A step that declares where its records go trusts what the tool promises about them.
+  const contract = task.stagingTarget && fetched.contract;
+  if (!isFetchTool({ name: toolName, definition: toolDef, contract })) return undefined;
+  return toolDef.outputClass === 'raw'
+    ? routeRaw(task, toolName, result)
+    : routeList(task, toolName, toolDef, input, result);
+}
+
+function stageForScan({ task, toolName, result }: FetchedResult): StageOutcome | undefined {
+  const staged = isProvided(rfpCollection) && rfpCollection.stageAnswer(task, toolName, result);
+  if (!staged) return undefined;
+  const { count, keyField } = staged;
+  const collection = 'opportunities';
+  const errors = isRecord(result) && Array.isArray(result.errors) ? { errors: result.errors } : {};
+  return {
+    route: count > 0 ? 'staged_records' : 'empty',
+    collection,
+    count,
+    storedFields: count > 0 ? ['results', 'hits'] : [],
+    handle: {
+      staged: { collection, count, keyField },
+      ...errors,
+      hint:
+        'Discovery records are saved. Read opportunities with query_records; inspect source receipts before ' +
+        'concluding coverage or no matches.',
+    },
+  };
+}

@@ -1,0 +1,113 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { runStaging } from '#main/contracts/runWorkbench.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb } from '#main/db/index.ts';
+import type { ToolDefinition } from '#main/tools/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { deriveQueryClass } from '../repeats/deriveQueryClass.ts';
+import { keyText, recordKey, recordKeyField, stagedCollectionName } from './recordKeys.ts';
+import { NOT_FOUND_HINT, type StageOutcome } from './stageOutcome.ts';
+
+type Item = Record<string, unknown>;
+
+export const MAX_STAGE_PER_CALL = 500;
+const PREVIEW_ROWS = 5;
+const PREVIEW_SNIPPET_CHARS = 160;
+
+const RECORD_LIST_FIELDS = [
+  'records',
+  'results',
+  'hits',
+  'items',
+  'opportunities',
+  'messages',
+  'events',
+  'files',
+  'entries',
+  'rows',
+  'data',
+];
+const PREVIEW_FIELDS = ['title', 'name', 'url', 'link', 'id', 'noticeId'];
+const MAX_PREVIEW_FIELDS = 3;
+
+const isScalar = (value: unknown): boolean => ['string', 'number', 'boolean'].includes(typeof value);
+
+function findRecordList(
+  result: unknown,
+  { executionMode }: Pick<ToolDefinition, 'executionMode'>,
+  declaredCollection?: string,
+): { field: string; records: Item[] } | undefined {
+  if (!isRecord(result)) return undefined;
+  const sourceField = executionMode?.kind === 'per_item' ? executionMode.sourceField : undefined;
+  for (const field of new Set([sourceField, declaredCollection, ...RECORD_LIST_FIELDS])) {
+    const value = field === undefined ? undefined : result[field];
+    if (field !== undefined && Array.isArray(value) && value.every(isRecord))
+      return { field, records: value };
+  }
+  return undefined;
+}
+
+export const extractRecordList = (
+  result: unknown,
+  definition: Pick<ToolDefinition, 'executionMode'>,
+  declaredCollection?: string,
+): Item[] | undefined => findRecordList(result, definition, declaredCollection)?.records;
+
+/** Enough of a record to recognise it. */
+export function compactRow(item: Item): Item {
+  const fields = PREVIEW_FIELDS.filter((field) => isScalar(item[field])).slice(0, MAX_PREVIEW_FIELDS);
+  const text = item.snippet ?? item.description ?? item.summary;
+  return {
+    ...Object.fromEntries(fields.map((field) => [field, item[field]])),
+    ...(typeof text === 'string' && { snippet: text.slice(0, PREVIEW_SNIPPET_CHARS) }),
+  };
+}
+
+/** Saves the records of a result in the run's workbench. */
+export function routeList(
+  task: AgentTask,
+  toolName: string,
+  definition: ToolDefinition,
+  input: unknown,
+  result: unknown,
+): StageOutcome | undefined {
+  const target = task.stagingTarget;
+  const list = findRecordList(result, definition, target?.collection);
+  const [first] = list?.records ?? [];
+  if (!list) return undefined;
+  if (!first) {
+    const handle = { staged: { count: 0 }, hint: NOT_FOUND_HINT };
+    return { route: 'empty', count: 0, handle, storedFields: [] };
+  }
+  // Staged records are written to disk, where nothing of an incognito chat may go.
+  if (task.incognito || !isProvided(runStaging)) return undefined;
+
+  const identityField = typeof target?.identityField === 'string' ? target.identityField : undefined;
+  const collection = target?.collection ?? stagedCollectionName(toolName, deriveQueryClass(toolName, input));
+  const keyField = identityField ?? recordKeyField(first, definition);
+  const kept = list.records.slice(0, MAX_STAGE_PER_CALL);
+  const count = getDb().transaction(
+    () =>
+      kept.filter((item) => {
+        const declaredKey = identityField === undefined ? undefined : keyText(item[identityField]);
+        const key = declaredKey ?? recordKey(item, definition);
+        return runStaging.stageRecord(task, collection, key, { ...item, stagedBy: 'auto' }) !== null;
+      }).length,
+  );
+  if (count === 0) return undefined;
+  return {
+    route: 'staged_records',
+    collection,
+    count,
+    storedFields: [list.field],
+    handle: {
+      staged: { collection, count, keyField },
+      preview: kept.slice(0, PREVIEW_ROWS).map(compactRow),
+      truncated: list.records.length > kept.length,
+      hint:
+        `${count} record(s) saved to collection "${collection}". Call query_records({ collection: "${collection}" }) ` +
+        'to read them — URLs/IDs live in record.<field>, so re-read them rather than recalling from memory. ' +
+        '"Not found" is a valid answer; never fabricate a value to fill a cell.',
+    },
+  };
+}

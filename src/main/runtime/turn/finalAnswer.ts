@@ -1,0 +1,129 @@
+import { runWorkbench } from '#main/contracts/runWorkbench.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getSetting } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { resolveModelForTask, type LlmMessage } from '#main/models/index.ts';
+import { findUrls, resolveScope } from '#main/tools/index.ts';
+import { findSupportedUrls } from '../judges/links/findSupportedUrls.ts';
+import type { LinkAudit } from './hooks.ts';
+import { turnServices } from './plugins.ts';
+import type { Turn } from './turn.ts';
+
+const log = createLogger('agent-runtime');
+
+const MAX_SAMPLES = 5;
+
+/** `log` reports links without support; anything but `off` and `log` also takes them out. */
+export type AuditMode = 'off' | 'log' | 'enforce';
+
+function auditMode(workspaceId: string): AuditMode {
+  const mode = getSetting(workspaceId, 'final_answer_audit');
+  return mode === 'off' || mode === 'log' ? mode : 'enforce';
+}
+
+/** The answer without links that nothing in the turn supports. Whatever goes wrong, the answer stays. */
+export async function auditFinalAnswer(
+  turn: Turn,
+  answer: string,
+  {
+    mode = auditMode(turn.task.workspaceId),
+    allowRepair = true,
+  }: { mode?: AuditMode; allowRepair?: boolean } = {},
+): Promise<string> {
+  const { task } = turn;
+  const { linkAudit } = turnServices;
+  if (!linkAudit || task.emailScope || mode === 'off' || findUrls(answer).size === 0) return answer;
+  try {
+    const { toolTexts, toldTexts, evidenceUrls } = supportOf(turn);
+    const findUntraceable = (text: string) => {
+      const supported = findSupportedUrls(findUrls(text), [...toolTexts, ...toldTexts]);
+      return linkAudit.auditUntraceableIdentifiers(text, [...supported, ...evidenceUrls], toolTexts)
+        .untraceable;
+    };
+    const untraceable = findUntraceable(answer);
+    if (untraceable.length === 0) return answer;
+
+    const found = sample(untraceable, task.stepId);
+    turn.report({ type: 'untraceable_identifiers', ...found });
+    // No word of an incognito chat goes into the log.
+    const forLog = ({ count, samples }: typeof found) => (task.incognito ? { count } : { count, samples });
+    log.warn(forLog(found), 'The answer holds links that nothing supports');
+    const isIntermediate = (task.stepId !== undefined && !task.auditAsTerminal) || task.isSubAgent;
+    if (mode === 'log' || isIntermediate) return answer;
+
+    const repaired = allowRepair ? await repair(linkAudit, turn, answer, untraceable) : answer;
+    const left = repaired === answer ? untraceable : findUntraceable(repaired);
+    if (left.length === 0) return repaired;
+
+    const { content, stripped } = linkAudit.stripUntraceableUrls(repaired, left);
+    if (stripped.length > 0) {
+      const removed = sample(stripped, task.stepId);
+      turn.report({ type: 'urls_stripped', ...removed });
+      log.warn(forLog(removed), 'Links without support were taken out of the answer');
+    }
+    return content;
+  } catch (err) {
+    turn.signal.throwIfAborted();
+    log.warn({ err }, 'untraceable-identifier audit failed (non-fatal)');
+    return answer;
+  }
+}
+
+const sample = (urls: readonly string[], stepId: string | undefined) => ({
+  count: urls.length,
+  samples: urls.slice(0, MAX_SAMPLES),
+  ...(stepId && { stepId }),
+});
+
+function repair(
+  audit: LinkAudit,
+  { task, model: ownModel, signal }: Turn,
+  answer: string,
+  untraceable: string[],
+): Promise<string> | string {
+  const { workspaceId } = task;
+  // What is private goes to no other model than the turn's own.
+  const model = task.private ? ownModel : resolveModelForTask('run_agent_aux', { workspaceId });
+  return model ? audit.repairUntraceableUrls(answer, untraceable, model, { workspaceId, signal }) : answer;
+}
+
+/**
+ * What tools gave, what is filed as evidence, and what the model was told: a link from there is no invention. Nor is
+ * one of an earlier turn, whose answer has been through the same audit.
+ */
+function supportOf({ task, trace, systemPrompt, messages }: Turn) {
+  const toolTexts = trace.flatMap((event) =>
+    event.type === 'tool_result' ? [JSON.stringify(event.output) ?? ''] : [],
+  );
+  const earlier = (task.conversationHistory ?? []) as LlmMessage[];
+  const toldTexts = [
+    systemPrompt,
+    ...messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
+    ...earlier.flatMap(({ content, toolResults = [] }) => [
+      content,
+      ...toolResults.map(({ result }) => result),
+    ]),
+  ];
+  const scope = resolveScope(task);
+  const evidenceUrls =
+    scope && isProvided(runWorkbench)
+      ? runWorkbench.listEvidenceUrls(scope.scopeId, task.incognito === true)
+      : [];
+  return { toolTexts, toldTexts, evidenceUrls };
+}
+
+export interface Coverage {
+  report: unknown;
+  markdown: string;
+}
+
+/** What a research turn has looked at and found; null for other turns and when there is nothing to show. */
+export async function runCoverage({ task, trace }: Turn): Promise<Coverage | null> {
+  if (!task.researchMode && !task.emitCoverage) return null;
+  try {
+    return (await turnServices.buildRunCoverage?.(task, trace)) ?? null;
+  } catch (err) {
+    log.warn({ err }, 'Coverage report build failed (non-fatal)');
+    return null;
+  }
+}

@@ -1,0 +1,131 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { redactValue, StreamRedactor } from '../events/secrets.ts';
+import { appendReasoning } from '../events/traceForSaving.ts';
+import { cleanAnswerText, cutSegment } from './answerText.ts';
+import type { Turn } from './turn.ts';
+
+export interface TurnStart {
+  id: string;
+  task: AgentTask;
+  channel: string;
+  signal: AbortSignal;
+  /** Delivers an event to the turn's channel. */
+  send: (event: AgentEvent) => void;
+  /** Takes what the owner has said to the turn since the last time. */
+  takeMessages: () => string[];
+}
+
+/** What only the stages of a turn see of it. */
+export interface OpenTurn extends Turn {
+  takeMessages: () => string[];
+  /** Answer text that has been streamed since the last segment. */
+  segment: string;
+  /** Finished answers to messages that others followed in the same turn. */
+  readonly answers: string[];
+  readonly notices: string[];
+  /** Calls under way, and whether their tools have started. */
+  readonly runningCalls: Map<string, { tool: string; startedAt: number | undefined }>;
+  /** Reasoning blocks of earlier model calls: their numbers must not be used again. */
+  reasoningBlocks: number;
+  stableChars: number;
+  /** Ends a stretch of prose that more work follows. */
+  flushSegment(): void;
+  /** Takes back what was streamed after this beginning of the segment. */
+  returnToSegment(beginning: string): void;
+  /** From now on nothing that is still under way can say anything more. */
+  close(): void;
+}
+
+export function openTurn({ id, task, channel, signal, send, takeMessages }: TurnStart): OpenTurn {
+  const stream = new StreamRedactor(() => task.secretsAccessed);
+  let isClosed = false;
+
+  const sendHeldText = () => {
+    const rest = stream.flush();
+    if (rest) send({ type: 'token', content: rest });
+  };
+
+  const turn: OpenTurn = {
+    id,
+    task,
+    channel,
+    signal,
+    takeMessages,
+    trace: [],
+    model: '',
+    systemPrompt: '',
+    messages: [],
+    tools: [],
+    activatedMcpTools: new Map(),
+    disabledTools: new Map(),
+    plan: undefined,
+    compiledPlan: undefined,
+    planStatusChanged: false,
+    iterations: 0,
+    usage: { input: 0, output: 0 },
+    costUsd: 0,
+    createdArtifacts: new Map(),
+    verifierAttempts: new Map(),
+    segment: '',
+    answers: [],
+    notices: [],
+    runningCalls: new Map(),
+    reasoningBlocks: 0,
+    stableChars: 0,
+
+    redact: (value) => redactValue(value, task.secretsAccessed),
+
+    emit(event) {
+      if (isClosed) return;
+      if (event.type === 'token') {
+        const content = stream.push(event.content);
+        if (content) send({ type: 'token', content });
+        return;
+      }
+      sendHeldText();
+      followPlan(turn, event);
+      send(turn.redact(event));
+    },
+
+    report(event) {
+      if (isClosed) return;
+      turn.emit(event);
+      if (!isTracedEvent(event)) return;
+      const kept = turn.redact(event);
+      if (!appendReasoning(turn.trace, kept)) turn.trace.push(kept);
+    },
+
+    notify: (text) => void turn.notices.push(text),
+
+    flushSegment() {
+      const content = cutSegment(cleanAnswerText(turn.segment));
+      turn.segment = '';
+      if (content) turn.report({ type: 'text_segment', content });
+    },
+
+    returnToSegment(beginning) {
+      if (turn.segment === beginning) return;
+      turn.report({ type: 'superseded_text_segment', content: cutSegment(turn.segment) });
+      turn.segment = beginning;
+      if (beginning) turn.emit({ type: 'token', content: beginning });
+    },
+
+    close() {
+      if (!isClosed) sendHeldText();
+      isClosed = true;
+    },
+  };
+  return turn;
+}
+
+/** The plan tools speak through events only. */
+function followPlan(turn: Turn, event: AgentEvent): void {
+  if (event.type === 'plan') {
+    turn.plan = event.items.map((item) => ({ ...item }));
+  } else if (event.type === 'plan_update') {
+    const item = turn.plan?.[event.index];
+    if (item) item.status = event.status;
+    turn.compiledPlan?.setStatus(event.index, event.status);
+  }
+}

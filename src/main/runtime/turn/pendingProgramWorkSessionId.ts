@@ -1,0 +1,27 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { programWork } from '../neighbours.ts';
+
+/** The review of sources that the turn has begun and not finished. Only the last one counts. */
+export function pendingProgramWorkSessionId(
+  workspaceId: string,
+  task: AgentTask,
+  trace: readonly AgentEvent[],
+): string | undefined {
+  if (!isProvided(programWork)) return undefined;
+  for (const event of trace.toReversed()) {
+    if (event.type !== 'tool_result' || event.tool !== 'begin_program_work_session') continue;
+    const id = isRecord(event.output) && event.outcome === 'ok' ? event.output.workSessionId : undefined;
+    if (typeof id !== 'string') continue;
+    try {
+      return programWork.isProcessingFor(workspaceId, id, task) ? id : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+  const { continuationResume, runId, parentRunId } = task;
+  if (!continuationResume || !runId || parentRunId) return undefined;
+  return programWork.processingProgramWorkSessionForRun(workspaceId, runId) ?? undefined;
+}

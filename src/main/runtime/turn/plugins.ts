@@ -1,0 +1,44 @@
+import { contextBuilder } from '../context/contextBuilder.ts';
+import { connectionGuard, sendGuard } from '../guards/dispatch/dispatchGuards.ts';
+import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts';
+import { compiledPlan } from '../guards/plan/compiledPlan.ts';
+import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
+import { roomCapabilitiesNotice } from '../guards/roomCapabilities.ts';
+import { roomToolsGuard } from '../guards/roomToolsGuard.ts';
+import { workflowGuard } from '../guards/workflow/workflowGuard.ts';
+import { buildRunCoverage } from '../judges/coverage/buildRunCoverage.ts';
+import { generateFollowupSuggestions } from '../judges/generateFollowupSuggestions.ts';
+import { iterationJudge } from '../judges/iteration/iterationJudge.ts';
+import { auditUntraceableIdentifiers, stripUntraceableUrls } from '../judges/links/auditLinks.ts';
+import { repairUntraceableUrls } from '../judges/links/repairUntraceableUrls.ts';
+import { historyCompression } from '../trackers/compression/historyCompression.ts';
+import { repeatedFailures, repeatedSearches } from '../trackers/repeats/repeatedCalls.ts';
+import { connectionEvidence, fetchedRecords } from '../trackers/staging/keepFetchedResults.ts';
+import type { TurnHooks, TurnServices } from './hooks.ts';
+
+/** The guards, trackers and judges of a turn, in the order in which they speak. */
+export const turnHooks: readonly TurnHooks[] = [
+  roomToolsGuard,
+  rfpCollectorGuard,
+  roomCapabilitiesNotice,
+  connectionGuard,
+  sendGuard,
+  // Asks the owner, so whatever refuses a call stands above it.
+  workflowGuard,
+  compiledPlan,
+  historyCompression,
+  iterationJudge,
+  repeatedFailures,
+  repeatedSearches,
+  fetchedRecords,
+  connectionEvidence,
+];
+
+/** What a turn needs exactly one of. */
+export const turnServices: TurnServices = {
+  contextBuilder,
+  linkAudit: { auditUntraceableIdentifiers, repairUntraceableUrls, stripUntraceableUrls },
+  buildRunCoverage,
+  resolveRehearsalMock,
+  generateFollowupSuggestions,
+};

@@ -1,0 +1,52 @@
+import { eq } from 'drizzle-orm';
+import { agents, getDb } from '#main/db/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
+import { activateConnectionTools } from './activateConnectionTools.ts';
+import { resolveModelUnaliased } from './chooseModel.ts';
+import type { OpenTurn } from './openTurn.ts';
+import { turnServices } from './plugins.ts';
+import { offeredTools } from './prepareModelCall.ts';
+import { runHooks } from './runHooks.ts';
+
+/** Chooses the model, builds the prompt and gathers the tools. */
+export async function prepareTurn(turn: OpenTurn, reinforcement: string | undefined): Promise<void> {
+  const { task, signal } = turn;
+  const userMessage = task.userMessage ?? '';
+  turn.model = resolveModelUnaliased(task);
+
+  const agent = getDb().select().from(agents).where(eq(agents.id, task.agentId)).get() ?? null;
+  const context = await turnServices.contextBuilder.build(task, agent, userMessage);
+  signal.throwIfAborted();
+  turn.systemPrompt = [context.systemPrompt, reinforcement].filter(Boolean).join('\n\n');
+  turn.stableChars = context.stableChars;
+  turn.tools = [...context.tools];
+
+  const usesTools = task.mode !== 'chat' && !task.emailScope && !task.channelContext;
+  const connectionItems =
+    context.mcpPartition && usesTools ? await activateConnectionTools(turn, context.mcpPartition) : [];
+  signal.throwIfAborted();
+  const items = [...context.contextItems, ...connectionItems];
+  if (items.length > 0) turn.report({ type: 'context_loaded', items });
+  if (context.contextUsage) turn.report({ type: 'context_usage', ...context.contextUsage });
+
+  const history = (task.conversationHistory ?? []) as LlmMessage[];
+  turn.messages = [
+    ...(usesTools ? history : withoutToolUse(history)),
+    { role: 'user', content: userMessage },
+  ];
+  await runHooks(turn, 'startTurn', (hooks) => hooks.startTurn?.(turn));
+  signal.throwIfAborted();
+
+  const { allowedToolNames } = task;
+  if (allowedToolNames?.length && offeredTools(turn).length === 0) {
+    throw new Error(
+      `Guided mode: allowedToolNames [${allowedToolNames.join(', ')}] matched zero available tools.`,
+    );
+  }
+}
+
+/** Vendors refuse a conversation with tool calls when no tools are offered. */
+const withoutToolUse = (history: readonly LlmMessage[]): LlmMessage[] =>
+  history
+    .filter(({ content, toolResults }) => !toolResults?.length && content.trim())
+    .map(({ role, content }) => ({ role, content }));

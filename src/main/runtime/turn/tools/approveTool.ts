@@ -1,0 +1,31 @@
+import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
+import { askAboutCall } from '../askAboutCall.ts';
+import { CannotAskOwnerError } from '../askOwner.ts';
+import type { Turn, TurnToolCall } from '../turn.ts';
+import { approvesAllTools } from './approvesAllTools.ts';
+
+/**
+ * Whether the owner must see the call first. Connections ask for themselves when the call is sent, because
+ * their own settings decide about it.
+ */
+function needsApproval(turn: Turn, { name, definition, sideEffects }: TurnToolCall): boolean {
+  const { autoApprovedToolNames = [] } = turn.task;
+  if (definition.name.startsWith('__') || !sideEffects || !CONSEQUENTIAL_SIDE_EFFECTS.includes(sideEffects))
+    return false;
+  return !autoApprovedToolNames.includes(name) && !approvesAllTools(turn.task);
+}
+
+/** Asks the owner about a call with consequences. Answers why it must not run, or nothing. */
+export async function approveTool(turn: Turn, call: TurnToolCall): Promise<string | undefined> {
+  if (!needsApproval(turn, call) || turn.task.runMode === 'rehearsal') return undefined;
+  const { name: toolName } = call;
+  if (turn.task.unattended || turn.task.isSubAgent) {
+    return `"${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`;
+  }
+  try {
+    return (await askAboutCall(turn, call)) ? undefined : `"${toolName}" was not approved and was not done.`;
+  } catch (error) {
+    if (error instanceof CannotAskOwnerError) return error.message;
+    throw error;
+  }
+}

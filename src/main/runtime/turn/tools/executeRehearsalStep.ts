@@ -1,0 +1,55 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
+
+export interface RehearsalStep {
+  workspaceId: string;
+  authoringSessionId: string;
+  runId: string;
+  /** Records staged by one step of a rehearsal are seen by the next one under the same scope. */
+  parentScopeId?: string;
+  toolName: string;
+  toolArgs: Record<string, unknown>;
+  callId: string;
+  signal?: AbortSignal;
+  agentPermissions?: readonly string[];
+  enabledSkills?: readonly string[];
+}
+
+/** Calls one tool as a turn would, without a model. The caller has decided that it may really run. */
+export async function executeRehearsalStep(
+  step: RehearsalStep,
+): Promise<Pick<DispatchResult, 'output' | 'durationMs' | 'outcome'>> {
+  const { workspaceId, authoringSessionId, runId, parentScopeId, toolName, callId, signal } = step;
+  const task: AgentTask = {
+    type: 'chat',
+    workspaceId,
+    agentId: '__authoring_test__',
+    authoringSessionId,
+    runId,
+    ...(parentScopeId && { parentScopeId }),
+  };
+  const trace: AgentEvent[] = [];
+  const { output, durationMs, outcome } = await runToolDispatch({
+    toolName,
+    toolArgs: step.toolArgs,
+    callId,
+    agentPermissions: step.agentPermissions,
+    enabledSkills: step.enabledSkills,
+    ctx: {
+      workspaceId,
+      task,
+      emit: (event) => void trace.push(event),
+      trace,
+      signal,
+      inputGate: inputGates,
+      addTools: () => {},
+      authoringSessionId,
+      toolCallName: toolName,
+      createdArtifacts: new Map(),
+      verifierAttempts: new Map(),
+    },
+  });
+  return { output, durationMs, outcome };
+}

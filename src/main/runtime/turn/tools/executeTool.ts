@@ -1,0 +1,219 @@
+import type { CachedTool } from '#main/connections/index.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { LlmToolCall } from '#main/models/index.ts';
+import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
+import type { ToolOutcome } from '#shared/schemas/agentEvent.ts';
+import { pendingEgressApprovals, requestEgressApproval } from '../../credentials/egressApprovals.ts';
+import { takesCredentials } from '../../credentials/credentialsForCall.ts';
+import { programWork } from '../../neighbours.ts';
+import { addConnectionTools } from '../activateConnectionTools.ts';
+import { CannotAskOwnerError } from '../askOwner.ts';
+import type { OpenTurn } from '../openTurn.ts';
+import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
+import { turnHooks } from '../plugins.ts';
+import { repairToolFailure } from '../repairToolFailure.ts';
+import { runHooks } from '../runHooks.ts';
+import type { TurnToolCall, TurnToolResult } from '../turn.ts';
+import { approveTool } from './approveTool.ts';
+import { resolveToolName } from './resolveToolName.ts';
+import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
+import { smartTruncateToolResult } from './smartTruncateToolResult.ts';
+import { toolDenier } from './toolAccess.ts';
+
+const log = createLogger('agent-runtime');
+
+const PLAN_ALREADY_SEEDED = {
+  success: true,
+  seeded: true,
+  message:
+    'Plan already established from the compiled playbook steps. Use update_plan(index, status) to mark progress; ' +
+    'do not replace the plan.',
+};
+
+const refusal = (error: string, outcome: ToolOutcome = 'denied'): DispatchResult => ({
+  output: { error },
+  durationMs: 0,
+  outcome,
+  errorMessage: error,
+});
+
+/**
+ * One tool call of the model, from its announcement to the text that the model reads. Whatever goes wrong with
+ * the tool is told to the model; only the end of the turn itself is thrown.
+ */
+export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promise<string> {
+  const { task, signal } = turn;
+  if (task.emailScope || task.channelContext) {
+    throw new Error('Tools are unavailable in project-scoped communication turns');
+  }
+  signal.throwIfAborted();
+  const { id, name: requestedName } = requested;
+  const prepared = { name: requestedName, input: boundSourceSearch(turn, requested) };
+  await runHooks(turn, 'prepareCall', (hooks) => hooks.prepareCall?.(turn, prepared));
+
+  turn.runningCalls.set(id, { tool: requestedName, startedAt: undefined });
+  turn.report({ type: 'tool_call', tool: requestedName, input: prepared.input, id });
+
+  let call: TurnToolCall | undefined;
+  let result: DispatchResult;
+  try {
+    const resolved = resolveCall(turn, id, prepared);
+    if ('output' in resolved) {
+      result = resolved;
+    } else {
+      call = resolved;
+      result = await runCall(turn, call);
+    }
+  } catch (error) {
+    signal.throwIfAborted();
+    log.warn({ err: error, tool: requestedName }, 'Tool call failed');
+    result = refusal(turn.redact(error instanceof Error ? error.message : String(error)), 'error');
+  }
+  signal.throwIfAborted();
+
+  const tool = call?.name ?? requestedName;
+  const { output, durationMs, outcome, errorMessage } = result;
+  turn.runningCalls.delete(id);
+  if (!result.announced) turn.report({ type: 'tool_result', tool, output, durationMs, outcome, id });
+  if (!call) return toText(output);
+
+  const told: TurnToolResult = { output, outcome, durationMs, error: errorMessage, forModel: output };
+  const done = call;
+  await runHooks(turn, 'afterTool', (hooks) => hooks.afterTool?.(turn, done, told));
+  // A tool that has just been taken out of use says so at once.
+  const disabled = outcome === 'error' ? turn.disabledTools.get(tool) : undefined;
+  if (disabled) await repairToolFailure(turn, tool, errorMessage ?? '');
+  return smartTruncateToolResult(toText(turn.redact(disabled ? { error: disabled } : told.forModel)), {
+    preserveFull: done.definition.preserveFullResult === true,
+  });
+}
+
+const toText = (output: unknown): string =>
+  typeof output === 'string' ? output : (JSON.stringify(output) ?? '');
+
+/** Rooms go through their sources a limited number of items at a time. */
+function boundSourceSearch(turn: OpenTurn, { name: toolName, input }: LlmToolCall): Record<string, unknown> {
+  const args = structuredClone(input);
+  if (!isProvided(programWork)) return args;
+  const { workspaceId, agentId, userMessage: request = '', roomScope } = turn.task;
+  const bounded = programWork.enforceProgramWorkSourceLimit({
+    workspaceId,
+    agentId,
+    toolName,
+    args,
+    request,
+    roomScope,
+  });
+  if (bounded.changed) log.info({ tool: toolName, limit: bounded.limit }, 'Source search bounded');
+  return bounded.args;
+}
+
+/** The call under its tool's own name, or the answer to a call that goes no further. */
+function resolveCall(
+  turn: OpenTurn,
+  id: string,
+  { name: requestedName, input }: { name: string; input: Record<string, unknown> },
+): TurnToolCall | DispatchResult {
+  const { task } = turn;
+  if (requestedName === 'create_plan' && task.compiledPlanProgress && task.compiledSteps?.length) {
+    return { output: PLAN_ALREADY_SEEDED, durationMs: 0, outcome: 'ok' };
+  }
+  const resolved = resolveToolName(requestedName, input);
+  if ('refusal' in resolved) return refusal(resolved.refusal);
+  const { name, definition, reason } = resolved;
+  if (name !== requestedName) {
+    log.info({ declared: requestedName, actual: name, reason }, 'Tool name resolved');
+    turn.report({ type: 'plan_deviation', declaredTool: requestedName, actualTool: name });
+  }
+  const mode = evaluateAuthoringModeGuard(definition, task.authoringSessionId);
+  const denied =
+    turn.disabledTools.get(name) ??
+    toolDenier(task)(name) ??
+    (mode.blocked ? mode.block.reason : scopeDenial(turn, name));
+  if (denied) return refusal(denied);
+  return { id, name, requestedName, input, definition, sideEffects: toolRegistry.getSideEffects(name) };
+}
+
+/**
+ * A tool that was not offered must not be called by its name either. Only those of connections and the owner's own
+ * need not have been activated; what the hooks would leave out stays out for them as well.
+ */
+function scopeDenial(turn: OpenTurn, name: string): string | undefined {
+  const isOffered = turn.tools.some((tool) => tool.name === name);
+  const tool = { name, description: '', inputSchema: {} };
+  const isOutside =
+    (!isOffered && !/^(?:mcp|custom)_/.test(name)) ||
+    turnHooks.some((hooks) => hooks.offerTools?.(turn, [tool]).length === 0);
+  return isOutside ? `The tool "${name}" is not available for this work.` : undefined;
+}
+
+async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResult> {
+  const verdict = await askGuards(turn, call);
+  if (verdict && 'output' in verdict) return verdict;
+  if (!verdict?.approved) {
+    const refused = await approveTool(turn, call);
+    if (refused) return refusal(refused, 'rejected');
+  }
+  const { task } = turn;
+  if (takesCredentials(call.name, call.definition)) {
+    for (const pending of pendingEgressApprovals(task.workspaceId, call.input)) {
+      const refused = await requestEgressApproval(turn, pending, call.name);
+      if (refused) return refusal(refused, 'rejected');
+    }
+  }
+  turn.signal.throwIfAborted();
+  turn.runningCalls.set(call.id, { tool: call.name, startedAt: Date.now() });
+  return runToolDispatch({
+    toolName: call.name,
+    toolArgs: call.input,
+    callId: call.id,
+    ctx: { ...toolContext(turn, call.name), approved: verdict?.approved },
+    agentPermissions: task.agentPermissions,
+    enabledSkills: task.enabledSkills,
+  });
+}
+
+/** The first guard that refuses or answers ends the call. */
+async function askGuards(
+  turn: OpenTurn,
+  call: TurnToolCall,
+): Promise<DispatchResult | { approved: true } | undefined> {
+  let approved = false;
+  for (const hooks of turnHooks) {
+    turn.signal.throwIfAborted();
+    try {
+      const verdict = await hooks.beforeTool?.(turn, call);
+      if (!verdict) continue;
+      if ('refuse' in verdict) return refusal(verdict.refuse, verdict.outcome);
+      if ('answer' in verdict) return { output: verdict.answer, durationMs: 0, outcome: 'ok' };
+      approved = true;
+    } catch (err) {
+      turn.signal.throwIfAborted();
+      if (err instanceof CannotAskOwnerError) return refusal(err.message, 'rejected');
+      log.warn({ err, hook: hooks.name, tool: call.name }, 'Turn guard failed');
+      if (hooks.mustAnswer) {
+        return refusal(`"${call.name}" could not be checked and was not done. Say so in your answer.`);
+      }
+    }
+  }
+  return approved ? { approved } : undefined;
+}
+
+function toolContext(turn: OpenTurn, toolCallName: string): ToolExecutionContext {
+  const { task, emit, trace, signal, createdArtifacts, verifierAttempts } = turn;
+  return {
+    workspaceId: task.workspaceId,
+    task,
+    emit,
+    trace,
+    signal,
+    inputGate: inputGates,
+    addTools: (tools: CachedTool[]) => void addConnectionTools(turn, tools),
+    authoringSessionId: task.authoringSessionId,
+    toolCallName,
+    createdArtifacts,
+    verifierAttempts,
+  };
+}

@@ -1,0 +1,146 @@
+import { eq } from 'drizzle-orm';
+import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { connections, getDb } from '#main/db/index.ts';
+import {
+  evaluateMcpPermission,
+  evaluatePermission,
+  toolRegistry,
+  type PermissionDecision,
+  type ToolDefinition,
+  type ToolExecutionContext,
+} from '#main/tools/index.ts';
+import type { AgentEvent, ToolOutcome } from '#shared/schemas/agentEvent.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { takesCredentials, withCredentials } from '../../credentials/credentialsForCall.ts';
+import { redactText, redactValue } from '../../events/secrets.ts';
+import { ERROR_META_MAX_CHARS } from '../../limits.ts';
+import { lifecycleObservers } from '../../neighbours.ts';
+import { coerceToolArgs } from './coerceToolArgs.ts';
+import { maybeBuildRehearsalMock } from './rehearsalMock.ts';
+
+export interface DispatchInput {
+  toolName: string;
+  toolArgs: Record<string, unknown>;
+  callId: string;
+  ctx: ToolExecutionContext;
+  agentPermissions?: readonly string[] | undefined;
+  enabledSkills?: readonly string[] | undefined;
+}
+
+export interface DispatchResult {
+  /** Without the task's secrets. */
+  output: unknown;
+  durationMs: number;
+  outcome: ToolOutcome;
+  errorMessage?: string;
+  /** The result has already been announced. */
+  announced?: boolean;
+}
+
+/** The one way to a tool, for turns and rehearsals alike. Its observers see every call that names a tool. */
+export async function runToolDispatch(input: DispatchInput): Promise<DispatchResult> {
+  const { toolName, callId, ctx } = input;
+  const { task } = ctx;
+  const { resolved, def } = toolRegistry.resolveToolForDispatch(toolName);
+  if (!def) return failure(`Tool "${toolName}" is not registered`);
+
+  const sideEffects = toolRegistry.getSideEffects(resolved);
+  const observation = isProvided(lifecycleObservers)
+    ? lifecycleObservers.observeBefore({
+        kind: 'tool_dispatch',
+        workspaceId: ctx.workspaceId,
+        runId: task.runId,
+        callId,
+        meta: {
+          tool: resolved,
+          ...(resolved !== toolName && { requestedTool: toolName }),
+          argKeys: Object.keys(input.toolArgs),
+          ...(sideEffects && { sideEffects }),
+          runMode: task.runMode ?? 'normal',
+          ...(task.stepId && { taskStepId: task.stepId }),
+          ...(ctx.authoringSessionId && { authoringSessionId: ctx.authoringSessionId }),
+        },
+      })
+    : undefined;
+  const withoutSecrets = (message: string) => redactText(message, task.secretsAccessed);
+  const forRecord = (message: string) => withoutSecrets(message).slice(0, ERROR_META_MAX_CHARS);
+
+  try {
+    const result = await dispatch(input, resolved, def);
+    const { outcome, durationMs, errorMessage } = result;
+    observation?.after({
+      tool: resolved,
+      outcome,
+      durationMs,
+      ...(errorMessage && { errorMessage: forRecord(errorMessage) }),
+    });
+    return result;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    observation?.error({ tool: resolved, message: forRecord(message) });
+    // It is logged and stored from here on, and tools like to name the address that they could not reach.
+    const shown = withoutSecrets(message);
+    throw shown === message ? error : new Error(shown);
+  }
+}
+
+const failure = (message: string, outcome: ToolOutcome = 'error', durationMs = 0): DispatchResult => ({
+  output: { error: message },
+  durationMs,
+  outcome,
+  errorMessage: message,
+});
+
+async function dispatch(input: DispatchInput, name: string, def: ToolDefinition): Promise<DispatchResult> {
+  const { ctx, callId } = input;
+  const { task } = ctx;
+  const permission = permissionFor(input, name, def);
+  if (permission.decision === 'deny') return failure(permission.reason, 'denied');
+
+  const schema = mcpBridge.findMcpToolEntry(name)?.inputSchema ?? def.inputSchema;
+  // Tools may write into their arguments; the conversation must keep what the model said.
+  const { value, coercions } = coerceToolArgs(structuredClone(input.toolArgs), schema);
+  let args = isRecord(value) ? value : {};
+  if (coercions.length > 0) report(ctx, { type: 'tool_arg_coerced', tool: name, coercions });
+
+  const mock = maybeBuildRehearsalMock(ctx, def, name, args, callId);
+  if (mock) return mock;
+
+  if (takesCredentials(name, def)) {
+    const filled = withCredentials(task, name, args);
+    if ('refusal' in filled) return failure(filled.refusal, 'denied');
+    args = filled.args;
+  }
+
+  ctx.signal?.throwIfAborted();
+  const startedAt = performance.now();
+  const output = redactValue(await def.execute(args, { ...ctx, toolCallName: name }), task.secretsAccessed);
+  const durationMs = Math.round(performance.now() - startedAt);
+  const error = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
+  if (!error) return { output, durationMs, outcome: 'ok' };
+  const outcome = error.includes('was rejected by the user') ? 'rejected' : 'error';
+  return { output, durationMs, outcome, errorMessage: error };
+}
+
+function permissionFor(
+  { agentPermissions = [], enabledSkills }: DispatchInput,
+  name: string,
+  def: ToolDefinition,
+): PermissionDecision {
+  if (!name.startsWith('mcp_')) return evaluatePermission(name, agentPermissions, def.permissionCategory);
+  const connectionId = parseConnectionId(name);
+  const connection =
+    connectionId &&
+    getDb()
+      .select({ skill: connections.skill })
+      .from(connections)
+      .where(eq(connections.id, connectionId))
+      .get();
+  return evaluateMcpPermission(name, enabledSkills, connection ? connection.skill : undefined);
+}
+
+function report(ctx: ToolExecutionContext, event: AgentEvent): void {
+  ctx.emit(event);
+  ctx.trace.push(event);
+}
