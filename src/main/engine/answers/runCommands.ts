@@ -1,0 +1,87 @@
+import { and, asc, eq, inArray, isNull, sql } from 'drizzle-orm';
+import { getDb, runCommands, runSteps, timestamp } from '#main/db/index.ts';
+import type { EngineContext } from '../EngineContext.ts';
+
+// The owner's decisions are stored as commands before they act. Each acts once: whoever sets `consumedAt` first.
+
+export type RunCommand = typeof runCommands.$inferSelect;
+type Decision = 'approve' | 'reject';
+
+const isPending = (runId: string) => and(eq(runCommands.runId, runId), isNull(runCommands.consumedAt));
+
+/** The stored answer to a question that nobody has taken yet. */
+export const pendingAnswer = (runId: string, inputId: string): RunCommand | undefined =>
+  getDb()
+    .select()
+    .from(runCommands)
+    .where(
+      and(
+        isPending(runId),
+        eq(runCommands.type, 'provide_input'),
+        sql`${runCommands.payload} ->> 'inputId' = ${inputId}`,
+      ),
+    )
+    .orderBy(asc(runCommands.commandSeq))
+    .get();
+
+/** False when somebody else has consumed it. */
+export function consumeCommand(commandId: string): boolean {
+  const { changes } = getDb()
+    .update(runCommands)
+    .set({ consumedAt: timestamp() })
+    .where(and(eq(runCommands.id, commandId), isNull(runCommands.consumedAt)))
+    .run();
+  return changes > 0;
+}
+
+export function consumeAnswer(runId: string, inputId: string): void {
+  const command = pendingAnswer(runId, inputId);
+  if (command) consumeCommand(command.id);
+}
+
+export function consumeDecisions(runId: string, stepId: string, type: Decision): void {
+  getDb()
+    .update(runCommands)
+    .set({ consumedAt: timestamp() })
+    .where(and(isPending(runId), eq(runCommands.stepId, stepId), eq(runCommands.type, type)))
+    .run();
+}
+
+/** Decisions count only for the attempt of the step in which they were given. */
+function pendingDecision(runId: string, stepId: string, types: Decision[]): RunCommand | undefined {
+  const db = getDb();
+  const step = db
+    .select({ retryCount: runSteps.retryCount })
+    .from(runSteps)
+    .where(eq(runSteps.id, stepId))
+    .get();
+  return db
+    .select()
+    .from(runCommands)
+    .where(
+      and(
+        isPending(runId),
+        eq(runCommands.stepId, stepId),
+        inArray(runCommands.type, types),
+        sql`coalesce(${runCommands.stepAttempt}, 0) = ${step?.retryCount ?? 0}`,
+      ),
+    )
+    .orderBy(asc(runCommands.commandSeq))
+    .get();
+}
+
+export const hasPendingApprovalCommand = (
+  _context: EngineContext,
+  runId: string,
+  stepId: string,
+  type: Decision,
+): boolean => pendingDecision(runId, stepId, [type]) !== undefined;
+
+export function consumePendingApprovalCommand(
+  _context: EngineContext,
+  runId: string,
+  stepId: string,
+): boolean | undefined {
+  const command = pendingDecision(runId, stepId, ['approve', 'reject']);
+  return command && consumeCommand(command.id) ? command.type === 'approve' : undefined;
+}

@@ -1,0 +1,82 @@
+import { expect, it } from 'vitest';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
+import { extractSourceFailures } from './extractSourceFailures.ts';
+import { cardEmissionShortfallReason, reconcileCardEmission } from './reconcileCardEmission.ts';
+
+const result = (tool: string, output: unknown, more: object = {}): AgentEvent => ({
+  type: 'tool_result',
+  tool,
+  output,
+  id: '1',
+  durationMs: 1,
+  outcome: 'ok',
+  ...more,
+});
+const finalized = (counts: object) => result('finalize_records', counts);
+const enforced = (more: object): AgentEvent => ({
+  type: 'contract_enforced',
+  tool: 'finalize_records',
+  ...more,
+});
+const plan = (more: object = {}) => ({ steps: [{ toolName: 'finalize_records', ...more }] });
+const emitAs = { staticInputs: { emitAs: { packId: 'p' } } };
+
+it.each<[string, AgentEvent[], Parameters<typeof reconcileCardEmission>[1], string | undefined]>([
+  ['published', [finalized({ finalized: 3, emitted: 2 }), finalized({ finalized: 2 })], null, undefined],
+  ['planned, never run', [], plan(), 'The plan requires finalize_records and it never ran'],
+  ['planned to publish, never run', [], plan(emitAs), 'The plan requires finalize_records (with emitAs)'],
+  ['a failed call is none', [enforced({ executed: true, error: 'no' })], plan(), 'The plan requires'],
+  [
+    'an enforced call counts',
+    [enforced({ executed: true, finalized: 1, emitted: 1 })],
+    plan(emitAs),
+    undefined,
+  ],
+  ['optional', [], plan({ optional: true }), undefined],
+  [
+    'not asked to publish',
+    [finalized({ finalized: 4 })],
+    plan(emitAs),
+    'Finalized 4 record(s) and published 0',
+  ],
+  ['all skipped', [finalized({ finalized: 4, emitted: 0, skipped: 4 })], null, '4 failed payload validation'],
+  [
+    'nothing published',
+    [finalized({ finalized: 4, emitted: 0 })],
+    null,
+    'Verify finalize_records was called',
+  ],
+])('tells whether staged records became cards: %s', (_what, events, planned, reason) => {
+  const text = cardEmissionShortfallReason(reconcileCardEmission(events, planned));
+  if (reason) expect(text).toContain(reason);
+  else expect(text).toBeUndefined();
+});
+
+it('names each source that failed with its last error', () => {
+  const errors = (...entries: unknown[]) => result('search_sources', { errors: entries });
+  expect(
+    extractSourceFailures([
+      errors({ source: 'a', error: 'slow' }, { source: 'b', error: 'gone' }, 'noise'),
+      errors({ source: 'a', error: 'down' }),
+    ]),
+  ).toEqual([
+    { source: 'a', error: 'down' },
+    { source: 'b', error: 'gone' },
+  ]);
+});
+
+const scan = (candidates: unknown[]) => result('scan_source', { candidates });
+const cut = { outputTruncated: true, outputShape: { type: 'object', fieldTypes: { candidates: 'array' } } };
+
+it.each<[string, AgentEvent[], unknown, string | undefined]>([
+  ['never read', [], {}, 'missing_read'],
+  ['read in vain', [result('scan_source', { candidates: [] }, { outcome: 'error' })], {}, 'missing_read'],
+  ['found nothing', [scan([])], {}, undefined],
+  ['saved nothing', [scan([1])], {}, 'missing_checkpoint'],
+  ['saved nothing of a long list', [result('scan_source', '{"cand...', cut)], {}, 'missing_checkpoint'],
+  ['saved', [scan([1]), result('commit_program_work_batch', {})], {}, undefined],
+  ['is more than a check', [], { goalPhase: 'plan' }, undefined],
+])('judges a background check that %s', (_what, events, admission, failure) => {
+  expect(backgroundSourceCheckFailure(events, admission)).toBe(failure);
+});

@@ -1,0 +1,182 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import {
+  executionEngine,
+  roomQueue,
+  roomRuns,
+  type RoomCard,
+  type RoomRuns,
+} from '#main/contracts/engine.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, hooks, runSteps, timestamp } from '#main/db/index.ts';
+import { setProgramFlag } from '#main/lib/index.ts';
+import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { createExecutionEngine } from '../createExecutionEngine.ts';
+import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '../engine.fixture.ts';
+import { readRun } from '../runs.ts';
+import { runStatus } from '../stateMachine.ts';
+
+useTestDatabase();
+
+let stop: (() => unknown)[] = [];
+const audited: AuditEvent[] = [];
+
+beforeEach(() => {
+  audited.length = 0;
+  const forever = () => new Promise<string>(() => {});
+  const record = (_workspaceId: string, event: AuditEvent) => {
+    audited.push(event);
+    return null;
+  };
+  stop = [
+    provideScriptedAgents(forever),
+    provide(auditLog, { auditLenient: record, auditStrict: record }),
+    provide(executionEngine, createExecutionEngine({ createRuntime: () => createScriptedRuntime(forever) })),
+  ];
+});
+
+afterEach(async () => {
+  await executionEngine.shutdown({ timeoutMs: 10 });
+  for (const withdraw of stop) withdraw();
+});
+
+async function startedRun(fields: Parameters<typeof storeQueuedRun>[0] = {}) {
+  const runId = storeQueuedRun(fields);
+  const events: RunProgressEvent[] = [];
+  executionEngine.on(`run:${runId}`, (event) => void events.push(event));
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(events.map(({ type }) => type)).toContain('step_started'));
+  events.length = 0;
+  return { runId, events };
+}
+
+it('pauses a run whose step waits for its approval, and asks again when it goes on', async () => {
+  const runId = storeQueuedRun({ playbookSnapshot: { approvalRequired: true } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_approval'));
+  executionEngine.pauseRun(runId);
+  expect(runStatus(runId)).toBe('paused');
+  executionEngine.resumeRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_approval'));
+});
+
+it('cancels a run for good', async () => {
+  const { runId, events } = await startedRun();
+  executionEngine.cancelRun(runId);
+  executionEngine.cancelRun(runId);
+  executionEngine.resumeRun(runId);
+  expect(runStatus(runId)).toBe('cancelled');
+  expect(events).toEqual([{ type: 'run_cancelled', runId }]);
+  expect(audited.filter(({ action }) => action === 'run.cancel')).toMatchObject([
+    { reason: 'Cancelled by user' },
+  ]);
+});
+
+it('leaves a queued run queued when it is paused', () => {
+  const runId = storeQueuedRun();
+  executionEngine.pauseRun(runId);
+  expect(runStatus(runId)).toBe('queued');
+});
+
+it('quits without waiting for a run that never ends, which the next start takes up', async () => {
+  const { runId } = await startedRun();
+  const started = performance.now();
+  await executionEngine.shutdown({ timeoutMs: 50 });
+  expect(performance.now() - started).toBeLessThan(1000);
+  expect(runStatus(runId)).toBe('interrupted');
+});
+
+it('retries a serial plan from the step that failed and keeps what is done', () => {
+  const playbookSnapshot = { planData: { executionPolicy: { executor: 'serial' } } };
+  const runId = storeQueuedRun({ status: 'failed', error: 'No answer', playbookSnapshot });
+  const step = (id: string, status: 'completed' | 'failed') =>
+    getDb()
+      .insert(runSteps)
+      .values({
+        id,
+        runId,
+        name: id,
+        type: 'action',
+        planStepId: id,
+        status,
+        output: { from: id },
+        retryCount: 1,
+      })
+      .run();
+  step('read', 'completed');
+  step('write', 'failed');
+  executionEngine.resumeFromStep(runId, 'unknown', 'retry');
+  const steps = getDb().select().from(runSteps).where(eq(runSteps.runId, runId)).all();
+  expect(steps).toMatchObject([
+    { id: 'read', status: 'completed', output: { from: 'read' }, retryCount: 1 },
+    // An approval given before the retry must not count for it.
+    { id: 'write', status: 'pending', output: null, retryCount: 2 },
+  ]);
+  expect(readRun(runId)).toMatchObject({ status: 'queued', error: null });
+});
+
+const roomRunsWith = (methods: Partial<RoomRuns>) =>
+  stop.push(
+    provide(roomRuns, {
+      resolveProgramRoomRequestScope: () => null,
+      finalizeAbandonedProgramWorkSessions: () => [],
+      ...methods,
+    } as RoomRuns),
+  );
+
+it('holds the background work of a room whose cards do not offer it', () => {
+  getDb()
+    .insert(hooks)
+    .values({ id: 'h', workspaceId: 'default', name: 'Check', type: 'schedule', createdAt: timestamp() })
+    .run();
+  const stored: unknown[] = [];
+  roomRunsWith({
+    roomBackgroundPolicy: () => ({ enabled: true, hookId: 'h', cadence: 'daily' }),
+    storeRoomBackgroundPolicy: (roomId, policy) => void stored.push([roomId, policy]),
+  });
+  const runId = storeQueuedRun({ roomId: 'room' });
+  executionEngine.pauseRun(runId);
+  expect(stored).toEqual([]);
+
+  setProgramFlag('default', 'programs.backgroundStatusCard', false);
+  executionEngine.pauseRun(runId);
+  const holdReason = 'You stopped room work. Resume background work in Direvi when ready.';
+  expect(stored).toEqual([['room', { enabled: false, hookId: 'h', cadence: 'daily', holdReason }]]);
+  expect(getDb().select().from(hooks).get()?.active).toBe(false);
+});
+
+it.each<[string, RoomCard, boolean]>([
+  ['nothing uncertain', { expenseCandidate: { action: { id: 'a', state: 'prepared' } } }, true],
+  ['a purchase on its way', { expenseCandidate: { action: { id: 'a', state: 'submitting' } } }, false],
+  ['an unknown outcome', { expenseCandidate: { action: { id: 'a', state: 'outcome_unknown' } } }, false],
+  ['an unconfirmed write', { resolutionBlocker: { kind: 'unconfirmed_external_write' } }, false],
+])('goes on with a case at the word of its owner: %s', (_what, card, isAllowed) => {
+  stop.push(
+    provide(roomQueue, {
+      roomForQueuedRun: () => 'room',
+      roomQueueEnabled: () => true,
+      roomIsAvailable: () => false,
+      claimRoomExecution: () => false,
+      releaseRoomExecution() {},
+      continuationShouldYield: () => false,
+      isApprovedExpenseCommit: () => false,
+      recoverRoomExecutionClaims: () => 0,
+    }),
+  );
+  roomRunsWith({
+    resolveProgramRoomRequestScope: () => ({ roomId: 'room', programId: 'books' }),
+    getRoomRecord: () => ({ result: card }),
+  });
+  const inputs = { roomWorkRole: 'case' };
+  const runId = storeQueuedRun({ status: 'paused', roomId: 'room', roomItemId: 'card', inputs });
+  const resume = () => executionEngine.resumeRun(runId, true);
+  if (isAllowed) {
+    resume();
+    expect(readRun(runId)).toMatchObject({ status: 'queued', inputs: { roomCaseExplicitContinue: true } });
+  } else {
+    expect(resume).toThrow('Check the uncertain QuickBooks outcome on this card before continuing its case.');
+    expect(readRun(runId)).toMatchObject({ status: 'paused', inputs });
+  }
+});

@@ -1,0 +1,101 @@
+import { asc, eq, sql } from 'drizzle-orm';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { getDb, runSteps, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { nextQueuePlace } from '../queue/queuePlace.ts';
+import { readRun } from '../runs.ts';
+import { isSerialRun } from '../serialRuns.ts';
+import { stateMachine } from '../stateMachine.ts';
+
+const log = createLogger('run-control');
+
+/** A retry counts up, so that no approval given before it passes the step unasked. */
+const fresh = {
+  status: 'pending',
+  startTime: null,
+  endTime: null,
+  output: null,
+  retryCount: sql`${runSteps.retryCount} + 1`,
+} as const;
+
+export function resumeFromStep(
+  context: EngineContext,
+  runId: string,
+  stepId: string,
+  _action: 'retry' | 'skip',
+): void {
+  const run = readRun(runId);
+  if (!run) {
+    log.error({ runId }, 'resumeFromStep: run not found');
+    return;
+  }
+  if (run.status !== 'failed' && run.status !== 'completed_with_errors') {
+    log.warn({ runId, status: run.status }, 'resumeFromStep: run not in retryable state');
+    return;
+  }
+  const db = getDb();
+  if (isSerialRun(run)) {
+    const steps = db
+      .select({ id: runSteps.id, status: runSteps.status })
+      .from(runSteps)
+      .where(eq(runSteps.runId, runId))
+      .orderBy(asc(sql`rowid`))
+      .all();
+    const target = steps.find(({ id }) => id === stepId) ?? steps.find(({ status }) => status === 'failed');
+    if (!target) return;
+    db.transaction(() => {
+      stateMachine.transition(runId, 'queued', {
+        queuedAt: nextQueuePlace(context),
+        error: null,
+        endTime: null,
+      });
+      db.update(runSteps).set(fresh).where(eq(runSteps.id, target.id)).run();
+    });
+  } else {
+    // One agent carries the whole run, so whatever step is meant, all of it starts again.
+    try {
+      db.transaction(() => {
+        stateMachine.transition(runId, 'queued', { queuedAt: nextQueuePlace(context), error: null });
+        db.update(runSteps)
+          .set({ ...fresh, eventLog: null })
+          .where(eq(runSteps.runId, runId))
+          .run();
+      });
+    } catch (err) {
+      log.warn({ err, runId }, 'resumeFromStep: state transition failed');
+      return;
+    }
+  }
+  context.engine.startRun(runId);
+}
+
+export function retryStepWithInstructions(
+  context: EngineContext,
+  runId: string,
+  stepId: string,
+  instructions: string,
+): void {
+  const text = instructions.trim();
+  if (text) {
+    try {
+      agentRuntime.steerRun(runId, text);
+    } catch (err) {
+      log.warn({ err, runId }, 'steerRun failed during retryStepWithInstructions (non-fatal)');
+    }
+  }
+  resumeFromStep(context, runId, stepId, 'retry');
+}
+
+/** The reason is the caller's to store with the run. */
+export function markStepFailed({ clock }: EngineContext, stepId: string, _reason: string): void {
+  try {
+    getDb()
+      .update(runSteps)
+      .set({ status: 'failed', endTime: timestamp(clock.now()) })
+      .where(eq(runSteps.id, stepId))
+      .run();
+  } catch (err) {
+    log.debug({ err, stepId }, 'markStepFailed update failed (non-fatal)');
+  }
+}

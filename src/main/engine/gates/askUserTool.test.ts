@@ -1,0 +1,117 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import type { ChatGate, GateOutcome, GateRequest, InputGates } from '#main/contracts/inputGates.ts';
+import { knowledgeGaps, type GapSignal } from '#main/contracts/knowledgeGaps.ts';
+import { provide } from '#main/contracts/service.ts';
+import type { ToolExecutionContext } from '#main/tools/index.ts';
+import { askUserTool } from './askUserTool.ts';
+import { buildAwayDefaultAnswer } from './buildAwayDefaultAnswer.ts';
+
+let gates: ChatGate[];
+let requests: GateRequest[];
+const recordGapSignal = vi.fn<(signal: GapSignal) => void>();
+
+beforeEach(() => {
+  gates = [];
+  requests = [];
+  recordGapSignal.mockReset();
+  onTestFinished(provide(knowledgeGaps, { recordGapSignal }));
+});
+
+const answered = (answer: unknown): GateOutcome => ({ resolved: true, answer: JSON.stringify(answer) });
+
+function ask(input: Record<string, unknown>, outcome?: GateOutcome, task: Partial<AgentTask> = {}) {
+  const inputGate: Partial<InputGates> = {
+    buildAwayDefaultAnswer,
+    openDurableChatGate: (gate) => void gates.push(gate),
+    async resolveInputGate(request) {
+      requests.push(request);
+      if (!outcome) throw new Error('Nobody must be asked');
+      return outcome;
+    },
+  };
+  const context: Partial<ToolExecutionContext> = {
+    workspaceId: 'w',
+    task: { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 'chat', ...task },
+    emit: () => {},
+    trace: [],
+    inputGate: inputGate as InputGates,
+  };
+  return askUserTool.execute(
+    { question: 'Which size?', inputId: 'q1', ...input },
+    context as ToolExecutionContext,
+  );
+}
+
+const timedOut: GateOutcome = { resolved: false, reason: 'timed_out' };
+const signals = () => recordGapSignal.mock.calls.map(([{ kind, answer }]) => [kind, answer]);
+
+test.each<[string, object, GateOutcome, object, unknown[][]]>([
+  ['an answer', {}, answered({ answer: 'Large' }), { answer: 'Large' }, [['ask_answered', 'Large']]],
+  [
+    'a skipped question',
+    {},
+    answered({ skipped: true, answer: 'skipped' }),
+    { skipped: true },
+    [['ask_unanswered', undefined]],
+  ],
+  ['no answer', {}, timedOut, { answered: false, reason: 'timed_out' }, [['ask_unanswered', undefined]]],
+  ['a stopped turn', {}, { resolved: false, reason: 'aborted' }, { answered: false, reason: 'aborted' }, []],
+  [
+    'a filled form',
+    { panelType: 'form', fields: [] },
+    answered({ size: 'L', count: 2 }),
+    { size: 'L', count: 2 },
+    [['ask_answered', 'size: L\ncount: 2']],
+  ],
+  ['a choice', { panelType: 'multi_select' }, answered({ selected: ['a'] }), { selected: ['a'] }, []],
+  ['a yes', { panelType: 'confirmation' }, answered({ confirmed: true }), { confirmed: true }, []],
+  [
+    'anything but a yes',
+    { panelType: 'confirmation' },
+    answered({ answer: 'yes' }),
+    { confirmed: false },
+    [],
+  ],
+  [
+    'a closed confirmation',
+    { panelType: 'confirmation' },
+    answered({ _cancelled: true }),
+    { confirmed: false },
+    [],
+  ],
+])('the agent hears of %s', async (_case, input, outcome, expected, gaps) => {
+  expect(await ask({ ...input }, outcome)).toMatchObject(expected);
+  expect(signals()).toEqual(gaps);
+});
+
+test('questions of one name in two chats have nothing to do with each other', async () => {
+  await ask({ options: ['S', 'L (recommended)'] }, answered({ answer: 'S' }));
+  await ask({ panelType: 'confirmation', plainText: true }, answered({ confirmed: true }));
+  expect(new Set(gates.map(({ inputId }) => inputId)).size).toBe(2);
+  expect(gates).toMatchObject([
+    { panelType: 'ask_user', props: { question: 'Which size?', options: ['S', 'L (recommended)'] } },
+    { panelType: 'confirmation', props: { question: 'Which size?', plainText: true } },
+  ]);
+  expect(requests.map(({ awayAutoResolve }) => awayAutoResolve !== undefined)).toEqual([true, false]);
+});
+
+test('nobody is asked where nobody is, and in an authoring session no gap is noted', async () => {
+  expect(await ask({}, undefined, { unattended: true })).toMatchObject({
+    answered: false,
+    reason: 'unattended',
+  });
+  expect(await ask({ panelType: 'confirmation' }, undefined, { unattended: true })).toMatchObject({
+    confirmed: false,
+  });
+  expect([gates, signals()]).toEqual([[], [['ask_unattended', undefined]]]);
+  await ask({}, answered({ answer: 'S' }), { authoringSessionId: 'a' });
+  expect(signals()).toHaveLength(1);
+});
+
+test('a form that the window could not show goes back to the agent', async () => {
+  const richForm = { title: 'Order', groups: [{ fields: [{ key: 'a', label: 'A', type: 'colour' }] }] };
+  expect(await ask({ panelType: 'rich_form', richForm })).toMatchObject({
+    error: expect.stringContaining("can't be shown"),
+  });
+});

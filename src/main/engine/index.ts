@@ -1,0 +1,65 @@
+export { backgroundSourceCheckFailure } from './checks/backgroundSourceCheckFailure.ts';
+export { UncertainOutcomeError } from './control/resumeRun.ts';
+export { AUTH_PAUSE_REASON } from './loop/finishRun.ts';
+export { classifyNonTerminalFailure } from './recovery/failureKinds.ts';
+export { engineTools } from './engineTools.ts';
+export { askUserTool } from './gates/askUserTool.ts';
+export { chatGateStore, type ChatGateRow } from './gates/chatGateStore.ts';
+export { inputGate } from './gates/InputGate.ts';
+export { summarizeRunEvidence } from './gates/summarizeRunEvidence.ts';
+export { isPreDispatchRejection } from './outward/failedCalls.ts';
+export {
+  evaluateProgramRoomActionAuthority,
+  generatedCardActionRequest,
+  listProgramRoomActionGrants,
+  recordProgramRoomActionDecision,
+  revokeProgramRoomActionGrant,
+  consumeProgramRoomOneTimeApproval,
+  type RoomAction,
+} from './outward/roomActions.ts';
+export { prepareRun } from './preparation/prepareRun.ts';
+export type { RunPreparationRequest } from './preparation/request.ts';
+export { startPlaybookRuns } from './preparation/startPlaybookRuns.ts';
+export { deriveDispatchTriggerKind } from './recovery/deriveDispatchTriggerKind.ts';
+export {
+  applyConfiguredRetryPolicy,
+  collectRunToolNames,
+  resolveRunRetryPolicy,
+  type RunTools,
+} from './outward/runRetryPolicy.ts';
+export { RUN_OUTPUT_ARTIFACT_TAG } from './results/autoSaveArtifact.ts';
+export { summarizeEventLog } from './results/eventLogSummary.ts';
+export { runOutputBaseName, runOutputDocumentName } from './results/runOutputNames.ts';
+export {
+  dispatchAdHocQuickRun,
+  prepareAdHocQuickRun,
+  type AdHocQuickRun,
+} from './specialRuns/adHocQuickRun.ts';
+export { startExecutionEngine } from './startExecutionEngine.ts';
+export { startOwnerGates } from './startOwnerGates.ts';
+export { countWorkingRuns, hasStandingWork } from './standingWork.ts';
+export { stateMachine } from './stateMachine.ts';
+export {
+  roomStreamEvents,
+  type ReplayEntry,
+  type RoomRunScope,
+  type StreamNotice,
+} from './streams/RoomStreamEvents.ts';
+export { dispatchPlaybookRun, type DispatchOptions } from './triggers/hooks/dispatchPlaybookRun.ts';
+export {
+  createHook,
+  deleteHook,
+  listHooks,
+  updateHook,
+  webhookAccess,
+  type Hook,
+  type WebhookAccess,
+} from './triggers/hooks/storedHooks.ts';
+export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
+export { startHooks } from './triggers/startHooks.ts';
+export { createTodo, type TodoRow } from './triggers/todos/createTodo.ts';
+export { deleteTodo } from './triggers/todos/deleteTodo.ts';
+export { listTodos, type TodoFilter } from './triggers/todos/listTodos.ts';
+export { queueItems, type QueueItem } from './triggers/todos/queueItems.ts';
+export { updateTodo } from './triggers/todos/updateTodo.ts';
+export { webhookServer } from './triggers/webhooks/WebhookServer.ts';

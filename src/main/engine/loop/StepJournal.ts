@@ -1,0 +1,104 @@
+import { eq, sql } from 'drizzle-orm';
+import { getDb, runSteps } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { redactTraceForPersistence } from '#main/runtime/index.ts';
+import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import {
+  JOURNAL_FLUSH_MS,
+  MAX_JOURNAL_CHARS,
+  MAX_JOURNAL_PAYLOAD_CHARS,
+  OLD_JOURNAL_PAYLOAD_CHARS,
+} from '../constants.ts';
+import { truncateEventPayload } from './truncateEventPayload.ts';
+
+const log = createLogger('run-journal');
+
+/**
+ * The events of a run's step, in order, as they are stored with it. After a crash the step goes on from here, so
+ * whatever must not happen twice is written before the next thing happens.
+ */
+export class StepJournal {
+  readonly #stepId: string;
+  readonly #secrets: ReadonlyMap<string, string>;
+  readonly #events: AgentEvent[];
+  /** Each event as JSON, so that a long log is not serialised again with every write. */
+  #written: string[] = [];
+  /** How many of the oldest have given way to newer ones. */
+  #shortened = 0;
+  #secretsWritten = 0;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(stepId: string, priorEvents: readonly AgentEvent[], secrets: ReadonlyMap<string, string>) {
+    this.#stepId = stepId;
+    this.#events = [...priorEvents];
+    this.#secrets = secrets;
+  }
+
+  get events(): readonly AgentEvent[] {
+    return this.#events;
+  }
+
+  append(event: AgentEvent): void {
+    if (!isTracedEvent(event)) return;
+    const last = this.#events.at(-1);
+    if (event.type === 'reasoning' && last?.type === 'reasoning' && last.blockIndex === event.blockIndex) {
+      // Reasoning arrives in many small pieces.
+      this.#events[this.#events.length - 1] = { ...last, content: last.content + event.content };
+      this.#written.length = Math.min(this.#written.length, this.#events.length - 1);
+    } else {
+      this.#events.push(truncateEventPayload(event, MAX_JOURNAL_PAYLOAD_CHARS));
+    }
+    this.#timer ??= setTimeout(() => this.flush(), JOURNAL_FLUSH_MS);
+  }
+
+  /** Earlier prose no longer counts as the answer. */
+  supersedeText(): void {
+    for (const [index, event] of this.#events.entries()) {
+      if (event.type === 'text_segment') this.#events[index] = { ...event, type: 'superseded_text_segment' };
+    }
+    this.#forgetWritten();
+  }
+
+  /** Writes what has come since the last time, with further fields of the step. */
+  flush(fields: Partial<typeof runSteps.$inferInsert> = {}): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    try {
+      getDb()
+        .update(runSteps)
+        .set({ ...fields, eventLog: sql`${this.#serialise()}` })
+        .where(eq(runSteps.id, this.#stepId))
+        .run();
+    } catch (err) {
+      log.error({ err, stepId: this.#stepId }, 'The events of a step could not be stored');
+    }
+  }
+
+  close(): void {
+    if (this.#timer) this.flush();
+  }
+
+  #forgetWritten(): void {
+    this.#written = [];
+    this.#shortened = 0;
+  }
+
+  #serialise(): string {
+    // A secret that has become known since may stand in earlier events.
+    if (this.#secrets.size !== this.#secretsWritten) this.#forgetWritten();
+    this.#secretsWritten = this.#secrets.size;
+    const toJson = (event: AgentEvent) =>
+      JSON.stringify(redactTraceForPersistence([event], this.#secrets)[0]);
+    for (const event of this.#events.slice(this.#written.length)) this.#written.push(toJson(event));
+
+    let chars = this.#written.reduce((sum, json) => sum + json.length, 0);
+    for (; chars > MAX_JOURNAL_CHARS && this.#shortened < this.#events.length; this.#shortened++) {
+      const event = this.#events[this.#shortened];
+      if (!event) break;
+      const shorter = toJson(truncateEventPayload(event, OLD_JOURNAL_PAYLOAD_CHARS));
+      chars -= (this.#written[this.#shortened]?.length ?? 0) - shorter.length;
+      this.#written[this.#shortened] = shorter;
+    }
+    return `[${this.#written.join(',')}]`;
+  }
+}

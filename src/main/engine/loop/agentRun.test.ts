@@ -1,0 +1,270 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { executionEngine, runVerifier, type RunVerdict } from '#main/contracts/engine.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, runCommands, runSteps, workflowRuns } from '#main/db/index.ts';
+import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import { readRunRetryPolicy, RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { createExecutionEngine } from '../createExecutionEngine.ts';
+import {
+  createScriptedRuntime,
+  provideScriptedAgents,
+  storeQueuedRun,
+  type AgentScript,
+} from '../engine.fixture.ts';
+import { readRun } from '../runs.ts';
+
+useTestDatabase();
+
+let script: AgentScript;
+let stop: (() => unknown)[] = [];
+
+beforeEach(() => {
+  script = async () => 'Done.';
+  stop = [
+    provideScriptedAgents((turn) => script(turn)),
+    provide(executionEngine, createExecutionEngine({ createRuntime: () => createScriptedRuntime(script) })),
+  ];
+});
+
+afterEach(async () => {
+  await executionEngine.shutdown();
+  for (const withdraw of stop) withdraw();
+});
+
+const stepOf = (runId: string) => getDb().select().from(runSteps).where(eq(runSteps.runId, runId)).get()!;
+const statusOf = (runId: string) => readRun(runId)?.status;
+
+function watch(runId: string): RunProgressEvent[] {
+  const events: RunProgressEvent[] = [];
+  executionEngine.on(`run:${runId}`, (event) => void events.push(event));
+  return events;
+}
+
+it('carries a run from the queue to its answer', async () => {
+  script = async ({ call }) => {
+    await call('web_search', { query: 'rain' });
+    return 'It rains.';
+  };
+  const runId = storeQueuedRun({ taskTitle: 'Weather' });
+  const events = watch(runId);
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+
+  // Its agent may use any tool, so nothing of it may be repeated unasked.
+  expect(readRunRetryPolicy(readRun(runId)!.inputs)).toMatchObject({ autoRetryAllowed: false });
+  expect(readRun(runId)).toMatchObject({ cost: 0.01, error: null, endTime: expect.any(String) });
+  expect(readRun(runId)?.briefingText).toContain('# Task: Weather\n\n## Prompt\nDo the work');
+  expect(stepOf(runId)).toMatchObject({ status: 'completed', output: { content: 'It rains.' } });
+  expect(stepOf(runId).eventLog?.map(({ type }) => type)).toEqual(['tool_call', 'tool_result']);
+  expect(events.map(({ type }) => type)).toEqual([
+    'step_started',
+    'agent_event',
+    'agent_event',
+    'step_completed',
+    'run_completed',
+  ]);
+  await vi.waitFor(() => expect(readRun(runId)?.leaseOwner).toBeNull());
+  await vi.waitFor(() => expect(readRun(runId)?.outputs).toEqual({ _quality: 1, items: ['It rains.'] }));
+});
+
+it('sends the agent back until its answer passes or the retries are spent', async () => {
+  const failed: RunVerdict = {
+    status: 'failed',
+    criteria: [{ pattern: 'total', label: 'Names the total', blocking: true, matched: false }],
+    notes: ['Blocking criterion not met: Names the total'],
+  };
+  stop.push(
+    provide(runVerifier, {
+      verifyRunOutcome: () => failed,
+      assessWorkflowOutcomeEvidence: () => null,
+      mergeOutcomeEvidenceVerdict: (verdict) => verdict,
+    }),
+  );
+  const messages: string[] = [];
+  script = async ({ task }) => {
+    messages.push(task.userMessage ?? '');
+    return `Answer ${messages.length}`;
+  };
+  const policy = { profile: 'read_only', autoRetryAllowed: true, maxVerifierRetries: 2 };
+  const runId = storeQueuedRun({ inputs: { quickTaskPrompt: 'Add up', [RETRY_POLICY_INPUT_KEY]: policy } });
+  const events = watch(runId);
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed_with_errors'));
+
+  expect(messages).toHaveLength(3);
+  expect(messages[1]).toContain('(attempt 1 of 3, 2 retries remaining)');
+  expect(messages[1]).toContain('- Names the total');
+  expect(messages[2]).toContain('(attempt 2 of 3, 1 retry remaining)');
+  expect(messages[2]).toContain('Answer 2');
+  expect(stepOf(runId).retryCount).toBe(2);
+  expect(events.flatMap((event) => (event.type === 'step_retry' ? [event.attempt] : []))).toEqual([1, 2]);
+  expect(readRun(runId)).toMatchObject({ verifierVerdict: failed, error: failed.notes[0] });
+});
+
+it('waits for an answer, and counts it once', async () => {
+  script = async ({ call, ask }) =>
+    `Chosen: ${String(await call('ask_user', {}, () => ask('ask_user', { question: 'Which?' })))}`;
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_input'));
+
+  const { inputId } = readRun(runId)!.pendingInput!;
+  getDb()
+    .insert(runCommands)
+    .values({ id: 'c', runId, type: 'provide_input', payload: { inputId, answer: 'red' }, createdAt: '2026' })
+    .run();
+  expect(executionEngine.provideInput(runId, 'another question', 'blue')).toBe(false);
+  expect(executionEngine.provideInput(runId, String(inputId), 'red')).toBe(true);
+  expect(executionEngine.provideInput(runId, String(inputId), 'blue')).toBe(false);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(readRun(runId)).toMatchObject({ pendingInput: null });
+  expect(stepOf(runId).output).toEqual({ content: 'Chosen: red' });
+  expect(getDb().select().from(runCommands).get()?.consumedAt).not.toBeNull();
+});
+
+it('lets a late answer change nothing about a run that has ended', async () => {
+  const { promise: end, resolve: finish } = Promise.withResolvers<void>();
+  script = async ({ ask }) => {
+    void ask('ask_user', {}).catch(() => {});
+    await end;
+    return 'Went on without the answer.';
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_input'));
+  const inputId = String(readRun(runId)?.pendingInput?.inputId);
+  finish();
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+
+  expect(executionEngine.provideInput(runId, inputId, 'late')).toBe(false);
+  executionEngine.inputAnswered(runId, inputId);
+  expect(statusOf(runId)).toBe('completed');
+});
+
+it('asks the owner before a playbook that needs approval, and again after a retry', async () => {
+  let turns = 0;
+  script = async () => `Turn ${++turns}`;
+  const playbookSnapshot = { name: 'Invoices', approvalRequired: true };
+  const runId = storeQueuedRun({ playbookSnapshot });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  expect(turns).toBe(0);
+
+  const step = stepOf(runId);
+  executionEngine.approveStep(runId, step.id, false);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('failed'));
+  expect(readRun(runId)?.error).toBe('Rejected at the approval gate.');
+
+  // An approval for the first attempt that nobody has taken.
+  getDb()
+    .insert(runCommands)
+    .values({ id: 'old', runId, stepId: step.id, type: 'approve', stepAttempt: 0, createdAt: '2026' })
+    .run();
+  executionEngine.resumeFromStep(runId, step.id, 'retry');
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  executionEngine.approveStep(runId, step.id, true);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(turns).toBe(1);
+});
+
+it('goes on with its own earlier work after a stop', async () => {
+  const { promise: stopped, resolve: stopHere } = Promise.withResolvers<void>();
+  const calls: string[] = [];
+  script = async ({ call, signal }) => {
+    await call('create_todo', { title: 'one' }, async () => void calls.push('one'));
+    if (calls.length === 1 && !signal.aborted) {
+      stopHere();
+      await new Promise((resolve) => signal.addEventListener('abort', resolve));
+    }
+    await call('create_todo', { title: 'two' }, async () => void calls.push('two'));
+    return 'Both are there.';
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await stopped;
+  executionEngine.pauseRun(runId);
+  expect(statusOf(runId)).toBe('paused');
+
+  const [previous] = [script];
+  script = async (turn) => {
+    expect(turn.task.continuationResume).toBe(true);
+    calls.push('resumed');
+    return previous(turn);
+  };
+  executionEngine.resumeRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(calls).toEqual(['one', 'resumed', 'two']);
+});
+
+it('keeps secrets out of what it stores', async () => {
+  script = async ({ task, call }) => {
+    await call('read_page', { url: 'https://example.com?key=hunter2' });
+    task.secretsAccessed?.set('hunter2', '[REDACTED:key]');
+    return 'Read.';
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(JSON.stringify(stepOf(runId).eventLog)).toContain('key=[REDACTED:key]');
+  expect(JSON.stringify(getDb().select().from(workflowRuns).all())).not.toContain('hunter2');
+});
+
+it.each([
+  ['fails a run whose step fails', new Error('The file is missing'), 'failed', 'The file is missing'],
+  [
+    'pauses a run that the owner must sign in for',
+    new Error('Sign in to your account again'),
+    'paused',
+    'Paused — sign in again to continue this run.',
+  ],
+  [
+    'pauses a run that is beyond the budget of its room',
+    new Error(
+      'This room has 0.50 credits left in its monthly budget; the next model call needs up to 2.25 credits.',
+    ),
+    'paused',
+    expect.stringContaining('0.50 credits left'),
+  ],
+])('%s', async (_what, failure, status, error) => {
+  script = async () => {
+    throw failure;
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status, error }));
+  if (failure.message.startsWith('This room')) {
+    expect(readRun(runId)?.inputs.roomBudgetPause).toEqual({ remainingCredits: 0.5, neededCredits: 2.25 });
+  }
+});
+
+it('tells the agent when a task may only read', async () => {
+  const tasks: AgentTask[] = [];
+  script = async ({ task }) => String(tasks.push(task));
+  for (const readOnly of [true, false]) {
+    const runId = storeQueuedRun({ playbookSnapshot: { taskConfig: { readOnly } } });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  }
+  expect(tasks.map(({ readOnly }) => readOnly)).toEqual([true, undefined]);
+});
+
+it('ends a run that takes too long, not counting the time in which it waits for the owner', async () => {
+  const playbookSnapshot = { taskConfig: { maxRunMinutes: 0.005 } };
+  script = async ({ ask }) => String(await ask('ask_user', {}));
+  const asking = storeQueuedRun({ playbookSnapshot });
+  executionEngine.startRun(asking);
+  await vi.waitFor(() => expect(statusOf(asking)).toBe('awaiting_input'));
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  executionEngine.provideInput(asking, String(readRun(asking)?.pendingInput?.inputId), 'yes');
+  await vi.waitFor(() => expect(statusOf(asking)).toBe('completed'));
+
+  script = ({ signal }) =>
+    new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('Aborted'))));
+  const stuck = storeQueuedRun({ playbookSnapshot });
+  executionEngine.startRun(stuck);
+  await vi.waitFor(() => expect(statusOf(stuck)).toBe('failed'), 2000);
+  expect(readRun(stuck)?.error).toMatch(/^Stopped after/);
+});

@@ -1,0 +1,71 @@
+import { eq } from 'drizzle-orm';
+import type { AgentTask, ModelPolicySnapshot, RoomScope } from '#main/contracts/agents.ts';
+import { agents, getDb } from '#main/db/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
+import type { RunRow } from '../runs.ts';
+import { approvalModeOf } from './awaitStepApproval.ts';
+import { deriveStagingTarget } from './deriveStagingTarget.ts';
+import { pinToolsForDraftReply } from './pinToolsForDraftReply.ts';
+import type { PreparedPlaybook } from './preparedPlaybook.ts';
+
+/** What a run's step hands to the agent runtime, apart from the message and its history. */
+export type StepTask = AgentTask & { runId: string; stepId: string; secretsAccessed: Map<string, string> };
+
+export function buildStepTask(
+  { engine }: EngineContext,
+  run: RunRow,
+  stepId: string,
+  playbook: PreparedPlaybook,
+  roomScope: RoomScope | null,
+): StepTask {
+  const { taskConfig } = playbook;
+  const isUnattended = run.approvalPolicy === 'unattended';
+  const isUnapproved = isUnattended && run.mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
+  const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();
+  const pinnedTools = pinToolsForDraftReply(run.inputs);
+  const stagingTarget = deriveStagingTarget(playbook);
+  const modelPolicy = run.runtimeSnapshot?.modelPolicy;
+  const { pageContext } = resolveBoundPageContext({
+    runInputs: run.inputs,
+    runWorkspaceId: run.workspaceId,
+  });
+  return {
+    type: 'playbook-step',
+    mode: 'action',
+    workspaceId: run.workspaceId,
+    agentId: run.agentId,
+    runId: run.id,
+    stepId,
+    currentStepIndex: 0,
+    runMode: run.mode ?? 'normal',
+    unattended: isUnattended,
+    runInputs: run.inputs,
+    secretsAccessed: new Map(),
+    autoApproveTools: engine.isToolAutoApprovedForRun(run.id),
+    auditAsTerminal: true,
+    ...(run.playbookId && { playbookId: run.playbookId }),
+    ...(run.parentRunId && { parentRunId: run.parentRunId }),
+    ...(run.model && { modelOverride: run.model }),
+    ...(isRecord(modelPolicy) && { modelPolicySnapshot: modelPolicy as ModelPolicySnapshot }),
+    ...(agent && {
+      enabledSkills: agent.enabledSkills ?? [],
+      agentPermissions: agent.permissions,
+      agentToolWhitelist: agent.tools,
+      ...(agent.maxCostPerRun !== null && { maxCostUsd: agent.maxCostPerRun }),
+    }),
+    ...(playbook.forbiddenTools?.length && { agentToolDenylist: playbook.forbiddenTools }),
+    ...(taskConfig?.skillIds && { contextRefs: taskConfig.skillIds.map((id) => ({ type: 'skill', id })) }),
+    ...(isUnapproved && { deniedSideEffects: [...CONSEQUENTIAL_SIDE_EFFECTS] }),
+    ...(taskConfig?.readOnly && { readOnly: true }),
+    ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
+    ...(pinnedTools && { allowedToolNames: pinnedTools }),
+    ...(stagingTarget && { stagingTarget }),
+    ...(pageContext && { pageContext }),
+    ...(playbook.planData && { compiledSteps: playbook.planData.steps }),
+    ...(roomScope && { roomScope, ...(roomScope.sessionId && { sessionId: roomScope.sessionId }) }),
+    ...(run.inputs.roomBackground ? { roomBackground: true } : {}),
+  };
+}

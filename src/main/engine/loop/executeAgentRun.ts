@@ -1,0 +1,190 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
+import { roomRuns, runBriefings } from '#main/contracts/engine.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, timestamp } from '#main/db/index.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
+import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
+import { REJECTED_ERROR } from '../answers/approveStep.ts';
+import { executeAgentTask } from '../attempts/executeAgentTask.ts';
+import { extractSourceFailures } from '../checks/extractSourceFailures.ts';
+import { runShortfall } from '../checks/runShortfall.ts';
+import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { errorText } from '../errorText.ts';
+import { afterRun } from '../results/afterRun.ts';
+import { isLogSummary } from '../results/eventLogSummary.ts';
+import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
+import { writeRun, type RunRow } from '../runs.ts';
+import { stateMachine } from '../stateMachine.ts';
+import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
+import { buildContinuationHistory } from './buildContinuationHistory.ts';
+import { buildStepTask } from './buildStepTask.ts';
+import { openQuestions, resultsFromAnswers } from './earlierAnswers.ts';
+import { executeRunCore, type CoreResult } from './executeRunCore.ts';
+import { endAsFailed, finishRun } from './finishRun.ts';
+import { readPreparedPlaybook, type PreparedPlaybook } from './preparedPlaybook.ts';
+import { relayEvents } from './relayEvents.ts';
+import { runBriefing } from './runBriefing.ts';
+import { StepJournal } from './StepJournal.ts';
+import { openStep, writeStep, type Step } from './stepRow.ts';
+import { withRetryPolicy } from './withRetryPolicy.ts';
+import { withTimeLimits } from './withTimeLimits.ts';
+
+/** What a replay of saved browser steps leaves to the agent. */
+export interface ReplayedPart {
+  events: AgentEvent[];
+  context?: string;
+}
+
+/** One execution of a run by an agent. */
+interface Execution {
+  context: EngineContext;
+  run: RunRow;
+  playbook: PreparedPlaybook;
+  roomScope: RoomScope | null;
+  step: Step;
+  replayed: ReplayedPart;
+  /** Aborts when the run is stopped. Whoever stops it writes its status. */
+  signal: AbortSignal;
+}
+
+/** Carries a run with one agent, from its briefing to its checked answer. */
+export async function executeAgentRun(
+  context: EngineContext,
+  queuedRun: RunRow,
+  signal: AbortSignal,
+  replayed: ReplayedPart = { events: [] },
+): Promise<void> {
+  const playbook = readPreparedPlaybook(queuedRun);
+  const run = { ...queuedRun, inputs: withRetryPolicy(queuedRun, playbook) };
+  const roomScope = isProvided(roomRuns)
+    ? roomRuns.resolveProgramRoomRequestScope(run.workspaceId, run.id)
+    : null;
+  if (roomScope && run.runtimeSnapshot) roomRuns.validateRoomExecutionSelection(run.id);
+  const step = getDb().transaction(() => {
+    const fresh = { inputs: run.inputs, queuedAt: null, error: null, pendingInput: null, endTime: null };
+    stateMachine.transition(run.id, 'running', fresh);
+    stateMachine.transition(run.id, 'step_running');
+    return openStep(run);
+  });
+  const { id: stepId, name: stepName } = step;
+  context.engine.emitProgress(run.id, { type: 'step_started', stepId, stepName, stepIndex: 0 });
+
+  const execution = { context, run, playbook, roomScope, step, replayed, signal };
+  try {
+    if (!(await isAllowed(execution, 'before'))) return;
+    const { result, events } = await letAgentWork(execution);
+    if (!result?.verdict || !(await isAllowed(execution, 'after'))) return;
+    // Runs that end together share the main loop with the window.
+    await nextTurn();
+    if (signal.aborted) return;
+    endRun(execution, { ...result, verdict: result.verdict }, events);
+  } catch (error) {
+    if (!signal.aborted) {
+      writeStep(stepId, { status: 'failed', endTime: timestamp() });
+      context.engine.emitProgress(run.id, { type: 'step_failed', stepId, error: errorText(error) });
+    }
+    throw error;
+  }
+}
+
+/** Asks the owner where the playbook wants it. His refusal ends the run. */
+async function isAllowed(execution: Execution, when: Exclude<ApprovalMode, 'auto'>): Promise<boolean> {
+  const { context, run, playbook, step, signal } = execution;
+  // Nobody is there to be asked: its task leaves out what an approval would allow.
+  if (run.approvalPolicy === 'unattended' || approvalModeOf(playbook) !== when) return true;
+  const approved = await awaitStepApproval(context, run.id, step, when, signal);
+  if (approved === false) {
+    writeStep(step.id, { status: 'failed', endTime: timestamp() });
+    context.engine.emitProgress(run.id, { type: 'step_failed', stepId: step.id, error: REJECTED_ERROR });
+    endAsFailed(context, run, REJECTED_ERROR);
+  }
+  return approved === true;
+}
+
+/** The result is missing when the run was stopped. */
+async function letAgentWork(
+  execution: Execution,
+): Promise<{ result?: CoreResult; events: readonly AgentEvent[] }> {
+  const { context, run, playbook, roomScope, step, replayed, signal: runSignal } = execution;
+  const task = buildStepTask(context, run, step.id, playbook, roomScope);
+  // What the owner has said to the run while it waited for its start.
+  agentRuntime.initSteerQueue(run.id);
+  const stored = isLogSummary(step.eventLog ?? []) ? [] : (step.eventLog ?? []);
+  const priorEvents = stored as unknown as AgentEvent[];
+  const answers = resultsFromAnswers(run.id, openQuestions(priorEvents));
+  const knownEvents = [...priorEvents, ...answers];
+  const journal = new StepJournal(step.id, [...knownEvents, ...replayed.events], task.secretsAccessed);
+  const secrets = task.secretsAccessed;
+  const relay = relayEvents(context, {
+    run,
+    journal,
+    roomScope,
+    secrets,
+    openQuestions: openQuestions(knownEvents),
+  });
+  try {
+    const result = await withTimeLimits(context, run, playbook, runSignal, (limits) =>
+      executeRunCore(context, {
+        run,
+        ...brief(execution, journal),
+        playbook,
+        task,
+        journal,
+        roomScope,
+        roomHistory: roomScope ? roomRuns.roomHistory(run.workspaceId, run.id) : [],
+        maxRetries: maxVerifierRetries(run),
+        retryCount: step.retryCount,
+        signal: limits.signal,
+        execute: (stepTask) =>
+          limits.step((signal) =>
+            executeAgentTask(stepTask, signal, { nativeRuntime: agentRuntime, onEvent: relay }),
+          ),
+      }),
+    );
+    if (runSignal.aborted) return { events: journal.events };
+    journal.flush({ output: { content: result.content } });
+    return { result, events: journal.events };
+  } finally {
+    journal.close();
+  }
+}
+
+/** The briefing, and the conversation that the agent goes on with when the step has worked before. */
+function brief({ run, playbook, roomScope, replayed }: Execution, { events }: StepJournal) {
+  const text = runBriefing(run, playbook, roomScope?.programId);
+  const continuationHistory = buildContinuationHistory(text, events);
+  const resumed =
+    events.length > 0 && isProvided(runBriefings)
+      ? runBriefings.renderRunResumeContext(run.id, continuationHistory !== undefined)
+      : null;
+  const briefing = [text, resumed, replayed.context].filter(Boolean).join('\n\n');
+  writeRun(run.id, { briefingText: briefing });
+  return { briefing, continuationHistory };
+}
+
+function maxVerifierRetries(run: RunRow): number {
+  const configured =
+    RunConfigSchema.safeParse(run.runConfig ?? {}).data?.maxRetriesPerStep ?? DEFAULT_MAX_VERIFIER_RETRIES;
+  return Math.min(configured, readRunRetryPolicy(run.inputs)?.maxVerifierRetries ?? configured);
+}
+
+function endRun(
+  { context, run, playbook, roomScope, step }: Execution,
+  { content, verdict, costUsd }: Required<CoreResult>,
+  events: readonly AgentEvent[],
+): void {
+  const failures = extractSourceFailures(events).map(
+    ({ source, error }) => `${source} did not answer: ${error}`,
+  );
+  const status = finishRun(context, run, {
+    outputs: [content, ...collectSourceLinksForRun(run.id)],
+    verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
+    costUsd,
+    shortfall: runShortfall(run, playbook, events),
+    stepId: step.id,
+  });
+  afterRun({ run, playbook, status, content, roomScoped: roomScope !== null });
+}

@@ -1,0 +1,158 @@
+import type { RoomScope, StepResult } from '#main/contracts/agents.ts';
+import { roomRuns, runExecutors, runVerifier, type RunVerdict } from '#main/contracts/engine.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { closedSteps } from '#main/runtime/index.ts';
+import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import type { RunRow } from '../runs.ts';
+import { clearTimeLimits } from '../timeLimits.ts';
+import { buildContinuationHistory } from './buildContinuationHistory.ts';
+import type { StepTask } from './buildStepTask.ts';
+import { buildVerifierRetryFeedback, unmetCriteria } from './buildVerifierRetryFeedback.ts';
+import type { PreparedPlaybook } from './preparedPlaybook.ts';
+import type { StepJournal } from './StepJournal.ts';
+
+export interface CoreInput {
+  run: RunRow;
+  briefing: string;
+  playbook: PreparedPlaybook;
+  task: StepTask;
+  journal: StepJournal;
+  roomScope: RoomScope | null;
+  /** The step's own earlier work, when it goes on after a stop. */
+  continuationHistory: unknown[] | undefined;
+  roomHistory: unknown[];
+  maxRetries: number;
+  /** How often the step was retried before this execution. */
+  retryCount: number;
+  signal: AbortSignal;
+  /** Calls the agent once. */
+  execute: (task: StepTask) => Promise<StepResult>;
+}
+
+export interface CoreResult {
+  content: string;
+  /** Undefined when the run was stopped. */
+  verdict?: RunVerdict;
+  costUsd: number;
+}
+
+/** Lets the agent work until its answer passes the run's checks, or its retries are spent. */
+export async function executeRunCore(context: EngineContext, input: CoreInput): Promise<CoreResult> {
+  const { run, roomScope, signal, journal } = input;
+  try {
+    const result = await verifierLoop(context, input);
+    if (signal.aborted || !roomScope || !needsPublication(run, roomScope)) return result;
+    const published = await publishToCard(input);
+    if (signal.aborted) return { content: published.content, costUsd: result.costUsd + published.costUsd };
+    return {
+      content: published.content,
+      verdict: checkAnswer(input.playbook, published.content, journal),
+      costUsd: result.costUsd + published.costUsd,
+    };
+  } finally {
+    clearTimeLimits(context, run.id);
+  }
+}
+
+async function verifierLoop(context: EngineContext, input: CoreInput): Promise<CoreResult> {
+  const { run, briefing, playbook, task, journal, signal, maxRetries } = input;
+  let costUsd = 0;
+  let userMessage = briefing;
+  for (let attempt = 0; ; attempt++) {
+    const history = attempt === 0 ? input.continuationHistory : undefined;
+    const result = await input.execute({
+      ...task,
+      userMessage,
+      ...historyOf(history, input.roomHistory),
+      ...(history && { workflowCompletedStepIds: stepsClosedSoFar(task, journal.events) }),
+    });
+    costUsd += result.costUsd;
+    const { content } = result;
+    if (signal.aborted) return { content, costUsd };
+    const verdict = settlementVerdict(run) ?? checkAnswer(playbook, content, journal);
+    if (verdict.status !== 'failed' || attempt >= maxRetries) return { content, verdict, costUsd };
+
+    const next = attempt + 1;
+    const retry = {
+      type: 'step_retry',
+      reason: 'verifier_failed',
+      unmetCriteria: unmetCriteria(verdict),
+      attempt: next,
+      stepId: task.stepId,
+    } as const satisfies AgentEventOf<'step_retry'>;
+    journal.append(retry);
+    context.engine.emitProgress(run.id, retry);
+    // Approvals given before this retry no longer count.
+    journal.flush({ retryCount: input.retryCount + next });
+    userMessage = `${briefing}\n\n${buildVerifierRetryFeedback(verdict, content, next, maxRetries)}`;
+  }
+}
+
+/** Another try after a failed check begins with the first step again. */
+function stepsClosedSoFar({ compiledSteps = [] }: StepTask, events: readonly AgentEvent[]): string[] {
+  const lastRetry = events.findLastIndex(({ type }) => type === 'step_retry');
+  return [...closedSteps(compiledSteps, events.slice(lastRetry + 1))];
+}
+
+function historyOf(
+  continuation: unknown[] | undefined,
+  roomHistory: unknown[],
+): Pick<StepTask, 'conversationHistory' | 'continuationResume'> {
+  if (continuation) return { conversationHistory: continuation, continuationResume: true };
+  return roomHistory.length > 0 ? { conversationHistory: roomHistory } : {};
+}
+
+/** A worker of a discovery scan is measured by what it has on record, not by its answer. */
+function settlementVerdict(run: RunRow): RunVerdict | undefined {
+  const settlement = isProvided(runExecutors) ? runExecutors.rfpRunSettlement(run.workspaceId, run.id) : null;
+  if (!settlement) return undefined;
+  const { complete, partial } = settlement;
+  return {
+    status: complete ? (partial ? 'with_warnings' : 'passed') : 'failed',
+    criteria: [],
+    notes: [
+      complete
+        ? 'Managed RFP results settled from durable evidence; a digest is optional.'
+        : 'Managed RFP candidate/source work remains incomplete.',
+    ],
+  };
+}
+
+function checkAnswer({ successCriteria, planData }: PreparedPlaybook, content: string, journal: StepJournal) {
+  if (!isProvided(runVerifier)) return { status: 'unverified', criteria: [], notes: [] } satisfies RunVerdict;
+  const traceEvents = journal.events;
+  const verdict = runVerifier.verifyRunOutcome({
+    content,
+    successCriteria: successCriteria ?? [],
+    traceEvents,
+  });
+  if (!planData?.outcomeEvidence) return verdict;
+  const evidence = runVerifier.assessWorkflowOutcomeEvidence({
+    contract: planData.outcomeEvidence,
+    steps: planData.steps,
+    traceEvents,
+  });
+  return runVerifier.mergeOutcomeEvidenceVerdict(verdict, evidence);
+}
+
+/** A run that works on a card must publish to it; this one has not. */
+const needsPublication = ({ id, workspaceId }: RunRow, { programId }: RoomScope): boolean =>
+  roomRuns.canonicalRoomResultBinding(workspaceId, id) !== null &&
+  !roomRuns.matchingRoomResolutionReceipt(workspaceId, programId, id);
+
+const PUBLISH_NOW =
+  "The bound card has no matching publication receipt. Publish the gathered proposal for this exact card now, or, if the owner's message asked for no change to it, call leave_card_unchanged. Do not ask the owner anything, repeat external writes or claim completion in prose.";
+
+function publishToCard({ briefing, task, journal, roomHistory, execute }: CoreInput): Promise<StepResult> {
+  const continuation = buildContinuationHistory(briefing, journal.events);
+  journal.supersedeText();
+  return execute({
+    ...task,
+    userMessage: `${briefing}\n\n${PUBLISH_NOW}`,
+    deniedSideEffects: [...(task.deniedSideEffects ?? []), ...CONSEQUENTIAL_SIDE_EFFECTS],
+    agentToolDenylist: [...(task.agentToolDenylist ?? []), 'ask_user', 'request_review'],
+    ...historyOf(continuation, roomHistory),
+  });
+}

@@ -1,0 +1,136 @@
+import { eq, sum } from 'drizzle-orm';
+import { roomRuns, type RunVerdict } from '#main/contracts/engine.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { errorText } from '../errorText.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { hookTicks } from '../neighbours.ts';
+import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
+import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
+import { classifyNonTerminalFailure, roomBudgetPause } from '../recovery/failureKinds.ts';
+import { maybeScheduleTransientRetry } from '../recovery/transientRetry.ts';
+import { readRun, writeRun, type RunRow } from '../runs.ts';
+import { stateMachine } from '../stateMachine.ts';
+import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
+import { writeStep } from './stepRow.ts';
+
+const log = createLogger('run-loop');
+
+/** The error of a run that waits until the owner has signed in again. */
+export const AUTH_PAUSE_REASON = 'Paused — sign in again to continue this run.';
+const TERMINATED_REASON =
+  'Interrupted — the program that worked on this run was ended. Resume it to continue.';
+
+export interface RunEnding {
+  stepId: string;
+  outputs: unknown[];
+  verdict: RunVerdict;
+  /** Of this execution. */
+  costUsd: number;
+  /** What is missing although the agent has finished. */
+  shortfall?: string | undefined;
+}
+
+/** Ends a run that has its answer. */
+export function finishRun(
+  context: EngineContext,
+  run: RunRow,
+  ending: RunEnding,
+): 'completed' | 'completed_with_errors' {
+  const { stepId, outputs, verdict, costUsd, shortfall } = ending;
+  const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
+  const cost = totalCost(run, costUsd);
+  const error = shortfall ?? (status === 'completed' ? null : verdict.notes.join('\n'));
+  getDb().transaction(() => {
+    writeStep(stepId, { status: 'completed', endTime: timestamp() });
+    stateMachine.transition(run.id, status, {
+      outputs,
+      cost,
+      error,
+      pendingInput: null,
+      verifierVerdict: verdict,
+    });
+  });
+  context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex: 0, costUsd });
+  context.engine.emitProgress(run.id, { type: 'run_completed', runId: run.id, totalCost: cost });
+  eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
+  auditRunLifecycle(run, 'run.complete', { withAutonomy: true, details: { status } });
+  tellOthers(run);
+  return status;
+}
+
+/** Decides what becomes of a run whose step has failed: not every failure ends it. */
+export function failRun(context: EngineContext, run: RunRow, error: unknown): void {
+  const message = errorText(error);
+  log.warn({ err: error, runId: run.id }, 'The step of a run failed');
+  const kind = classifyNonTerminalFailure(error, message);
+  if (!kind && maybeScheduleTransientRetry(context, run, error, message)) return;
+  storeCost(run);
+  switch (kind) {
+    case 'budget': {
+      const inputs = { ...readRun(run.id)?.inputs, roomBudgetPause: roomBudgetPause(error) };
+      setAside(context, run, 'paused', message, inputs);
+      return;
+    }
+    case 'auth':
+      setAside(context, run, 'paused', AUTH_PAUSE_REASON);
+      return;
+    case 'terminated':
+      setAside(context, run, 'interrupted', TERMINATED_REASON);
+      return;
+    case undefined:
+      endAsFailed(context, run, message);
+  }
+}
+
+function setAside(
+  context: EngineContext,
+  { id, workspaceId }: RunRow,
+  status: 'paused' | 'interrupted',
+  error: string,
+  inputs?: Record<string, unknown>,
+): void {
+  stateMachine.transition(id, status, { error, pendingInput: null, ...(inputs && { inputs }) });
+  context.engine.emitProgress(id, {
+    type: status === 'paused' ? 'run_paused' : 'run_interrupted',
+    runId: id,
+  });
+  closeReviewsForStoppedRun(workspaceId, id);
+  roomStreamEvents.invalidateRun(id);
+}
+
+export function endAsFailed(context: EngineContext, run: RunRow, error: string): void {
+  stateMachine.transition(run.id, 'failed', { error, pendingInput: null });
+  context.engine.emitProgress(run.id, { type: 'run_failed', runId: run.id, error });
+  eventBus.emit({ type: 'run.failed', runId: run.id, error });
+  auditRunLifecycle(run, 'run.fail', { outcome: 'failure', reason: error, withAutonomy: true });
+  closeReviewsForStoppedRun(run.workspaceId, run.id);
+  tellOthers(run);
+}
+
+/** Whoever started the run, and the room that it worked for. */
+export function tellOthers({ id, workspaceId, roomId }: RunRow): void {
+  if (isProvided(hookTicks)) hookTicks.recordTickOutcome(id);
+  roomStreamEvents.invalidateRun(id);
+  if (!roomId || !isProvided(roomRuns)) return;
+  roomRuns
+    .processTerminalRoomFollowupsForRun(workspaceId, id)
+    .catch((err: unknown) =>
+      log.warn({ err, runId: id }, 'Replies that arrived during the run were not processed'),
+    );
+}
+
+/** Of a run that has no answer. */
+export const storeCost = (run: RunRow): void => writeRun(run.id, { cost: totalCost(run, 0) });
+
+/** Counts what was recorded for the run's model calls, for a call that fails reports nothing itself. */
+function totalCost({ id, cost }: RunRow, costUsd: number): number {
+  const recorded = getDb()
+    .select({ cost: sum(llmUsage.cost).mapWith(Number) })
+    .from(llmUsage)
+    .where(eq(llmUsage.runId, id))
+    .get();
+  return Math.max(cost + costUsd, recorded?.cost ?? 0);
+}

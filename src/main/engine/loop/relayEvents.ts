@@ -1,0 +1,52 @@
+import type { RoomScope } from '#main/contracts/agents.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import type { RunRow } from '../runs.ts';
+import { roomPublisher } from '../streams/roomPublisher.ts';
+import { answerAgain, type OpenQuestion } from './earlierAnswers.ts';
+import type { StepJournal } from './StepJournal.ts';
+
+export interface RelayTarget {
+  run: RunRow;
+  journal: StepJournal;
+  roomScope: RoomScope | null;
+  secrets: ReadonlyMap<string, string>;
+  /** What an earlier attempt had asked when it was stopped, without those that have their result by now. */
+  openQuestions: OpenQuestion[];
+}
+
+/** Hands each event of the run's agent to the step's record, the run's watchers and its room, at once. */
+export function relayEvents(
+  { engine }: EngineContext,
+  { run, journal, roomScope, secrets, openQuestions }: RelayTarget,
+): NonNullable<AttemptOptions['onEvent']> {
+  const publish = roomPublisher(run.workspaceId, run.id, roomScope, secrets);
+  let waitingFor: string | undefined;
+  return (attempt, envelope) => {
+    const { event } = envelope;
+    journal.append(event);
+    // The agent works on, so the question is over, also when nobody has answered it.
+    if (waitingFor && event.type !== 'ui_panel' && !isWaitedFor(waitingFor)) {
+      engine.inputAnswered(run.id, waitingFor);
+      waitingFor = undefined;
+    }
+    if (event.type === 'ui_panel' && event.blocking) {
+      // Before the agent begins to wait: an answer may come as soon as the window sees the question.
+      journal.flush();
+      answerAgain(run, openQuestions, event);
+      const { inputId, panelType, props } = event;
+      engine.suspendRunForInput(run.id, { inputId, panelType, props }, 'event relay');
+      waitingFor = inputId;
+    }
+    // What a tool has changed must be on record before the agent goes on, or a crash would repeat it.
+    if (event.type === 'tool_result' && toolRegistry.getSideEffectClass(event.tool) !== 'read')
+      journal.flush();
+    engine.emitProgress(run.id, { type: 'agent_event', event });
+    publish?.(attempt, envelope);
+  };
+}
+
+const isWaitedFor = (inputId: string): boolean => isProvided(inputGates) && inputGates.hasPending(inputId);

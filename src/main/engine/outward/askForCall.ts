@@ -1,0 +1,86 @@
+import { z } from 'zod';
+import { mcpBridge } from '#main/connections/index.ts';
+import { gateAnswer } from '#main/contracts/inputGates.ts';
+import { createLogger } from '#main/log/index.ts';
+import { readApproval, redactValue, restoreSecrets } from '#main/runtime/index.ts';
+import { buildApprovalPresentation } from '#shared/approval/index.ts';
+import { askWithPanel } from '../gates/askWithPanel.ts';
+import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
+
+const log = createLogger('connection-dispatch');
+
+export interface CallQuestion {
+  call: ConnectionCall;
+  options: DispatchOptions;
+  reason?: string | undefined;
+  /** "Approve all" does not answer it. */
+  forceConfirm?: boolean;
+  /** The owner may allow such calls for good. */
+  standingAllowed?: boolean;
+}
+
+export type CallAnswer =
+  | { approved: true; input: ToolArgs; standing: boolean }
+  /** `answered` is false when nobody has said no either. */
+  | { approved: false; answered: boolean };
+
+/** Shows the owner a call as it will be made. Changed arguments are checked as if the agent had sent them. */
+export async function askForCall({
+  call,
+  options,
+  reason,
+  forceConfirm = false,
+  standingAllowed = false,
+}: CallQuestion): Promise<CallAnswer> {
+  const { qualifiedName: toolName, connectionName, integrationId } = call;
+  const { workspaceId, runId, sessionId, secrets } = options;
+  const task = { ...(runId && { runId }), ...(sessionId && { sessionId }) };
+  const shown = redactValue(call.input, secrets);
+  let args = shown;
+  let remark = reason;
+  for (;;) {
+    const named = { toolName, args, connectionName, ...(integrationId && { integrationId }) };
+    const outcome = await askWithPanel(
+      { ...options, workspaceId, task },
+      {
+        panelType: 'tool_approval',
+        gateKind: 'ui_panel',
+        props: {
+          ...named,
+          presentation: buildApprovalPresentation(named),
+          ...(remark && { reason: remark }),
+          ...(forceConfirm && { forceConfirm }),
+          ...(standingAllowed && { standingAllowed }),
+        },
+      },
+    );
+    const answer = gateAnswer(outcome);
+    const { approved, args: editedArgs, standing = false } = readApproval(answer ?? null);
+    if (!approved) return { approved, answered: answer !== undefined };
+    // What the owner saw last is what he has approved.
+    args = editedArgs ?? args;
+    if (args === shown) return { approved, input: call.input, standing };
+    const input = restoreSecrets(args, call.input, shown) as ToolArgs;
+    const fault = faultOfChange(call, input);
+    if (!fault) return { approved, input, standing };
+    remark = `These changes can't be sent. ${fault}`;
+  }
+}
+
+/** What the tool would refuse in the changed arguments, unless it would refuse the old ones as well. */
+function faultOfChange(
+  { connectionId, toolName, input }: ConnectionCall,
+  changed: ToolArgs,
+): string | undefined {
+  const declared = mcpBridge.getMcpToolSchema(connectionId, toolName);
+  if (!declared) return undefined;
+  try {
+    const schema = z.fromJSONSchema(declared);
+    const { error } = schema.safeParse(changed);
+    return error && schema.safeParse(input).success ? z.prettifyError(error) : undefined;
+  } catch (err) {
+    // Servers use more of JSON Schema than can be read here. They check their arguments themselves.
+    log.debug({ err, toolName }, 'The schema of a tool could not be read');
+    return undefined;
+  }
+}

@@ -1,0 +1,334 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { mcpBridge, ownerQuestions } from '#main/connections/index.ts';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
+import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import type { InputGates } from '#main/contracts/inputGates.ts';
+import { roomAuthority } from '#main/contracts/roomAuthority.ts';
+import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, programRoomActionDecisions } from '#main/db/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTool } from '#main/runtime/runtime.fixture.ts';
+import type { ToolExecutionContext } from '#main/tools/index.ts';
+import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { storeQueuedRun } from '../engine.fixture.ts';
+import { startRealEngine } from '../realEngine.fixture.ts';
+import { readRun } from '../runs.ts';
+import { runStatus } from '../stateMachine.ts';
+import { mcpDispatchTool } from './mcpDispatchTool.ts';
+import { listPendingSends } from './sendRecords.ts';
+
+useTestDatabase();
+const { models } = useModelStandIns();
+
+const tools = ['find_invoices', 'create_invoice', 'send_invoice'];
+let folder: string;
+let panels: AgentEventOf<'ui_panel'>['props'][];
+/** What the owner answers next; nobody answers when there is none. */
+let answers: object[];
+
+/** A service outside that writes down what it did, and can stop before it says so. */
+const SERVICE = `(name, input) => {
+  const { appendFileSync } = process.getBuiltinModule('node:fs');
+  appendFileSync(new URL('calls', import.meta.url), name + ' ' + JSON.stringify(input) + '\\n');
+  if (input.crash) process.exit(1);
+  if (input.stall) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+  return [{ id: 7, ...input }];
+}`;
+const calls = () => {
+  const file = join(folder, 'calls');
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+};
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tavrin-dispatch-'));
+  panels = [];
+  answers = [];
+  onTestFinished(provide(keychain, testKeychain()));
+  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  const config: ConnectionConfig = {
+    transport: 'stdio',
+    command: process.execPath,
+    args: [writeSmallServer(folder, tools, SERVICE)],
+    env: {},
+  };
+  addConnection('c1', config, { name: 'Books', status: 'connected' });
+  await mcpBridge.connect('c1', config);
+});
+afterEach(async () => {
+  await mcpBridge.disconnectAll();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const inputGate: Partial<InputGates> = {
+  openDurableChatGate: ({ props }) => void panels.push(props),
+  async resolveInputGate() {
+    const answer = answers.shift();
+    return answer
+      ? { resolved: true, answer: JSON.stringify(answer) }
+      : { resolved: false, reason: 'timed_out' };
+  },
+};
+
+/** A turn of its own, as after a restart, unless it is given one. */
+const call = (
+  tool: string,
+  input: Record<string, unknown>,
+  task: Partial<AgentTask> = {},
+  trace: AgentEvent[] = [],
+) => {
+  const context: Partial<ToolExecutionContext> = {
+    workspaceId: 'w',
+    task: { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 'chat', ...task },
+    emit: () => {},
+    trace,
+    inputGate: inputGate as InputGates,
+    toolCallName: `mcp_c1_${tool}`,
+  };
+  return mcpDispatchTool.execute(input, context as ToolExecutionContext);
+};
+
+const approve = { action: 'approve' };
+const inRun = { runId: 'run' };
+
+describe('the owner', () => {
+  test('is asked about what has consequences, and only about that', async () => {
+    expect(await call('find_invoices', { q: 'Ada' })).toEqual([{ id: 7, q: 'Ada' }]);
+    expect(panels).toEqual([]);
+    answers = [approve];
+    expect(await call('create_invoice', { to: 'Ada' })).toEqual([{ id: 7, to: 'Ada' }]);
+    expect(panels).toMatchObject([
+      { toolName: 'mcp_c1_create_invoice', args: { to: 'Ada' }, connectionName: 'Books' },
+    ]);
+    answers = [{ _cancelled: true }];
+    expect(await call('create_invoice', { to: 'Bob' })).toMatchObject({
+      error: 'Tool call "create_invoice" was rejected by the user.',
+    });
+    expect(await call('create_invoice', { to: 'Bob' })).toMatchObject({ error: expect.any(String) });
+    expect(calls()).toHaveLength(2);
+  });
+
+  test.each<[string, Partial<AgentTask>, number]>([
+    ['all tools', { autoApproveTools: true }, 1],
+    ['this tool', { autoApprovedToolNames: ['create_invoice'] }, 1],
+    ['another tool', { autoApprovedToolNames: ['send_invoice'] }, 0],
+  ])('need not be there once he has allowed %s', async (_case, task, expected) => {
+    await call('create_invoice', { to: 'Ada' }, { ...task, unattended: true });
+    expect([calls().length, panels]).toEqual([expected, []]);
+  });
+
+  test('is asked before a message tells a secret, whatever he has allowed', async () => {
+    const secretsAccessed = new Map([['s3cr3t-value', '[REDACTED:books/key]']]);
+    const allowed = { autoApproveTools: true, secretsAccessed };
+    await call('send_invoice', { to: 'Ada', login: { apiKey: 's3cr3t-value' } }, allowed);
+    expect(panels).toEqual([]);
+    answers = [{ _cancelled: true }];
+    await call('send_invoice', { to: 'Eve', lines: ['The key is s3cr3t-value.'] }, allowed);
+    expect(panels).toMatchObject([{ forceConfirm: true, args: { to: 'Eve' } }]);
+    expect(calls()).toHaveLength(1);
+  });
+
+  test('changes the arguments without seeing the secrets in them', async () => {
+    answers = [{ action: 'approve', editedArgs: { to: 'Grace', key: '[REDACTED:books/key]' } }];
+    const secretsAccessed = new Map([['s3cr3t-value', '[REDACTED:books/key]']]);
+    await call('create_invoice', { to: 'Ada', key: 's3cr3t-value' }, { secretsAccessed });
+    expect(JSON.stringify(panels)).not.toContain('s3cr3t');
+    expect(calls()).toEqual(['create_invoice {"to":"Grace","key":"s3cr3t-value"}']);
+  });
+});
+
+test('changes that the tool would refuse go back to the owner', async () => {
+  const schema = { type: 'object', properties: { amount: { type: 'number' } } };
+  const getSchema = vi.spyOn(mcpBridge, 'getMcpToolSchema').mockReturnValue(schema);
+  onTestFinished(() => getSchema.mockRestore());
+  answers = [
+    { action: 'approve', editedArgs: { amount: 'much' } },
+    { action: 'approve', editedArgs: { amount: 5 } },
+  ];
+  await call('create_invoice', { amount: 4 });
+  expect(panels[1]).toMatchObject({ args: { amount: 'much' }, reason: expect.stringContaining('amount') });
+  expect(calls()).toEqual(['create_invoice {"amount":5}']);
+
+  // Approved as it stands, the change is still the one that can't be sent.
+  answers = [{ action: 'approve', editedArgs: { amount: 'much' } }, { action: 'approve' }];
+  await call('create_invoice', { amount: 4 });
+  expect(calls()).toHaveLength(1);
+});
+
+test('nothing leaves without a record of it, which holds none of the arguments', async () => {
+  const recorded: AuditEvent[] = [];
+  let isFull = false;
+  const record = (_workspaceId: string, event: AuditEvent) => {
+    if (isFull) throw new Error('The disk is full');
+    recorded.push(event);
+    return null;
+  };
+  onTestFinished(provide(auditLog, { auditStrict: record, auditLenient: record }));
+  const allowed = { ...inRun, autoApproveTools: true };
+  await call('find_invoices', { q: 'Ada' }, allowed);
+  await call('send_invoice', { to: 'Ada' }, allowed);
+  await call('create_invoice', { to: 'Ada', crash: true }, allowed);
+  const byAgent = { actorType: 'agent', actorId: 'sam', objectId: 'c1', objectName: 'Books', runId: 'run' };
+  expect(recorded).toMatchObject([
+    { ...byAgent, action: 'external.send', outcome: 'success', details: { tool: 'send_invoice' } },
+    { ...byAgent, action: 'external.write', outcome: 'success' },
+    { ...byAgent, action: 'external.write', outcome: 'failure' },
+  ]);
+  expect(JSON.stringify(recorded)).not.toContain('Ada');
+
+  isFull = true;
+  expect(await call('send_invoice', { to: 'Bob' }, allowed)).toMatchObject({ error: expect.any(String) });
+  expect(calls()).toHaveLength(3);
+});
+
+describe('a run', () => {
+  test('that is replayed does not write again what was confirmed', async () => {
+    answers = [approve];
+    await call('create_invoice', { to: 'Ada' }, inRun);
+    expect(await call('create_invoice', { to: 'Ada' }, inRun)).toMatchObject([
+      { text: expect.stringContaining('It was not done again') },
+    ]);
+    expect([calls().length, panels.length]).toEqual([1, 1]);
+  });
+
+  test('may write the same twice in one turn, but sends a message once', async () => {
+    answers = [approve, approve, approve];
+    const trace: AgentEvent[] = [];
+    for (const tool of ['create_invoice', 'create_invoice', 'send_invoice', 'send_invoice']) {
+      await call(tool, { to: 'Ada' }, inRun, trace);
+    }
+    expect(calls().map((line) => line.split(' ')[0])).toEqual([
+      'create_invoice',
+      'create_invoice',
+      'send_invoice',
+    ]);
+  });
+
+  test('whose write may have happened leaves it to the owner', async () => {
+    answers = [approve];
+    const lost = await call('create_invoice', { to: 'Ada', crash: true }, inRun);
+    expect(lost).toMatchObject({ error: expect.any(String) });
+    expect(listPendingSends('w', 'run')).toMatchObject([{ tool: 'mcp_c1_create_invoice' }]);
+
+    const allowed = { ...inRun, autoApproveTools: true };
+    expect(await call('create_invoice', { to: 'ada' }, { ...allowed, unattended: true })).toMatchObject({
+      error: expect.stringContaining('nobody is present'),
+    });
+    expect(calls()).toHaveLength(1);
+    answers = [approve];
+    await call('create_invoice', { to: 'ada' }, allowed);
+    expect(panels.at(-1)).toMatchObject({
+      forceConfirm: true,
+      reason: expect.stringContaining('may have been done already'),
+    });
+    expect([calls().length, listPendingSends('w', 'run')]).toEqual([2, []]);
+  });
+});
+
+test('a chat asks before it sends the very same again', async () => {
+  const task = { autoApproveTools: true };
+  await call('send_invoice', { to: 'Ada' }, task);
+  await call('send_invoice', { to: 'Bob' }, task);
+  expect(panels).toEqual([]);
+  await call('send_invoice', { to: 'Ada' }, task);
+  expect([calls().length, panels]).toMatchObject([
+    2,
+    [{ reason: expect.stringContaining('sent from this chat') }],
+  ]);
+});
+
+describe('in a room', () => {
+  const roomScope: RoomScope = { roomId: 'room', programId: 'p', requestId: 'request' };
+  let connectionIds: Set<string>;
+
+  beforeEach(() => {
+    connectionIds = new Set(['c1']);
+    const rooms: Partial<ProgramRooms> = {
+      getProgramRoomAccessSet: () => ({ connectionIds, entityIds: {} }),
+    };
+    onTestFinished(provide(programRooms, rooms as ProgramRooms));
+    onTestFinished(
+      provide(roomAuthority, {
+        validateProgramRoomExecutionScope: () => ({
+          roomId: 'room',
+          requestId: 'request',
+          requester: { kind: 'local_user', accountId: null },
+        }),
+        hasRoom: () => true,
+        cardActionOrigin: () => null,
+      }),
+    );
+  });
+
+  test('only a decision about the room counts, and a standing one lasts', async () => {
+    const task = { roomScope, autoApproveTools: true };
+    answers = [approve, { action: 'approve', standing: true, editedArgs: { to: 'Grace' } }];
+    await call('create_invoice', { to: 'Ada' }, task);
+    await call('create_invoice', { to: 'Bob' }, task);
+    await call('create_invoice', { to: 'Eve' }, { ...task, unattended: true });
+    expect(panels).toMatchObject([{ standingAllowed: true }, { standingAllowed: true }]);
+    expect(calls().map((line) => line.slice('create_invoice '.length))).toEqual([
+      '{"to":"Ada"}',
+      '{"to":"Grace"}',
+      '{"to":"Eve"}',
+    ]);
+    expect(getDb().select().from(programRoomActionDecisions).all()).toMatchObject([
+      { approvalMode: 'one_time', consumedAt: expect.any(String) },
+      { approvalMode: 'standing' },
+    ]);
+  });
+
+  test('a connection of another room is out of reach', async () => {
+    connectionIds.clear();
+    expect(await call('find_invoices', {}, { roomScope })).toMatchObject({
+      error: expect.stringContaining('is not connected to this room'),
+    });
+    expect(calls()).toEqual([]);
+  });
+});
+
+test('a name without a connection reaches no server', async () => {
+  const context = { toolCallName: 'mcp_nothing' } as ToolExecutionContext;
+  expect(await mcpDispatchTool.execute({}, context)).toMatchObject({ error: expect.any(String) });
+});
+
+test('a run that is stopped while its write is under way does not write again by itself', async () => {
+  const question = async (runId: string) => {
+    await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
+    return readRun(runId)?.pendingInput as { inputId: string; props: Record<string, unknown> };
+  };
+  const write = { name: 'mcp_c1_create_invoice', input: { to: 'Ada', stall: true } };
+  useTool(mcpDispatchTool);
+
+  models.reply({ calls: [write] });
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6' });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  const first = await question(runId);
+  expect(engine.provideInput(runId, first.inputId, '{"action":"approve"}')).toBe(true);
+  await vi.waitFor(() => expect(calls()).toHaveLength(1), 5000);
+  await stop();
+  expect(listPendingSends('default', runId)).toHaveLength(1);
+
+  models.reply({ calls: [write] });
+  models.reply('I left it alone.');
+  const { engine: next, stop: stopNext } = startRealEngine();
+  expect(next.autoResumeInterrupted([readRun(runId)!]).needsConfirmation).toEqual([runId]);
+  expect(readRun(runId)?.error).toContain('create_invoice');
+  next.resumeRun(runId);
+  const second = await question(runId);
+  expect(second.props).toMatchObject({ forceConfirm: true, reason: expect.stringContaining('done already') });
+  next.provideInput(runId, second.inputId, '{"_cancelled":true}');
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+  await stopNext();
+  expect(calls()).toHaveLength(1);
+});

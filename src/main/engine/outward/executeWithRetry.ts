@@ -1,0 +1,125 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { mcpBridge, type ToolCallResult } from '#main/connections/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { classifyError, type ClassifiedError } from '#main/models/index.ts';
+import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../constants.ts';
+import { rooms } from '../rooms.ts';
+import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
+import { mayHaveHappened } from './failedCalls.ts';
+import { runApprovalGate } from './runApprovalGate.ts';
+
+const log = createLogger('connection-dispatch');
+
+/** `dispatch_started`: the service may have seen the call. */
+export type DispatchPhase = 'not_dispatched' | 'dispatch_started';
+
+interface DispatchEnd {
+  dispatchPhase: DispatchPhase;
+  /** An attempt that failed may have had its effect all the same. */
+  outcomeUnknown?: true;
+}
+
+export interface DispatchFailure extends DispatchEnd {
+  ok: false;
+  /** Written for the model, as is the suggestion. */
+  error: string;
+  connection?: string;
+  suggestion?: string;
+}
+
+export interface DispatchSuccess extends DispatchEnd {
+  ok: true;
+  result: ToolCallResult['content'];
+  /** The tool was called and reports a failure. */
+  isError: boolean;
+}
+
+export type DispatchResult = DispatchSuccess | DispatchFailure;
+
+const DEFAULT_RETRY_AFTER_MS = 2000;
+
+const SUGGESTIONS = {
+  timeout: 'The tool did not respond in time. Try a different tool or a narrower request.',
+  transient: 'This appears to be a transient error. Consider retrying or trying a different approach.',
+  other: 'This connection may need user attention. Consider using ask_user to inform the user.',
+};
+
+/** Calls a connection's tool, and again where the failure is likely to pass. Does not throw what the call throws. */
+export async function executeWithRetry(
+  call: ConnectionCall,
+  options: DispatchOptions,
+): Promise<DispatchResult> {
+  const { connectionId, toolName, connectionName } = call;
+  let { input } = call;
+  const { signal, onDispatchStarted } = options;
+  const retries = retriesFor(options);
+  let dispatchPhase: DispatchPhase = 'not_dispatched';
+  let outcomeUnknown = false;
+  const end = (): DispatchEnd => ({ dispatchPhase, ...(outcomeUnknown && { outcomeUnknown }) });
+  const failure = (error: string, suggestion?: string): DispatchFailure => ({
+    ok: false,
+    error,
+    connection: connectionName,
+    ...(suggestion && { suggestion }),
+    ...end(),
+  });
+
+  for (let attempt = 0; ; attempt++) {
+    let error: ClassifiedError;
+    try {
+      onDispatchStarted?.();
+      dispatchPhase = 'dispatch_started';
+      const { content, isError } = await mcpBridge.callToolDetailed(connectionId, toolName, input, signal);
+      return { ok: true, result: content, isError, ...end() };
+    } catch (thrown) {
+      if (dispatchPhase === 'dispatch_started') outcomeUnknown ||= mayHaveHappened(thrown);
+      error = classifyError(thrown, 'mcp');
+      if (isCallTimeout(thrown)) return failure(error.message, SUGGESTIONS.timeout);
+    }
+    if (!error.retryable) return failure(error.message, SUGGESTIONS.other);
+    if (attempt >= retries || signal?.aborted) return failure(error.message, SUGGESTIONS.transient);
+
+    const { retryAfterMs = DEFAULT_RETRY_AFTER_MS } = error;
+    const waitMs = Math.min(retryAfterMs * 2 ** attempt, MAX_RETRY_WAIT_MS);
+    log.warn({ attempt: attempt + 1, waitMs, err: error }, `Retrying MCP ${toolName}`);
+    await sleep(waitMs, undefined, signal && { signal }).catch(() => {});
+    if (signal?.aborted) return failure(error.message, SUGGESTIONS.transient);
+
+    if (!mustAskToRepeat(call, options, outcomeUnknown)) continue;
+    // Nobody can say whether it may happen twice.
+    if (options.unattended) return failure(error.message, SUGGESTIONS.transient);
+    const reason = `Previous attempt failed: ${error.message || 'unknown'}. This tool is not idempotent — the prior call may have already had a partial side effect. Approve to retry?`;
+    const approval = await runApprovalGate({ call: { ...call, input }, options, reason });
+    if (approval.outcome === 'reject') {
+      return failure(
+        approval.declined
+          ? `Tool call "${toolName}" was rejected by the user (retry approval).`
+          : approval.error,
+      );
+    }
+    ({ input } = approval);
+  }
+}
+
+/** A case of a room's queue is tried once: the queue decides about the next attempt. */
+function retriesFor({ roomScope, maxRetries = MAX_RETRIES }: DispatchOptions): number {
+  if (roomScope && rooms().roomQueueEnabled(roomScope.roomId)) return 0;
+  return Math.min(Math.max(maxRetries, 0), MAX_RETRIES);
+}
+
+/** What was allowed beforehand was allowed once, not twice: that holds only while nothing can have happened yet. */
+function mustAskToRepeat(
+  { connectionId, toolName }: ConnectionCall,
+  { isIdempotent, roomScope, autoApproveTools }: DispatchOptions,
+  outcomeUnknown: boolean,
+): boolean {
+  if (isIdempotent !== false) return false;
+  const isAllowed = autoApproveTools || mcpBridge.isToolAutoApproved(connectionId, toolName);
+  return roomScope !== undefined || !isAllowed || outcomeUnknown;
+}
+
+/** The client library's code for a call that took too long. */
+const REQUEST_TIMEOUT = -32001;
+
+const isCallTimeout = (error: unknown): boolean =>
+  (Object(error) as { code?: unknown }).code === REQUEST_TIMEOUT;

@@ -1,0 +1,100 @@
+import { and, eq, gte, lt, sql } from 'drizzle-orm';
+import { getDb, seenItems, timestamp } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { PendingSend } from '../neighbours.ts';
+
+/** No stream of items that runs filter begins like this. */
+const SEND_STREAM_PREFIX = 'tavrin-sends:';
+const SEND_STREAMS_END = 'tavrin-sends;';
+const SEND_KIND = 'send_identity';
+
+export interface SendKey {
+  stream: string;
+  keyHash: string;
+}
+
+export type SendState = 'pending' | 'committed';
+
+/** The sends of a run. */
+export const runSendStream = (runId: string): string => SEND_STREAM_PREFIX + runId;
+/** What was sent from a chat, outside all runs. */
+export const chatSendStream = (sessionId: string): string => `tavrin-chat-sends:${sessionId}`;
+
+const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, payload } = seenItems;
+
+const isKey = (workspaceId: string, { stream, keyHash }: SendKey) =>
+  and(eq(ofWorkspace, workspaceId), eq(ofStream, stream), eq(ofKey, keyHash));
+
+const find = (workspaceId: string, key: SendKey) =>
+  getDb().select().from(seenItems).where(isKey(workspaceId, key)).get();
+
+function insert(workspaceId: string, key: SendKey, now: string, record: Record<string, unknown>): void {
+  getDb()
+    .insert(seenItems)
+    .values({ ...key, id: generateId(), workspaceId, firstSeenAt: now, lastSeenAt: now, payload: record })
+    .run();
+}
+
+function update(id: string, values: Partial<typeof seenItems.$inferInsert>): void {
+  getDb().update(seenItems).set(values).where(eq(seenItems.id, id)).run();
+}
+
+/** Before a call is handed to its service: from now on it may have happened. */
+export function recordSendPending(workspaceId: string, key: SendKey, { tool }: { tool: string }): void {
+  const now = timestamp();
+  const row = find(workspaceId, key);
+  if (!row) insert(workspaceId, key, now, { kind: SEND_KIND, state: 'pending', tool, at: now });
+  else if (row.payload?.state !== 'committed') update(row.id, { lastSeenAt: now });
+}
+
+/** Once the service has confirmed it. */
+export function recordSendCommitted(workspaceId: string, key: SendKey, { tool }: { tool: string }): void {
+  const now = timestamp();
+  const committed = { kind: SEND_KIND, state: 'committed', tool };
+  const row = find(workspaceId, key);
+  if (row) update(row.id, { lastSeenAt: now, payload: { ...row.payload, ...committed } });
+  else insert(workspaceId, key, now, { ...committed, at: now });
+}
+
+/** Undefined for what was never handed to its service. */
+export const readSendState = (workspaceId: string, key: SendKey): SendState | undefined =>
+  find(workspaceId, key)?.payload?.state as SendState | undefined;
+
+/** For a call of which it is certain, or the owner has decided, that it is no open question any more. */
+export function withdrawPendingSend(workspaceId: string, key: SendKey): void {
+  getDb()
+    .delete(seenItems)
+    .where(and(isKey(workspaceId, key), sql`${payload} ->> 'state' = 'pending'`))
+    .run();
+}
+
+export function listPendingSends(workspaceId: string, runId?: string): PendingSend[] {
+  const inStreams =
+    runId === undefined
+      ? and(gte(ofStream, SEND_STREAM_PREFIX), lt(ofStream, SEND_STREAMS_END))
+      : eq(ofStream, runSendStream(runId));
+  const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
+  return getDb()
+    .select({ keyHash: ofKey, tool: text('tool'), at: text('at') })
+    .from(seenItems)
+    .where(
+      and(
+        eq(ofWorkspace, workspaceId),
+        inStreams,
+        sql`${payload} ->> 'kind' = ${SEND_KIND}`,
+        sql`${payload} ->> 'state' = 'pending'`,
+      ),
+    )
+    .all();
+}
+
+export const isSendRecorded = (workspaceId: string, key: SendKey): boolean =>
+  find(workspaceId, key) !== undefined;
+
+/** After a confirmed send that a later request must not repeat unasked. */
+export function recordSend(workspaceId: string, key: SendKey): void {
+  const now = timestamp();
+  const row = find(workspaceId, key);
+  if (row) update(row.id, { lastSeenAt: now });
+  else insert(workspaceId, key, now, { kind: 'send_idempotency' });
+}

@@ -1,0 +1,162 @@
+import { createHash } from 'node:crypto';
+import { workspaceCredentialName, type CredentialRef } from '#main/connections/index.ts';
+import type { StepDefinition } from '#main/contracts/stepDefinitions.ts';
+import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { toolsOfStep, type CompiledPlan, type PlanStep } from '../compiledPlan.ts';
+import type { ToolOwner } from '../toolSurvey.ts';
+import { hasFixedValue } from '../validation/contentIssues.ts';
+import { assessIdentityConsequence } from './assessIdentityConsequence.ts';
+import { canonicalize } from './canonicalize.ts';
+
+export interface ToolDependency {
+  stepId: string;
+  /** Empty for a step without a tool. */
+  toolName: string;
+  required: boolean;
+  /** Of the tool as it was when the plan was compiled. */
+  contractHash?: string | undefined;
+  /** Tools that can do the step's work instead, the best one first. */
+  compatibleAlternatives: string[];
+}
+
+export interface ConnectionDependency {
+  /** Once one account is settled. */
+  connectionId?: string | undefined;
+  integrationId?: string | undefined;
+  identityConfidence: 'settled' | 'ambiguous' | 'none';
+  /** Acting from another account would matter to somebody. */
+  accountIdentityConsequential: boolean;
+  candidateConnectionIds: string[];
+  requiredTools: { toolName: string }[];
+}
+
+export interface CredentialDependency {
+  ref: string;
+  kind: 'source_credential' | 'named_secret' | (string & {});
+  requiredFields: string[];
+  required: boolean;
+  discoveredVia: 'source' | 'prose_scan';
+}
+
+export interface InputDependency {
+  name: string;
+  required: boolean;
+  hasDefault: boolean;
+}
+
+/** What a compiled plan needs from outside: names and ids, never the value of a secret. */
+export interface DependencyManifest {
+  tools: ToolDependency[];
+  connections: ConnectionDependency[];
+  credentials: CredentialDependency[];
+  inputs: InputDependency[];
+  /** What the run has in place of its agent's model. */
+  model: string | null;
+}
+
+export interface ManifestContext {
+  resolveToolOwners(toolName: string): readonly ToolOwner[];
+  /** Only built-in tools have one. */
+  definitionFor(step: PlanStep): StepDefinition | undefined;
+  /** The connection that a qualified tool name belongs to. */
+  connectionOf(toolName: string): string | undefined;
+  isConnectionTool(toolName: string): boolean;
+  inputs: readonly PlaybookParam[];
+  /** The data sources that need a key of the owner's own. */
+  sources: { mcpId: string; sourceTypeId: string; requiredFields: string[] }[];
+  proseCredentialRefs: readonly CredentialRef[];
+  model: string | null;
+}
+
+export const computeManifestHash = (manifest: DependencyManifest): string =>
+  createHash('sha256').update(canonicalize(manifest)).digest('hex');
+
+export function compileDependencyManifest(plan: CompiledPlan, context: ManifestContext): DependencyManifest {
+  return {
+    tools: plan.steps.map(({ id, toolName = '', optional, definitionRef, allowedTools = [] }) => ({
+      stepId: id,
+      toolName,
+      required: !optional,
+      contractHash: definitionRef?.contractHash,
+      compatibleAlternatives: [...new Set(allowedTools)].filter((name) => name !== toolName),
+    })),
+    connections: connectionDependencies(plan, context),
+    credentials: credentialDependencies(context),
+    inputs: context.inputs.map((input) => ({
+      name: input.name,
+      required: input.required !== false,
+      hasDefault: hasFixedValue(input),
+    })),
+    model: context.model,
+  };
+}
+
+/**
+ * One for each account that the plan works with, and one for each choice between accounts that it leaves open.
+ * Tools that a step may use beside its own count where one live account offers them: a run may act only on
+ * connections that were looked at, but it can do without these.
+ */
+function connectionDependencies({ steps }: CompiledPlan, context: ManifestContext): ConnectionDependency[] {
+  const found = new Map<string, ConnectionDependency>();
+  for (const step of steps) {
+    const { consequential } = assessIdentityConsequence(step, context.definitionFor(step));
+    for (const toolName of toolsOfStep(step)) {
+      if (!context.isConnectionTool(toolName)) continue;
+      const isOwn = toolName === step.toolName;
+      const dependency = accountsFor(toolName, isOwn ? step.connectionId : undefined, context);
+      if (!isOwn && dependency.identityConfidence !== 'settled') continue;
+      if (dependency.identityConfidence === 'none' && step.optional) continue;
+
+      const key = dependency.connectionId ?? JSON.stringify(dependency.candidateConnectionIds);
+      const known = found.get(key) ?? dependency;
+      found.set(key, known);
+      known.accountIdentityConsequential ||= consequential;
+      if (!known.requiredTools.some((tool) => tool.toolName === toolName))
+        known.requiredTools.push({ toolName });
+    }
+  }
+  return [...found.values()];
+}
+
+function accountsFor(
+  toolName: string,
+  boundTo: string | undefined,
+  { connectionOf, resolveToolOwners }: ManifestContext,
+): ConnectionDependency {
+  const owners = resolveToolOwners(toolName);
+  const settled =
+    boundTo ?? connectionOf(toolName) ?? (owners.length === 1 ? owners[0]?.connectionId : undefined);
+  const candidates =
+    settled === undefined ? owners : owners.filter(({ connectionId }) => connectionId === settled);
+  const integrations = new Set(candidates.map(({ integrationId }) => integrationId));
+  return {
+    connectionId: settled,
+    integrationId: integrations.size === 1 ? [...integrations][0] : undefined,
+    identityConfidence: settled !== undefined ? 'settled' : owners.length > 1 ? 'ambiguous' : 'none',
+    accountIdentityConsequential: false,
+    candidateConnectionIds: candidates.map(({ connectionId }) => connectionId).toSorted(),
+    requiredTools: [],
+  };
+}
+
+function credentialDependencies({ sources, proseCredentialRefs }: ManifestContext): CredentialDependency[] {
+  const named = Map.groupBy(proseCredentialRefs, ({ name }) => name);
+  return [
+    ...sources
+      .filter(({ requiredFields }) => requiredFields.length > 0)
+      .map(({ mcpId, sourceTypeId, requiredFields }) => ({
+        ref: workspaceCredentialName(mcpId, sourceTypeId),
+        kind: 'source_credential',
+        requiredFields,
+        required: true,
+        discoveredVia: 'source' as const,
+      })),
+    ...Array.from(named, ([ref, refs]) => ({
+      ref,
+      kind: 'named_secret',
+      requiredFields: refs.map(({ field }) => field),
+      required: false,
+      discoveredVia: 'prose_scan' as const,
+    })),
+  ];
+}

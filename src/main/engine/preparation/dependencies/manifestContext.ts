@@ -1,0 +1,49 @@
+import { and, eq } from 'drizzle-orm';
+import { collectPlaybookCredentialRefs, isPlatformManagedSource } from '#main/connections/index.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { stepDefinitions, type StepDefinition } from '#main/contracts/stepDefinitions.ts';
+import { getDb, playbooks, playbookSources } from '#main/db/index.ts';
+import { rfpSourceCredentialFieldKeys } from '#shared/rfpSources.ts';
+import type { ToolSurvey } from '../toolSurvey.ts';
+import type { ManifestContext } from './manifest.ts';
+
+/** What is known of a stored playbook beside its compiled plan. */
+export function buildManifestContext(
+  { playbookId, model }: { playbookId: string; model?: string | undefined },
+  survey: ToolSurvey,
+): ManifestContext {
+  const playbook = getDb().select().from(playbooks).where(eq(playbooks.id, playbookId)).get();
+  const { instructions, steps } = playbook ?? {};
+  return {
+    resolveToolOwners: survey.resolveToolOwners,
+    connectionOf: survey.connectionOf,
+    isConnectionTool: (name) => !survey.builtInTool(name) && !survey.isCustomTool(name),
+    definitionFor: ({ toolName }) =>
+      toolName === undefined ? undefined : builtInDefinition(toolName, survey),
+    inputs: playbook?.inputs ?? [],
+    sources: ownKeySources(playbookId),
+    proseCredentialRefs: collectPlaybookCredentialRefs({
+      instructions: instructions ?? null,
+      steps: steps ?? null,
+    }),
+    model: model ?? null,
+  };
+}
+
+export function builtInDefinition(toolName: string, survey: ToolSurvey): StepDefinition | undefined {
+  const tool = survey.builtInTool(toolName);
+  return tool && isProvided(stepDefinitions) ? stepDefinitions.definitionFromTool(tool) : undefined;
+}
+
+const ownKeySources = (playbookId: string): ManifestContext['sources'] =>
+  getDb()
+    .select({ mcpId: playbookSources.mcpId, sourceTypeId: playbookSources.sourceTypeId })
+    .from(playbookSources)
+    .where(and(eq(playbookSources.playbookId, playbookId), eq(playbookSources.enabled, true)))
+    .all()
+    .filter(({ mcpId, sourceTypeId }) => !isPlatformManagedSource(mcpId, sourceTypeId))
+    .map(({ mcpId, sourceTypeId }) => ({
+      mcpId,
+      sourceTypeId,
+      requiredFields: rfpSourceCredentialFieldKeys(mcpId, sourceTypeId).map(({ key }) => key),
+    }));

@@ -1,0 +1,112 @@
+import { and, eq } from 'drizzle-orm';
+import { TRPCError as ProcedureError } from '@trpc/server';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
+import { recordParity } from './readiness/recordParity.ts';
+import { recordReadiness } from './readiness/recordReadiness.ts';
+import { resolveReport } from './readiness/resolveReport.ts';
+import { isRefused, refusal } from './refusal.ts';
+import type { PlaybookCopy, RunPreparationRequest } from './request.ts';
+import { resolveRunAgent } from './resolveRunAgent.ts';
+import { canSearchHigherGov, HIGHERGOV, prepareRfpWebFallback } from './sources/prepareRfpWebFallback.ts';
+import { prepareRfpWorkerSourceScope } from './sources/prepareRfpWorkerSourceScope.ts';
+import { surveyTools } from './toolSurvey.ts';
+import { validatePlaybook } from './validation/validatePlaybook.ts';
+
+const log = createLogger('run-preparation');
+
+/** Checks what a playbook needs and queues a run of it, which the caller then starts. Fails with a message for the owner. */
+export async function prepareRun(request: RunPreparationRequest): Promise<{ runId: string }> {
+  const { playbookId, workspaceId } = request;
+  const playbook = readPlaybook(request);
+  // The playbook's own agent is looked at together with the playbook: that report says how to put it right.
+  const named = request.agentId ? resolveRunAgent(request, playbook) : undefined;
+  const survey = surveyTools(workspaceId);
+  const scope = prepareRfpWorkerSourceScope(request, playbook);
+  if (scope?.task.expectedSources.includes(HIGHERGOV) && !(await canSearchHigherGov(request, survey))) {
+    const isWebOnly = await prepareRfpWebFallback(request, playbook);
+    log.info({ playbookId, taskId: scope.task.id, isWebOnly }, 'HigherGov cannot be searched in this run');
+  }
+
+  const executed = named ? { ...playbook, defaultAgentId: named.id } : playbook;
+  const validation = validatePlaybook({ workspaceId, playbookId }, executed, survey);
+  const readiness = resolveReport(request, playbook, survey);
+  if (isRefused(validation, request)) {
+    recordParity(request, readiness.report, validation);
+    throw refusal(validation);
+  }
+  const runId = createRun(request, playbook, named ?? resolveRunAgent(request, playbook));
+  recordReadiness(request, runId, readiness);
+  recordParity(request, readiness.report, validation, runId);
+  return { runId };
+}
+
+function readPlaybook({ playbookId, workspaceId }: RunPreparationRequest): PlaybookCopy {
+  const playbook = getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(playbooks.id, playbookId), eq(playbooks.workspaceId, workspaceId)))
+    .get();
+  if (playbook) return playbook;
+  throw new ProcedureError({
+    code: 'NOT_FOUND',
+    message: 'This playbook is no longer in the workspace. Choose another one.',
+  });
+}
+
+/** The run and its reservation stand or fall together. */
+function createRun(
+  request: RunPreparationRequest,
+  playbook: PlaybookCopy,
+  agent: { id: string; name: string },
+): string {
+  const { workspaceId, playbookId, runId = generateId(), rfpScanTaskId, rfpScanReductionId } = request;
+  const now = timestamp();
+  const run = { workspaceId, playbookId, runId };
+  getDb().transaction((tx) => {
+    const { changes } = tx
+      .insert(workflowRuns)
+      .values({
+        ...request.runRowExtras,
+        id: runId,
+        workspaceId,
+        playbookId,
+        playbookName: playbook.name,
+        playbookVersion: playbook.version,
+        playbookSnapshot: playbook,
+        agentId: agent.id,
+        agentName: agent.name,
+        status: 'queued',
+        mode: request.runMode ?? 'normal',
+        triggerKind: triggerKindOf(request),
+        triggeredBy: request.triggeredBy ?? null,
+        approvalPolicy: approvalPolicyOf(request, playbook),
+        inputs: request.inputs ?? {},
+        model: request.model ?? null,
+        stepMode: request.stepMode ?? false,
+        taskTitle: request.taskTitle ?? null,
+        parentChatSessionId: request.parentChatSessionId ?? null,
+        parentRunId: request.parentRunId ?? null,
+        startTime: now,
+        queuedAt: now,
+      })
+      .onConflictDoNothing()
+      .run();
+    if (rfpScanTaskId) rfpRuns.commitRfpScanRun({ ...run, taskId: rfpScanTaskId });
+    if (rfpScanReductionId) rfpRuns.commitRfpReductionRun({ ...run, reductionId: rfpScanReductionId });
+    if (changes === 0) throw new Error('This run has been prepared already.');
+  });
+  return runId;
+}
+
+function triggerKindOf({ triggerKind, runMode, mode }: RunPreparationRequest): RunTriggerKind {
+  const kind = triggerKind ?? (mode === 'unattended' ? 'system' : 'manual');
+  return kind === 'manual' && runMode === 'rehearsal' ? 'rehearsal' : kind;
+}
+
+/** Without anybody there at the start, the playbook says whether its owner wants to be asked later. */
+const approvalPolicyOf = ({ approvalPolicy, mode }: RunPreparationRequest, playbook: PlaybookCopy) =>
+  approvalPolicy ?? (mode === 'unattended' ? (playbook.approvalPolicy ?? 'unattended') : 'interactive');

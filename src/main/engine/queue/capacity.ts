@@ -1,0 +1,61 @@
+import { eq } from 'drizzle-orm';
+import { getDb, workflowRuns } from '#main/db/index.ts';
+import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { MAX_CONCURRENT_RUNS } from '../constants.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { rooms } from '../rooms.ts';
+import { runStatus } from '../stateMachine.ts';
+
+/** How many groups of runs may execute at once. */
+export function getConcurrentRunLimit(env: NodeJS.ProcessEnv = process.env): number {
+  const lever = Number.parseInt(env.MAX_PARALLEL_RUNS ?? '', 10);
+  return lever > 0 ? Math.min(lever, MAX_CONCURRENT_RUNS) : MAX_CONCURRENT_RUNS;
+}
+
+/**
+ * Runs with one key share a place. A run that waits for a run it has started keeps its place meanwhile, so the
+ * two must share it, or the child would wait for its own parent.
+ */
+export function executionCapacityKey(runId: string): string {
+  const seen = new Set([runId]);
+  let key = runId;
+  for (let parentId = readLineage(runId)?.parentRunId; parentId && !seen.has(parentId);) {
+    const parent = readLineage(parentId);
+    if (!parent || !isExecuting(parent.status)) break;
+    key = parentId;
+    seen.add(parentId);
+    parentId = parent.parentRunId;
+  }
+  return key;
+}
+
+const readLineage = (runId: string) =>
+  getDb()
+    .select({ parentRunId: workflowRuns.parentRunId, status: workflowRuns.status })
+    .from(workflowRuns)
+    .where(eq(workflowRuns.id, runId))
+    .get();
+
+const isExecuting = (status: RunStatus): boolean =>
+  (EXECUTING_RUN_STATUSES as readonly RunStatus[]).includes(status);
+
+/** The places that are taken. Runs that wait for the owner have none, or a few questions would hold up all work. */
+export function takenCapacityKeys({ registers }: EngineContext): Set<string> {
+  const working = [...registers.activeRuns.keys()].filter(
+    (id) => !registers.parkedRuns.has(id) && !isAwaitingOwner(id),
+  );
+  return new Set(working.map(executionCapacityKey));
+}
+
+export function isAwaitingOwner(runId: string): boolean {
+  const status = runStatus(runId);
+  return status === 'awaiting_input' || status === 'awaiting_approval';
+}
+
+/** Whether the run may execute now, as far as capacity goes. */
+export function hasExecutionCapacity(context: EngineContext, runId: string, maxRuns: number): boolean {
+  const taken = takenCapacityKeys(context);
+  return (
+    taken.size < maxRuns || taken.has(executionCapacityKey(runId)) || rooms().isApprovedExpenseCommit(runId)
+  );
+}

@@ -1,0 +1,60 @@
+import { createLogger } from '#main/log/index.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { isQueuedRoomRun, rooms } from '../rooms.ts';
+import { readRun } from '../runs.ts';
+import { getConcurrentRunLimit, hasExecutionCapacity, isAwaitingOwner } from './capacity.ts';
+
+const log = createLogger('run-queue');
+
+// A run of a room's queue that waits for the owner is parked: it keeps its loop and gives everything else away.
+// Every other run that waits gives away its place alone, and goes on with its answer at once.
+
+export function parkRun({ registers }: EngineContext, runId: string): void {
+  registers.parkedRuns.add(runId);
+  rooms().releaseRoomExecution(runId);
+}
+
+/** A run has begun to wait: whatever can go on does so, this run too if its answer is stored. Never fails. */
+export function wakeQueuedRuns(context: EngineContext, runId: string): void {
+  try {
+    if (!context.registers.activeRuns.has(runId) || !isAwaitingOwner(runId)) return;
+    if (isQueuedRoomRun(runId)) parkRun(context, runId);
+    const run = readRun(runId);
+    if (run) context.engine.dequeueNext(run.workspaceId);
+  } catch (err) {
+    log.warn({ err, runId }, 'A run that waits for the owner could not give its place to others');
+  }
+}
+
+/** Whether a run may go on with its answer: a parked one needs its place and its room back. */
+export function resumeParkedCapacity(context: EngineContext, runId: string): boolean {
+  const { registers } = context;
+  if (!registers.parkedRuns.has(runId)) return true;
+  if (rooms().continuationShouldYield(runId)) {
+    const run = readRun(runId);
+    if (run) context.engine.dequeueNext(run.workspaceId);
+    return false;
+  }
+  if (!hasExecutionCapacity(context, runId, getConcurrentRunLimit())) return false;
+  if (!rooms().claimRoomExecution(runId)) return false;
+  registers.parkedRuns.delete(runId);
+  return true;
+}
+
+/**
+ * Resolves once a run whose question is over has its room and a place again; at once for a run that was not parked.
+ * Whatever ends a question past the engine has to wait for it: a time limit, or an answer given in the room's chat.
+ */
+export async function regainPlace(
+  context: EngineContext,
+  runId: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  const { returningRuns } = context.registers;
+  if (signal?.aborted || resumeParkedCapacity(context, runId)) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  returningRuns.set(runId, resolve);
+  signal?.addEventListener('abort', () => resolve(), { once: true });
+  await promise;
+  returningRuns.delete(runId);
+}

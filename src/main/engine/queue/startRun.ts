@@ -1,0 +1,55 @@
+import { and, count, eq, isNotNull } from 'drizzle-orm';
+import { getDb, workflowRuns } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { isRoomFree } from '../rooms.ts';
+import { writeRun } from '../runs.ts';
+import { runStatus } from '../stateMachine.ts';
+import { getConcurrentRunLimit, hasExecutionCapacity, takenCapacityKeys } from './capacity.ts';
+import { executeRun } from './executeRun.ts';
+import { nextQueuePlace } from './queuePlace.ts';
+
+const log = createLogger('run-queue');
+
+export const queueDepth = (): number =>
+  getDb()
+    .select({ runs: count() })
+    .from(workflowRuns)
+    .where(and(eq(workflowRuns.status, 'queued'), isNotNull(workflowRuns.queuedAt)))
+    .get()?.runs ?? 0;
+
+export function startRun(context: EngineContext, runId: string): void {
+  if (context.registers.shuttingDown) {
+    hold(context, runId, 'Failed to persist queuedAt while quitting (non-fatal)');
+    return;
+  }
+  const status = runStatus(runId);
+  if (status !== 'queued') {
+    log.warn({ runId, status }, 'startRun: run is not queued');
+    return;
+  }
+  const limit = getConcurrentRunLimit();
+  const hasCapacity = hasExecutionCapacity(context, runId, limit);
+  if (hasCapacity && isRoomFree(runId)) {
+    executeRun(context, runId);
+    return;
+  }
+  hold(context, runId, 'Failed to persist queuedAt (non-fatal)');
+  const depth = queueDepth();
+  log.info(
+    { runId, queueDepth: depth, limit, executing: takenCapacityKeys(context).size },
+    hasCapacity
+      ? 'Run queued — its room or a background check is busy'
+      : 'Run queued — max parallel runs reached',
+  );
+  context.engine.emitProgress(runId, { type: 'run_queued', runId, queueDepth: depth });
+}
+
+/** At the end of the queue, also a run that waited there already. */
+function hold(context: EngineContext, runId: string, failure: string): void {
+  try {
+    writeRun(runId, { queuedAt: nextQueuePlace(context) });
+  } catch (err) {
+    log.warn({ err, runId }, failure);
+  }
+}

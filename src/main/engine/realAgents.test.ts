@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { provide } from '#main/contracts/service.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { AgentRuntime } from '#main/runtime/index.ts';
+import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { createExecutionEngine } from './createExecutionEngine.ts';
+import { storeQueuedRun } from './engine.fixture.ts';
+import { readRun } from './runs.ts';
+import { startOwnerGates } from './startOwnerGates.ts';
+import { runStatus } from './stateMachine.ts';
+
+useTestDatabase();
+const { models } = useModelStandIns();
+
+let runtime: AgentRuntime;
+let stop: (() => unknown)[] = [];
+
+beforeEach(() => {
+  runtime = new AgentRuntime();
+  stop = [
+    provide(agentRuntime, runtime),
+    provide(executionEngine, createExecutionEngine({ createRuntime: () => new AgentRuntime() })),
+  ];
+});
+
+afterEach(async () => {
+  await executionEngine.shutdown();
+  await runtime.shutdown();
+  for (const withdraw of stop) withdraw();
+});
+
+it('lets the application’s own agents carry a run, through a pause, without doing anything twice', async () => {
+  let payments = 0;
+  useTool({
+    name: 'pay_bill',
+    async execute() {
+      payments++;
+      return { paid: true };
+    },
+  });
+  const { promise: waiting, resolve: wait } = Promise.withResolvers<void>();
+  useTool({
+    name: 'wait_for_post',
+    execute(_input, { signal }) {
+      wait();
+      return new Promise((_resolve, reject) =>
+        signal?.addEventListener('abort', () => reject(new Error('Stopped'))),
+      );
+    },
+  });
+  models.reply({ calls: [{ name: 'pay_bill', input: { bill: 7 } }] });
+  models.reply({ calls: [{ name: 'wait_for_post', input: {} }] });
+  models.reply('Bill 7 is paid.');
+
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', inputs: { quickTaskPrompt: 'Pay bill 7' } });
+  executionEngine.startRun(runId);
+  await waiting;
+  executionEngine.pauseRun(runId);
+  // What was spent shows although there is no answer.
+  await vi.waitFor(() => expect(readRun(runId)?.cost).toBeGreaterThan(0));
+  executionEngine.resumeRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+
+  expect(payments).toBe(1);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('\\"paid\\":true');
+  expect(readRun(runId)).toMatchObject({ error: null });
+});
+
+it('asks no more about tools once the owner has allowed all of them in the middle of a run', async () => {
+  stop.push(startOwnerGates());
+  const sent: unknown[] = [];
+  useTool({
+    name: 'send_offer',
+    sideEffects: 'external_send',
+    sideEffectClass: 'write',
+    execute: async (input) => ({ sent: sent.push(input) }),
+  });
+  models.reply({ calls: [{ name: 'send_offer', input: { to: 'Ada' } }] });
+  models.reply({ calls: [{ name: 'send_offer', input: { to: 'Grace' } }] });
+  models.reply('Both are sent.');
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6' });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
+  executionEngine.setToolAutoApprovalForRun(runId);
+  const inputId = String(readRun(runId)?.pendingInput?.inputId);
+  executionEngine.provideInput(runId, inputId, '{"action":"approve"}');
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+  expect(sent).toEqual([{ to: 'Ada' }, { to: 'Grace' }]);
+});
+
+it('keeps a run to harmless work when nobody is there to give the approval that its playbook wants', async () => {
+  const sent: unknown[] = [];
+  useTool({
+    name: 'mcp_shop_send_offer',
+    sideEffects: 'external_send',
+    sideEffectClass: 'write',
+    execute: async (input) => ({ sent: sent.push(input) }),
+  });
+  models.reply({ calls: [{ name: 'mcp_shop_send_offer', input: { to: 'Ada' } }] });
+  models.reply('I could not send it.');
+  const runId = storeQueuedRun({
+    model: 'claude-sonnet-4-6',
+    approvalPolicy: 'unattended',
+    playbookSnapshot: {
+      approvalRequired: true,
+      taskConfig: { autoApprovedToolNames: ['mcp_shop_send_offer'] },
+    },
+  });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+  expect(sent).toEqual([]);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('may not change anything outside');
+});

@@ -1,0 +1,22 @@
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { provide } from '#main/contracts/service.ts';
+import { AgentRuntime } from '#main/runtime/index.ts';
+import { createExecutionEngine, type RecoverableEngine } from './createExecutionEngine.ts';
+import { startOwnerGates } from './startOwnerGates.ts';
+
+/** Engine, agents and questions as the application starts them. After `stop()` a second one is the next process. */
+export function startRealEngine(): { engine: RecoverableEngine; stop: () => Promise<void> } {
+  const createRuntime = () => new AgentRuntime();
+  const runtime = createRuntime();
+  const engine = createExecutionEngine({ createRuntime });
+  const takeBack = [startOwnerGates(), provide(agentRuntime, runtime), provide(executionEngine, engine)];
+  return {
+    engine,
+    async stop() {
+      await engine.shutdown();
+      await runtime.shutdown();
+      for (const undo of takeBack) undo();
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import { and, asc, eq, sql } from 'drizzle-orm';
+import { getDb, workflowRuns } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { nextQueuePlace } from '../queue/queuePlace.ts';
+
+const log = createLogger('run-recovery');
+
+/** Puts the workspace's queued runs back into the queue, in their old order, and starts it; answers how many. */
+export function recoverQueuedRuns(context: EngineContext, workspaceId: string): number {
+  const db = getDb();
+  const queued = db
+    .select({ id: workflowRuns.id })
+    .from(workflowRuns)
+    .where(and(eq(workflowRuns.workspaceId, workspaceId), eq(workflowRuns.status, 'queued')))
+    .orderBy(asc(sql`coalesce(${workflowRuns.queuedAt}, ${workflowRuns.startTime})`))
+    .all();
+  if (queued.length === 0) return 0;
+  const place = db
+    .update(workflowRuns)
+    .set({ queuedAt: sql`${sql.placeholder('queuedAt')}` })
+    .where(eq(workflowRuns.id, sql.placeholder('id')))
+    .prepare();
+  db.transaction(() => {
+    for (const { id } of queued) place.run({ id, queuedAt: nextQueuePlace(context) });
+  });
+  context.engine.dequeueNext(workspaceId);
+  log.info({ workspaceId, runs: queued.length }, 'Recovered queued runs on startup');
+  return queued.length;
+}

@@ -1,0 +1,75 @@
+import { browserReplay, runMemory, runReporting } from '#main/contracts/engine.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { retryFireAndForget } from '../loop/retryFireAndForget.ts';
+import type { RunRow } from '../runs.ts';
+import { runStatus } from '../stateMachine.ts';
+import { autoSaveArtifact } from './autoSaveArtifact.ts';
+import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
+import { runOutputBaseName } from './runOutputNames.ts';
+import { storeRunQuality } from './runQuality.ts';
+
+export interface EndedRun {
+  run: RunRow;
+  playbook: PreparedPlaybook;
+  status: RunStatus;
+  /** The final answer. */
+  content: string;
+  roomScoped: boolean;
+}
+
+/** Makes the lasting things of a run that has its answer. The run does not wait for them and can't fail by them. */
+export function afterRun({ run, playbook, status, content, roomScoped }: EndedRun): void {
+  const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
+  if (save) autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
+  if (run.roomId && isProvided(browserReplay)) browserReplay.saveRecipeAfterRun(run);
+  // In a turn of its own: many runs may end together.
+  setImmediate(() => {
+    void retryFireAndForget(() => report(run, playbook, content), 'Run summary');
+    void retryFireAndForget(() => remember(run, status, content), 'Run memory');
+  });
+}
+
+async function report(run: RunRow, playbook: PreparedPlaybook, content: string): Promise<void> {
+  if (!isProvided(runReporting)) return;
+  const { id: runId, workspaceId, playbookId } = run;
+  const playbookName = run.playbookName || run.taskTitle || '';
+  const outputs = [content];
+  const preauthored = runReporting.extractPreauthoredSummary(outputs);
+  const runSummary = await runReporting.summarizeRun({
+    runId,
+    workspaceId,
+    playbookName,
+    outputs,
+    ...(preauthored && { preauthored }),
+  });
+  if (!reachesFeed(run, playbook)) return;
+  await runReporting.publishFeed({
+    runId,
+    workspaceId,
+    playbookId,
+    playbookName,
+    outputs,
+    ...(runSummary && { runSummary }),
+  });
+}
+
+/** Replies and the answers to a room are read where they were asked for. */
+const reachesFeed = ({ inputs }: RunRow, { requirementsSnapshotJson }: PreparedPlaybook): boolean =>
+  !inputs.replyContext &&
+  typeof inputs.roomRequestId !== 'string' &&
+  !(isRecord(requirementsSnapshotJson) && requirementsSnapshotJson.surfaceToPulse === false);
+
+/** The score weighs what was remembered, so it comes last. */
+async function remember({ id: runId, playbookId, workspaceId }: RunRow, status: RunStatus, content: string) {
+  try {
+    if (playbookId && isProvided(runMemory)) {
+      await runMemory.summarizeRunCompletion({ runId, playbookId, workspaceId, resultContent: content });
+    }
+  } finally {
+    // The owner may have started it again meanwhile.
+    if (runStatus(runId) === status) storeRunQuality(runId, status);
+  }
+}

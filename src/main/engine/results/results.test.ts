@@ -1,0 +1,109 @@
+import { beforeEach, expect, it } from 'vitest';
+import { documentContent, type DocumentContent } from '#main/contracts/documentContent.ts';
+import { provide } from '#main/contracts/service.ts';
+import { artifacts, getDb, memoryItems, runSteps } from '#main/db/index.ts';
+import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { storeQueuedRun } from '../engine.fixture.ts';
+import { readRun } from '../runs.ts';
+import { autoSaveArtifact } from './autoSaveArtifact.ts';
+import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
+import { summarizeEventLog } from './eventLogSummary.ts';
+import { resolveBoundPageContext } from './resolveBoundPageContext.ts';
+import { runOutputBaseName } from './runOutputNames.ts';
+import { storeRunQuality } from './runQuality.ts';
+import { collectSourceLinksForRun } from './sourceLinks.ts';
+
+useTestDatabase();
+
+beforeEach(() =>
+  provide(documentContent, {
+    prepareArtifactContent: ({ content }) => ({ content, contentFormat: 'markdown' }),
+  } as DocumentContent),
+);
+
+const workspace = { outputDestination: { kind: 'workspace_folder' } };
+
+it.each<[Parameters<typeof decideRunOutputDocument>[0], string]>([
+  [{ playbook: workspace }, 'workspace_destination'],
+  [{ playbook: workspace, roomScoped: true }, 'room_request'],
+  [{ playbook: workspace, runInputs: { roomId: 'r' } }, 'room_request'],
+  [{ playbook: workspace, runInputs: { replyContext: {} } }, 'draft_reply'],
+  [{ playbook: { outputDestination: { kind: 'feed' } } }, 'destination_not_workspace'],
+  [{ playbook: {} }, 'no_declared_destination'],
+])('decides about the document of %o: %s', (run, reason) => {
+  expect(decideRunOutputDocument(run)).toEqual({ save: reason === 'workspace_destination', reason });
+});
+
+it.each([
+  [{ taskTitle: ' ', playbookName: 'Weekly report' }, 'Weekly report'],
+  [{ taskTitle: 'Look at prices\nand shops' }, 'Look at prices'],
+  [{ taskTitle: ROOM_FIRST_RUN_PREFIX }, 'Run'],
+  [{ taskTitle: `${ROOM_FIRST_RUN_PREFIX}Find buyers` }, 'Find buyers'],
+  [{}, 'Run'],
+  [{ taskTitle: 'word '.repeat(40) }, `${'word '.repeat(16).trim()}…`],
+])('names the output of %o', (run, name) => {
+  expect(runOutputBaseName(run)).toBe(name);
+});
+
+it('saves a text worth keeping once, under a name of its own', () => {
+  autoSaveArtifact('one', 'default', 'Report', 'x'.repeat(200));
+  expect(getDb().select().from(artifacts).all()).toEqual([]);
+  for (const run of ['one', 'one', 'two', 'three'])
+    autoSaveArtifact(run, 'default', 'Report', 'x'.repeat(201));
+  const saved = getDb().select().from(artifacts).all();
+  expect(saved.map(({ createdByRunId }) => createdByRunId)).toEqual(['one', 'two', 'three']);
+  expect(new Set(saved.map(({ name }) => name)).size).toBe(3);
+});
+
+it('scores a run by the help it needed, and keeps its items however often it is scored', () => {
+  const runId = storeQueuedRun({ status: 'completed_with_errors', outputs: ['text'] });
+  getDb().insert(runSteps).values({ id: 's', runId, name: 'Work', type: 'action', status: 'failed' }).run();
+  const memory = { workspaceId: 'default', type: 'episodic' as const, content: '', createdAt: '' };
+  getDb()
+    .insert(memoryItems)
+    .values({ ...memory, id: 'm', source: `run:${runId}` })
+    .run();
+  storeRunQuality(runId, 'completed_with_errors');
+  storeRunQuality(runId, 'completed_with_errors');
+  expect(readRun(runId)?.outputs).toEqual({ _quality: 0.8, items: ['text'] });
+  expect(getDb().select().from(memoryItems).get()).toMatchObject({ usageCount: 1, confidence: 0.8 });
+});
+
+it('links the conversations that a run has written to', () => {
+  const sent = (tool: string, output: unknown) => ({ type: 'tool_result', tool, output, outcome: 'ok' });
+  const text = (value: string) => ({ content: [{ type: 'text', text: value }] });
+  const slack = { channel: 'C1', ts: '1.2', permalink: 'http://insecure.example' };
+  const runId = storeQueuedRun({
+    eventLogJson: [
+      sent('mcp_g_send_email', text('Sent. Thread ID: t-1 Message ID: m-1')),
+      sent('mcp_g_reply_to_email', { threadId: 't-1' }),
+      sent('mcp_g_search_emails', { threadId: 't-2' }),
+      sent('mcp_s_slack_post_message', text(JSON.stringify(slack))),
+      { ...sent('mcp_g_send_email', { threadId: 't-3' }), outcome: 'error' },
+    ],
+  });
+  expect(collectSourceLinksForRun(runId)).toMatchObject([
+    { kind: 'gmail', threadRef: { threadId: 't-1', messageId: 'm-1' }, direction: 'outbound' },
+    { kind: 'slack', url: 'https://slack.com/archives/C1/p12', threadRef: { channelId: 'C1', ts: '1.2' } },
+  ]);
+});
+
+it('shortens a list of events once', () => {
+  const summary = summarizeEventLog([{ type: 'tool_call' }, { type: 'text_segment' }]);
+  expect(summary).toMatchObject([{ originalCount: 2, lastEvent: 'text_segment', toolCallCount: 1 }]);
+  expect(summarizeEventLog(summary)).toBeUndefined();
+});
+
+it('shows a run the document that it is bound to, in its own workspace only', () => {
+  const times = { createdAt: '', lastModified: '' };
+  getDb()
+    .insert(artifacts)
+    .values({ id: 'd', workspaceId: 'default', name: 'Plan', type: 'note', ...times })
+    .run();
+  const resolve = (boundArtifactId: string, runWorkspaceId: string) =>
+    resolveBoundPageContext({ runInputs: { boundArtifactId }, runWorkspaceId });
+  expect(resolve('d', 'default').pageContext).toMatchObject({ entityId: 'd' });
+  expect(resolve('d', 'other')).toEqual({ reason: 'workspace_mismatch' });
+  expect(resolve('gone', 'default')).toEqual({ reason: 'artifact_not_found' });
+});

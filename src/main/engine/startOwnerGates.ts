@@ -1,0 +1,36 @@
+import { inputGates } from '#main/contracts/inputGates.ts';
+import { lifecycleObserverRegistry } from '#main/contracts/observers.ts';
+import { provide } from '#main/contracts/service.ts';
+import { createLogger } from '#main/log/index.ts';
+import { lifecycleObservers, sessionWatchers } from '#main/runtime/index.ts';
+import { buildAwayDefaultAnswer } from './gates/buildAwayDefaultAnswer.ts';
+import { chatGateStore } from './gates/chatGateStore.ts';
+import { inputGate } from './gates/InputGate.ts';
+import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
+import { resolveInputGate } from './gates/resolveInputGate.ts';
+import { sessionWatchers as watchers } from './gates/SessionWatchers.ts';
+import { sendRecords } from './neighbours.ts';
+import { listPendingSends } from './outward/sendRecords.ts';
+
+const log = createLogger('input-gates');
+
+/** Lets agents ask the owner. To be called before anything takes up interrupted work. */
+export function startOwnerGates(): () => void {
+  const withdraw = [
+    provide(inputGates, {
+      openDurableChatGate: chatGateStore.open,
+      resolveInputGate,
+      recordChatAnswer: chatGateStore.recordAnswer,
+      provide: (inputId, answer) => inputGate.provide(inputId, answer),
+      hasPending: (inputId) => inputGate.hasPending(inputId),
+      buildAwayDefaultAnswer,
+    }),
+    provide(sessionWatchers, watchers),
+    provide(lifecycleObservers, { observeBefore }),
+    provide(lifecycleObserverRegistry, { registerObserver }),
+    provide(sendRecords, { listPendingSends }),
+  ];
+  const abandoned = chatGateStore.closeAbandoned();
+  if (abandoned > 0) log.info({ abandoned }, 'Closed questions that nobody waits for any more');
+  return () => withdraw.forEach((takeBack) => takeBack());
+}

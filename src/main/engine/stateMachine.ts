@@ -1,0 +1,66 @@
+import { and, eq, inArray, isNotNull, isNull, not, sql } from 'drizzle-orm';
+import { agentExecutionAttempts, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
+import {
+  EXECUTING_RUN_STATUSES,
+  isFinalRunStatus,
+  VALID_TRANSITIONS,
+  type RunStatus,
+} from '#shared/schemas/runStatus.ts';
+
+export type RunPatch = Partial<Omit<typeof workflowRuns.$inferInsert, 'id' | 'status'>>;
+
+export const stateMachine = {
+  /** Writes the status and the patch, or fails and writes nothing when the status may not follow the present one. */
+  transition(runId: string, status: RunStatus, patch: RunPatch = {}): void {
+    const current = runStatus(runId);
+    if (!current) throw new Error(`Run ${runId} not found`);
+    if (!VALID_TRANSITIONS[current].includes(status)) {
+      throw new Error(`Invalid transition: ${current} → ${status}`);
+    }
+    const endTime = isFinalRunStatus(status) ? { endTime: timestamp() } : {};
+    const reopened = isFinalRunStatus(current) ? { endTime: null } : {};
+    getDb()
+      .update(workflowRuns)
+      .set({ ...reopened, ...endTime, ...patch, status })
+      .where(eq(workflowRuns.id, runId))
+      .run();
+  },
+
+  /**
+   * Takes over from a process that has gone: whatever it executed is interrupted, and its leases are void, for
+   * only one process runs at a time. Call it once, before any run starts.
+   */
+  recoverInterrupted(): void {
+    const db = getDb();
+    db.transaction(() => {
+      db.update(workflowRuns)
+        .set({ status: 'interrupted' })
+        .where(and(inArray(workflowRuns.status, [...EXECUTING_RUN_STATUSES]), not(isWaitingSerialRun)))
+        .run();
+      db.update(workflowRuns)
+        .set({ leaseOwner: null, leaseExpiresAt: null })
+        .where(isNotNull(workflowRuns.leaseOwner))
+        .run();
+      const interrupted = db
+        .select({ id: workflowRuns.id })
+        .from(workflowRuns)
+        .where(eq(workflowRuns.status, 'interrupted'));
+      db.update(runSteps)
+        .set({ status: 'pending' })
+        .where(and(eq(runSteps.status, 'running'), inArray(runSteps.runId, interrupted)))
+        .run();
+      db.update(agentExecutionAttempts)
+        .set({ endedAt: timestamp(), transportOutcome: 'aborted' })
+        .where(isNull(agentExecutionAttempts.endedAt))
+        .run();
+    });
+  },
+};
+
+/** No process executes a serial plan while it waits for its answer, so nothing has interrupted it. */
+const isWaitingSerialRun = sql`(${workflowRuns.status} = 'awaiting_input' AND
+  coalesce(${workflowRuns.playbookSnapshot} ->> '$.planData.executionPolicy.executor', '') = 'serial')`;
+
+export const runStatus = (runId: string): RunStatus | undefined =>
+  getDb().select({ status: workflowRuns.status }).from(workflowRuns).where(eq(workflowRuns.id, runId)).get()
+    ?.status;

@@ -1,0 +1,109 @@
+import { and, eq } from 'drizzle-orm';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { roomResponsibilities, type ResponsibilityAdmission } from '#main/contracts/triggeredWork.ts';
+import { getDb, playbooks, timestamp } from '#main/db/index.ts';
+import type { DomainEvent } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { prepareRun } from '../../preparation/prepareRun.ts';
+import type { RunPreparationRequest } from '../../preparation/request.ts';
+import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
+import type { HookRow } from './hookRows.ts';
+import { inputsOfEvent } from './inputsOfEvent.ts';
+
+const log = createLogger('hook-executor');
+
+export interface DispatchOptions {
+  /** What fired. Left out when a room starts the first run of a responsibility itself. */
+  hook?: HookRow | undefined;
+  event?: DomainEvent | undefined;
+  /** Names one firing of a room's responsibility: it starts one run, however often it is dispatched. */
+  responsibilityTriggerKey?: string | undefined;
+  responsibilityTriggerKind?: string | undefined;
+}
+
+type Playbook = typeof playbooks.$inferSelect;
+
+/** Prepares and starts a run of a playbook that nobody starts by hand. */
+export async function dispatchPlaybookRun(
+  playbookId: string,
+  options: DispatchOptions = {},
+): Promise<{ runId: string; deduplicated: boolean }> {
+  const playbook = readPlaybook(playbookId, options.hook?.workspaceId);
+  const isResponsibility = textOf(playbook.taskConfig?.inputs?.roomResponsibilityId) !== undefined;
+  if (isResponsibility) return dispatchResponsibilityRun(playbook, options);
+  const { runId } = await prepareRun(requestOf(playbook, options));
+  executionEngine.startRun(runId);
+  return { runId, deduplicated: false };
+}
+
+/** The room claims the firing first, and shows what it was claimed for. */
+async function dispatchResponsibilityRun(
+  playbook: Playbook,
+  options: DispatchOptions,
+): Promise<{ runId: string; deduplicated: boolean }> {
+  const admission = claim(playbook, options);
+  const { runId, existingRun } = admission;
+  if (existingRun) return { runId, deduplicated: true };
+  let isPrepared = false;
+  try {
+    const roomId = textOf(playbook.taskConfig?.inputs?.roomId) ?? null;
+    await prepareRun({ ...requestOf(playbook, options), runId, runRowExtras: { roomId } });
+    isPrepared = true;
+    roomResponsibilities.ensureProgramRoomResponsibilityRequest(admission);
+    executionEngine.startRun(runId);
+    return { runId, deduplicated: false };
+  } catch (error) {
+    // Else the next start of Tavrin would take the run up.
+    if (isPrepared) executionEngine.cancelRun(runId);
+    markFailed(admission, error);
+    throw error;
+  }
+}
+
+function readPlaybook(id: string, workspaceId: string | undefined): Playbook {
+  const playbook = getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(playbooks.id, id), workspaceId ? eq(playbooks.workspaceId, workspaceId) : undefined))
+    .get();
+  if (!playbook) throw new Error('The playbook that should run is no longer in the workspace.');
+  return playbook;
+}
+
+function requestOf(
+  playbook: Playbook,
+  { hook, event, responsibilityTriggerKind }: DispatchOptions,
+): RunPreparationRequest {
+  return {
+    playbookId: playbook.id,
+    workspaceId: playbook.workspaceId,
+    // Nobody is there to see warnings, whoever may answer the run later.
+    mode: 'unattended',
+    approvalPolicy: playbook.approvalPolicy ?? (hook?.type === 'schedule' ? 'unattended' : 'interactive'),
+    triggerKind: deriveDispatchTriggerKind({ responsibilityTriggerKind, hookType: hook?.type }),
+    triggeredBy: hook?.id,
+    inputs: {
+      ...playbook.taskConfig?.inputs,
+      ...(event && inputsOfEvent(event, playbook.inputs ?? [])),
+    },
+  };
+}
+
+function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmission {
+  const { hook, responsibilityTriggerKey, responsibilityTriggerKind } = options;
+  return roomResponsibilities.claimProgramRoomResponsibilityRun({
+    workspaceId: playbook.workspaceId,
+    playbookId: playbook.id,
+    triggerKey: responsibilityTriggerKey ?? `${hook?.id ?? 'manual'}:${timestamp()}`,
+    triggerKind: responsibilityTriggerKind ?? hook?.type ?? 'manual',
+  });
+}
+
+function markFailed(admission: ResponsibilityAdmission, error: unknown): void {
+  try {
+    roomResponsibilities.markProgramRoomResponsibilityClaimFailed(admission, error);
+  } catch (err) {
+    log.warn({ err, runId: admission.runId }, 'The failed start of a responsibility was not recorded');
+  }
+}

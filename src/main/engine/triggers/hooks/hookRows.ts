@@ -1,0 +1,21 @@
+import { and, eq } from 'drizzle-orm';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { getDb, hooks } from '#main/db/index.ts';
+
+export type HookRow = typeof hooks.$inferSelect;
+
+export const readHook = (id: string): HookRow | undefined =>
+  getDb().select().from(hooks).where(eq(hooks.id, id)).get();
+
+export const activeHooksOfType = (type: HookRow['type']): HookRow[] =>
+  getDb()
+    .select()
+    .from(hooks)
+    .where(and(eq(hooks.type, type), eq(hooks.active, true)))
+    .all();
+
+export function reloadScheduler(): void {
+  // It reads all hooks when it starts.
+  if (isProvided(scheduler)) scheduler.reload();
+}

@@ -1,0 +1,81 @@
+import { isProvided } from '#main/contracts/service.ts';
+import { roomBackgroundWork, scheduledScans } from '#main/contracts/triggeredWork.ts';
+import { getDb, playbooks } from '#main/db/index.ts';
+import type { DomainEvent } from '#main/lib/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { HookActionSchema, type HookAction } from '#shared/schemas/hookAction.ts';
+import { and, eq } from 'drizzle-orm';
+import { dependencyReasonFrom, recordTickDependencyOutcome } from '../ticks/dependencyStreak.ts';
+import { createTodo } from '../todos/createTodo.ts';
+import { runTodo } from '../todos/runTodo.ts';
+import { dispatchPlaybookRun } from './dispatchPlaybookRun.ts';
+import type { HookRow } from './hookRows.ts';
+
+/** What a hook does; undefined when nothing says so, as for the hook of a room's own work. */
+export function actionOf({ action, playbookId }: HookRow): HookAction | undefined {
+  const stored = action ?? (playbookId ? { type: 'run_playbook', playbookId } : undefined);
+  return HookActionSchema.safeParse(stored).data;
+}
+
+/** Does what the hook stands for. */
+export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<void> {
+  if (hook.type !== 'schedule') return runAction(hook, event);
+  try {
+    if (!(await startRoomOrScan(hook))) await runAction(hook, event);
+  } catch (error) {
+    const reasonCode = dependencyReasonFrom(error);
+    if (reasonCode) recordTickDependencyOutcome(hook.id, { reasonCode });
+    throw error;
+  }
+  // A schedule that keeps missing the same thing pauses, so every firing says when nothing was missing.
+  recordTickDependencyOutcome(hook.id, {});
+}
+
+async function runAction(hook: HookRow, event: DomainEvent): Promise<void> {
+  const action = actionOf(hook);
+  switch (action?.type) {
+    case 'run_playbook':
+      await dispatchPlaybookRun(action.playbookId, { hook, event });
+      return;
+    case 'create_task': {
+      const { type: _type, ...todo } = action;
+      createTodo({ ...todo, workspaceId: hook.workspaceId, source: 'automation' });
+      return;
+    }
+    case 'run_task':
+      await runTodo(action.todoId, hook);
+      return;
+    case undefined:
+      throw new Error(`The automation "${hook.name}" has nothing to do. Choose what it should do.`);
+  }
+}
+
+/** Some schedules stand for more than a playbook's run: whether this one did. */
+async function startRoomOrScan(hook: HookRow): Promise<boolean> {
+  const { id: hookId, workspaceId, config } = hook;
+  const roomCheck = isProvided(roomBackgroundWork)
+    ? roomBackgroundWork.startScheduledRoomCheck(workspaceId, hookId)
+    : null;
+  if (roomCheck) {
+    await roomCheck;
+    return true;
+  }
+  const action = actionOf(hook);
+  if (action?.type !== 'run_playbook' || !isProvided(scheduledScans)) return false;
+  const { id, name } = playbooks;
+  const playbook = getDb()
+    .select({ name })
+    .from(playbooks)
+    .where(and(eq(id, action.playbookId), eq(playbooks.workspaceId, workspaceId)))
+    .get();
+  if (!playbook) return false;
+  const scan = await scheduledScans.startDefaultScheduledRfp({
+    workspaceId,
+    playbookId: action.playbookId,
+    playbookName: playbook.name,
+    cron: textOf(config.cron) ?? '',
+    timezone: textOf(config.timezone),
+    hookId,
+  });
+  return Boolean(scan);
+}

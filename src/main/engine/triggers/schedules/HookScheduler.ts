@@ -1,0 +1,143 @@
+import type { Cron } from 'croner';
+import { getAppSetting, setAppSetting, timestamp } from '#main/db/index.ts';
+import { eventBus, parseSchedule } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { activeHooksOfType, type HookRow } from '../hooks/hookRows.ts';
+
+const log = createLogger('scheduler');
+
+/** The clock is looked at this often at least, because it may be set or the computer may have slept. */
+const LONGEST_SLEEP_MS = 30_000;
+/** A firing that is noticed later than this was missed. */
+const PUNCTUAL_MS = 60_000;
+
+/** After a start the connections, which the work needs, take a moment to come back. */
+const CATCH_UP_DELAY_MS = 60_000;
+
+const STOPPED_AT_KEY = 'schedules_stopped_at';
+
+interface Job {
+  hookId: string;
+  schedule: Cron;
+  /** What the schedule was read from. */
+  source: string;
+  catchUpMissed: boolean;
+  /** In milliseconds; Infinity for a schedule that is over. */
+  next: number;
+  /** The firing that was dealt with last. */
+  last?: number;
+}
+
+/** Publishes `schedule.triggered` whenever a schedule hook is due. */
+export class HookScheduler {
+  #jobs = new Map<string, Job>();
+  #timer: NodeJS.Timeout | undefined;
+  #startedAt: number | undefined;
+  #lastLook = 0;
+
+  /** Also makes up what was missed since the last stop, for the hooks that want it. */
+  start(): () => void {
+    const now = Date.now();
+    this.#startedAt = now;
+    this.#lastLook = now;
+    const hooks = activeHooksOfType('schedule');
+    this.#follow(hooks);
+    const stoppedAt = getAppSetting(STOPPED_AT_KEY);
+    for (const hook of hooks) {
+      const job = this.#jobs.get(hook.id);
+      if (!job?.catchUpMissed || !hasMissed(job.schedule, now, hook, stoppedAt)) continue;
+      log.info({ hookId: hook.id }, 'Making up a schedule that was missed');
+      job.next = Math.min(job.next, now + CATCH_UP_DELAY_MS);
+    }
+    this.#wait();
+    return () => this.#stop();
+  }
+
+  /** Follows the active schedule hooks as they stand now. */
+  reload(): void {
+    if (this.#startedAt === undefined) return;
+    // A firing that is due this very moment must not get lost.
+    this.#look();
+    this.#follow(activeHooksOfType('schedule'));
+    this.#wait();
+  }
+
+  #stop(): void {
+    clearTimeout(this.#timer);
+    this.#jobs.clear();
+    const now = Date.now();
+    // Before that, what was missed earlier may still have to be made up.
+    if (now >= (this.#startedAt ?? now) + CATCH_UP_DELAY_MS) setAppSetting(STOPPED_AT_KEY, timestamp(now));
+    this.#startedAt = undefined;
+  }
+
+  #follow(hooks: readonly HookRow[]): void {
+    const now = Date.now();
+    const jobs = hooks.flatMap((hook): Job[] => {
+      const { id: hookId, config } = hook;
+      const source = JSON.stringify([config.cron, config.timezone]);
+      const catchUpMissed = config.catchUpMissed === true;
+      const known = this.#jobs.get(hookId);
+      if (known?.source === source) return [{ ...known, catchUpMissed }];
+      const schedule = parseSchedule(config);
+      if (schedule) return [{ hookId, schedule, source, catchUpMissed, next: firingAfter(schedule, now) }];
+      log.warn({ hookId, cron: config.cron, timezone: config.timezone }, 'A schedule cannot be read');
+      return [];
+    });
+    this.#jobs = new Map(jobs.map((job) => [job.hookId, job]));
+  }
+
+  #wait(): void {
+    clearTimeout(this.#timer);
+    const next = Math.min(...[...this.#jobs.values()].map((job) => job.next));
+    const ms = Math.min(Math.max(next - Date.now(), 0), LONGEST_SLEEP_MS);
+    this.#timer = setTimeout(() => {
+      this.#look();
+      this.#wait();
+    }, ms);
+    this.#timer.unref();
+  }
+
+  #look(): void {
+    const now = Date.now();
+    const wasSetBack = now < this.#lastLook;
+    this.#lastLook = now;
+    for (const job of this.#jobs.values()) {
+      if (wasSetBack) job.next = firingAfter(job.schedule, now, job.last);
+      if (job.next > now) continue;
+      const due = lastFiring(job.schedule, now) ?? job.next;
+      job.last = due;
+      job.next = firingAfter(job.schedule, now);
+      if (job.catchUpMissed || now - due <= PUNCTUAL_MS) this.#fire(job.hookId);
+      else log.info({ hookId: job.hookId, due: timestamp(due) }, 'A schedule was missed');
+    }
+  }
+
+  #fire(hookId: string): void {
+    eventBus.emit({ type: 'schedule.triggered', hookId });
+  }
+}
+
+export const hookScheduler = new HookScheduler();
+
+const lastFiring = (schedule: Cron, now: number): number | undefined =>
+  schedule.previousRuns(1, new Date(now + 1))[0]?.getTime();
+
+function hasMissed(
+  schedule: Cron,
+  now: number,
+  { lastTriggeredAt, createdAt }: HookRow,
+  stoppedAt: string | null,
+): boolean {
+  const due = lastFiring(schedule, now);
+  const seen = [stoppedAt, lastTriggeredAt, createdAt].map((at) => Date.parse(at ?? ''));
+  // Times after now are from a clock that was wrong.
+  return due !== undefined && due > Math.max(...seen.filter((at) => at <= now));
+}
+
+/** `handled` is not fired a second time when the clock is set back before it. */
+function firingAfter(schedule: Cron, now: number, handled?: number): number {
+  const next = schedule.nextRun(new Date(now));
+  if (!next) return Infinity;
+  return next.getTime() === handled ? firingAfter(schedule, handled) : next.getTime();
+}

@@ -1,0 +1,107 @@
+import { and, eq } from 'drizzle-orm';
+import { isProvided } from '#main/contracts/service.ts';
+import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
+import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { reloadScheduler, type HookRow } from './hooks/hookRows.ts';
+import { resumeRecurrence } from './ticks/playbookFailureHealth.ts';
+import { newWebhookSecret } from './webhooks/webhookSecret.ts';
+
+const log = createLogger('playbook-trigger-sync');
+
+/** Brings the one hook that a playbook has by itself in line with the playbook's trigger. */
+export function syncPlaybookTrigger(
+  playbookId: string,
+  playbookName: string,
+  trigger: TriggerConfig | null,
+  workspaceId: string,
+): void {
+  if (
+    isProvided(roomBackgroundWork) &&
+    roomBackgroundWork.isBackgroundManagedWorkflow(workspaceId, playbookId)
+  ) {
+    leaveToRoom(playbookId, trigger, workspaceId);
+    return;
+  }
+  const existing = automaticHookOf(playbookId);
+  const wanted = trigger && canBeDispatched(playbookId) ? wantedHook(trigger) : null;
+  if (wanted) {
+    const name = `Auto: ${playbookName}`;
+    writeHook({ ...wanted, name, playbookId, workspaceId }, existing);
+    if (wanted.type === 'schedule' || existing?.type === 'schedule') reloadScheduler();
+  } else if (existing?.active) {
+    getDb().update(hooks).set({ active: false }).where(eq(hooks.id, existing.id)).run();
+    log.info({ playbookId, hookId: existing.id }, 'Deactivated auto-hook');
+    reloadScheduler();
+  }
+}
+
+type AutomaticHook = Pick<HookRow, 'type' | 'config' | 'name' | 'workspaceId'> & { playbookId: string };
+
+function wantedHook({
+  type,
+  enabled,
+  schedule,
+  timezone,
+}: TriggerConfig): Pick<HookRow, 'type' | 'config'> | null {
+  if (enabled !== true) return null;
+  if (type === 'webhook') return { type, config: {} };
+  if (type !== 'schedule' || !schedule) return null;
+  return { type, config: { cron: schedule, ...(timezone && { timezone }) } };
+}
+
+function writeHook(hook: AutomaticHook, existing: HookRow | undefined): void {
+  const webhookSecret = existing?.webhookSecret ?? (hook.type === 'webhook' ? newWebhookSecret() : null);
+  const action = { type: 'run_playbook' as const, playbookId: hook.playbookId };
+  const fields = { ...hook, action, webhookSecret, active: true };
+  const { playbookId } = hook;
+  if (!existing) {
+    const id = generateId();
+    getDb()
+      .insert(hooks)
+      .values({ ...fields, id, source: 'playbook_trigger', createdAt: timestamp() })
+      .run();
+    log.info({ playbookId, hookId: id }, 'Created auto-hook');
+    return;
+  }
+  getDb().transaction((tx) => {
+    tx.update(hooks).set(fields).where(eq(hooks.id, existing.id)).run();
+    if (!existing.active) resumeRecurrence(playbookId);
+  });
+  log.info({ playbookId, hookId: existing.id }, 'Updated auto-hook');
+}
+
+const automaticHookOf = (playbookId: string): HookRow | undefined =>
+  getDb()
+    .select()
+    .from(hooks)
+    .where(and(eq(hooks.playbookId, playbookId), eq(hooks.source, 'playbook_trigger')))
+    .get();
+
+const canBeDispatched = (playbookId: string): boolean =>
+  Boolean(
+    getDb()
+      .select({ agentId: playbooks.defaultAgentId })
+      .from(playbooks)
+      .where(eq(playbooks.id, playbookId))
+      .get()?.agentId,
+  );
+
+/** The room decides when the playbook runs, so nothing else may start it. */
+function leaveToRoom(playbookId: string, trigger: TriggerConfig | null, workspaceId: string): void {
+  getDb().transaction((tx) => {
+    if (trigger?.enabled) {
+      tx.update(playbooks)
+        .set({ trigger: { ...trigger, enabled: false } })
+        .where(and(eq(playbooks.id, playbookId), eq(playbooks.workspaceId, workspaceId)))
+        .run();
+    }
+    tx.update(hooks)
+      .set({ active: false })
+      .where(and(eq(hooks.playbookId, playbookId), eq(hooks.workspaceId, workspaceId)))
+      .run();
+  });
+  reloadScheduler();
+}

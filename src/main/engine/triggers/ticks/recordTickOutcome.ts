@@ -1,0 +1,61 @@
+import { eq } from 'drizzle-orm';
+import { isProvided } from '#main/contracts/service.ts';
+import { roomResponsibilities } from '#main/contracts/triggeredWork.ts';
+import { getDb, hooks, timestamp } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { readRun, type RunRow } from '../../runs.ts';
+import { readHook } from '../hooks/hookRows.ts';
+import { classifyTickOutcome } from './classifyTickOutcome.ts';
+import { updatePlaybookFailureHealth } from './playbookFailureHealth.ts';
+
+const log = createLogger('hook-executor');
+
+/** Runs in a row without anything new after which a hook is hardly worth its cost. */
+export const HOOK_LOW_VALUE_THRESHOLD = 3;
+
+/** Tells whatever started a run how it ended. Never fails. */
+export function recordTickOutcome(runId: string): void {
+  try {
+    const run = readRun(runId);
+    if (!run) return;
+    settleResponsibility(run);
+    if (run.triggeredBy) recordTick(run, run.triggeredBy);
+  } catch (err) {
+    log.warn({ err, runId }, 'recordTickOutcome failed (non-fatal)');
+  }
+}
+
+function settleResponsibility({ id, workspaceId, status, endTime }: RunRow): void {
+  if (!isProvided(roomResponsibilities)) return;
+  const isCompleted = status === 'completed' || status === 'completed_with_errors';
+  roomResponsibilities.settleProgramRoomResponsibilityRun(workspaceId, id, {
+    status: isCompleted ? 'completed' : 'failed',
+    error: isCompleted ? null : 'The responsibility run did not complete.',
+    completedAt: endTime ?? timestamp(),
+  });
+}
+
+function recordTick(run: RunRow, hookId: string): void {
+  const outcome = classifyTickOutcome(run);
+  if (run.playbookId) updatePlaybookFailureHealth(run.playbookId, outcome);
+  const before = readHook(hookId)?.consecutiveNoChangeCount ?? 0;
+  const consecutiveNoChangeCount = outcome === 'no_change' ? before + 1 : 0;
+  getDb()
+    .update(hooks)
+    .set({
+      lastTickAt: run.endTime ?? run.startTime,
+      lastTickOutcome: outcome,
+      lastTickRunId: run.id,
+      consecutiveNoChangeCount,
+    })
+    .where(eq(hooks.id, hookId))
+    .run();
+  const tick = { hookId, runId: run.id, consecutiveNoChangeCount };
+  log.info({ ...tick, outcome }, 'Hook tick outcome recorded');
+
+  const threshold = HOOK_LOW_VALUE_THRESHOLD;
+  if (before >= threshold || consecutiveNoChangeCount < threshold) return;
+  log.warn(tick, 'hook_low_value threshold crossed — recurring hook is producing no new items');
+  eventBus.emit({ type: 'hook.low_value', ...tick, threshold, timestamp: timestamp() });
+}

@@ -1,0 +1,74 @@
+import { executionEngine } from '#main/contracts/engine.ts';
+import type { TodoRow } from './createTodo.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
+import { prepareRun } from '../../preparation/prepareRun.ts';
+import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
+import { writeRun } from '../../runs.ts';
+import { prepareAdHocQuickRun } from '../../specialRuns/adHocQuickRun.ts';
+import type { HookRow } from '../hooks/hookRows.ts';
+import { readTodo } from './deleteTodo.ts';
+import { readinessOf } from './queueItems.ts';
+
+/** Starts a run that works on a to-do. One that is over is left alone. */
+export async function runTodo(todoId: string, hook: HookRow): Promise<void> {
+  const todo = readTodo(hook.workspaceId, todoId);
+  if (!todo) throw new Error('The to-do that should be worked on no longer exists.');
+  if (todo.status === 'done' || todo.status === 'cancelled') return;
+  if (readinessOf(todo) !== 'ready') {
+    throw new Error(`Nobody can work on "${todo.title}" yet. Choose an agent and what it should do.`);
+  }
+  const isQuick = todo.kind === 'quick';
+  const { runId } = isQuick ? prepareQuickTask(todo, hook) : await preparePlaybook(todo, hook);
+  writeRun(runId, {
+    taskId: todo.id,
+    ...(isQuick && { playbookSnapshot: { taskConfig: taskConfigOf(todo) } }),
+  });
+  executionEngine.startRun(runId);
+}
+
+const approvalPolicyOf = ({ type }: HookRow) => (type === 'schedule' ? 'unattended' : 'interactive');
+
+const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
+  prepareAdHocQuickRun({
+    workspaceId: todo.workspaceId,
+    prompt: todo.quickPrompt ?? '',
+    agentId: todo.assignedAgentId ?? DEFAULT_ASSISTANT_AGENT_ID,
+    taskTitle: todo.title,
+    inputs: { notifyOnBrief: todo.notifyOnBrief },
+    approvalPolicy: approvalPolicyOf(hook),
+    triggeredBy: hook.id,
+    triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
+  });
+
+const taskConfigOf = (todo: TodoRow): TaskConfig => ({
+  kind: 'quick',
+  outputDestination: todo.outputDestination,
+  silenceWhenUnchanged: todo.silenceWhenUnchanged,
+  autoApprovedToolNames: todo.quickTaskAutoApprovedToolNames,
+  readOnly: todo.quickTaskReadOnly,
+  ...(todo.quickTaskSkillIds && { skillIds: todo.quickTaskSkillIds }),
+});
+
+const preparePlaybook = (todo: TodoRow, hook: HookRow) =>
+  prepareRun({
+    workspaceId: todo.workspaceId,
+    playbookId: todo.playbookId ?? '',
+    agentId: todo.assignedAgentId ?? undefined,
+    mode: 'unattended',
+    approvalPolicy: approvalPolicyOf(hook),
+    triggeredBy: hook.id,
+    triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
+    taskTitle: todo.title,
+    inputs: parseInputs(todo.playbookInputs),
+  });
+
+function parseInputs(json: string): Record<string, unknown> {
+  try {
+    const inputs: unknown = JSON.parse(json);
+    return isRecord(inputs) ? inputs : {};
+  } catch {
+    return {};
+  }
+}

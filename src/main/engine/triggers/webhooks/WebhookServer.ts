@@ -1,0 +1,128 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { eventBus } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { readHook } from '../hooks/hookRows.ts';
+import type { WebhookReceived } from '../hooks/inputsOfEvent.ts';
+import { CallLimit } from './CallLimit.ts';
+import { MAX_BODY_BYTES, readCallBody } from './readCallBody.ts';
+import { isSignedBy, readWebhookSecret } from './webhookSecret.ts';
+
+const log = createLogger('webhook-server');
+
+/** Callers are set up with it, so it is the same at every start unless another program has it. */
+const USUAL_PORT = 47_624;
+const HOST = '127.0.0.1';
+const PATH = '/webhooks/';
+const REQUEST_TIMEOUT_MS = 30_000;
+
+export const SIGNATURE_HEADER = 'X-Tavrin-Signature';
+
+interface Answer {
+  status: number;
+  body: { accepted: true } | { error: string };
+}
+
+const refuse = (status: number, error: string): Answer => ({ status, body: { error } });
+
+/** Where programs on this computer start the owner's work: each with a signed call that names one hook. */
+export class WebhookServer {
+  readonly #usualPort: number;
+  readonly #limit = new CallLimit();
+  #server: Server | undefined;
+  #notice: string | null = null;
+
+  constructor(usualPort = USUAL_PORT) {
+    this.#usualPort = usualPort;
+  }
+
+  async start(): Promise<() => Promise<void>> {
+    const server = createServer({ requestTimeout: REQUEST_TIMEOUT_MS }, (request, response) => {
+      void this.#answer(request).then(({ status, body }) => {
+        response.writeHead(status, { 'Content-Type': 'application/json' });
+        response.end(JSON.stringify(body));
+      });
+    });
+    try {
+      await listen(server, this.#usualPort);
+      this.#notice = null;
+    } catch (err) {
+      await listen(server, 0);
+      this.#notice = `Another program uses port ${this.#usualPort}, so webhooks have the port ${portOf(server)} until Tavrin starts again.`;
+      log.warn({ err }, this.#notice);
+    }
+    this.#server = server;
+    log.info({ port: portOf(server) }, 'Webhook endpoint listening');
+    return () => this.#stop(server);
+  }
+
+  /** Where a hook is called, with a sentence for the owner when that has changed. Null while nothing listens. */
+  addressOf(hookId: string): { url: string; notice: string | null } | null {
+    if (!this.#server) return null;
+    const url = `http://${HOST}:${portOf(this.#server)}${PATH}${encodeURIComponent(hookId)}`;
+    return { url, notice: this.#notice };
+  }
+
+  async #stop(server: Server): Promise<void> {
+    this.#server = undefined;
+    const closed = once(server, 'close');
+    server.close();
+    server.closeAllConnections();
+    await closed;
+  }
+
+  async #answer(request: IncomingMessage): Promise<Answer> {
+    try {
+      return await this.#accept(request);
+    } catch (err) {
+      log.warn({ err }, 'A webhook call could not be answered');
+      return refuse(500, 'Tavrin could not take this call');
+    }
+  }
+
+  async #accept(request: IncomingMessage): Promise<Answer> {
+    const path = request.url?.split('?')[0] ?? '';
+    const hookId = path.startsWith(PATH) ? decodeId(path.slice(PATH.length)) : '';
+    const hook = hookId ? readHook(hookId) : undefined;
+    if (!hook?.active || hook.type !== 'webhook' || !hook.webhookSecret) {
+      request.resume();
+      return refuse(404, 'No active webhook has this address');
+    }
+    if (request.method !== 'POST') {
+      request.resume();
+      return refuse(405, 'Call a webhook with POST');
+    }
+    const body = await readCallBody(request);
+    if (!body) return refuse(413, `The body is longer than ${MAX_BODY_BYTES} bytes`);
+    const signature = String(request.headers[SIGNATURE_HEADER.toLowerCase()] ?? '').replace(/^sha256=/, '');
+    if (!isSignedBy(readWebhookSecret(hook.webhookSecret), body, signature)) {
+      return refuse(401, `${SIGNATURE_HEADER} must be the HMAC-SHA256 of the body in hexadecimal`);
+    }
+    if (!this.#limit.take(hook.id)) return refuse(429, 'Too many calls, try again in a minute');
+    const event: WebhookReceived = {
+      type: 'webhook.received',
+      hookId: hook.id,
+      body: body.toString('utf8'),
+    };
+    eventBus.emit(event);
+    return { status: 202, body: { accepted: true } };
+  }
+}
+
+export const webhookServer = new WebhookServer();
+
+async function listen(server: Server, port: number): Promise<void> {
+  server.listen(port, HOST);
+  await once(server, 'listening');
+}
+
+const portOf = (server: Server): number => (server.address() as AddressInfo).port;
+
+function decodeId(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,84 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { keychain } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, hooks } from '#main/db/index.ts';
+import type { DomainEvent } from '#main/lib/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { addHook, recordEvents } from '../triggers.fixture.ts';
+import { newWebhookSecret, readWebhookSecret, signBody } from './webhookSecret.ts';
+import { SIGNATURE_HEADER, WebhookServer } from './WebhookServer.ts';
+
+useTestDatabase();
+
+let server: WebhookServer;
+let events: DomainEvent[];
+let secret: string;
+
+beforeEach(async () => {
+  onTestFinished(provide(keychain, testKeychain()));
+  const webhookSecret = newWebhookSecret();
+  secret = readWebhookSecret(webhookSecret);
+  addHook({ id: 'hook', type: 'webhook', webhookSecret });
+  addHook({ id: 'schedule', webhookSecret });
+  events = recordEvents();
+  server = new WebhookServer(0);
+  onTestFinished(await server.start());
+});
+
+async function call(body: string, { key = secret, id = 'hook', method = 'POST' } = {}): Promise<number> {
+  const response = await fetch(server.addressOf(id)!.url, {
+    method,
+    headers: { [SIGNATURE_HEADER]: `sha256=${signBody(key, Buffer.from(body))}` },
+    ...(method === 'POST' && { body }),
+  });
+  await response.text();
+  return response.status;
+}
+
+it('announces a signed call with its body', async () => {
+  expect(secret).toMatch(/^[0-9a-f]{64}$/);
+  expect(await call('{"order": "№ 7"}')).toBe(202);
+  expect(events).toEqual([{ type: 'webhook.received', hookId: 'hook', body: '{"order": "№ 7"}' }]);
+});
+
+it('refuses every other call and announces nothing', async () => {
+  expect(await call('{}', { key: 'f'.repeat(64) })).toBe(401);
+  expect(await call('{}', { id: 'schedule' })).toBe(404);
+  expect(await call('{}', { id: '%zz' })).toBe(404);
+  expect(await call('', { method: 'GET' })).toBe(405);
+  getDb().update(hooks).set({ active: false }).run();
+  expect(await call('{}')).toBe(404);
+  expect(events).toEqual([]);
+});
+
+it('takes a body of one mebibyte and no byte more', async () => {
+  expect(await call('x'.repeat(1_048_576))).toBe(202);
+  expect(await call('x'.repeat(1_048_577))).toBe(413);
+  expect(events).toHaveLength(1);
+});
+
+it('takes ten calls of a hook a minute, whatever strangers send', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (let i = 0; i < 12; i++) expect(await call('{}', { key: 'stranger' })).toBe(401);
+  for (let i = 0; i < 10; i++) expect(await call('{}')).toBe(202);
+  expect(await call('{}')).toBe(429);
+  vi.advanceTimersByTime(60_000);
+  expect(await call('{}')).toBe(202);
+});
+
+it('takes another port and says so when its own is in use', async () => {
+  const other = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => void other.close());
+  await new Promise((resolve) => other.once('listening', resolve));
+  const { port } = other.address() as AddressInfo;
+  const second = new WebhookServer(port);
+  onTestFinished(await second.start());
+  const { url, notice } = second.addressOf('hook') ?? {};
+  expect(url).not.toContain(`:${port}/`);
+  expect(notice).toContain(`Another program uses port ${port}, so webhooks have the port`);
+  expect((await fetch(url!)).status).toBe(405);
+});
