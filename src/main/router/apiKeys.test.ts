@@ -1,0 +1,111 @@
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from '#main/connections/index.ts';
+import { credentialVault } from '#main/contracts/credentials.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { webSearch } from '#main/contracts/webSearch.ts';
+import { credentials, getDb, upsertSetting } from '#main/db/index.ts';
+import { startModelStandIns, type ModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { apiKeyProcedures } from './apiKeys.ts';
+import { router } from './procedure.ts';
+
+useTestDatabase();
+const settings = router(apiKeyProcedures).createCaller({});
+
+let models: ModelStandIns;
+beforeAll(async () => {
+  provide(credentialVault, {
+    readCredentialRow,
+    upsertCredentialRow,
+    deleteCredentialRow,
+    isSignedIn: () => false,
+    ensureFreshAccessToken: async () => null,
+    refreshAccessToken: async () => null,
+  });
+  models = await startModelStandIns();
+  for (const [name, value] of Object.entries(models.env)) vi.stubEnv(name, value);
+  return async () => {
+    vi.unstubAllEnvs();
+    await models.stop();
+  };
+});
+beforeEach(() => void provide(keychain, testKeychain()));
+
+const KEY = 'sk-test-0123456789-wxyz';
+
+it('keeps one encrypted key for each provider, and shows no more than its ends', async () => {
+  await settings.setApiKey({ provider: 'openai', key: 'an earlier one' });
+  await settings.setApiKey({ provider: 'openai', key: `  ${KEY}\n` });
+  const stored = getDb().select().from(credentials).all();
+  expect(stored.map(({ key }) => key)).toEqual(['apikey:openai']);
+  expect(JSON.stringify(stored)).not.toContain(KEY);
+  expect(readCredentialRow('apikey:openai')).toBe(KEY);
+  const none = { anthropic: null, google: null, tavily: null };
+  expect(await settings.getApiKeyPreviews()).toEqual({ ...none, openai: 'sk-…wxyz' });
+  expect(await settings.getApiKeyStatus()).toMatchObject({ openai: true, anthropic: false });
+
+  await settings.deleteApiKey({ provider: 'openai' });
+  expect(await settings.getApiKeyStatus()).toMatchObject({ openai: false });
+});
+
+it('stores nothing while no keychain answers', async () => {
+  provide(keychain, testKeychain({ isAvailable: false }));
+  await expect(settings.setApiKey({ provider: 'openai', key: KEY })).rejects.toThrow(
+    'OS-level encryption is not available on this system',
+  );
+  expect(getDb().select().from(credentials).all()).toEqual([]);
+});
+
+describe('the test of a key', () => {
+  const lastCheck = async () => (await settings.getApiKeyChecks()).anthropic;
+
+  it('needs a key', async () => {
+    await expect(settings.testApiKey({ provider: 'google' })).rejects.toMatchObject({
+      code: 'BAD_REQUEST',
+      message: 'No API key configured for this provider',
+    });
+    expect((await settings.getApiKeyChecks()).google).toBeNull();
+  });
+
+  it('reads no more than the beginning of the cheapest answer', async () => {
+    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    models.requests.length = 0;
+    models.reply('H', { stall: true });
+    const test = await settings.testApiKey({ provider: 'anthropic' });
+    expect(test).toEqual({ ok: true, latencyMs: expect.any(Number) as number });
+    expect(await lastCheck()).toEqual({ ok: true, at: expect.stringMatching(/Z$/) as string });
+    expect(models.requests).toMatchObject([{ model: 'claude-haiku-4-5', prompt: 'Hi', key: KEY }]);
+    await expect.poll(() => models.requests[0]?.abandoned).toBe(true);
+  });
+
+  it.each([
+    ['invalidKey', /^The saved API key was rejected as invalid\. Re-paste your complete, current key/],
+    ['rateLimited', /rate/i],
+  ] as const)('tells and keeps what went wrong: %s', async (fail, error) => {
+    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    models.reply({ fail });
+    const expected = { ok: false, error: expect.stringMatching(error) as string };
+    expect(await settings.testApiKey({ provider: 'anthropic' })).toMatchObject(expected);
+    expect(await lastCheck()).toMatchObject(expected);
+  });
+
+  it('searches the web with a key for that', async () => {
+    await settings.setApiKey({ provider: 'tavily', key: KEY });
+    const searchWeb = vi.fn<typeof webSearch.searchWeb>(async () => ({ error: 'Used up.' }));
+    provide(webSearch, { searchWeb });
+    expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({ ok: false, error: 'Used up.' });
+    searchWeb.mockResolvedValue({ results: [] });
+    expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({ ok: true });
+    expect(searchWeb).toHaveBeenCalledWith('test', { maxResults: 1 });
+  });
+
+  it.each(['{"ok":"true","at":"2026-01-01"}', '{"ok":true}', 'no JSON', ''])(
+    'counts as none when its record reads %s',
+    async (record) => {
+      upsertSetting('default', 'apikey_check:anthropic', record);
+      expect(await lastCheck()).toBeNull();
+    },
+  );
+});

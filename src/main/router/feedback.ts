@@ -1,0 +1,17 @@
+import { z } from 'zod';
+import { submitFeedback } from '#main/services/index.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure as procedure } from './serviceProcedure.ts';
+
+const FeedbackSchema = z.object({
+  category: z.string().default('other'),
+  email: z.email().optional(),
+  message: z.string().min(1).max(5000),
+});
+
+export const feedbackRouter = router({
+  submit: procedure.input(FeedbackSchema).mutation(async ({ input }) => {
+    await submitFeedback(input);
+    return { success: true };
+  }),
+});

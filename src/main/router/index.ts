@@ -1,0 +1,65 @@
+import { agentsRouter } from './agents.ts';
+import { analyticsRouter } from './analytics.ts';
+import { applicationRouter } from './application.ts';
+import { armRouter } from './arm.ts';
+import { auditRouter } from './audit.ts';
+import { authRouter } from './auth.ts';
+import { chatRouter } from './chat.ts';
+import { connectionsRouter } from './connections.ts';
+import { costsRouter } from './costs.ts';
+import { customToolsRouter } from './customTools.ts';
+import { diagnosticsRouter } from './diagnostics.ts';
+import { feedbackRouter } from './feedback.ts';
+import { guidelinesRouter } from './guidelines.ts';
+import { hooksRouter } from './hooks.ts';
+import { playbooksRouter } from './playbooks.ts';
+import { onboardingRouter } from './onboarding.ts';
+import { orgArmRouter } from './orgArm.ts';
+import { playbookSourcesRouter } from './playbookSources.ts';
+import { router } from './procedure.ts';
+import { programsRouter } from './programs.ts';
+import { projectsRouter } from './projects.ts';
+import { runsRouter } from './runs.ts';
+import { searchRouter } from './search.ts';
+import { settingsRouter } from './settings.ts';
+import { skillCatalogRouter } from './skillCatalog.ts';
+import { skillsRouter } from './skills.ts';
+import { todosRouter } from './todos.ts';
+import { updatesRouter } from './updates.ts';
+import { voiceRouter } from './voice.ts';
+import { websiteCredentialsRouter } from './websiteCredentials.ts';
+
+/** Every procedure that the window can call. */
+export const appRouter = router({
+  agents: agentsRouter,
+  analytics: analyticsRouter,
+  application: applicationRouter,
+  arm: armRouter,
+  audit: auditRouter,
+  auth: authRouter,
+  chat: chatRouter,
+  connections: connectionsRouter,
+  costs: costsRouter,
+  customTools: customToolsRouter,
+  diagnostics: diagnosticsRouter,
+  feedback: feedbackRouter,
+  guidelines: guidelinesRouter,
+  hooks: hooksRouter,
+  onboarding: onboardingRouter,
+  orgArm: orgArmRouter,
+  playbooks: playbooksRouter,
+  playbookSources: playbookSourcesRouter,
+  programs: programsRouter,
+  projects: projectsRouter,
+  runs: runsRouter,
+  search: searchRouter,
+  settings: settingsRouter,
+  skillCatalog: skillCatalogRouter,
+  skills: skillsRouter,
+  todos: todosRouter,
+  updates: updatesRouter,
+  voice: voiceRouter,
+  websiteCredentials: websiteCredentialsRouter,
+});
+
+export type AppRouter = typeof appRouter;

@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, playbooks, runCommands, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
+import { createExecutionEngine } from '#main/engine/createExecutionEngine.ts';
+import {
+  createScriptedRuntime,
+  provideScriptedAgents,
+  type AgentScript,
+} from '#main/engine/engine.fixture.ts';
+import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import { startPlaybookRuns } from '#main/engine/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { insertRunCommand } from './insertRunCommand.ts';
+import { playbooksRouter } from './playbooks.ts';
+import { runsRouter } from './runs.ts';
+
+useTestDatabase();
+
+const runs = runsRouter.createCaller({});
+const audited: AuditEvent[] = [];
+let script: AgentScript;
+let engine: ExecutionEngine;
+let withdraw: (() => void)[] = [];
+
+beforeEach(() => {
+  audited.length = 0;
+  script = async () => 'Done.';
+  engine = createExecutionEngine({ createRuntime: () => createScriptedRuntime(script) });
+  withdraw = [
+    provideScriptedAgents((turn) => script(turn)),
+    provide(executionEngine, engine),
+    provide(auditLog, {
+      auditStrict: () => null,
+      auditLenient: (_workspaceId, event) => {
+        audited.push(event);
+        return null;
+      },
+    }),
+  ];
+});
+
+afterEach(async () => {
+  await executionEngine.shutdown();
+  withdraw.forEach((takeBack) => takeBack());
+});
+
+async function start(fields: Partial<typeof playbooks.$inferInsert> = {}): Promise<string> {
+  const now = timestamp();
+  const playbook = { id: 'p', workspaceId: 'w', name: 'Report', instructions: 'Write it.', createdAt: now };
+  getDb()
+    .insert(playbooks)
+    .values({ ...playbook, defaultAgentId: '__assistant__', lastModified: now, ...fields })
+    .run();
+  return (await runs.start({ playbookId: 'p', workspaceId: 'w' })).runId;
+}
+
+const statusOf = (runId: string) =>
+  getDb()
+    .select()
+    .from(workflowRuns)
+    .all()
+    .find(({ id }) => id === runId)?.status;
+
+async function follow(runId: string): Promise<RunProgressEvent['type'][]> {
+  const types: RunProgressEvent['type'][] = [];
+  for await (const event of await runs.onProgress({ runId })) types.push(event.type);
+  return types;
+}
+
+it('starts a run, and tells whoever watches it how it ends, also afterwards', async () => {
+  let finish = () => {};
+  script = () => new Promise((resolve) => (finish = () => resolve('Done.')));
+  const runId = await start();
+  const seen = follow(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('step_running'));
+  finish();
+  expect((await seen).at(-1)).toBe('run_completed');
+  expect(await follow(runId)).toEqual(['run_completed']);
+});
+
+it('lets the owner approve a run, once however often he clicks', async () => {
+  const runId = await start({ approvalRequired: true });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  const stepId = getDb().select().from(runSteps).get()!.id;
+  insertRunCommand({ runId, stepId, type: 'approve' });
+  await runs.approve({ runId, stepId, approved: true, origin: 'room' });
+  await runs.approve({ runId, stepId, approved: true });
+  expect(audited.map(({ action }) => action).filter((action) => action.startsWith('approval'))).toEqual([
+    'approval.granted',
+  ]);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(getDb().select().from(runCommands).all()).toMatchObject([
+    { dedupeKey: `${runId}:${stepId}:approve:0`, commandSeq: 1, consumedAt: expect.any(String) },
+  ]);
+});
+
+it('stores the approval of a step that asks again after a stop', async () => {
+  let turns = 0;
+  script = ({ signal }) =>
+    ++turns === 1
+      ? new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+      : Promise.resolve('Done.');
+  const runId = await start({ approvalRequired: true });
+  for (const turn of [1, 2]) {
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+    await runs.approve({ runId, stepId: getDb().select().from(runSteps).get()!.id, approved: true });
+    await vi.waitFor(() => expect(turns).toBe(turn));
+    if (turn === 1) executionEngine.pauseRun(runId);
+    if (turn === 1) await runs.resume({ runId });
+  }
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(getDb().select().from(runCommands).all()).toMatchObject([{ commandSeq: 1 }, { commandSeq: 2 }]);
+});
+
+it("hands the owner's answer to the agent that asked", async () => {
+  script = async ({ ask }) => `Sent to ${await ask('ask_user', { question: 'To whom?' })}.`;
+  const runId = await start();
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_input'));
+  const inputId = String(getDb().select().from(workflowRuns).get()?.pendingInput?.inputId);
+  await runs.provideInput({ runId, inputId, answer: 'Ann' });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(JSON.stringify(getDb().select().from(workflowRuns).get()?.outputs)).toContain('Sent to Ann.');
+  expect(getDb().select().from(runCommands).all()).toMatchObject([{ payload: { inputId, answer: 'Ann' } }]);
+});
+
+it('cancels a run, and says so to whoever watches it', async () => {
+  script = ({ signal }) =>
+    new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  const runId = await start();
+  const seen = follow(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('step_running'));
+  await runs.cancel({ runId });
+  expect((await seen).at(-1)).toBe('run_cancelled');
+  expect(statusOf(runId)).toBe('cancelled');
+});
+
+it('stops telling a window that has gone', async () => {
+  script = ({ signal }) => new Promise((resolve) => signal.addEventListener('abort', () => resolve('')));
+  const runId = await start();
+  const off = vi.spyOn(engine, 'off');
+  for await (const _ of await runs.onProgress({ runId })) break;
+  expect(off).toHaveBeenCalledTimes(1);
+});
+
+it('tells the owner before a run what keeps a playbook from running', async () => {
+  withdraw.push(startPlaybookRuns());
+  const draft = { instructions: 'Write it.', defaultAgentId: 'gone' };
+  const report = await playbooksRouter.createCaller({}).validate({ workspaceId: 'w', draft });
+  expect(report).toMatchObject({ ok: false, errors: [{ code: 'agent-not-found', fix: { view: 'agents' } }] });
+});

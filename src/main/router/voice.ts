@@ -1,0 +1,19 @@
+import { z } from 'zod';
+import { createLiveSession, ensureMicAccess, transcribeAudio } from '#main/services/index.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure as procedure } from './serviceProcedure.ts';
+
+const RecordingSchema = z.object({
+  audioBase64: z.string(),
+  mimeType: z.string().default('audio/webm'),
+  durationMs: z.number().optional(),
+});
+
+/** Speech to text for the window, which never sees a lasting key. */
+export const voiceRouter = router({
+  createLiveSession: procedure.mutation(() => createLiveSession()),
+  ensureMicAccess: procedure.mutation(() => ensureMicAccess()),
+  transcribeAudio: procedure
+    .input(RecordingSchema)
+    .mutation(async ({ input }) => ({ transcript: await transcribeAudio(input) })),
+});

@@ -1,0 +1,18 @@
+/** Something the owner asked for that cannot be done; the message is written for them. */
+export class ServiceError extends Error {
+  override readonly name = 'ServiceError';
+  readonly code: ServiceErrorCode;
+
+  constructor(code: ServiceErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+/** As the window reads them. */
+export type ServiceErrorCode =
+  | 'UNAUTHORIZED'
+  | 'NOT_FOUND'
+  | 'PRECONDITION_FAILED'
+  | 'TOO_MANY_REQUESTS'
+  | 'INTERNAL_SERVER_ERROR';

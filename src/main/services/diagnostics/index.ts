@@ -1,0 +1,3 @@
+export { getInstallationCosts } from './getInstallationCosts.ts';
+export { getInstallationStatus } from './getInstallationStatus.ts';
+export { revealLogsFolder } from './revealLogsFolder.ts';

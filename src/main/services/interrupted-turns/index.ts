@@ -1,0 +1,2 @@
+export { registerContractObservers } from './observeDenials.ts';
+export { recoverDeadChatTurns } from './recoverDeadChatTurns.ts';

@@ -1,0 +1,203 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
+import {
+  contractLedger,
+  lifecycleObserverRegistry,
+  type ContractEvent,
+  type LifecycleEvent,
+  type LifecycleObserver,
+} from '#main/contracts/observers.ts';
+import { provide } from '#main/contracts/service.ts';
+import { agents, authoringSessions, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { getAuthoringResumeWindowMs } from './getAuthoringResumeWindowMs.ts';
+import { registerContractObservers } from './observeDenials.ts';
+import { recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
+
+useTestDatabase();
+
+const MINUTE = 60_000;
+const now = Date.UTC(2026, 5, 1);
+const sendMessage = vi.fn<AgentRuntime['sendMessage']>();
+
+beforeEach(() => {
+  sendMessage.mockReset().mockResolvedValue('answer');
+  onTestFinished(provide(agentRuntime, { sendMessage } as Partial<AgentRuntime> as AgentRuntime));
+  const planner = { permissions: ['read'], tools: ['draft'], enabledSkills: ['mail'] };
+  getDb()
+    .insert(agents)
+    .values({ ...planner, id: 'planner', workspaceId: 'w', name: 'Planner', createdAt: timestamp(now) })
+    .run();
+});
+afterEach(() => vi.unstubAllEnvs());
+
+interface Chat {
+  /** Role and age in minutes, the oldest first. */
+  messages: ['user' | 'assistant' | 'system', number][];
+  incognito?: boolean;
+  drafting?: 'drafting' | 'ready';
+}
+
+function addChat(id: string, { messages, incognito = false, drafting }: Chat): void {
+  const row = { workspaceId: 'w', createdAt: timestamp(now), updatedAt: timestamp(now) };
+  getDb()
+    .insert(chatSessions)
+    .values({ ...row, id, incognito, agentId: 'planner' })
+    .run();
+  getDb()
+    .insert(chatMessages)
+    .values(
+      messages.map(([role, age], i) => ({
+        id: `${id}${i}`,
+        sessionId: id,
+        role,
+        content: `${role} ${age}`,
+        createdAt: timestamp(now - age * MINUTE),
+      })),
+    )
+    .run();
+  if (!drafting) return;
+  const session = { createdBy: 'user', lastActivityAt: timestamp(now), intentJson: {}, chatSessionId: id };
+  getDb()
+    .insert(authoringSessions)
+    .values({ ...row, ...session, id: `authoring-${id}`, state: drafting })
+    .run();
+}
+
+const newestOf = (id: string) =>
+  getDb()
+    .select()
+    .from(chatMessages)
+    .all()
+    .findLast((message) => message.sessionId === id);
+
+it.each<[string, Chat, 'again' | 'note' | 'nothing']>([
+  [
+    'an unanswered message',
+    {
+      messages: [
+        ['assistant', 90],
+        ['user', 60],
+      ],
+    },
+    'note',
+  ],
+  [
+    'an answered one',
+    {
+      messages: [
+        ['user', 60],
+        ['assistant', 59],
+      ],
+    },
+    'nothing',
+  ],
+  ['one of the day before', { messages: [['user', 24 * 60 + 1]] }, 'nothing'],
+  ['one in an incognito chat', { messages: [['user', 1]], incognito: true }, 'nothing'],
+  ['a drafting one after an hour', { messages: [['user', 60]], drafting: 'drafting' }, 'again'],
+  ['a drafting one after more', { messages: [['user', 61]], drafting: 'drafting' }, 'note'],
+  ['one of a finished draft', { messages: [['user', 1]], drafting: 'ready' }, 'note'],
+])('recovers %s', async (_case, chat, expected) => {
+  addChat('c', chat);
+  expect(await recoverDeadChatTurns(now)).toEqual({
+    rekicked: expected === 'again' ? 1 : 0,
+    noted: expected === 'note' ? 1 : 0,
+  });
+  expect(newestOf('c')?.model).toBe(expected === 'note' ? 'system-recovery' : null);
+  expect(await recoverDeadChatTurns(now)).toMatchObject({ noted: 0 });
+});
+
+it('starts the planner with what was said before, and answers with a note when it does not start', async () => {
+  const chat: Chat = {
+    messages: [
+      ['user', 30],
+      ['system', 29],
+      ['assistant', 28],
+      ['user', 5],
+    ],
+    drafting: 'drafting',
+  };
+  addChat('c', chat);
+  await recoverDeadChatTurns(now);
+  expect(sendMessage).toHaveBeenCalledExactlyOnceWith({
+    type: 'chat',
+    mode: 'action',
+    workspaceId: 'w',
+    agentId: 'planner',
+    sessionId: 'c',
+    userMessage: 'user 5',
+    conversationHistory: [
+      { role: 'user', content: 'user 30' },
+      { role: 'assistant', content: 'assistant 28' },
+    ],
+    enabledSkills: ['mail'],
+    agentPermissions: ['read'],
+    agentToolWhitelist: ['draft'],
+    authoringSessionId: 'authoring-c',
+  });
+
+  sendMessage.mockRejectedValue(new Error('No such agent'));
+  expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: 1 });
+  expect(newestOf('c')?.content).toMatch(/^This reply was interrupted/);
+});
+
+it.each([
+  [undefined, 3_600_000],
+  ['abc', 3_600_000],
+  ['1000', 60_000],
+  ['7200000', 7_200_000],
+  ['100000000', 21_600_000],
+])('waits for a planner as long as %o says', (lever, expected) => {
+  vi.stubEnv('TAVRIN_AUTHORING_RESUME_WINDOW_MS', lever);
+  expect(getAuthoringResumeWindowMs()).toBe(expected);
+});
+
+it('records the tool calls that a guard refused, and no others', () => {
+  const recorded: ContractEvent[] = [];
+  let observe: LifecycleObserver = () => {};
+  onTestFinished(
+    provide(contractLedger, {
+      recordContractEvent: (event) => {
+        recorded.push(event);
+        return 'id';
+      },
+    }),
+  );
+  onTestFinished(
+    provide(lifecycleObserverRegistry, { registerObserver: (_name, observer) => void (observe = observer) }),
+  );
+  registerContractObservers();
+  const meta = { tool: 'send_email', outcome: 'denied', errorMessage: 'No', durationMs: 5 };
+  const event: LifecycleEvent = {
+    eventId: 'e',
+    correlationId: 'c',
+    kind: 'tool_dispatch',
+    phase: 'after',
+    at: timestamp(now),
+    runId: 'r',
+    callId: 'k',
+    meta,
+  };
+  for (const other of [
+    { ...event, phase: 'before' as const },
+    { ...event, kind: 'approval_decision' },
+    { ...event, meta: { ...meta, outcome: 'ok' } },
+  ]) {
+    void observe(other);
+  }
+  expect(recorded).toEqual([]);
+  void observe(event);
+  expect(recorded).toEqual([
+    {
+      workspaceId: 'unattributed',
+      runId: 'r',
+      callId: 'k',
+      kind: 'contract_violation',
+      mode: 'log_only',
+      reasonCode: 'dispatch_denied_by_guard',
+      outcome: 'denied',
+      toolName: 'send_email',
+      detail: { errorMessage: 'No' },
+    },
+  ]);
+});

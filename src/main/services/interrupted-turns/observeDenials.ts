@@ -1,0 +1,28 @@
+import { contractLedger, lifecycleObserverRegistry, type LifecycleEvent } from '#main/contracts/observers.ts';
+import { isProvided } from '#main/contracts/service.ts';
+
+const DENIED = 'denied';
+const DENIAL_OBSERVER_NAME = 'contract-denial-recorder';
+const KEPT_DETAILS = new Set(['errorMessage', 'sideEffects', 'runMode']);
+
+/** Copies every tool call that a guard refused into the record of how runs keep to their contracts. */
+export function observeDenialsAsContractEvents({ kind, phase, meta, ...event }: LifecycleEvent): void {
+  if (kind !== 'tool_dispatch' || phase !== 'after' || meta.outcome !== DENIED) return;
+  contractLedger.recordContractEvent({
+    workspaceId: event.workspaceId || 'unattributed',
+    runId: event.runId,
+    callId: event.callId,
+    kind: 'contract_violation',
+    mode: 'log_only',
+    reasonCode: 'dispatch_denied_by_guard',
+    outcome: DENIED,
+    toolName: typeof meta.tool === 'string' ? meta.tool : undefined,
+    detail: Object.fromEntries(Object.entries(meta).filter(([name]) => KEPT_DETAILS.has(name))),
+  });
+}
+
+/** Nothing is observed while there is nobody to announce it, or nowhere to record it. */
+export function registerContractObservers(): void {
+  if (!isProvided(lifecycleObserverRegistry) || !isProvided(contractLedger)) return;
+  lifecycleObserverRegistry.registerObserver(DENIAL_OBSERVER_NAME, observeDenialsAsContractEvents);
+}

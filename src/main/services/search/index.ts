@@ -1,0 +1,1 @@
+export { globalSearch, type SearchResult } from './globalSearch.ts';

@@ -1,0 +1,13 @@
+/** Where the window's page comes from: the development server, or Tavrin itself. */
+export interface AppDocument {
+  devServerOrigin?: string | undefined;
+  pageOrigin?: string | undefined;
+}
+
+/** Whether an address is the application's own page: every path of its origin shows the same document. */
+export function isAppDocumentUrl(raw: string, app: AppDocument): boolean {
+  if (!URL.canParse(raw)) return false;
+  const { origin } = new URL(raw);
+  if (origin === 'null') return false;
+  return origin === app.devServerOrigin || origin === app.pageOrigin;
+}

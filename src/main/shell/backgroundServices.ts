@@ -1,0 +1,33 @@
+import {
+  getAuthSessionGeneration,
+  orgFetch,
+  signedInUser,
+  startConnections,
+} from '#main/connections/index.ts';
+import { startAuditUpkeep } from '#main/db/index.ts';
+import { hookScheduler, webhookServer } from '#main/engine/index.ts';
+import { startDesktopArmReporting } from '#main/models/index.ts';
+import { startAnalytics } from '#main/services/index.ts';
+import type { GuardedStep } from './guardedSteps.ts';
+import { initAutoUpdater } from './updates/index.ts';
+
+const account = {
+  userId: () => signedInUser()?.id ?? null,
+  sessionGeneration: getAuthSessionGeneration,
+  fetch: orgFetch,
+};
+
+/** What starts half a second after the window first shows. In order. */
+export const backgroundServices: readonly GuardedStep[] = [
+  { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
+  {
+    warning: 'Organization reporting could not initialize; local work is unaffected',
+    run: () => startDesktopArmReporting(account),
+  },
+  { warning: 'Analytics init failed (non-fatal)', run: startAnalytics },
+  { warning: 'Auto-updater init failed (non-fatal)', run: () => initAutoUpdater() },
+  { warning: 'The connections could not be brought back (non-fatal)', run: startConnections },
+  // After the connections, which the work needs.
+  { warning: 'Schedules will not start any work (non-fatal)', run: () => hookScheduler.start() },
+  { warning: 'Webhooks will not start any work (non-fatal)', run: () => webhookServer.start() },
+];

@@ -1,0 +1,52 @@
+import { getSqlite } from '#main/db/index.ts';
+import { startExecutionEngine, startHooks, startOwnerGates, startPlaybookRuns } from '#main/engine/index.ts';
+import { runBlocknoteContentMigration } from '#main/lib/index.ts';
+import { storeOfflineKeys } from '#main/models/index.ts';
+import { AgentRuntime } from '#main/runtime/index.ts';
+import {
+  finishInterruptedDeletions,
+  recoverDeadChatTurns,
+  registerContractObservers,
+} from '#main/services/index.ts';
+import type { GuardedStep } from './guardedSteps.ts';
+import { migrateEveryWorkspace } from './runDataMigrations.ts';
+
+/** What picks up interrupted work once the database is open, before the window stands. In order. */
+export const bootPasses: readonly GuardedStep[] = [
+  {
+    // Before anything takes up the work of a workspace that is gone.
+    warning: 'The deletion of a project could not be finished (tried again at the next start)',
+    run: finishInterruptedDeletions,
+  },
+  {
+    // Early, so that whatever follows finds texts in today's format.
+    warning: 'Content migration failed (non-fatal)',
+    run: () => void runBlocknoteContentMigration(getSqlite()),
+  },
+  {
+    warning: 'The keys of the stood-in AI models could not be stored',
+    run: () => {
+      if (process.env.TAVRIN_OFFLINE === '1') storeOfflineKeys(process.env);
+    },
+  },
+  { warning: 'Agents cannot ask for approval or answers', run: () => void startOwnerGates() },
+  { warning: 'Playbooks can be neither checked nor run', run: () => void startPlaybookRuns() },
+  // Before the runs, because they tell their hook how they end.
+  { warning: 'Events will not start work by themselves (non-fatal)', run: startHooks },
+  {
+    warning: 'Interrupted and queued runs could not be taken up (non-fatal)',
+    run: () => startExecutionEngine({ createRuntime: () => new AgentRuntime() }),
+  },
+  { warning: 'Refused tool calls will not be recorded (non-fatal)', run: registerContractObservers },
+  {
+    warning: 'Interrupted chat turns could not be recovered (non-fatal)',
+    run: async () => {
+      await recoverDeadChatTurns();
+    },
+  },
+  {
+    // Last: it only queues work for later turns.
+    warning: 'Data migrations failed (non-fatal)',
+    run: migrateEveryWorkspace,
+  },
+];

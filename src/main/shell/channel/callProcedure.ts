@@ -1,0 +1,28 @@
+import { TRPCError as ProcedureError, type AnyTRPCRouter } from '@trpc/server';
+import type { IncomingMessage } from '#shared/procedureChannel.ts';
+import { resolvePath } from './resolvePath.ts';
+
+export type Request = Extract<IncomingMessage, { kind: 'request' }>;
+
+/** Runs the procedure that a request names, with an empty context. */
+export function callProcedure(
+  router: AnyTRPCRouter,
+  request: Request,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  const { type, path, dottedPath, input } = request;
+  const procedure = resolvePath(router._def.record, path);
+  // A stream cannot be the one answer to a query; nobody would ever end it.
+  if (!procedure || (type !== 'subscription' && procedure._def.type === 'subscription')) {
+    const name = type === 'subscription' ? 'subscription-procedure' : `"${type}"-procedure`;
+    throw new ProcedureError({ code: 'NOT_FOUND', message: `No ${name} on path "${dottedPath}"` });
+  }
+  return procedure({
+    ctx: {},
+    getRawInput: () => Promise.resolve(input),
+    path: dottedPath,
+    type: procedure._def.type,
+    signal,
+    batchIndex: 0,
+  });
+}

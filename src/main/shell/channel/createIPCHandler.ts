@@ -1,0 +1,93 @@
+import { TRPCError as ProcedureError, type AnyTRPCRouter } from '@trpc/server';
+import { appWindows, type AppWindow, type PageMessage } from '#main/contracts/desktop.ts';
+import { createLogger } from '#main/log/index.ts';
+import { PROCEDURE_CHANNEL, readMessage } from '#shared/procedureChannel.ts';
+import { callProcedure, type Request } from './callProcedure.ts';
+import { createReplies, type Replies } from './createReplies.ts';
+import { isTrustedAppSender } from './isTrustedAppSender.ts';
+import { streamReplies } from './streamReplies.ts';
+import { createSubscriptionTable, type SubscriptionTable } from './subscriptionTable.ts';
+
+const log = createLogger('procedure-channel');
+
+let removeInstalled: (() => void) | undefined;
+
+/**
+ * Answers the procedure calls of the windows given. There is one handler at a time: the one installed
+ * before stops listening, and its subscriptions end.
+ */
+export function createIPCHandler({
+  router,
+  windows = [],
+}: {
+  router: AnyTRPCRouter;
+  windows?: readonly AppWindow[];
+}): void {
+  removeInstalled?.();
+  const subscriptions = createSubscriptionTable();
+  const removers = [
+    appWindows.onMessage(PROCEDURE_CHANNEL, (message) => {
+      handleMessage(message, { router, windows, subscriptions }).catch((err: unknown) =>
+        log.error({ err }, 'A reply could not be sent to the window'),
+      );
+    }),
+    ...windows.flatMap(({ contents }) => [
+      contents.onNavigationStart(({ frame, isSameDocument }) => {
+        if (!isSameDocument) subscriptions.end({ contentsId: contents.id, routingId: frame.routingId });
+      }),
+      contents.onDestroyed(() => subscriptions.end({ contentsId: contents.id })),
+    ]),
+  ];
+  removeInstalled = () => {
+    for (const remove of removers) remove();
+    subscriptions.end({});
+  };
+}
+
+interface Channel {
+  router: AnyTRPCRouter;
+  windows: readonly AppWindow[];
+  subscriptions: SubscriptionTable;
+}
+
+async function handleMessage(event: PageMessage, { router, windows, subscriptions }: Channel): Promise<void> {
+  const message = readMessage(event.payload);
+  // Without its frame there is nobody to answer: the main frame would take the reply for its own.
+  if (!event.senderFrame) return;
+  const key = {
+    contentsId: event.sender.id,
+    routingId: event.senderFrame.routingId,
+    requestId: message.id,
+  };
+  if (message.kind === 'stop') return subscriptions.end(key);
+
+  const replies = createReplies(event.sender, event.senderFrame, message);
+  if (!isTrustedAppSender(event, windows)) {
+    return replies.error(
+      new ProcedureError({
+        code: 'FORBIDDEN',
+        message: 'This request is available only in the application window.',
+      }),
+    );
+  }
+  if (message.kind === 'unreadable') {
+    return replies.error(
+      new ProcedureError({
+        code: 'BAD_REQUEST',
+        message: 'The window sent a request that Tavrin cannot read.',
+      }),
+    );
+  }
+  if (message.type !== 'subscription') return answer(router, message, replies);
+  // A window that closed meanwhile would never end what it starts now.
+  if (event.sender.isDestroyed()) return;
+  return subscriptions.run(key, (controller) => streamReplies(router, message, replies, controller));
+}
+
+async function answer(router: AnyTRPCRouter, request: Request, replies: Replies): Promise<void> {
+  try {
+    replies.data(await callProcedure(router, request));
+  } catch (err) {
+    replies.error(err);
+  }
+}

@@ -1,0 +1,1 @@
+export { createIPCHandler } from './createIPCHandler.ts';

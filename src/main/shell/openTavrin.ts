@@ -1,0 +1,128 @@
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { provideLocalAccountService } from '#account-service/host.ts';
+import { getAppConfig } from '#main/config/index.ts';
+import { provideConnections } from '#main/connections/index.ts';
+import { application } from '#main/contracts/application.ts';
+import { desktop, type AppWindow } from '#main/contracts/desktop.ts';
+import { closeDb, isDbAvailable, openWorkspaceDatabase, runDeferredIntegrityCheck } from '#main/db/index.ts';
+import { engineTools, hasStandingWork } from '#main/engine/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { registerUrlScheme, type OnlyInstance } from '#main/platform/index.ts';
+import { startAgentRuntime } from '#main/runtime/index.ts';
+import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
+import { backgroundServices } from './backgroundServices.ts';
+import { bootPasses } from './bootPasses.ts';
+import { windowSettings } from './createWindow.ts';
+import { handleDeepLink } from './deepLinks.ts';
+import { DatabaseStartError } from './fatalError.ts';
+import { runGuardedSteps, type GuardedStep } from './guardedSteps.ts';
+import { keepWindowOpen } from './keepWindowOpen.ts';
+import { provideApplication } from './provideApplication.ts';
+import { beforeQuit, closeAtLast, isQuitting, runQuitCleanup, unlessQuitting } from './quit.ts';
+import { installResponses } from './responses.ts';
+import { versionIn } from './updates/installedVersions.js';
+
+const log = createLogger('start-up');
+
+const projectDir = fileURLToPath(new URL('../../../', import.meta.url));
+const BACKGROUND_DELAY_MS = 500;
+
+export interface RunningTavrin {
+  /** The open window; null while there is none. */
+  window(): AppWindow | null;
+  /**
+   * Resolves once the owner has quit, or closed the window with no work left to go on, or `stop()` was called, and
+   * everything has stopped. Fails when the window is lost, and then nothing has stopped yet.
+   */
+  ended: Promise<void>;
+  stop(): Promise<void>;
+}
+
+interface StartedBefore {
+  instance: OnlyInstance;
+  /** Settles when the keychain has answered or does not for now. */
+  secretsReady: Promise<void>;
+  links: string[];
+  env: NodeJS.ProcessEnv;
+}
+
+/** Opens the data, takes up interrupted work and shows the window. */
+export async function openTavrin({
+  instance,
+  secretsReady,
+  links,
+  env,
+}: StartedBefore): Promise<RunningTavrin> {
+  const { userDataDir, dbPath } = getAppConfig();
+  installResponses({ windowDir: join(projectDir, 'dist/window'), env });
+
+  beforeQuit(provideLocalAccountService(userDataDir));
+  beforeQuit(provideConnections());
+  closeAtLast(() => {
+    if (isDbAvailable()) closeDb();
+  });
+  openDatabase(dbPath);
+  startToolRegistry([...builtInTools(env), ...engineTools]);
+  beforeQuit(startAgentRuntime());
+  // Neither interrupted work nor a page that asks who is signed in may miss a secret only because the
+  // keychain is still opening.
+  await unlessQuitting(secretsReady);
+  await unlessQuitting(startSteps(bootPasses));
+
+  const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<void>();
+  const stop = () => runQuitCleanup().then(end);
+  let isTold = false;
+  const window = await keepWindowOpen(windowSettings(projectDir, env), {
+    onClosed() {
+      if (isQuitting() || !hasStandingWork()) return void stop();
+      if (!isTold) tellThatWorkGoesOn();
+      isTold = true;
+    },
+    onLost: fail,
+  });
+  beforeQuit(provideApplication(window, stop));
+
+  const background = setTimeout(startInBackground, BACKGROUND_DELAY_MS);
+  beforeQuit(() => clearTimeout(background));
+
+  for (const link of links) handleDeepLink(link);
+  instance.onSecondStart((laterLinks) => {
+    application.showWindow();
+    for (const link of laterLinks) handleDeepLink(link);
+  });
+  return { window: window.current, ended, stop };
+}
+
+function tellThatWorkGoesOn(): void {
+  desktop.showNotification({
+    title: 'Tavrin keeps working.',
+    body: 'Your schedules and running work go on. Start Tavrin to open it again.',
+    onClick: () => application.showWindow(),
+  });
+}
+
+function openDatabase(dbPath: string): void {
+  try {
+    const { notice } = openWorkspaceDatabase(dbPath, { appVersion: versionIn(projectDir) });
+    if (notice) void desktop.showErrorBox('Your data', notice);
+  } catch (error) {
+    throw new DatabaseStartError(error);
+  }
+}
+
+/** Quitting waits until all of them have started, and then stops them. */
+function startSteps(steps: readonly GuardedStep[]): Promise<unknown> {
+  const started = runGuardedSteps(steps);
+  beforeQuit(async () => (await started)());
+  return started;
+}
+
+/** What the owner need not wait for. */
+function startInBackground(): void {
+  void startSteps(backgroundServices);
+  void runDeferredIntegrityCheck();
+  registerUrlScheme('tavrin', [process.execPath, join(projectDir, 'scripts/tavrin.js'), 'start']).catch(
+    (err: unknown) => log.warn({ err }, 'Could not register the tavrin links (non-fatal)'),
+  );
+}

@@ -1,0 +1,66 @@
+import { isProvided } from '#main/contracts/service.ts';
+import { automaticConnections, feedUpkeep, opportunityUpkeep } from '#main/contracts/startupWork.ts';
+import { getDb, getSetting, projects, runEpisodicMigration, upsertSetting } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+
+const log = createLogger('migration');
+
+/** Runs a task in a later turn of the event loop, after those that were queued before it. */
+function queue(warning: string, task: () => void): void {
+  setImmediate(() => {
+    try {
+      task();
+    } catch (err) {
+      log.warn({ err }, warning);
+    }
+  });
+}
+
+/** Tries it once for a workspace, whatever comes of it. */
+function autoConnect(
+  workspaceId: string,
+  doneKey: string,
+  connect: (workspaceId: string) => Promise<void>,
+  warning: string,
+): void {
+  if (!isProvided(automaticConnections) || getSetting(workspaceId, doneKey) === 'true') return;
+  Promise.try(connect, workspaceId)
+    .catch((err: unknown) => log.warn({ err }, warning))
+    .then(() => upsertSetting(workspaceId, doneKey, 'true'))
+    .catch((err: unknown) =>
+      log.warn({ err, doneKey }, 'An automatic connection could not be marked as made'),
+    );
+}
+
+/** Starts what brings a workspace's older data up to date, and returns at once. */
+export function runDataMigrations(workspaceId: string): void {
+  queue('Episodic memory migration failed (non-fatal — tried again at the next start)', () =>
+    runEpisodicMigration(workspaceId),
+  );
+  autoConnect(
+    workspaceId,
+    'filesystem_autoconnect_v1',
+    (id) => automaticConnections.autoConnectFilesystem(id),
+    'Startup filesystem auto-connect failed (non-fatal)',
+  );
+  queue('Feed category backfill failed (non-fatal — cards still readable unfiltered)', () => {
+    if (!isProvided(feedUpkeep)) return;
+    const count = feedUpkeep.backfillFeedItemCategories();
+    if (count > 0) log.info({ workspaceId, count }, 'Classified legacy feed cards');
+  });
+  queue('RFP domain backfill failed (non-fatal — cards unaffected)', () => {
+    if (!isProvided(opportunityUpkeep)) return;
+    const { promoted, skipped } = opportunityUpkeep.backfillRfpOpportunities(workspaceId);
+    if (promoted + skipped > 0) log.info({ workspaceId, promoted, skipped }, 'RFP domain backfill');
+  });
+  autoConnect(
+    workspaceId,
+    'fetch_autoconnect_v1',
+    (id) => automaticConnections.autoConnectFetch(id),
+    'Startup fetch auto-connect failed (non-fatal)',
+  );
+}
+
+export function migrateEveryWorkspace(): void {
+  for (const { id } of getDb().select({ id: projects.id }).from(projects).all()) runDataMigrations(id);
+}

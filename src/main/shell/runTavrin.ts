@@ -1,0 +1,57 @@
+import { createLogger } from '#main/log/index.ts';
+import { hasDisplay } from '#main/platform/index.ts';
+import { showFatalError } from './fatalError.ts';
+import { limitQuitting, runQuitCleanup } from './quit.ts';
+import { startTavrin } from './startTavrin.ts';
+
+const log = createLogger('shut-down');
+
+/** Whatever is still in the way then has had time enough. */
+const QUIT_LIMIT_MS = 30_000;
+
+/** One signal for a whole group of processes arrives twice, the second time through the start script. */
+const SAME_SIGNAL_MS = 1_000;
+
+const WITHOUT_DISPLAY =
+  'Tavrin runs without a window, since this computer has no display. Schedules, webhooks and rooms keep working; Ctrl+C ends it.';
+
+/** Runs Tavrin in this process until its owner or the system ends it. Resolves with the exit code. */
+export async function runTavrin(links: string[]): Promise<number> {
+  const ended = Promise.withResolvers<number>();
+
+  let askedAt: number | undefined;
+  async function quit(): Promise<void> {
+    if (askedAt !== undefined) {
+      // Who asks again wants the end at once.
+      if (performance.now() - askedAt > SAME_SIGNAL_MS) process.exit(1);
+      return;
+    }
+    askedAt = performance.now();
+    await runQuitCleanup();
+    ended.resolve(0);
+  }
+  async function fail(error: unknown): Promise<void> {
+    await showFatalError(error);
+    ended.resolve(1);
+  }
+  async function run(): Promise<void> {
+    const tavrin = await startTavrin({ links });
+    if (!tavrin) {
+      process.stdout.write('Tavrin is running already; its window comes to the front.\n');
+    } else {
+      if (!hasDisplay()) process.stdout.write(`${WITHOUT_DISPLAY}\n`);
+      await tavrin.ended;
+    }
+    ended.resolve(0);
+  }
+
+  limitQuitting(QUIT_LIMIT_MS);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit());
+  // Work that nobody waited for has failed, and nothing else with it.
+  process.on('unhandledRejection', (err) => log.error({ err }, 'Something failed unnoticed'));
+  process.once('uncaughtException', (error) => void fail(error));
+  // Without its window there may be nothing else that keeps the process alive.
+  setInterval(() => {}, 2 ** 30);
+  run().catch(fail);
+  return ended.promise;
+}

@@ -1,0 +1,64 @@
+import { documentFiles, htmlPreviews } from '#main/contracts/documents.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { createLogger } from '#main/log/index.ts';
+import { fileResponse } from './fileResponse.ts';
+import { resolveSafeFilePath } from './safeFilePath.ts';
+
+const log = createLogger('url-schemes');
+
+const plain = (status: number, body: string) =>
+  new Response(body, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
+
+/** `tavrin-file://<path>`: a file of the managed files folder, and nothing else. */
+export async function managedFileResponse(url: string): Promise<Response> {
+  if (!isProvided(documentFiles)) return plain(404, 'Not Found');
+  const raw = url.slice('tavrin-file://'.length);
+  let path: string;
+  try {
+    path = decodeURIComponent(raw);
+  } catch {
+    return plain(400, 'Bad Request');
+  }
+  const file = resolveSafeFilePath(path, documentFiles.getFilesDir());
+  if (!file.ok) {
+    log.warn({ request: raw, reason: file.reason }, 'Protocol handler: rejected file path');
+    return file.status === 404 ? plain(404, 'Not Found') : plain(403, 'Forbidden');
+  }
+  return (await fileResponse(file.realFilePath)) ?? plain(404, 'Not Found');
+}
+
+/** `tavrin-attachment://<document id>/<key>`: one binary attachment of a document. */
+export function attachmentResponse(url: string): Response {
+  try {
+    if (!isProvided(documentFiles)) return plain(404, 'Not Found');
+    const address = documentFiles.parseAttachmentUrl(url);
+    if (!address) return plain(400, 'Bad Request');
+    const attachment = documentFiles.getAttachment(address.artifactId, address.key);
+    if (!attachment) return plain(404, 'Not Found');
+    return new Response(new Uint8Array(attachment.bytes), {
+      headers: {
+        'Content-Type': attachment.mimeType,
+        'Content-Length': String(attachment.byteSize),
+        'Cache-Control': 'private, max-age=3600',
+      },
+    });
+  } catch (err) {
+    log.warn({ err, url }, 'tavrin-attachment handler failed');
+    return plain(500, 'Internal Server Error');
+  }
+}
+
+/** `tavrin-preview:`: a stored HTML preview under a policy of its own. */
+export function previewResponse(url: string): Response {
+  const token = isProvided(htmlPreviews) ? htmlPreviews.previewTokenFromUrl(url) : null;
+  const html = token === null ? null : htmlPreviews.readPreview(token);
+  if (html === null) return plain(404, 'Not Found');
+  return new Response(html, {
+    headers: {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Content-Security-Policy': htmlPreviews.contentSecurityPolicy,
+      'X-Content-Type-Options': 'nosniff',
+      'Cache-Control': 'no-store',
+    },
+  });
+}

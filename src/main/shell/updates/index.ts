@@ -1,0 +1,1 @@
+export { initAutoUpdater } from './autoUpdater.ts';

@@ -1,0 +1,45 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+import { promisify } from 'node:util';
+import { versionIn } from './installedVersions.js';
+import { keepOnly } from './versionFolders.ts';
+
+const run = promisify(execFile);
+
+const INSTALL_PACKAGES = `(await import('./scripts/packages.js')).ensurePackages()`;
+
+/**
+ * Unpacks a version into a folder and fetches the packages that it is made of, so that its first start
+ * needs no network. The folder stands only when all of it is there.
+ */
+export async function prepareVersion(
+  archive: string,
+  { version, folder, signal }: { version: string; folder: string; signal: AbortSignal },
+): Promise<void> {
+  const unfinished = `${folder}.partial`;
+  await rm(unfinished, { recursive: true, force: true });
+  await mkdir(unfinished, { recursive: true, mode: 0o700 });
+  try {
+    // By relative names: some versions of tar take the colon of a Windows path for another computer.
+    const parent = dirname(archive);
+    await run('tar', ['-xzf', basename(archive), '-C', relative(parent, unfinished)], {
+      cwd: parent,
+      signal,
+    });
+    if (!existsSync(join(unfinished, 'scripts', 'tavrin.js')) || versionIn(unfinished) !== version) {
+      throw new Error(`The package does not hold version ${version}`);
+    }
+    await run(process.execPath, ['--input-type=module', '--eval', INSTALL_PACKAGES], {
+      cwd: unfinished,
+      signal,
+    });
+    await keepOnly(dirname(folder), basename(unfinished));
+    await rename(unfinished, folder);
+  } catch (error) {
+    // After an abort, the end of the package installation may still write there; the next attempt clears it.
+    if (!signal.aborted) await rm(unfinished, { recursive: true, force: true });
+    throw error;
+  }
+}
