@@ -1,0 +1,172 @@
+import { Bookmark, BookmarkCheck, NotebookPen, Pencil, type LucideIcon } from 'lucide-react';
+import { useState, type FormEvent } from 'react';
+import { toast } from 'sonner';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Field } from '#renderer/ui/Field.tsx';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Popover } from '#renderer/ui/Popover.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { later, type RoomSource } from '../laterProcedures.ts';
+
+interface MessageFeedbackProps {
+  workspaceId: string;
+  sessionId?: string;
+  messageId: string;
+  /** The reply's own text. */
+  content: string;
+  precedingUserMessage?: string;
+  /** Memories that the reply drew on. */
+  memoryIds?: readonly string[];
+  /** In a room, in place of the chat. */
+  roomSource?: RoomSource;
+}
+
+const noMemories: readonly string[] = [];
+const MAX_CAPTURED_CHARS = 500;
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Teaches the workspace from a reply: what it established, what was wrong with it, what is worth keeping. */
+export function MessageFeedback({
+  workspaceId,
+  sessionId,
+  messageId,
+  content,
+  precedingUserMessage,
+  memoryIds = noMemories,
+  roomSource,
+}: MessageFeedbackProps) {
+  const utils = later.useUtils();
+  const [isSaved, setSaved] = useState(false);
+  const affirm = later.knowledge.affirmAnswer.useMutation({
+    onError: (error) => toast.error(error.message),
+    async onSuccess({ affirmed }) {
+      setSaved(true);
+      if (affirmed > 0) {
+        toast.success(`Remembered — ${affirmed} item${affirmed === 1 ? '' : 's'} marked as affirmed`);
+      } else {
+        toast.info('Nothing to remember from this answer yet — try again after the next graph rebuild');
+      }
+      // Everything that shows knowledge: its entities, projections and graph.
+      await utils.knowledge.invalidate();
+    },
+  });
+
+  async function correct(text: string): Promise<boolean> {
+    const correction = text.trim();
+    if (correction === '' || (!sessionId && !roomSource)) return false;
+    await utils.client.memory.recordCorrection.mutate(
+      roomSource
+        ? { roomSource, content: correction }
+        : {
+            sessionId,
+            assistantMessageId: messageId,
+            content: correction,
+            ...(memoryIds.length > 0 && { contradictedMemoryIds: [...memoryIds] }),
+          },
+    );
+    toast.success('Correction noted');
+    return true;
+  }
+
+  async function capture(text: string): Promise<boolean> {
+    if (!sessionId && !roomSource) return false;
+    const title = text.trim();
+    await utils.client.memory.quickCapture.mutate({
+      ...(roomSource
+        ? { roomSource }
+        : {
+            sessionId,
+            assistantMessageId: messageId,
+            userMessage: precedingUserMessage ?? '',
+            assistantMessage: content.slice(0, MAX_CAPTURED_CHARS),
+          }),
+      ...(title && { title }),
+    });
+    toast.success('Saved to memory');
+    return true;
+  }
+
+  return (
+    <>
+      <IconButton
+        icon={isSaved ? BookmarkCheck : Bookmark}
+        label={isSaved ? 'Remembered' : 'Remember this'}
+        pending={affirm.isPending}
+        disabled={isSaved}
+        onClick={() =>
+          affirm.mutate(roomSource ? { roomSource } : { workspaceId, assistantMessageId: messageId })
+        }
+      />
+      <FeedbackForm icon={Pencil} label="Correct this" submitLabel="Save correction" onSubmit={correct}>
+        {(props) => (
+          <Field label="What is right?">
+            <TextArea rows={3} {...props} />
+          </Field>
+        )}
+      </FeedbackForm>
+      <FeedbackForm icon={NotebookPen} label="Save to memory" submitLabel="Save" onSubmit={capture}>
+        {(props) => (
+          <Field label="Title" hint="You can leave it out.">
+            <Input {...props} />
+          </Field>
+        )}
+      </FeedbackForm>
+    </>
+  );
+}
+
+interface FeedbackFormProps {
+  icon: LucideIcon;
+  label: string;
+  submitLabel: string;
+  /** Answers whether there was anything to save. */
+  onSubmit: (text: string) => Promise<boolean>;
+  children: (props: {
+    value: string;
+    onChange: (event: { target: { value: string } }) => void;
+  }) => React.ReactNode;
+}
+
+/** A button with one question behind it. What was typed stays when it could not be saved. */
+function FeedbackForm({ icon: Icon, label, submitLabel, onSubmit, children }: FeedbackFormProps) {
+  const [open, setOpen] = useState(false);
+  const [text, setText] = useState('');
+  const [isPending, setPending] = useState(false);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    setPending(true);
+    try {
+      if (!(await onSubmit(text))) return;
+      setText('');
+      setOpen(false);
+    } catch (error) {
+      toast.error(messageOf(error));
+    } finally {
+      setPending(false);
+    }
+  };
+  return (
+    <Popover
+      label={label}
+      open={open}
+      onOpenChange={setOpen}
+      side="top"
+      align="end"
+      trigger={
+        <Button variant="quiet" size="sm" aria-label={label} title={label} className="w-7 px-0">
+          <Icon className="size-4!" />
+        </Button>
+      }
+    >
+      <form onSubmit={(event) => void submit(event)} className="space-y-3">
+        {children({ value: text, onChange: ({ target }) => setText(target.value) })}
+        <Button type="submit" variant="accent" size="sm" pending={isPending}>
+          {submitLabel}
+        </Button>
+      </form>
+    </Popover>
+  );
+}

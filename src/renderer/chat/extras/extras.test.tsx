@@ -1,0 +1,150 @@
+import { describe, expect, it, vi } from 'vitest';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { Footer } from '../thread/Footer.tsx';
+import { StatusDot } from '../thread/StatusDot.tsx';
+import { StatusTraceRail } from '../thread/StatusTraceRail.tsx';
+import { MessageFeedback } from './MessageFeedback.tsx';
+import { PlaybookResultCard } from './PlaybookResultCard.tsx';
+import { summarizeResponse } from './summarizeResponse.ts';
+import { humanSkippedReason, readTestActivity } from './testActivity.ts';
+import { TestActivityRow } from './TestActivityRow.tsx';
+
+const read = (root: Element) => (root as HTMLElement).innerText.split(/\s*\n\s*/).filter(Boolean);
+
+it.each([
+  ['yes', 'Responded'],
+  [{ _cancelled: true, confirmed: true }, 'Cancelled'],
+  [{ action: 'approve', answer: 'Go' }, 'Approved'],
+  [{ answer: 'a'.repeat(60) }, 'a'.repeat(60)],
+  [{ answer: 'a'.repeat(61) }, `${'a'.repeat(57)}...`],
+  [{ selected: [1] }, 'Selected 1 item'],
+  [{ selected: [] }, 'Selected 0 items'],
+])('an answer leaves its receipt: %o', (response, receipt) => {
+  expect(summarizeResponse('ask_user', response)).toBe(receipt);
+});
+
+describe('feedback', () => {
+  const reply = { workspaceId: 'w', sessionId: 's', messageId: 'm', content: 'x'.repeat(600) };
+  const open = async (more = {}) => {
+    const { screen, main } = await renderInWindow(<MessageFeedback {...reply} {...more} />, {
+      answers: {
+        'knowledge.affirmAnswer': () => ({ affirmed: 0 }),
+        'memory.recordCorrection': () => ({}),
+        'memory.quickCapture': () => ({}),
+      },
+    });
+    return { screen, main };
+  };
+
+  it('remembers an answer once', async () => {
+    const { screen, main } = await open();
+    await screen.getByRole('button', { name: 'Remember this' }).click();
+    await expect.element(screen.getByText(/^Nothing to remember/)).toBeVisible();
+    await expect.element(screen.getByRole('button', { name: 'Remembered' })).toBeDisabled();
+    expect(main.calls).toEqual([
+      { path: 'knowledge.affirmAnswer', input: { workspaceId: 'w', assistantMessageId: 'm' } },
+    ]);
+  });
+
+  it('corrects with words only, and captures as much as fits', async () => {
+    const { screen, main } = await open({ memoryIds: ['k'] });
+    await screen.getByRole('button', { name: 'Correct this' }).click();
+    await screen.getByRole('textbox').fill('  ');
+    await screen.getByRole('button', { name: 'Save correction' }).click();
+    await screen.getByRole('textbox').fill(' Paid in May ');
+    await screen.getByRole('button', { name: 'Save correction' }).click();
+    await expect.element(screen.getByText('Correction noted')).toBeVisible();
+    await screen.getByRole('button', { name: 'Save to memory' }).click();
+    await screen.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect.element(screen.getByText('Saved to memory')).toBeVisible();
+    const ofReply = { sessionId: 's', assistantMessageId: 'm' };
+    expect(main.calls.map(({ input }) => input)).toEqual([
+      { ...ofReply, content: 'Paid in May', contradictedMemoryIds: ['k'] },
+      { ...ofReply, userMessage: '', assistantMessage: 'x'.repeat(500) },
+    ]);
+  });
+
+  it('speaks of the room where there is one', async () => {
+    const roomSource = { workspaceId: 'w', programId: 'p', source: { requestId: 'r' } };
+    const { screen, main } = await open({ roomSource });
+    await screen.getByRole('button', { name: 'Remember this' }).click();
+    await vi.waitFor(() => expect(main.calls).toMatchObject([{ input: { roomSource } }]));
+  });
+});
+
+describe('the test of a step', () => {
+  const activity = {
+    kind: 'test_activity',
+    stepId: 's',
+    stepLabel: 'Read mail',
+    toolName: 'list_mail',
+    phase: 'failed',
+    validationMode: 'mocked',
+    errorMessage: 'No answer',
+    outputPreview: { a: 1 },
+  } as const;
+
+  it('says what went wrong, without an output that there is none of', async () => {
+    const { screen } = await renderInWindow(
+      <main>
+        <TestActivityRow activity={activity} timestamp="2026-03-05T09:00:00Z" />
+      </main>,
+    );
+    const lines = read(screen.getByRole('main').element());
+    expect(lines[0]).toBe('Test failed — Read mail');
+    expect(lines[1]).toMatch(/^Mocked · list_mail/);
+    expect(lines.slice(2)).toEqual(['error: No answer']);
+    await screen.rerender(
+      <main>
+        <TestActivityRow
+          activity={{ ...activity, phase: 'completed', inputs: { a: 1 } }}
+          timestamp="2026-03-05T09:00:00Z"
+        />
+      </main>,
+    );
+    await expect.element(screen.getByRole('button', { name: 'Inputs / output' })).toBeVisible();
+  });
+
+  it('is told from other messages, and why it was left out', () => {
+    expect(readTestActivity(JSON.stringify(activity))).toEqual(activity);
+    expect([readTestActivity('{}'), readTestActivity('Hello')]).toEqual([undefined, undefined]);
+    expect(humanSkippedReason('event_only_tool', true)).toBe('mock output (tool not dispatched)');
+    expect(humanSkippedReason('event_only_tool')).toBe('event-only tool (no meaningful test)');
+    expect(humanSkippedReason('paused')).toBe('paused');
+  });
+});
+
+it.each([
+  [0, 0, []],
+  [0.004, 0, ['$0.0040']],
+  [0.01, 1, ['$0.01 · 1 source read']],
+  [0.25, 3, ['$0.25 · 3 sources read']],
+])('a reply that cost %f and read %i sources says so', async (cost, sourceCount, lines) => {
+  const { screen } = await renderInWindow(
+    <main>
+      <Footer {...{ cost, sourceCount }} showDetails={false} onShowDetails={() => {}} />
+    </main>,
+  );
+  expect(read(screen.container.querySelector('main') ?? screen.container)).toEqual(lines);
+});
+
+it('cards and rails have names and can be read', async () => {
+  const result = {
+    name: 'Weekly books',
+    description: 'd',
+    trigger: 'Mondays',
+    steps: ['Read'],
+    connections: ['Bank'],
+  };
+  const { screen } = await renderInWindow(
+    <main>
+      <PlaybookResultCard result={result} />
+      <StatusDot status="requested" />
+      <StatusTraceRail messages={['[Compile · plan] Reading', 'Done', 'Done']} />
+    </main>,
+  );
+  await expect.element(screen.getByRole('img', { name: 'Running' })).toBeVisible();
+  await expect.element(screen.getByRole('list', { name: 'Run status' })).toBeVisible();
+  expect(accessibilityFindings(screen.container)).toEqual([]);
+});

@@ -1,0 +1,86 @@
+import { Library, type LucideIcon } from 'lucide-react';
+import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
+import { Pill } from '#renderer/ui/Pill.tsx';
+import { Disclosure } from '../Disclosure.tsx';
+import { contextTag, groupByKind, kindGroupLabel, kindIcon } from './contextItems.ts';
+
+interface ContextLoadedCardProps {
+  items: LoadedContextItem[];
+  /** What the answer refers to. */
+  citedNames?: ReadonlySet<string>;
+}
+
+/** What an agent had in view when it answered. */
+export function ContextLoadedCard({ items, citedNames }: ContextLoadedCardProps) {
+  if (items.length === 0) return null;
+  const count = (matches: (item: LoadedContextItem) => boolean) => items.filter(matches).length;
+  const memories = count(({ kind }) => kind === 'memory' || kind === 'agent_memory');
+  const summary = (['always', 'smart'] as const)
+    .map((activation) => [count((item) => item.activation === activation), activation] as const)
+    .flatMap(([total, activation]) => (total > 0 ? [`${total} ${activation}`] : []))
+    .join(', ');
+  const groups = groupByKind(items);
+  return (
+    <Disclosure
+      label={
+        <>
+          <Library className="size-3.5!" />
+          <span>
+            {items.length} context {items.length === 1 ? 'item' : 'items'} loaded
+            {memories > 0 && ` (${memories} ${memories === 1 ? 'memory' : 'memories'})`}
+          </span>
+          <span className="ml-1 text-small text-ink-3">{summary}</span>
+        </>
+      }
+    >
+      {groups.map(([kind, members]) => (
+        <ContextGroup
+          key={kind}
+          icon={kindIcon(kind)}
+          heading={groups.length > 1 ? kindGroupLabel(kind) : undefined}
+          items={members}
+          citedNames={citedNames}
+        />
+      ))}
+    </Disclosure>
+  );
+}
+
+interface ContextGroupProps extends ContextLoadedCardProps {
+  icon: LucideIcon;
+  heading?: string;
+}
+
+function ContextGroup({ icon: Icon, heading, items, citedNames }: ContextGroupProps) {
+  return (
+    <section className="py-0.5">
+      {heading && (
+        <h4 className="flex items-center gap-1.5 text-small font-medium text-ink-3">
+          <Icon className="size-3.5!" />
+          {heading} ({items.length})
+        </h4>
+      )}
+      <ul>
+        {items.map((item) => {
+          const { id, name, score } = item;
+          const tag = contextTag(item);
+          return (
+            <li key={id ?? name} className="flex min-h-6 items-center gap-2 text-ui">
+              <Icon className="size-3.5! text-ink-3" />
+              <span title={name} className="min-w-0 truncate">
+                {name}
+              </span>
+              <Pill tone={tag.tone} className="h-4.5">
+                {tag.text}
+              </Pill>
+              {citedNames?.has(name) && <Pill className="h-4.5">Cited</Pill>}
+              {score !== undefined && (
+                <span className="ml-auto text-small text-ink-3">{Math.round(score * 100)}%</span>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

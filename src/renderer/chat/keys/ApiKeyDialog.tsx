@@ -1,0 +1,108 @@
+import { useMutation } from '@tanstack/react-query';
+import { useId, useState } from 'react';
+import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Select } from '#renderer/ui/Select.tsx';
+import { PROVIDER_NAMES } from '../composer/modelChoices.ts';
+import { ExternalLink } from '../results/ExternalLink.tsx';
+
+/** Where each provider hands out its keys. */
+const KEY_PAGES = {
+  anthropic: 'https://platform.claude.com/settings/keys',
+  openai: 'https://platform.openai.com/api-keys',
+  google: 'https://aistudio.google.com/api-keys',
+} as const;
+type Provider = keyof typeof KEY_PAGES;
+
+const providers = (Object.keys(KEY_PAGES) as Provider[]).map((value) => ({
+  value,
+  label: PROVIDER_NAMES[value],
+}));
+
+/** How the test words it when it is the key that is wrong. */
+const REJECTED = /rejected as invalid/;
+
+/** Takes the owner's key for an AI provider, and tries it before it closes. */
+export function ApiKeyDialog({ onClose }: { onClose: () => void }) {
+  const formId = useId();
+  const { client, settings } = api.useUtils();
+  const [provider, setProvider] = useState<Provider>('anthropic');
+  const [key, setKey] = useState('');
+  const name = PROVIDER_NAMES[provider];
+
+  const save = useMutation({
+    mutationFn: async () => {
+      await client.settings.setApiKey.mutate({ provider, key });
+      const test = await client.settings.testApiKey.mutate({ provider });
+      if (!test.error || !REJECTED.test(test.error)) return test;
+      await client.settings.deleteApiKey.mutate({ provider });
+      throw new Error(`${name} did not accept this key. Copy it again, all of it.`);
+    },
+    onSuccess: ({ ok, error }) => {
+      if (ok) toast.success(`${name} accepted your key`);
+      else toast.warning(`Your key is saved, but it could not be tried: ${error}`);
+      onClose();
+    },
+    onSettled: () => settings.getApiKeyStatus.invalidate(),
+  });
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title="Add an AI key"
+      description="Agents think with a model of an AI provider, which bills you for what they use. The key stays on this computer."
+      actions={
+        <>
+          <Button
+            type="submit"
+            form={formId}
+            variant="accent"
+            pending={save.isPending}
+            disabled={!key.trim()}
+          >
+            Save
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="grid gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (key.trim() && !save.isPending) save.mutate();
+        }}
+      >
+        <Field label="Provider">
+          <Select
+            options={providers}
+            value={provider}
+            onValueChange={(chosen) => {
+              setProvider(chosen);
+              save.reset();
+            }}
+          />
+        </Field>
+        <Field label="Key" error={save.error?.message}>
+          <Input
+            autoFocus
+            type="password"
+            autoComplete="off"
+            value={key}
+            onChange={({ target }) => setKey(target.value)}
+          />
+        </Field>
+        <p className="-mt-2 text-small">
+          <ExternalLink url={KEY_PAGES[provider]} marked>
+            Get a key from {name}
+          </ExternalLink>
+        </p>
+      </form>
+    </Dialog>
+  );
+}

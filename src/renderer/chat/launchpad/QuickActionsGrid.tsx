@@ -1,0 +1,82 @@
+import type { LucideIcon } from 'lucide-react';
+import { useState, type ComponentProps } from 'react';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { later } from '../laterProcedures.ts';
+import type { QuickAction } from './homepage.ts';
+import { actionIcon } from './launchpadIcons.ts';
+import { PlaybookPickerPopover } from './PlaybookPickerPopover.tsx';
+
+interface QuickActionsGridProps {
+  actions: readonly QuickAction[];
+  onPromptClick: (text: string) => void;
+  onNavigate: (path: string) => void;
+}
+
+export const gridStyles = 'grid grid-cols-2 gap-2 wide:grid-cols-3';
+
+/** Things to begin with. */
+export function QuickActionsGrid({ actions, onPromptClick, onNavigate }: QuickActionsGridProps) {
+  const workspaceId = useActiveProjectId();
+  const { client } = later.useUtils();
+  const [openPicker, setOpenPicker] = useState<string>();
+
+  function press({ id, title, behavior }: QuickAction): void {
+    // Only counted: the action goes on whether that works or not.
+    client.suggestions.trackClick
+      .mutate({ workspaceId, suggestionId: id, type: 'action', text: title })
+      .catch(() => {});
+    if (behavior.kind === 'navigate') onNavigate(behavior.path);
+    else if (behavior.kind === 'prefill_chat') onPromptClick(behavior.text);
+    else if (behavior.kind === 'open_command_palette') onPromptClick('Search my workspace for ');
+  }
+
+  return (
+    <div className={gridStyles}>
+      {actions.map((action) => {
+        const tile = (
+          <ActionTile action={action} icon={actionIcon(action.icon)} onClick={() => press(action)} />
+        );
+        return action.behavior.kind === 'playbook_picker' ? (
+          <PlaybookPickerPopover
+            key={action.id}
+            open={openPicker === action.id}
+            onOpenChange={(open) => setOpenPicker(open ? action.id : undefined)}
+            onNavigate={onNavigate}
+            tile={tile}
+          />
+        ) : (
+          <div key={action.id} className="contents">
+            {tile}
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+interface ActionTileProps extends ComponentProps<'button'> {
+  action: QuickAction;
+  icon: LucideIcon;
+}
+
+function ActionTile({ action, icon: Icon, ...rest }: ActionTileProps) {
+  const { title, subtitle, badge = 0 } = action;
+  return (
+    <button
+      type="button"
+      {...rest}
+      className="rounded-3 border border-line p-3 text-left text-ui hover:bg-hover"
+    >
+      <span className="flex items-center gap-2 text-ink-2">
+        <Icon />
+        {badge > 0 && (
+          <span className="ml-auto rounded-full bg-needs-tint px-1.75 text-small font-medium text-needs-ink">
+            {badge}
+          </span>
+        )}
+      </span>
+      <b className="mt-1.5 block font-medium">{title}</b>
+      <span className="block text-small text-ink-2">{subtitle}</span>
+    </button>
+  );
+}

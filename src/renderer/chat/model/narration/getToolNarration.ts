@@ -1,0 +1,38 @@
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import type { ToolCallStatus } from '../activity/activityState.ts';
+import { deriveOutcome } from './deriveOutcome.ts';
+import { shortenUrl } from './shortenUrl.ts';
+import { getToolLabel, wordsOf } from './toolLabels.ts';
+import { SUPPRESSED_TOOLS } from './toolWords.ts';
+
+export interface ToolNarration {
+  verb: string;
+  target?: string;
+  outcome?: string;
+}
+
+/** One call in words: what is done, to what, and how it went. Undefined for an agent's own bookkeeping. */
+export function getToolNarration(
+  tool: string,
+  input: unknown,
+  result: unknown,
+  status: ToolCallStatus,
+): ToolNarration | undefined {
+  if (SUPPRESSED_TOOLS.has(tool)) return undefined;
+  const isLive = status === 'requested' || status === 'running';
+  const words = wordsOf(tool);
+  const outcome = isLive
+    ? undefined
+    : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));
+  if (!words) return { verb: isLive ? 'Calling' : 'Called', target: getToolLabel(tool), outcome };
+  return { verb: isLive ? words.running : words.done, target: targetOf(words.about, input), outcome };
+}
+
+function targetOf(about: string | undefined, input: unknown): string | undefined {
+  if (about === undefined || !isRecord(input)) return undefined;
+  const value = textOf(input[about] ?? (isRecord(input.payload) ? input.payload[about] : undefined));
+  if (value === undefined) return undefined;
+  if (about === 'url') return shortenUrl(value);
+  const short = value.length > 80 ? `${value.slice(0, 79)}…` : value;
+  return about === 'query' ? `for "${short}"` : short;
+}

@@ -1,0 +1,40 @@
+import type { ToolCallEntry } from '../activity/activityState.ts';
+
+/** A run of calls of one tool, told in one line. */
+export interface ToolCallGroup {
+  tool: string;
+  calls: ToolCallEntry[];
+  /** Calls that are only requested count as running. */
+  summary: { total: number; done: number; error: number; running: number };
+}
+
+export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is ToolCallGroup =>
+  'calls' in item;
+
+export function groupCalls(tool: string, calls: ToolCallEntry[]): ToolCallGroup {
+  const count = (...statuses: string[]) => calls.filter(({ status }) => statuses.includes(status)).length;
+  return {
+    tool,
+    calls,
+    summary: {
+      total: calls.length,
+      done: count('done'),
+      error: count('error'),
+      running: count('running', 'requested'),
+    },
+  };
+}
+
+/** Folds calls of one tool that follow each other. */
+export function groupConsecutiveTools(calls: ToolCallEntry[]): (ToolCallEntry | ToolCallGroup)[] {
+  const runs: ToolCallEntry[][] = [];
+  for (const call of calls) {
+    const run = runs.at(-1);
+    if (run?.[0]?.tool === call.tool) run.push(call);
+    else runs.push([call]);
+  }
+  return runs.flatMap((run): (ToolCallEntry | ToolCallGroup)[] => {
+    const [first, second] = run;
+    return first && second ? [groupCalls(first.tool, run)] : run;
+  });
+}

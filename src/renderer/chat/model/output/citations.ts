@@ -1,0 +1,49 @@
+import { isRecord } from '#shared/isRecord.ts';
+import type { ActivityState } from '../activity/activityState.ts';
+import { collectToolCalls } from '../activity/toolCalls.ts';
+
+/** What backs a statement of an answer; `[cite:N]` in the text means the one with that index. */
+export interface Citation {
+  index: number;
+  /** The statement or figure. */
+  metric: string;
+  tool: string;
+  query?: string;
+  result?: unknown;
+}
+
+/** A document that an answer drew on. */
+export interface SourceCitation {
+  name: string;
+  kind: 'artifact' | 'context_file';
+  activation: 'smart' | 'always';
+  score?: number;
+}
+
+const CITING_TOOLS: ReadonlySet<string> = new Set(['output_artifact', 'output', 'cite_sources']);
+
+export const extractCitationsFromTrace = (trace: ActivityState): Citation[] =>
+  collectToolCalls(trace).flatMap(({ tool, result }) =>
+    CITING_TOOLS.has(tool) && isRecord(result) && Array.isArray(result.citations)
+      ? (result.citations as Citation[])
+      : [],
+  );
+
+/** The documents that were loaded because they matched, and those that the agent opened; each name once. */
+export function extractSourceCitations(trace: ActivityState): SourceCitation[] {
+  const sources = new Map<string, SourceCitation>();
+  const add = (source: SourceCitation) => {
+    if (!sources.has(source.name)) sources.set(source.name, source);
+  };
+  for (const { kind, name, activation, score } of trace.contextItems) {
+    if (activation !== 'smart' || (kind !== 'artifact' && kind !== 'context_file')) continue;
+    add({ name, kind, activation, score });
+  }
+  for (const { tool, result } of collectToolCalls(trace)) {
+    if (tool !== 'get_entity' || !isRecord(result) || result.entityType !== 'artifact') continue;
+    if (typeof result.name === 'string' && result.name !== '') {
+      add({ name: result.name, kind: 'artifact', activation: 'always' });
+    }
+  }
+  return [...sources.values()];
+}

@@ -1,0 +1,88 @@
+import { useContext, useId, useRef, type ReactNode } from 'react';
+import { cn } from '#renderer/ui/cn.ts';
+import { Flag } from '#renderer/ui/Flag.tsx';
+import { ChatSessionContext } from '../session/chatSessionContext.ts';
+import { ChatCard, type ChatCardProps } from './ChatCard.tsx';
+import { useShownFromTop } from './useShownFromTop.ts';
+
+interface PanelCardProps extends Pick<
+  ChatCardProps,
+  'eyebrow' | 'tone' | 'title' | 'icon' | 'meta' | 'children'
+> {
+  /** What the agent waits for. */
+  flag: 'Approval' | 'Question';
+  /** The answers, the one that goes on first. They stay in view while the text scrolls. */
+  actions: ReactNode;
+  /** Says what the answers are for, right above them. */
+  lead?: ReactNode;
+  /** What else the owner can do, beside the answers. */
+  hint?: ReactNode;
+  variant?: string;
+  className?: string;
+}
+
+/** What an agent asks, with its flag at the line where the owner decides. */
+export function PanelCard({
+  flag,
+  actions,
+  lead,
+  hint,
+  variant,
+  icon,
+  title,
+  className,
+  children,
+  ...card
+}: PanelCardProps) {
+  const id = useId();
+  const element = useRef<HTMLElement>(null);
+  useShownFromTop(element);
+  // No agent waits for a form that the owner has opened.
+  const isOwnForm = useContext(ChatSessionContext)?.pendingPanel?.local === true;
+  const isInDialog = variant === 'workbench';
+  return (
+    <ChatCard
+      {...card}
+      ref={element}
+      aria-labelledby={id}
+      title={
+        // Read out as it appears, since nothing else goes on until it is answered.
+        <div id={id} role={isOwnForm ? undefined : 'alert'} className="flex gap-2 text-head">
+          {icon && (
+            <span aria-hidden className="flex h-[1lh] items-center">
+              {icon}
+            </span>
+          )}
+          <div className="min-w-0 flex-1">{title}</div>
+        </div>
+      }
+      className={cn(
+        '@container max-w-[44rem] scroll-mt-2 pb-0 text-ui',
+        isInDialog && 'max-w-none border-0 bg-transparent p-0 [&>header]:pr-8',
+        className,
+      )}
+    >
+      {children}
+      <footer
+        data-slot="chat-card-actions"
+        className={cn(
+          'sticky -bottom-0.5 z-1 -mx-4 mt-4 rounded-b-3 border-t border-line-2 bg-well px-4 py-3',
+          isInDialog && 'bottom-0 mx-0 -mb-4.5 rounded-none border-line bg-raised px-0 pb-4.5',
+        )}
+      >
+        {lead && <p className="mb-2 text-small text-ink-3">{lead}</p>}
+        <div className="flex flex-wrap items-center gap-2">
+          {!isOwnForm && !isInDialog && (
+            // Only a conversation has a margin for it.
+            <Flag
+              text={flag}
+              className="absolute -left-[71px] hidden w-[79px] pr-0 pl-3 in-[article]:inline-flex"
+            />
+          )}
+          {actions}
+          {hint && <p className="ml-2 min-w-64 flex-1 text-small text-ink-2">{hint}</p>}
+        </div>
+      </footer>
+    </ChatCard>
+  );
+}

@@ -1,0 +1,71 @@
+import { Calendar, CreditCard } from 'lucide-react';
+import { Money } from '#renderer/ui/Money.tsx';
+import { formatFriendlyDate, type FinancialSummary } from '#shared/approval/index.ts';
+import { RawRequestDisclosure } from './RawRequestDisclosure.tsx';
+
+interface FinancialApprovalBodyProps {
+  financial: FinancialSummary;
+  args: Record<string, unknown>;
+}
+
+const chipStyles =
+  'flex min-h-6 items-center gap-1.5 rounded-full border border-line bg-sheet px-2.5 text-small [&_.lucide]:size-3.5 [&_.lucide]:text-ink-3';
+
+/** A transaction as the books will show it. */
+export function FinancialApprovalBody({ financial, args }: FinancialApprovalBodyProps) {
+  const { counterpartyLabel, counterpartyName = 'Unspecified', amount, lines, memo } = financial;
+  const date = formatFriendlyDate(financial.date);
+  const meta = [financial.paymentMethod, financial.account].filter(Boolean).join(' · ');
+  return (
+    <div className="space-y-3">
+      <div className="flex items-end gap-4">
+        <div className="min-w-0 flex-1">
+          <p className="text-small text-ink-3">{counterpartyLabel}</p>
+          <p title={counterpartyName} className="truncate text-title font-semibold">
+            {counterpartyName}
+          </p>
+        </div>
+        {amount !== undefined && <Money amount={amount} className="text-head" />}
+      </div>
+      {(date || meta) && (
+        <div className="flex flex-wrap gap-1.5">
+          {date && (
+            <span className={chipStyles}>
+              <Calendar /> {date}
+            </span>
+          )}
+          {meta && (
+            <span className={chipStyles}>
+              <CreditCard /> {meta}
+            </span>
+          )}
+        </div>
+      )}
+      {lines.length > 0 && (
+        <ul className="divide-y divide-line rounded-2 border border-line bg-sheet">
+          {lines.map((line, index) => (
+            // Lines have no id, and their order is the transaction's own.
+            // eslint-disable-next-line react/no-array-index-key
+            <li key={index} className="flex items-center gap-4 px-3 py-2">
+              <span className="min-w-0 flex-1">
+                <span title={line.description} className="block truncate">
+                  {line.description}
+                </span>
+                {line.account && line.account !== line.description && (
+                  <span className="block text-small text-ink-3">{line.account}</span>
+                )}
+              </span>
+              {line.amount !== undefined && <Money amount={line.amount} />}
+            </li>
+          ))}
+        </ul>
+      )}
+      {memo && (
+        <p className="border-t border-line pt-3 text-small wrap-anywhere whitespace-pre-line text-ink-2">
+          {memo}
+        </p>
+      )}
+      <RawRequestDisclosure args={args} />
+    </div>
+  );
+}

@@ -1,0 +1,9 @@
+export interface PanelProps {
+  /** What the panel is about, as the agent or the window gave it. */
+  props: Record<string, unknown>;
+  /** The layout: "workbench" where the panel has a window of its own. */
+  variant?: string;
+  onSubmit: (result: Record<string, unknown>) => void;
+  onCancel: () => void;
+  onApproveAll?: () => void;
+}

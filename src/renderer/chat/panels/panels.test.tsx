@@ -1,0 +1,422 @@
+import { useState } from 'react';
+import { describe, expect, it, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { DynamicPanelHost } from './DynamicPanelHost.tsx';
+import { DocxModeModal } from './documents/DocxModeModal.tsx';
+import { LocalFormModalHost } from './LocalFormModalHost.tsx';
+import { registerPanel } from './panelRegistry.ts';
+
+type Props = Record<string, unknown>;
+
+async function open(panelType: string, props: Props) {
+  const onSubmit = vi.fn<(result: Props) => void>();
+  const onCancel = vi.fn<() => void>();
+  const onApproveAll = vi.fn<() => void>();
+  const { screen } = await renderInWindow(
+    <main>
+      <DynamicPanelHost {...{ panelType, props, onSubmit, onCancel, onApproveAll }} />
+    </main>,
+  );
+  const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
+  const field = (name: string) => screen.getByRole('textbox', { name, exact: true });
+  return { screen, onSubmit, onCancel, onApproveAll, button, field };
+}
+
+const FIELDS = [
+  { key: 'plate', label: 'Plate', type: 'text', required: true },
+  { key: 'miles', label: 'Miles', type: 'number', required: true },
+  { key: 'night', label: 'Night', type: 'toggle' },
+];
+const ITEMS = ['a', 'b', 'c'].map((id) => ({ id, label: `Item ${id}` }));
+
+describe('answers', () => {
+  it.each<[string, string, Props, string, Props | null]>([
+    [
+      'an option as it was offered',
+      'ask_user',
+      { question: 'When?', options: ['Now (recommended)', '', 5] },
+      'Now Recommended',
+      { answer: 'Now (recommended)' },
+    ],
+    ['a skipped question', 'ask_user', { question: 'When?' }, 'Skip', { skipped: true, answer: 'skipped' }],
+    ['a review that is put aside', 'request_review', { question: 'Fine?', hideSkip: true }, 'Dismiss', null],
+    [
+      'a form that is skipped',
+      'form',
+      { fields: FIELDS, values: { plate: 'AB', other: 1 } },
+      'Skip',
+      { plate: 'AB', other: 1, miles: 0, night: false, skipped: true },
+    ],
+    ['a choice', 'multi_select', { items: ITEMS, preselected: ['b'] }, 'Confirm', { selected: ['b'] }],
+    [
+      'no choice',
+      'multi_select',
+      { items: ITEMS, preselected: ['b'] },
+      'Skip',
+      { selected: [], skipped: true },
+    ],
+    ['a confirmation', 'confirmation', { question: 'Sure?' }, 'Confirm', { confirmed: true }],
+    ['a refused confirmation', 'confirmation', { question: 'Sure?', cancelLabel: 'No' }, 'No', null],
+    [
+      'an approved call',
+      'tool_approval',
+      { toolName: 'save', args: {} },
+      'Approve request',
+      { action: 'approve' },
+    ],
+    ['a declined call', 'tool_approval', { toolName: 'save', args: {} }, 'Not now', null],
+    [
+      'a credential',
+      'credential_egress_approval',
+      { hosts: ['a.example'] },
+      'Send it',
+      { action: 'approve' },
+    ],
+    ['an accepted text', 'preview_diff', { original: 'a', proposed: 'b' }, 'Accept', { action: 'accept' }],
+    [
+      'a second way out',
+      'rich_form',
+      { title: 'Order', groups: [], alternateAction: { label: 'Later', value: 'later' } },
+      'Later',
+      { answer: 'later' },
+    ],
+    ['a form that cannot be shown', 'rich_form', { title: 'Order' }, 'Dismiss', null],
+    ['a kind that is not known', 'seating_plan', { table: 4 }, 'Dismiss', null],
+  ])('%s', async (_, panelType, props, press, answer) => {
+    const { screen, button, onSubmit, onCancel } = await open(panelType, props);
+    for (const theme of ['', 'dark']) {
+      document.documentElement.className = theme;
+      expect(accessibilityFindings(screen.container)).toEqual([]);
+    }
+    await button(press).click();
+    expect(onSubmit.mock.calls).toEqual(answer ? [[answer]] : []);
+    expect(onCancel).toHaveBeenCalledTimes(answer ? 0 : 1);
+  });
+});
+
+it('takes a typed answer with Enter, and none from a blank box', async () => {
+  const { field, button, onSubmit } = await open('ask_user', { question: 'Who?' });
+  await expect.element(field('Your answer')).toHaveFocus();
+  await userEvent.keyboard(' {Enter}');
+  await expect.element(button('Send')).toBeDisabled();
+  await userEvent.keyboard('Ines {Enter}');
+  expect(onSubmit.mock.calls).toEqual([[{ answer: 'Ines' }]]);
+});
+
+it('does not take the keyboard from an owner who is writing elsewhere', async () => {
+  const Chat = () => {
+    const [isAsked, setAsked] = useState(false);
+    return (
+      <>
+        <textarea aria-label="Message" onKeyDown={({ key }) => key === '!' && setAsked(true)} />
+        {isAsked && (
+          <DynamicPanelHost
+            panelType="ask_user"
+            props={{ question: 'Who?' }}
+            onSubmit={vi.fn()}
+            onCancel={vi.fn()}
+          />
+        )}
+      </>
+    );
+  };
+  const { screen } = await renderInWindow(<Chat />);
+  const message = screen.getByRole('textbox', { name: 'Message' });
+  await message.click();
+  await userEvent.keyboard('Wait! No');
+  await expect.element(screen.getByText('Who?')).toBeVisible();
+  await expect.element(message).toHaveValue('Wait! No');
+});
+
+it('answers only once when it is pressed twice, also when the next question is there already', async () => {
+  const answered: number[] = [];
+  const Questions = () => {
+    const [number, setNumber] = useState(1);
+    const next = () => {
+      answered.push(number);
+      setNumber(number + 1);
+    };
+    return (
+      <DynamicPanelHost
+        key={number}
+        panelType="confirmation"
+        props={{ question: `Question ${number}` }}
+        onSubmit={next}
+        onCancel={next}
+      />
+    );
+  };
+  const { screen } = await renderInWindow(<Questions />);
+  await screen.getByRole('button', { name: 'Confirm' }).dblClick();
+  await expect.element(screen.getByText('Question 2')).toBeVisible();
+  expect(answered).toEqual([1]);
+});
+
+it('draws a kind that another part of the window brings along', async () => {
+  registerPanel('wall_plan', ({ props }) => <p>Wall {String(props.wall as string)}</p>);
+  const { screen } = await open('wall_plan', { wall: 'north' });
+  await expect.element(screen.getByText('Wall north')).toBeVisible();
+});
+
+it('chooses as many as it may', async () => {
+  const { screen, button, onSubmit } = await open('multi_select', { items: ITEMS, min: 1, max: 2 });
+  await expect.element(button('Confirm')).toBeDisabled();
+  for (const name of ['Item c', 'Item a', 'Item b']) await screen.getByRole('checkbox', { name }).click();
+  await expect.element(screen.getByText('2 selected (max 2)')).toBeVisible();
+  await button('Confirm').click();
+  expect(onSubmit.mock.calls).toEqual([[{ selected: ['c', 'a'] }]]);
+});
+
+it('keeps what was entered when an answer could not be sent', async () => {
+  const props = { title: 'Van', fields: FIELDS };
+  const Host = () => {
+    const [tries, setTries] = useState(0);
+    return (
+      <>
+        <p>{tries} tries</p>
+        <DynamicPanelHost
+          key={tries}
+          panelType="form"
+          props={props}
+          onSubmit={() => setTries(tries + 1)}
+          onCancel={vi.fn()}
+        />
+      </>
+    );
+  };
+  const { screen } = await renderInWindow(<Host />);
+  const submit = screen.getByRole('button', { name: 'Submit' });
+  await expect.element(submit).toBeDisabled();
+  await screen.getByRole('textbox', { name: 'Plate *' }).fill('AB12');
+  await submit.click();
+  await expect.element(screen.getByText('1 tries')).toBeVisible();
+  await expect.element(screen.getByRole('textbox', { name: 'Plate *' })).toHaveValue('AB12');
+});
+
+describe('a tool call', () => {
+  const args = { to: 'ines@a.example', copies: 2, note: '{"urgent":false}' };
+  const call = () => ({ toolName: 'mcp_1_send', connectionName: 'Gmail', args });
+
+  it('is approved as the owner has changed it', async () => {
+    const { field, button, screen, onSubmit } = await open('tool_approval', call());
+    await button('Edit').click();
+    await field('To').fill('marta@a.example');
+    await screen.getByRole('checkbox', { name: 'Note / Urgent' }).click();
+    await field('Copies').fill('2x');
+    await expect.element(button('Approve request')).toBeDisabled();
+    await field('Copies').fill('3');
+    // It would approve the call as the agent has written it.
+    await expect.element(button('Approve all in this chat')).not.toBeInTheDocument();
+    await button('Approve request').click();
+    expect(onSubmit.mock.calls).toEqual([
+      [{ action: 'approve', editedArgs: { to: 'marta@a.example', copies: 3, note: '{"urgent":true}' } }],
+    ]);
+  });
+
+  it('goes out as it was written once the changes are undone', async () => {
+    const { field, button, onSubmit } = await open('tool_approval', call());
+    await button('Edit').click();
+    await field('To').fill('');
+    await button('Undo changes').click();
+    await button('Approve request').click();
+    expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
+  });
+
+  it('that must be answered by hand offers no approval of all', async () => {
+    const forced = await open('tool_approval', { ...call(), forceConfirm: true });
+    await expect.element(forced.button('Not now')).toBeVisible();
+    expect(forced.button('Approve all in this chat').elements()).toEqual([]);
+    const free = await open('tool_approval', call());
+    await free.button('Approve all in this chat').click();
+    expect(free.onApproveAll).toHaveBeenCalledOnce();
+  });
+
+  it('never creates a vendor without a name', async () => {
+    const { field, button, onSubmit } = await open('tool_approval', {
+      toolName: 'create_vendor',
+      integrationId: 'quickbooks',
+      args: { params: { vendor: { DisplayName: 'Metls', Notes: 'n' } } },
+    });
+    await field('Vendor name').fill(' ');
+    await expect.element(button('Create vendor')).toBeDisabled();
+    await field('Vendor name').fill('Metals');
+    await button('Create vendor').click();
+    expect(onSubmit.mock.calls).toEqual([
+      [{ action: 'approve', editedArgs: { params: { vendor: { DisplayName: 'Metals', Notes: 'n' } } } }],
+    ]);
+  });
+
+  it('to a document shows what changes, also in the open document', async () => {
+    let approvalId: unknown;
+    const onProposal = (event: Event) => {
+      if (event instanceof CustomEvent) ({ approvalId } = event.detail as Props);
+    };
+    window.addEventListener('copilot-edit-propose', onProposal, { once: true });
+    const text = (words: string) => [{ type: 'text', text: words }];
+    const { screen, onSubmit } = await open('tool_approval', {
+      toolName: 'edit',
+      documentContent: JSON.stringify([{ id: '1', content: text('On Thursday at 8') }]),
+      args: {
+        target: 'document',
+        patch: {
+          artifactId: 'd',
+          operations: [{ op: 'update_block', id: '1', content: text('On Friday at 8') }],
+        },
+      },
+    });
+    expect(screen.container.querySelector('del')?.textContent).toBe('Thursday');
+    expect(screen.container.querySelector('ins')?.textContent).toBe('Friday');
+    await expect.element(screen.getByText('1 change to apply')).toBeVisible();
+    const answer = (id: unknown) =>
+      window.dispatchEvent(
+        new CustomEvent('copilot-edit-action', { detail: { approvalId: id, action: 'accept' } }),
+      );
+    answer('another');
+    answer(approvalId);
+    expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
+  });
+});
+
+it('fills in a rich form', async () => {
+  const { screen, field, button, onSubmit } = await open('rich_form', {
+    title: 'Order',
+    groups: [
+      {
+        key: 'g',
+        label: 'Job',
+        fields: [
+          { key: 'rush', label: 'Rush', type: 'toggle', reveals: ['why'] },
+          { key: 'why', label: 'Why', type: 'text', required: true },
+          { key: 'load', label: 'Load', type: 'quantity', units: ['kg', 'lb'] },
+          {
+            key: 'van',
+            label: 'Van',
+            type: 'option_cards',
+            requires: { field: 'rush', optionPath: 'fast' },
+            options: [{ id: 'slow', label: 'Slow', data: { price: 5 } }],
+          },
+          {
+            key: 'lines',
+            label: 'Lines',
+            type: 'line_items',
+            minRows: 1,
+            maxRows: 2,
+            columns: [{ key: 'qty', label: 'Sheets', type: 'number', total: true }],
+          },
+        ],
+      },
+    ],
+    derived: [{ key: 'sum', label: 'Price', expr: 'SUM(lines.qty) * van.price', format: 'currency' }],
+  });
+  const number = (name: string) => screen.getByRole('spinbutton', { name });
+  await screen.getByRole('radio', { name: /Slow/ }).click();
+  await expect.element(button('Remove line 1')).toBeDisabled();
+  await number('Sheets, line 1').fill('3');
+  await button('Add line').click();
+  await expect.element(button('Add line')).toBeDisabled();
+  await number('Sheets, line 2').fill('1.5');
+  await expect.element(screen.getByText('$22.50')).toBeVisible();
+  await number('Load').fill('7');
+
+  await screen.getByRole('switch', { name: 'Rush' }).click();
+  await expect.element(screen.getByText('Unavailable for the selected rush requirement.')).toBeVisible();
+  await button('Submit').click();
+  await expect.element(screen.getByRole('alert').getByText('Why is required')).toBeVisible();
+  expect(onSubmit).not.toHaveBeenCalled();
+  await field('Why *').fill('Opening on Friday');
+  await button('Submit').click();
+  expect(onSubmit.mock.calls).toEqual([
+    [
+      {
+        rush: true,
+        why: 'Opening on Friday',
+        load: { value: 7, unit: 'kg' },
+        van: '',
+        lines: [{ qty: 3 }, { qty: 1.5 }],
+      },
+    ],
+  ]);
+});
+
+it('shows a form of its own in a dialog, and nothing else', async () => {
+  const chat = { handlePanelSubmit: vi.fn<() => void>(), handlePanelCancel: vi.fn<() => void>() };
+  const pendingPanel = {
+    panelType: 'form',
+    inputId: '1',
+    props: { title: 'To-do', fields: [] },
+    localPresentation: 'modal' as const,
+  };
+  const gate = await renderInWindow(<LocalFormModalHost chat={{ ...chat, pendingPanel }} />);
+  expect(gate.screen.getByRole('dialog').elements()).toEqual([]);
+  const own = await renderInWindow(
+    <LocalFormModalHost chat={{ ...chat, pendingPanel: { ...pendingPanel, local: true } }} />,
+  );
+  await expect.element(own.screen.getByRole('dialog', { name: 'To-do' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(chat.handlePanelCancel).toHaveBeenCalledOnce();
+});
+
+describe('uploaded Word files', () => {
+  const pending = ['a', 'b', 'c'].map((name) => ({ tempPath: `/tmp/${name}`, name: `${name}.docx` }));
+
+  async function decide(confirm: (input: unknown) => unknown) {
+    const onAllResolved = vi.fn<(kept: object[]) => void>();
+    const { screen, main } = await renderInWindow(
+      <DocxModeModal pending={pending} onAllResolved={onAllResolved} onClose={vi.fn()} />,
+      {
+        answers: {
+          'artifacts.confirmDocxUpload': confirm,
+          'artifacts.cancelDocxUpload': () => {
+            throw new Error('gone');
+          },
+        },
+      },
+    );
+    const press = (name: string) => screen.getByRole('button', { name }).click();
+    return { screen, main, press, onAllResolved };
+  }
+
+  it('are kept or skipped one after the other', async () => {
+    const { screen, main, press, onAllResolved } = await decide((input) => ({
+      id: (input as { tempPath: string }).tempPath,
+      name: 'Kept',
+    }));
+    await screen.getByRole('radio', { name: /Keep as Word document/ }).click();
+    await press('Keep file');
+    await expect.element(screen.getByText('b.docx')).toBeVisible();
+    await press('Skip this file');
+    await expect.element(screen.getByText('c.docx')).toBeVisible();
+    await press('Keep file');
+    await vi.waitFor(() =>
+      expect(onAllResolved.mock.calls).toEqual([
+        [
+          [
+            { id: '/tmp/a', name: 'Kept' },
+            { id: '/tmp/c', name: 'Kept' },
+          ],
+        ],
+      ]),
+    );
+    expect(main.calls.map(({ input }) => input)).toEqual([
+      { tempPath: '/tmp/a', mode: 'file' },
+      { tempPath: '/tmp/b' },
+      { tempPath: '/tmp/c', mode: 'file' },
+    ]);
+  });
+
+  it('ask again when a choice for all of them does not work for one', async () => {
+    const { screen, press, onAllResolved } = await decide((input) => {
+      const { tempPath } = input as { tempPath: string };
+      if (tempPath === '/tmp/b') throw new Error('No text could be extracted');
+      return { id: tempPath, name: 'Kept' };
+    });
+    await screen.getByRole('checkbox', { name: 'Also for the 2 other files' }).click();
+    await press('Keep 3 files');
+    await expect.element(screen.getByText('No text could be extracted')).toBeVisible();
+    await expect.element(screen.getByText('b.docx')).toBeVisible();
+    await expect.element(screen.getByRole('checkbox', { name: 'Also for the other file' })).not.toBeChecked();
+    expect(onAllResolved).not.toHaveBeenCalled();
+  });
+});

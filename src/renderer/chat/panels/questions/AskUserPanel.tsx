@@ -1,0 +1,96 @@
+import { useEffect, useRef, type SyntheticEvent } from 'react';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import { Input } from '#renderer/ui/Input.tsx';
+import { MarkdownContent } from '#renderer/ui/markdown/MarkdownContent.tsx';
+import { Pill } from '#renderer/ui/Pill.tsx';
+import { AnswerButton } from '../AnswerButton.tsx';
+import { PanelCard } from '../PanelCard.tsx';
+import type { PanelProps } from '../panelProps.ts';
+import { usePanelDraft } from '../usePanelDraft.ts';
+import { EvidenceBanner } from './EvidenceBanner.tsx';
+
+/** A question, with answers to choose from and room for one's own. */
+export function AskUserPanel({ props, variant, onSubmit, onCancel }: PanelProps) {
+  const { question, evidenceSummary, hideSkip } = props;
+  const context = textOf(props.context);
+  const options = (Array.isArray(props.options) ? props.options : []).filter(
+    (option): option is string => typeof option === 'string' && option !== '',
+  );
+  const hasOptions = options.length > 0;
+  const [answer, setAnswer] = usePanelDraft(props, () => '');
+  const typed = answer.trim();
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (!hasOptions && !isWriting()) field.current?.focus();
+  }, [hasOptions]);
+
+  const send = (event: SyntheticEvent) => {
+    event.preventDefault();
+    if (typed !== '') onSubmit({ answer: typed });
+  };
+  return (
+    <PanelCard
+      flag="Question"
+      variant={variant}
+      title={
+        <MarkdownContent content={typeof question === 'string' ? question : ''} className="text-title" />
+      }
+      lead={hasOptions && 'Or type a different answer:'}
+      actions={
+        <form onSubmit={send} className="flex min-w-0 flex-1 flex-wrap items-center gap-2">
+          <Input
+            ref={field}
+            value={answer}
+            onChange={(event) => setAnswer(event.target.value)}
+            aria-label={hasOptions ? 'A different answer' : 'Your answer'}
+            placeholder={hasOptions ? 'Custom response…' : 'Type your answer…'}
+            className="min-w-48 flex-1"
+          />
+          <AnswerButton type="submit" variant="accent" disabled={typed === ''}>
+            Send
+          </AnswerButton>
+          <AnswerButton
+            variant="quiet"
+            onClick={hideSkip === true ? onCancel : () => onSubmit({ skipped: true, answer: 'skipped' })}
+          >
+            {hideSkip === true ? 'Dismiss' : 'Skip'}
+          </AnswerButton>
+        </form>
+      }
+    >
+      {context && <MarkdownContent content={context} className="text-body text-ink-2" />}
+      {isRecord(evidenceSummary) && <EvidenceBanner summary={evidenceSummary} />}
+      {hasOptions && (
+        <ul className="space-y-1.5">
+          {options.map((option, index) => (
+            // An agent may offer one text twice.
+            // eslint-disable-next-line react/no-array-index-key
+            <li key={index}>
+              <Option option={option} onChoose={() => onSubmit({ answer: option })} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </PanelCard>
+  );
+}
+
+/** What the owner types must not end up in another field, nor Enter send it there. */
+function isWriting(): boolean {
+  const { activeElement: field } = document;
+  return (
+    (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value.trim() !== ''
+  );
+}
+
+const RECOMMENDED = /\s*\(recommended\)\s*$/i;
+
+const Option = ({ option, onChoose }: { option: string; onChoose: () => void }) => (
+  <AnswerButton
+    onClick={onChoose}
+    className="h-auto min-h-8 w-full shrink justify-start gap-3 py-1.5 text-left leading-(--lh-ui) whitespace-normal"
+  >
+    <span className="min-w-0 flex-1 wrap-anywhere">{option.replace(RECOMMENDED, '') || option}</span>
+    {RECOMMENDED.test(option) && <Pill>Recommended</Pill>}
+  </AnswerButton>
+);

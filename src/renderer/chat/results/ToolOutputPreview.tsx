@@ -1,0 +1,55 @@
+import { useMemo, useState } from 'react';
+import { cn } from '#renderer/ui/cn.ts';
+import { resolveDisplayableOutput } from '../model/output/displayableOutput.ts';
+import { extractSearchHits } from '../model/output/searchHits.ts';
+import { KeyValueResult } from './KeyValueResult.tsx';
+import { RawValue } from './RawValue.tsx';
+import { SearchHitsList } from './SearchHitsList.tsx';
+import { TabularResult } from './TabularResult.tsx';
+
+interface ToolOutputPreviewProps {
+  value: unknown;
+  className?: string;
+  /** Limits what scrolls. */
+  maxHeightClass?: string;
+  /** Keeps the raw data behind a button where there is a better form. */
+  hideRawWhenStructured?: boolean;
+}
+
+/** What a tool returned, in the form that reads best. */
+export function ToolOutputPreview({
+  value,
+  className,
+  maxHeightClass = 'max-h-64',
+  hideRawWhenStructured = true,
+}: ToolOutputPreviewProps) {
+  const [showRaw, setShowRaw] = useState(false);
+  const output = useMemo(() => resolveDisplayableOutput(value), [value]);
+  const hits = useMemo(() => extractSearchHits(value), [value]);
+  return (
+    <div className={cn('space-y-1.5 text-ui', className)}>
+      {hits ? (
+        <SearchHitsList hits={hits} maxHeightClass={maxHeightClass} />
+      ) : output?.kind === 'table' ? (
+        <TabularResult rows={output.rows} rawResult={value} maxHeightClass={maxHeightClass} />
+      ) : output?.kind === 'key-value' ? (
+        <KeyValueResult entries={output.entries} />
+      ) : output ? (
+        <p className={cn('overflow-auto wrap-anywhere whitespace-pre-wrap', maxHeightClass)}>{output.text}</p>
+      ) : null}
+      {output && hideRawWhenStructured && (
+        <button
+          type="button"
+          aria-expanded={showRaw}
+          onClick={() => setShowRaw(!showRaw)}
+          className="rounded-1 text-small text-ink-3 hover:text-ink"
+        >
+          {showRaw ? 'Hide raw JSON' : 'Show raw JSON'}
+        </button>
+      )}
+      {(!output || showRaw || !hideRawWhenStructured) && (
+        <RawValue value={value} className={maxHeightClass} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import type { Mention } from '../composer/mentions.ts';
+import { later, type StagedWordFile } from '../laterProcedures.ts';
+
+type Documents = { id: string; name: string }[];
+
+/** Brings files of the owner's into the next message. */
+export function useAttachments(addMentions: (mentions: Mention[]) => void) {
+  const workspaceId = useActiveProjectId();
+  const utils = later.useUtils();
+  const [isUploading, setUploading] = useState(false);
+  const [pendingDocxBatch, setPendingDocxBatch] = useState<StagedWordFile[] | null>(null);
+
+  const attach = async (documents: Documents) => {
+    if (documents.length === 0) return;
+    addMentions(documents.map(({ id, name }) => ({ type: 'artifact', id, name })));
+    await utils.artifacts.list.invalidate();
+  };
+
+  return {
+    isUploading,
+    pendingDocxBatch,
+    handleAttach: async (): Promise<void> => {
+      setUploading(true);
+      try {
+        const {
+          canceled,
+          files = [],
+          failures = [],
+          pendingDocx = [],
+        } = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });
+        if (canceled) return;
+        for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
+        if (pendingDocx.length > 0) setPendingDocxBatch(pendingDocx);
+        await attach(files);
+      } catch (error) {
+        toast.error((error instanceof Error && error.message) || 'Failed to upload file');
+      } finally {
+        setUploading(false);
+      }
+    },
+    /** The Word files that were kept, once the owner has decided about each. */
+    resolveDocxBatch: async (kept: Documents): Promise<void> => {
+      setPendingDocxBatch(null);
+      await attach(kept);
+    },
+  };
+}

@@ -1,0 +1,233 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { createStore, useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { AUTO_AGENT_ID } from './agentChoice.ts';
+import { useChatPreferences } from './chatPreferences.ts';
+import { initialLiveTurn, type GatePanel, type LiveTurn } from './liveTurn.ts';
+import { rereadMessages } from './rereadMessages.ts';
+import { withEchoes } from './sessionMessages.ts';
+import { useAgentChoice } from './useAgentChoice.ts';
+import { useAttachments } from './useAttachments.ts';
+import { useDraft } from './useDraft.ts';
+import { useFollowedChat } from './useFollowedChat.ts';
+import { useMentionCandidates } from './useMentionCandidates.ts';
+import { useModelAccess } from './useModelAccess.ts';
+import { isForced, usePanels } from './usePanels.ts';
+import { useResearchMode } from './useResearchMode.ts';
+import { useScrollFollowing } from './useScrollFollowing.ts';
+import { useSending, type SendOptions } from './useSending.ts';
+import { useSessionTabs } from './useSessionTabs.ts';
+
+export interface ChatSessionOptions {
+  /** Chosen by the screen around the chat, with the way to drop that choice. */
+  selectedAgent?: { id: string };
+  onClearAgent?: () => void;
+  /** Takes the text of a form that was filled in, in place of the chat. */
+  onLocalFormMessage?: (text: string) => void;
+  /** For rooms: only what waits for the owner, not the turn itself. */
+  roomGatesOnly?: boolean;
+}
+
+export type ChatSession = ReturnType<typeof useChatSession>;
+
+/** Everything that a chat's parts share. What changes with every frame of a reply stands in `live`. */
+export function useChatSession({
+  selectedAgent,
+  onClearAgent,
+  onLocalFormMessage,
+  roomGatesOnly = false,
+}: ChatSessionOptions = {}) {
+  const workspaceId = useActiveProjectId();
+  const utils = api.useUtils();
+  const [live] = useState(() => createStore<LiveTurn>(() => initialLiveTurn));
+  const turn = useStore(live, useShallow(withoutText));
+  const { isStreaming, gatePanel } = turn;
+
+  const tabs = useSessionTabs();
+  const { activeSessionId, activeSession, createSession, setActiveSessionId } = tabs;
+  const draft = useDraft();
+  const { input, setInput, mentions, setMentions, excludedContextIds, setExcludedContextIds } = draft;
+  const access = useModelAccess();
+  const { model, setModel } = useChatPreferences();
+  const research = useResearchMode(activeSessionId, input);
+  const agents = useAgentChoice({
+    activeSession,
+    selectedAgent,
+    startingNewConversationRef: tabs.startingNewConversationRef,
+  });
+
+  const reread = async (sessionId: string) => {
+    await Promise.all([
+      rereadMessages(utils, sessionId),
+      utils.chat.listSessions.invalidate({ workspaceId }),
+    ]);
+  };
+  const sending = useSending({
+    live,
+    activeSessionId,
+    createSession,
+    openSession: setActiveSessionId,
+    selectedAgentId: agents.selectedAgentId,
+    isAutoMode: agents.isAutoMode && !selectedAgent,
+    agentId: agents.agentId,
+    modelOverride: model,
+    researchMode: research.researchMode,
+    bindResearchMode: research.bindResearchMode,
+    giveBack: draft.giveBack,
+    reread: (sessionId) => void reread(sessionId),
+  });
+
+  const { data: stored } = api.chat.getMessages.useQuery(
+    { sessionId: activeSessionId ?? '' },
+    // A chat that is opened again may have gone on meanwhile.
+    { enabled: activeSessionId !== null && !roomGatesOnly, staleTime: 0 },
+  );
+  const messages = useMemo(
+    () => withEchoes(stored ?? [], sending.echoes, activeSessionId),
+    [stored, sending.echoes, activeSessionId],
+  );
+
+  const panels = usePanels({
+    live,
+    gatePanel,
+    activeSessionId,
+    onFormClosed: tabs.allowAutoSelect,
+    onFormMessage: (text) => {
+      if (onLocalFormMessage) onLocalFormMessage(text);
+      else if (activeSessionId) void sending.sendDirectMessage({ agentId: agents.agentId, content: text });
+      else setInput(text);
+    },
+  });
+  useFollowedChat({
+    sessionId: activeSessionId,
+    live,
+    gatesOnly: roomGatesOnly,
+    answersItself: (panel: GatePanel) => {
+      const isAllowed = panels.approveAllTools && panel.panelType === 'tool_approval' && !isForced(panel);
+      if (isAllowed) void panels.answerGate(panel, { action: 'approve' });
+      return isAllowed;
+    },
+    onTurnEnd: (sessionId) => {
+      sending.noteTurnEnd();
+      void reread(sessionId);
+    },
+  });
+  const attachments = useAttachments(draft.addMentions);
+  const [compileAgents, setCompileAgents] = useState(0);
+
+  const handleSend = ({ requiredReview }: SendOptions = {}): void => {
+    if (input.trim() === '' || sending.isRouting || !access.canUseLLM) return;
+    live.setState({ followupSuggestions: [], coverageFollowups: [], errorMessage: null });
+    setInput('');
+    if (isStreaming && activeSessionId) {
+      // What the message refers to cannot join a running turn, so it stays for the next one.
+      sending.sendIntoTurn(activeSessionId, input, { requiredReview });
+      return;
+    }
+    setMentions([]);
+    setExcludedContextIds([]);
+    void sending.sendDraft({ content: input, mentions, excludedContextIds }, { requiredReview });
+  };
+
+  const autoSubmitRef = useRef(false);
+  const autoSubmitOptionsRef = useRef<SendOptions>(undefined);
+  useEffect(() => {
+    if (!autoSubmitRef.current || access.isLoading || activeSessionId !== null || input === '') return;
+    autoSubmitRef.current = false;
+    if (access.canUseLLM) handleSend(autoSubmitOptionsRef.current);
+    else sending.endLaunch();
+  });
+
+  return {
+    ...tabs,
+    ...sending,
+    ...panels,
+    ...attachments,
+    ...research,
+    ...turn,
+    ...access,
+    ...useMentionCandidates(),
+    ...useScrollFollowing(),
+    /** The reply that is coming: read it with `useLiveTurn`. */
+    live,
+    messages,
+    messagesLoading: activeSessionId !== null && stored === undefined,
+    /** From a send until there is something of it to see. */
+    launching: sending.launching && !sending.isRouting && !isStreaming && messages.length === 0,
+
+    input,
+    setInput,
+    handleSend,
+    mentions,
+    setMentions,
+    excludedContextIds,
+    setExcludedContextIds,
+
+    activeAgent: agents.activeAgent,
+    activeAgents: agents.activeAgents,
+    pickerAgents: agents.pickerAgents,
+    selectedAgentId: agents.selectedAgentId,
+    handleAgentChange(id: string, { persistToSession = true }: { persistToSession?: boolean } = {}): void {
+      onClearAgent?.();
+      agents.setSelectedAgentId(id);
+      if (!persistToSession || !activeSessionId || id === AUTO_AGENT_ID) return;
+      const agentId = agents.activeAgents.some((agent) => agent.id === id) ? id : null;
+      utils.chat.listSessions.setData({ workspaceId }, (known) =>
+        known?.map((session) => (session.id === activeSessionId ? { ...session, agentId } : session)),
+      );
+      utils.client.chat.updateSession
+        .mutate({ id: activeSessionId, agentId })
+        .catch((error: Error) => live.setState({ errorMessage: error.message }));
+    },
+
+    selectedModel: model,
+    handleModelChange: setModel,
+
+    setErrorMessage: (errorMessage: string | null) => live.setState({ errorMessage }),
+    setCoverageFollowups: (coverageFollowups: LiveTurn['coverageFollowups']) =>
+      live.setState({ coverageFollowups }),
+    resetTrace: () => live.setState({ traceState: initialLiveTurn.traceState }),
+
+    /** A playbook is being compiled for this chat: what it reports needs a reply to land in. */
+    compileAgentActive: compileAgents > 0,
+    markCompileAgentStarted: () => setCompileAgents((count) => count + 1),
+    markCompileAgentEnded: () => setCompileAgents((count) => Math.max(0, count - 1)),
+
+    autoSubmitRef,
+    autoSubmitOptionsRef,
+    /** Begins a conversation with a message that was written elsewhere. */
+    startConversation(message: string, options?: SendOptions): void {
+      tabs.beginConversation();
+      research.resetResearchMode();
+      sending.beginLaunch();
+      setInput(message);
+      autoSubmitOptionsRef.current = options;
+      autoSubmitRef.current = true;
+    },
+  };
+}
+
+/** What does not change with every piece of a reply. */
+const withoutText = ({
+  isStreaming,
+  isStopping,
+  thinkingPhase,
+  contextTokens,
+  contextBudget,
+  gatePanel,
+  followupSuggestions,
+  coverageFollowups,
+  errorMessage,
+}: LiveTurn) => ({
+  isStreaming,
+  isStopping,
+  thinkingPhase,
+  contextTokens,
+  contextBudget,
+  gatePanel,
+  followupSuggestions,
+  coverageFollowups,
+  errorMessage,
+});

@@ -1,0 +1,52 @@
+import { useMemo } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import type { MentionItem } from '../composer/mentions.ts';
+import { later, offered } from '../laterProcedures.ts';
+
+type Read<Row> = (row: Row) => MentionItem;
+
+const useItems = <Row>(rows: readonly Row[] | undefined, read: Read<Row>): MentionItem[] =>
+  useMemo(() => (rows ?? []).map(read), [rows, read]);
+
+interface Named {
+  id: string;
+  name: string;
+}
+
+const named =
+  (type: MentionItem['type']): Read<Named> =>
+  ({ id, name }) => ({ type, id, name });
+const readPlaybook = named('playbook');
+const readGuideline = named('guideline');
+const readSkill = named('skill');
+const readArtifact = named('artifact');
+const readAgent: Read<Named & { role: string }> = ({ id, name, role }) => ({
+  type: 'agent',
+  id,
+  name,
+  detail: role,
+});
+const readTodo: Read<{ id: string; title: string }> = ({ id, title }) => ({ type: 'todo', id, name: title });
+
+/** Everything of the workspace that a message can refer to. */
+export function useMentionCandidates() {
+  const workspaceId = useActiveProjectId();
+  const agents = api.agents.list.useQuery({ workspaceId });
+  const playbooks = api.playbooks.list.useQuery({ workspaceId });
+  const guidelines = api.guidelines.list.useQuery({ workspaceId });
+  const skills = api.skills.list.useQuery({ workspaceId });
+  const artifacts = later.artifacts.list.useQuery({ workspaceId }, { enabled: offered.artifacts });
+  const todos = api.todos.list.useQuery({ workspaceId, accepted: true });
+  return {
+    mentionAgents: useItems(agents.data, readAgent),
+    mentionPlaybooks: useItems(playbooks.data, readPlaybook),
+    mentionGuidelines: useItems(guidelines.data, readGuideline),
+    mentionSkills: useItems(skills.data, readSkill),
+    mentionArtifacts: useItems(artifacts.data, readArtifact),
+    mentionTodos: useItems(todos.data, readTodo),
+    mentionContextFiles: noItems,
+  };
+}
+
+const noItems: MentionItem[] = [];

@@ -1,0 +1,150 @@
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import type { StoreApi } from 'zustand';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { describeFormSubmission } from '../model/forms/describeFormSubmission.ts';
+import { findFormTemplate, type FormTemplate } from './formTemplates.ts';
+import { beginTurn, initialLiveTurn, type GatePanel, type LiveTurn } from './liveTurn.ts';
+
+/** What waits for the owner: a panel of the running turn, or a form that the window opened itself. */
+export interface PendingPanel extends GatePanel {
+  local?: true;
+  localLabel?: string;
+  localSummarize?: (values: Record<string, unknown>) => string;
+  submitAction?: 'create_todo';
+  localPresentation?: 'inline' | 'modal';
+}
+
+interface PanelOptions {
+  live: StoreApi<LiveTurn>;
+  gatePanel: GatePanel | null;
+  activeSessionId: string | null;
+  /** A form that was filled in, as a message. */
+  onFormMessage: (text: string) => void;
+  /** A form was closed without a message. */
+  onFormClosed: () => void;
+}
+
+export const isForced = ({ props }: GatePanel): boolean => props.forceConfirm === true;
+
+/** The panel that waits, and the owner's answers to it. */
+export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onFormClosed }: PanelOptions) {
+  const workspaceId = useActiveProjectId();
+  const { client, todos } = api.useUtils();
+  const [form, setForm] = useState<PendingPanel | null>(null);
+  const formCount = useRef(0);
+  // It belongs to one chat: what was allowed there is not allowed everywhere.
+  const [approveAllIn, setApproveAllIn] = useState<{ sessionId: string | null }>();
+  const approveAllTools = approveAllIn?.sessionId === activeSessionId;
+  const setApproveAllTools = (on: boolean) =>
+    setApproveAllIn(on ? { sessionId: activeSessionId } : undefined);
+
+  // A form waits until the turn's question is answered.
+  const pendingPanel: PendingPanel | null = gatePanel ?? form;
+
+  async function answerGate(panel: GatePanel, answer: Record<string, unknown>): Promise<void> {
+    const isShown = live.getState().gatePanel?.inputId === panel.inputId;
+    if (isShown) live.setState({ gatePanel: null, isStreaming: true });
+    try {
+      const { success } = await client.chat.answerPanel.mutate({
+        inputId: panel.inputId,
+        answer: JSON.stringify(answer),
+        ...(activeSessionId && { sessionId: activeSessionId }),
+      });
+      if (success) return;
+      toast.error('This question is no longer open. Your answer was not used.');
+      const isRunning = activeSessionId
+        ? await client.chat.getStreamReplay.query({ sessionId: activeSessionId })
+        : null;
+      if (!isRunning) live.setState(initialLiveTurn);
+    } catch (error) {
+      // The turn still waits for it.
+      live.setState((turn) => ({ ...(turn.isStreaming ? turn : beginTurn(turn)), gatePanel: panel }));
+      toast.error(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  async function createTodoFromForm(values: Record<string, unknown>): Promise<void> {
+    const title = textOf(values.title);
+    if (!title) return;
+    const { priority, dueDate, description } = values;
+    try {
+      await client.todos.create.mutate({
+        workspaceId,
+        title,
+        priority: priority === 'low' || priority === 'high' ? priority : 'medium',
+        dueDate: typeof dueDate === 'string' && dueDate !== '' ? dueDate : null,
+        description: typeof description === 'string' ? description : '',
+        source: 'manual',
+      });
+      toast.success('To-do added');
+      await Promise.all([todos.list.invalidate(), todos.queueItems.invalidate()]);
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  function submitForm(panel: PendingPanel, result: Record<string, unknown>): void {
+    setForm(null);
+    if (result.skipped === true || result._cancelled === true) return onFormClosed();
+    if (panel.submitAction === 'create_todo') {
+      void createTodoFromForm(result);
+      return onFormClosed();
+    }
+    const label = panel.localLabel ?? 'form';
+    onFormMessage(
+      panel.localSummarize?.(result) ??
+        `I filled out the ${label}. Here are the details:\n\n\`\`\`json\n${JSON.stringify(result, null, 2)}\n\`\`\``,
+    );
+  }
+
+  return {
+    pendingPanel,
+    approveAllTools,
+    setApproveAllTools,
+    answerGate,
+
+    handlePanelSubmit(result: Record<string, unknown>): void {
+      if (!pendingPanel) return;
+      if (pendingPanel.local) submitForm(pendingPanel, result);
+      else void answerGate(pendingPanel, result);
+    },
+
+    handlePanelCancel(): void {
+      if (!pendingPanel) return;
+      if (!pendingPanel.local) return void answerGate(pendingPanel, { _cancelled: true });
+      setForm(null);
+      onFormClosed();
+    },
+
+    handleApproveAll(): void {
+      if (!pendingPanel || isForced(pendingPanel)) return;
+      setApproveAllTools(true);
+      if (pendingPanel.panelType === 'tool_approval' && !pendingPanel.local) {
+        void answerGate(pendingPanel, { action: 'approve' });
+      }
+    },
+
+    openFormTemplate(
+      templateId: string,
+      presentation: 'inline' | 'modal' = 'inline',
+      given?: FormTemplate,
+    ): void {
+      const template = given ?? findFormTemplate(templateId);
+      if (!template || gatePanel) return;
+      const { form: definition, label, values = {}, summarize, submitAction } = template;
+      setForm({
+        panelType: 'rich_form',
+        inputId: `local-form-${templateId}-${++formCount.current}`,
+        props: { ...definition, values },
+        local: true,
+        localLabel: label,
+        localSummarize: summarize ?? ((result) => describeFormSubmission(label, definition, result)),
+        ...(submitAction && { submitAction }),
+        localPresentation: presentation,
+      });
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+
+const AWAY_PX = 50;
+const AT_END_PX = 4;
+const TOUCH_PX = 2;
+/** How long a scroll that the window made itself goes on to report. */
+const PROGRAMMATIC_MS = 150;
+const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home']);
+
+/** Keeps the newest line of a conversation in view until the owner scrolls away from it. */
+export function useScrollFollowing() {
+  const [container, setContainer] = useState<HTMLElement | null>(null);
+  const userHasScrolledUpRef = useRef(false);
+  const programmaticUntil = useRef(0);
+  const markProgrammaticScroll = useCallback(
+    () => void (programmaticUntil.current = performance.now() + PROGRAMMATIC_MS),
+    [],
+  );
+
+  useEffect(() => {
+    if (!container) return undefined;
+    const listeners = new AbortController();
+    const listen = <Type extends keyof HTMLElementEventMap>(
+      type: Type,
+      listener: (event: HTMLElementEventMap[Type]) => void,
+    ) => container.addEventListener(type, listener, { passive: true, signal: listeners.signal });
+    const leave = () => void (userHasScrolledUpRef.current = true);
+    let touchY: number | undefined;
+
+    listen('scroll', () => {
+      const below = container.scrollHeight - container.scrollTop - container.clientHeight;
+      if (below <= AT_END_PX) userHasScrolledUpRef.current = false;
+      else if (below > AWAY_PX && performance.now() > programmaticUntil.current) leave();
+    });
+    listen('wheel', ({ deltaY }) => deltaY < 0 && leave());
+    listen('touchstart', ({ touches }) => void (touchY = touches[0]?.clientY));
+    listen('touchmove', ({ touches }) => {
+      const y = touches[0]?.clientY;
+      if (y !== undefined && touchY !== undefined && y - touchY > TOUCH_PX) leave();
+      touchY = y;
+    });
+    listen('keydown', ({ key }) => UPWARD_KEYS.has(key) && leave());
+    return () => listeners.abort();
+  }, [container]);
+
+  return {
+    scrollRef: setContainer,
+    scrollContainer: container,
+    userHasScrolledUpRef,
+    markProgrammaticScroll,
+  };
+}

@@ -1,0 +1,212 @@
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import type { StoreApi } from 'zustand';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { newSessionAgentId } from './agentChoice.ts';
+import { beginTurn, initialLiveTurn, type LiveTurn } from './liveTurn.ts';
+import type { Echo } from './sessionMessages.ts';
+import type { Draft } from './useDraft.ts';
+
+interface SendingOptions {
+  live: StoreApi<LiveTurn>;
+  activeSessionId: string | null;
+  createSession: (agentId: string) => Promise<{ id: string }>;
+  openSession: (id: string) => void;
+  /** The picker's choice, and the agent that it comes down to. */
+  selectedAgentId: string;
+  isAutoMode: boolean;
+  agentId: string;
+  modelOverride: string | null;
+  researchMode: boolean;
+  bindResearchMode: (sessionId: string) => void;
+  giveBack: (draft: Draft) => void;
+  /** For a chat whose state here is out of date. */
+  reread: (sessionId: string) => void;
+}
+
+export interface SendOptions {
+  /** A question that the agent must ask before it acts. */
+  requiredReview?: unknown;
+}
+
+interface Message extends SendOptions {
+  agentId: string;
+  draft: Draft;
+  mode?: 'chat' | 'action';
+}
+
+export interface DirectMessage {
+  sessionId?: string;
+  agentId: string;
+  content: string;
+  mode?: 'chat' | 'action';
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Sends messages: finds or makes their chat, chooses who answers, and gives back what does not get through. */
+export function useSending(options: SendingOptions) {
+  const { live, activeSessionId, createSession, openSession, agentId, giveBack, reread } = options;
+  const workspaceId = useActiveProjectId();
+  const { client, chat } = api.useUtils();
+  const [echoes, setEchoes] = useState<Echo[]>([]);
+  const echoCount = useRef(0);
+  const [queuedMessageIds, setQueuedMessageIds] = useState<ReadonlySet<string>>(new Set());
+  const [isRouting, setRouting] = useState(false);
+  const [routedAgentName, setRoutedAgentName] = useState<string | null>(null);
+  const [launching, setLaunching] = useState(false);
+  // Both block a second send at once, before anything is drawn again.
+  const isPreparing = useRef(false);
+  const endedTurns = useRef(0);
+
+  const changeEcho = (key: string, changes: Partial<Echo>) =>
+    setEchoes((known) => known.map((echo) => (echo.key === key ? { ...echo, ...changes } : echo)));
+
+  function startEcho(content: string, sessionId: string | null): string {
+    const key = `sent-${++echoCount.current}`;
+    const echo = { key, sessionId, content, timestamp: new Date().toISOString() };
+    setEchoes((known) => [...known, echo]);
+    return key;
+  }
+
+  function fail(error: unknown, draft: Draft, echoKey: string): void {
+    setEchoes((known) => known.filter(({ key }) => key !== echoKey));
+    setLaunching(false);
+    giveBack(draft);
+    live.setState({ errorMessage: messageOf(error) });
+  }
+
+  async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
+    const { agentId: recipient, draft, requiredReview, mode } = message;
+    const { pageContext } = useUIStore.getState();
+    const turnsBefore = endedTurns.current;
+    try {
+      const { userMessageId, queued } = await client.chat.sendMessage.mutate({
+        sessionId,
+        workspaceId,
+        agentId: recipient,
+        content: draft.content,
+        modelOverride: options.modelOverride,
+        researchMode: options.researchMode,
+        ...(mode && { mode }),
+        ...(pageContext && { pageContext }),
+        ...(draft.mentions.length > 0 && {
+          contextRefs: draft.mentions.map(({ type, id }) => ({ type, id })),
+        }),
+        ...(draft.excludedContextIds.length > 0 && { excludeContextIds: draft.excludedContextIds }),
+        ...(requiredReview !== undefined && { requiredReview }),
+      });
+      changeEcho(echoKey, { userMessageId });
+      if (queued) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
+      // Its first events, or all of them, can be faster than this answer.
+      else if (!live.getState().isStreaming && turnsBefore === endedTurns.current) live.setState(beginTurn);
+      setLaunching(false);
+      // The message is on the screen already; the chat is read again once it is answered. Its name may be new.
+      void chat.listSessions.invalidate({ workspaceId });
+    } catch (error) {
+      fail(error, draft, echoKey);
+    }
+  }
+
+  /** Answers who takes the message: the best match, or the assistant when nobody can tell. */
+  async function route(sessionId: string, query: string): Promise<string> {
+    setRouting(true);
+    try {
+      const { agentId: chosen, agentName } = await client.chat.routeAgent.mutate({ workspaceId, query });
+      setRoutedAgentName(agentName);
+      if (chosen !== DEFAULT_ASSISTANT_AGENT_ID) {
+        await client.chat.updateSession.mutate({ id: sessionId, agentId: chosen });
+        await chat.listSessions.invalidate({ workspaceId });
+      }
+      return chosen;
+    } catch {
+      toast.warning('Auto-routing unavailable, using default assistant.');
+      setRoutedAgentName(null);
+      return DEFAULT_ASSISTANT_AGENT_ID;
+    } finally {
+      setRouting(false);
+    }
+  }
+
+  return {
+    echoes,
+    queuedMessageIds,
+    setQueuedMessageIds,
+    isRouting,
+    routedAgentName,
+    launching,
+    beginLaunch: () => setLaunching(true),
+    endLaunch: () => setLaunching(false),
+
+    /** Joins the turn that is running. */
+    sendIntoTurn(sessionId: string, content: string, { requiredReview }: SendOptions): void {
+      const draft = { content, mentions: [], excludedContextIds: [] };
+      void deliver(sessionId, { agentId, draft, requiredReview }, startEcho(content, sessionId));
+    },
+
+    /** Starts a turn, in a new chat when none is open. */
+    async sendDraft(draft: Draft, { requiredReview }: SendOptions): Promise<void> {
+      if (isPreparing.current) return giveBack(draft);
+      isPreparing.current = true;
+      setLaunching(true);
+      live.setState(({ contextTokens, contextBudget }) => ({
+        ...initialLiveTurn,
+        contextTokens,
+        contextBudget,
+      }));
+      const echoKey = startEcho(draft.content, activeSessionId);
+      try {
+        let sessionId = activeSessionId;
+        if (!sessionId) {
+          ({ id: sessionId } = await createSession(newSessionAgentId(options.selectedAgentId)));
+          changeEcho(echoKey, { sessionId });
+          openSession(sessionId);
+        }
+        options.bindResearchMode(sessionId);
+        const recipient = options.isAutoMode ? await route(sessionId, draft.content) : agentId;
+        if (!options.isAutoMode) setRoutedAgentName(null);
+        void deliver(sessionId, { agentId: recipient, draft, requiredReview }, echoKey);
+      } catch (error) {
+        fail(error, draft, echoKey);
+      } finally {
+        isPreparing.current = false;
+      }
+    },
+
+    /** Sends a text that did not come from the composer. */
+    async sendDirectMessage({ content, mode, ...to }: DirectMessage): Promise<void> {
+      const sessionId = to.sessionId ?? activeSessionId;
+      if (!sessionId) return;
+      const draft = { content, mentions: [], excludedContextIds: [] };
+      await deliver(
+        sessionId,
+        { agentId: to.agentId, draft, ...(mode && { mode }) },
+        startEcho(content, sessionId),
+      );
+    },
+
+    handleCancel: async (): Promise<void> => {
+      if (!activeSessionId) return;
+      live.setState({ isStopping: true });
+      try {
+        const { success } = await client.chat.cancelMessage.mutate({ sessionId: activeSessionId });
+        if (success) return;
+        // Nothing was running: what the window shows of it is out of date.
+        live.setState(initialLiveTurn);
+        setQueuedMessageIds(new Set());
+        setRoutedAgentName(null);
+        reread(activeSessionId);
+      } catch (error) {
+        live.setState({ isStopping: false, errorMessage: messageOf(error) });
+      }
+    },
+
+    noteTurnEnd(): void {
+      endedTurns.current++;
+      setQueuedMessageIds(new Set());
+      setRoutedAgentName(null);
+    },
+  };
+}

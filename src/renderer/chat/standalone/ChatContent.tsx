@@ -1,0 +1,158 @@
+import { EyeOff, PanelRight } from 'lucide-react';
+import { useMemo, useState, type ReactNode } from 'react';
+import { useNavigate } from 'react-router';
+import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
+import { TopStrip } from '#renderer/shell/TopStrip.tsx';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { Chip } from '#renderer/ui/Chip.tsx';
+import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { ChatInput } from '../composer/ChatInput.tsx';
+import { ResearchModeHint } from '../composer/ResearchMode.tsx';
+import { CoverageFollowups } from '../extras/CoverageFollowups.tsx';
+import { useInsightsContext } from '../insights/insightsContext.ts';
+import { InsightsPanel } from '../insights/InsightsPanel.tsx';
+import { InsightsProvider } from '../insights/InsightsProvider.tsx';
+import { useChatSessionContext } from '../session/chatSessionContext.ts';
+import { traceStateOf, type SessionMessage } from '../session/sessionMessages.ts';
+import type { ChatSession } from '../session/useChatSession.ts';
+import { useLiveTurn } from '../session/useLiveTurn.ts';
+import { ChatThread } from '../thread/ChatThread.tsx';
+import { chatTitle } from './chatTitle.ts';
+import { greetingFor } from './greetingFor.ts';
+import { splitterStyles } from './splitterStyles.ts';
+
+/** The chat that is open, with the reasoning behind its replies beside it. */
+export function ChatContent() {
+  const chat = useChatSessionContext();
+  return (
+    <ChatInsights chat={chat}>
+      <ChatPanels chat={chat} />
+    </ChatInsights>
+  );
+}
+
+/** Follows the reply that is coming by itself, so that the conversation is not drawn again with it. */
+function ChatInsights({ chat, children }: { chat: ChatSession; children: ReactNode }) {
+  const traceState = useLiveTurn(chat, (turn) => turn.traceState);
+  const messages = useMemo(() => chat.messages.map(withTrace), [chat.messages]);
+  return (
+    <InsightsProvider messages={messages} liveTraceState={traceState} isStreaming={chat.isStreaming}>
+      {children}
+    </InsightsProvider>
+  );
+}
+
+/** Traces are read when the panel asks for them, not all at once. */
+const withTrace = (message: SessionMessage) => ({
+  id: message.id,
+  role: message.role,
+  get traceState() {
+    return traceStateOf(message);
+  },
+});
+
+function ChatPanels({ chat }: { chat: ChatSession }) {
+  const { activeSession, messages, contextTokens, contextBudget } = chat;
+  const navigate = useNavigate();
+  const [greeting] = useState(() => greetingFor(new Date()));
+  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const isPanelOpen = useUIStore((state) => state.insightsPanelOpen);
+  const setPanelOpen = useUIStore((state) => state.setInsightsPanelOpen);
+  const { isOpen: isSheetOpen, activeTab, openTab, closePanel } = useInsightsContext();
+  const isOpen = isNarrow ? isSheetOpen : isPanelOpen;
+
+  const hasPanel = !isNarrow && isPanelOpen;
+  const layout = useDefaultLayout({
+    id: 'chat-thread-layout',
+    panelIds: ['talk', 'reasoning'],
+    storage: localStorage,
+  });
+  const keepLayout: typeof layout.onLayoutChanged = (sizes, meta) => {
+    // Dragged shut, it opens again as wide as it was.
+    if (sizes.reasoning === 0) setPanelOpen(false);
+    else if (sizes.reasoning !== undefined) layout.onLayoutChanged(sizes, meta);
+  };
+
+  const toggle = () => {
+    if (!isNarrow) setPanelOpen(!isPanelOpen);
+    else if (isSheetOpen) closePanel();
+    else openTab(activeTab);
+  };
+  const showDetails = (messageId: string) => {
+    openTab('tools', messageId);
+    if (!isNarrow) setPanelOpen(true);
+  };
+
+  const talk = (
+    <main className="flex h-full min-w-0 flex-col gap-2 px-4 pb-4">
+      <ChatThread
+        chat={chat}
+        variant="home"
+        greeting={greeting}
+        onOpenSettings={() => void navigate('/settings')}
+        onNavigate={(path) => void navigate(path)}
+        onShowDetails={showDetails}
+      />
+      <ResearchModeHint
+        show={chat.researchHint && !chat.isStreaming}
+        onEnable={() => chat.setResearchMode(true)}
+      />
+      <CoverageFollowups
+        followups={chat.coverageFollowups}
+        onPick={(query) => {
+          chat.setInput(query);
+          chat.setCoverageFollowups([]);
+        }}
+        onDismiss={() => chat.setCoverageFollowups([])}
+      />
+      <ChatInput chat={chat} />
+    </main>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      <TopStrip className="pl-4">
+        <h2 className="min-w-0 truncate text-head" title={chatTitle(activeSession, messages)}>
+          {chatTitle(activeSession, messages)}
+        </h2>
+        <Chip on={isOpen} onClick={toggle} className="ml-auto">
+          <PanelRight className="size-3.5!" />
+          Reasoning
+        </Chip>
+      </TopStrip>
+      {activeSession?.incognito && (
+        <p className="mx-4 mb-2 flex items-center gap-2 rounded-2 bg-selected px-3 py-1.5 text-ui">
+          <EyeOff className="size-3.5!" />
+          Incognito chat — nothing from this conversation is remembered.
+        </p>
+      )}
+      <Group
+        defaultLayout={hasPanel ? layout.defaultLayout : undefined}
+        onLayoutChanged={keepLayout}
+        className="min-h-0 flex-1"
+      >
+        <Panel id="talk" defaultSize="75%" minSize="40%">
+          {talk}
+        </Panel>
+        {hasPanel && <Separator className={splitterStyles} aria-label="Width of the reasoning" />}
+        {hasPanel && (
+          <Panel
+            id="reasoning"
+            defaultSize={`${layout.defaultLayout?.reasoning ?? 25}%`}
+            minSize="18%"
+            maxSize="40%"
+            collapsible
+            collapsedSize={0}
+          >
+            <aside aria-label="Reasoning" className="flex h-full flex-col gap-2 pr-4 pb-4 text-ui">
+              <h3 className="text-title">Reasoning</h3>
+              <div className="min-h-0 flex-1">
+                <InsightsPanel variant="panel" {...{ contextTokens, contextBudget }} />
+              </div>
+            </aside>
+          </Panel>
+        )}
+      </Group>
+      {isNarrow && <InsightsPanel variant="sheet" {...{ contextTokens, contextBudget }} />}
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { useNavigate } from 'react-router';
+import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
+import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
+import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { ChatSessionProvider, type PendingRequest } from '../session/ChatSessionProvider.tsx';
+import { ChatContent } from './ChatContent.tsx';
+import { SessionSidebar } from './SessionSidebar.tsx';
+import { splitterStyles } from './splitterStyles.ts';
+
+/** In pixels: a share of a small window would not even hold the buttons. */
+const MIN_WIDTH = 192;
+
+interface ChatViewProps {
+  /** Begins a conversation as soon as the view is there. */
+  pendingRequest?: PendingRequest;
+  onPendingRequestConsumed?: () => void;
+}
+
+/** The chat on a screen of its own: all conversations beside the one that is open. */
+export function ChatView(request: ChatViewProps) {
+  useSetPageContext('chat');
+  const navigate = useNavigate();
+  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const layout = useDefaultLayout({ id: 'chat-standalone', storage: localStorage });
+  return (
+    <ChatSessionProvider {...request}>
+      <Group {...layout} className="min-h-0 flex-1">
+        <Panel id="sessions" defaultSize="20%" minSize={isNarrow ? MIN_WIDTH : '12%'} maxSize="40%">
+          <SessionSidebar onBack={() => void navigate('/')} />
+        </Panel>
+        <Separator className={splitterStyles} aria-label="Width of the list of chats" />
+        <Panel id="chat" defaultSize="80%" minSize="50%">
+          <ChatContent />
+        </Panel>
+      </Group>
+    </ChatSessionProvider>
+  );
+}

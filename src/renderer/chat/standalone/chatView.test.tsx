@@ -1,0 +1,264 @@
+import { useState } from 'react';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import '#renderer/styles.css';
+import { registerFormTemplate } from '../session/formTemplates.ts';
+import { ChatView } from './ChatView.tsx';
+
+const now = new Date().toISOString();
+const session = { id: 's1', title: 'Late invoices', agentId: null, incognito: false, updatedAt: now };
+const message = (id: string, role: string, content: string, more = {}) => ({
+  id,
+  sessionId: 's1',
+  role,
+  content,
+  createdAt: now,
+  executionTrace: null,
+  traceOmitted: false,
+  ...more,
+});
+const running = { sequence: 3, accumulatedText: 'Four customers', events: [], pendingPanel: null };
+const odile = { id: 'odile', name: 'Odile', role: 'Bookkeeping', avatar: '', status: 'active' };
+
+type Answers = NonNullable<Parameters<typeof renderInWindow>[1]>['answers'];
+
+/** The view with a message that was written elsewhere, until it takes it up. */
+function AskedChat({ message }: { message: string | undefined }) {
+  const [request, setRequest] = useState(message === undefined ? undefined : { message });
+  return <ChatView pendingRequest={request} onPendingRequestConsumed={() => setRequest(undefined)} />;
+}
+
+async function openChat(answers: Answers = {}, asked?: string) {
+  const { screen, main } = await renderInWindow(
+    <div className="flex h-200 w-300 flex-col">
+      <AskedChat message={asked} />
+    </div>,
+    {
+      answers: {
+        'settings.getApiKeyStatus': () => ({ anthropic: true, openai: false, google: false }),
+        'settings.getAssistantPersona': () => ({ name: 'Pim', avatar: '' }),
+        'settings.getUserProfile': () => ({ name: '', avatar: '' }),
+        'auth.getStatus': () => ({ tier: 'registered', user: null, methods: {} }),
+        'agents.list': () => [odile],
+        'playbooks.list': () => [],
+        'guidelines.list': () => [],
+        'skills.list': () => [],
+        'todos.list': () => [],
+        'chat.listSessions': () => [session],
+        'chat.getMessages': () => [],
+        'chat.getStreamReplay': () => null,
+        'chat.createSession': () => ({ ...session, id: 's2', title: 'New Chat' }),
+        'chat.sendMessage': () => ({ userMessageId: 'm1', queued: false }),
+        ...answers,
+      },
+    },
+  );
+  const inputs = (path: string) => main.calls.filter((call) => call.path === path).map(({ input }) => input);
+  const field = screen.getByRole('combobox', { name: 'Message' });
+  await expect.element(field).toBeVisible();
+  return { screen, main, inputs, field };
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  useUIStore.setState({ activeChatSessionId: 's1', insightsPanelOpen: true });
+});
+
+describe('a message', () => {
+  it('begins a chat of its own, and shows at once', async () => {
+    useUIStore.setState({ activeChatSessionId: null });
+    const begun = { ...session, id: 's2', title: 'New Chat' };
+    const { screen, inputs, field } = await openChat({ 'chat.listSessions': () => [begun, session] });
+    await field.fill('Who owes us money?');
+    await userEvent.keyboard('{Enter}');
+    await expect.element(screen.getByRole('log')).toMatchTextContent(/Who owes us money\?/);
+    await expect.element(screen.getByRole('button', { name: 'Stop' })).toBeVisible();
+    await expect.element(field).toHaveValue('');
+    expect(inputs('chat.createSession')).toEqual([{ workspaceId: 'default', agentId: '__assistant__' }]);
+    expect(inputs('chat.sendMessage')).toEqual([
+      {
+        sessionId: 's2',
+        workspaceId: 'default',
+        agentId: '__assistant__',
+        content: 'Who owes us money?',
+        modelOverride: null,
+        researchMode: false,
+        pageContext: { page: 'chat' },
+      },
+    ]);
+  });
+
+  it('comes back with what it refers to when it could not be sent', async () => {
+    const { screen, inputs, field } = await openChat({
+      'chat.sendMessage': () => {
+        throw new Error('Tavrin is closing.');
+      },
+    });
+    await field.fill('Ask @od');
+    await userEvent.keyboard('{Enter}');
+    await expect.element(screen.getByRole('list', { name: 'Mentioned' })).toMatchTextContent(/Odile/);
+    await userEvent.keyboard('her{Enter}');
+    await expect.element(screen.getByRole('alert')).toMatchTextContent(/Tavrin is closing\./);
+    expect(inputs('chat.sendMessage')).toMatchObject([{ contextRefs: [{ type: 'agent', id: 'odile' }] }]);
+    await expect.element(field).toHaveValue('Ask her');
+    await expect.element(screen.getByRole('list', { name: 'Mentioned' })).toMatchTextContent(/Odile/);
+    expect(screen.getByRole('log').element().textContent).not.toContain('Ask her');
+  });
+
+  it('joins the running turn alone: what it refers to waits for the next one', async () => {
+    const { screen, inputs, field } = await openChat({
+      'chat.getMessages': () => [message('m0', 'user', 'Who is late?')],
+      'chat.getStreamReplay': () => running,
+      'chat.sendMessage': () => ({ userMessageId: 'm1', queued: true }),
+    });
+    await expect.element(screen.getByRole('log')).toMatchTextContent(/Four customers/);
+    await field.fill('@odi');
+    await userEvent.keyboard('{Enter}');
+    await userEvent.keyboard('Only this year{Enter}');
+    await expect.element(screen.getByText('Queued')).toBeVisible();
+    await expect.element(field).toHaveValue('');
+    await expect.element(screen.getByRole('list', { name: 'Mentioned' })).toMatchTextContent(/Odile/);
+    expect(inputs('chat.sendMessage')).toEqual([
+      expect.not.objectContaining({ contextRefs: expect.anything() }),
+    ]);
+  });
+
+  it('goes to the assistant when nobody can be chosen', async () => {
+    const { screen, inputs, field } = await openChat({
+      'chat.routeAgent': () => {
+        throw new Error('offline');
+      },
+    });
+    await screen.getByRole('button', { name: /^Who answers/ }).click();
+    await screen.getByRole('menuitemradio', { name: 'Automatic' }).click();
+    await field.fill('Hello');
+    await userEvent.keyboard('{Enter}');
+    await expect
+      .element(screen.getByText('Auto-routing unavailable, using default assistant.'))
+      .toBeVisible();
+    await vi.waitFor(() => expect(inputs('chat.sendMessage')).toMatchObject([{ agentId: '__assistant__' }]));
+    expect(inputs('chat.updateSession')).toEqual([]);
+  });
+
+  it('waits in the composer until there is a model', async () => {
+    const { screen, inputs, field } = await openChat(
+      { 'settings.getApiKeyStatus': () => ({}) },
+      'Do the books',
+    );
+    await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
+    await expect.element(field).toHaveValue('Do the books');
+    expect(inputs('chat.createSession')).toEqual([]);
+  });
+});
+
+it('answers a question that was open before a reload, and gives it back when that fails', async () => {
+  const panel = { type: 'ui_panel', panelType: 'made_up', inputId: 'q1', props: { a: 1 }, blocking: true };
+  const { screen, main, inputs } = await openChat({
+    'chat.getStreamReplay': () => ({ ...running, pendingPanel: panel }),
+    'chat.answerPanel': () => {
+      throw new Error('Not now');
+    },
+  });
+  const dismiss = screen.getByRole('button', { name: 'Dismiss' });
+  await dismiss.click();
+  await expect.element(screen.getByText('Not now')).toBeVisible();
+  main.answer('chat.answerPanel', () => ({ success: true }));
+  await dismiss.click();
+  await expect.element(dismiss).not.toBeInTheDocument();
+  expect(inputs('chat.answerPanel').at(-1)).toEqual({
+    inputId: 'q1',
+    answer: '{"_cancelled":true}',
+    sessionId: 's1',
+  });
+});
+
+it('opens a form from the composer and sends what was filled in', async () => {
+  const item = { key: 'item', type: 'text', label: 'Item', required: true } as const;
+  onTestFinished(
+    registerFormTemplate({
+      id: 'order',
+      command: 'order',
+      label: 'Order',
+      description: 'Order something',
+      form: {
+        title: 'Order',
+        layout: 'single',
+        presentation: 'inline',
+        derived: [],
+        groups: [{ key: 'g', label: '', fields: [item] }],
+        submitLabel: 'Order it',
+      },
+    }),
+  );
+  const { screen, inputs, field } = await openChat();
+  await field.fill('/ord');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveValue('');
+  await screen.getByRole('textbox', { name: /^Item/ }).fill('Red vinyl');
+  await screen.getByRole('button', { name: 'Order it' }).click();
+  await vi.waitFor(() =>
+    expect(inputs('chat.sendMessage')).toMatchObject([
+      { sessionId: 's1', content: 'I filled out the Order:\n- Item: Red vinyl' },
+    ]),
+  );
+});
+
+it('reads only what follows the last answer when a turn ends', async () => {
+  const asked = message('m1', 'user', 'Who is late?');
+  const answer = message('m2', 'assistant', 'Four customers.');
+  const later = [message('m3', 'user', 'Since when?'), message('m4', 'assistant', 'Since May.')];
+  const ended = Promise.withResolvers<unknown>();
+  const { screen, inputs } = await openChat({
+    'chat.getMessages': (input) =>
+      (input as { from?: string }).from === 'm2' ? [answer, ...later] : [asked, answer],
+    'chat.onEvent': () => ended.promise,
+  });
+  await expect.element(screen.getByRole('log')).toMatchTextContent(/Four customers/);
+  const before = inputs('chat.getMessages').length;
+  ended.resolve({ sequence: 1, event: { type: 'complete', result: '' } });
+  await expect
+    .element(screen.getByRole('log'))
+    .toMatchTextContent(/Who is late\?.*Four customers\..*Since when\?.*Since May\./s);
+  expect(inputs('chat.getMessages').slice(before)).toEqual([{ sessionId: 's1', from: 'm2' }]);
+});
+
+it('draws only the rows in view, the last ones first', async () => {
+  const { screen } = await openChat({
+    'chat.getMessages': () =>
+      Array.from({ length: 5000 }, (_, index) =>
+        message(`m${index}`, index % 2 ? 'assistant' : 'user', `Message ${index}`),
+      ),
+  });
+  const log = screen.getByRole('log');
+  await expect.element(log).toMatchTextContent(/Message 4999/);
+  expect(log.element().querySelectorAll('[data-index]').length).toBeLessThan(40);
+});
+
+it('can be read and used by everyone', async () => {
+  const call = { tool: 'web_search', input: { query: 'vans' }, id: 'a' };
+  const executionTrace = [
+    { type: 'reasoning', content: 'Look it up', blockIndex: 0 },
+    { type: 'reasoning_complete', blockIndex: 0 },
+    { type: 'tool_call', ...call },
+    { type: 'tool_result', ...call, output: { error: 'timeout' }, outcome: 'error' },
+    { type: 'text_segment', content: 'Nothing found.' },
+    { type: 'cost_update', costUsd: 0.004 },
+  ];
+  const { screen } = await openChat({
+    'chat.getMessages': () => [
+      message('m1', 'user', 'Find vans'),
+      message('m2', 'assistant', 'Nothing found.\n\n_This answer could not be finished: No credit_', {
+        executionTrace,
+      }),
+    ],
+  });
+  await expect.element(screen.getByRole('log')).toMatchTextContent(/\$0\.0040/);
+  for (const theme of ['light', 'dark']) {
+    document.documentElement.classList.toggle('dark', theme === 'dark');
+    expect([theme, accessibilityFindings(screen.container)]).toEqual([theme, []]);
+  }
+  document.documentElement.classList.remove('dark');
+});

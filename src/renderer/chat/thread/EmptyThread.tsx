@@ -1,0 +1,31 @@
+import { MissingKeyNotice } from '../keys/MissingKeyNotice.tsx';
+import { offered } from '../laterProcedures.ts';
+import { ChatLaunchpad } from '../launchpad/ChatLaunchpad.tsx';
+
+interface EmptyThreadProps {
+  greeting?: string;
+  canUseLLM: boolean;
+  onPromptClick: (text: string) => void;
+  onOpenSettings: () => void;
+  onNavigate: (path: string) => void;
+}
+
+/** A conversation that has not begun. */
+export function EmptyThread({
+  greeting = 'What should get done?',
+  canUseLLM,
+  onPromptClick,
+  onOpenSettings,
+  onNavigate,
+}: EmptyThreadProps) {
+  return (
+    <div className="m-auto w-full max-w-[44rem] space-y-6 px-6 py-10">
+      <header className="text-center">
+        <h2 className="text-page">{greeting}</h2>
+        <p className="mt-1 text-ui text-ink-2">Ask a question, or say what should get done.</p>
+      </header>
+      {!canUseLLM && <MissingKeyNotice onOpenSettings={onOpenSettings} />}
+      {offered.suggestions && <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />}
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { FileText } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from '#renderer/ui/Button.tsx';
+
+interface FooterProps {
+  /** In US dollars. */
+  cost: number;
+  sourceCount: number;
+  showDetails: boolean;
+  onShowDetails: () => void;
+  /** More to do with the reply, before the details. */
+  children?: ReactNode;
+}
+
+const formatCost = (cost: number): string => `$${cost.toFixed(cost < 0.01 ? 4 : 2)}`;
+
+/** What a reply cost and drew on. */
+export function Footer({ cost, sourceCount, showDetails, onShowDetails, children }: FooterProps) {
+  if (cost <= 0 && sourceCount === 0 && !showDetails) return null;
+  const parts = [
+    cost > 0 && formatCost(cost),
+    sourceCount > 0 && `${sourceCount} ${sourceCount === 1 ? 'source' : 'sources'} read`,
+  ];
+  return (
+    <footer className="mt-1.5 flex min-h-7 items-center gap-2 text-small text-ink-3">
+      <span>{parts.filter(Boolean).join(' · ')}</span>
+      <span className="ml-auto flex items-center">
+        {children}
+        {showDetails && (
+          <Button variant="quiet" size="sm" onClick={onShowDetails} className="-mr-2.5">
+            <FileText />
+            Show details
+          </Button>
+        )}
+      </span>
+    </footer>
+  );
+}

@@ -1,0 +1,170 @@
+import { useRef, useState } from 'react';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { VoiceInput } from './VoiceInput.tsx';
+
+/** Stands in for the speech service's end of the connection. */
+class Service extends EventTarget {
+  static readonly CONNECTING = 0;
+  static readonly OPEN = 1;
+  static last: Service;
+  readyState = 0;
+  readonly sent: { type: string; audio?: string }[] = [];
+  readonly protocols: string[];
+
+  constructor(_address: string, protocols: string[]) {
+    super();
+    this.protocols = protocols;
+    Service.last = this;
+  }
+  send(message: string) {
+    this.sent.push(JSON.parse(message));
+  }
+  close() {
+    this.readyState = 3;
+  }
+  accept() {
+    this.readyState = 1;
+    this.dispatchEvent(new Event('open'));
+  }
+  say(message: object) {
+    this.dispatchEvent(new MessageEvent('message', { data: JSON.stringify(message) }));
+  }
+}
+
+const sound = { volume: 0.5 };
+beforeEach(() => {
+  sound.volume = 0.5;
+  vi.stubGlobal('WebSocket', Service);
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    const context = new AudioContext();
+    const tone = context.createOscillator();
+    const volume = context.createGain();
+    volume.gain.value = sound.volume;
+    const microphone = context.createMediaStreamDestination();
+    tone.connect(volume).connect(microphone);
+    tone.start();
+    return microphone.stream;
+  });
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
+});
+
+function Composer() {
+  const [text, setText] = useState('Dear Ines,');
+  const field = useRef<HTMLTextAreaElement>(null);
+  return (
+    <form className="relative">
+      <textarea
+        ref={field}
+        aria-label="Message"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <VoiceInput textareaRef={field} value={text} onChange={setText} />
+    </form>
+  );
+}
+
+async function open(answers: Record<string, (input: unknown) => unknown> = {}) {
+  const window = await renderInWindow(<Composer />, {
+    answers: {
+      'voice.ensureMicAccess': () => ({ granted: true, status: 'granted' }),
+      'voice.createLiveSession': () => ({
+        mode: 'live',
+        clientSecret: 'short',
+        session: { type: 'transcription' },
+      }),
+      ...answers,
+    },
+  });
+  const press = (name: string) => window.screen.getByRole('button', { name }).click();
+  return { ...window, press, text: window.screen.getByRole('textbox', { name: 'Message' }) };
+}
+
+const delta = { type: 'conversation.item.input_audio_transcription.delta', item_id: 'a' };
+const completed = { type: 'conversation.item.input_audio_transcription.completed', item_id: 'a' };
+
+it('writes speech down while it is spoken, to its last word', async () => {
+  const { press, text, screen } = await open();
+  await press('Voice input');
+  await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+  const service = Service.last;
+  expect(service.protocols).toEqual(['realtime', 'openai-insecure-api-key.short']);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  service.accept();
+  await vi.waitFor(() => expect(service.sent.length).toBeGreaterThan(2));
+  expect(service.sent[0]).toEqual({ type: 'session.update', session: { type: 'transcription' } });
+  expect(service.sent[1]).toEqual({
+    type: 'input_audio_buffer.append',
+    audio: expect.stringMatching(/.{1000}/),
+  });
+
+  service.say({ ...delta, delta: 'thank you for' });
+  await expect.element(text).toHaveValue('Dear Ines, thank you for');
+  expect(getComputedStyle(text.element()).color).toBe('rgba(0, 0, 0, 0)');
+
+  await press('Stop recording');
+  expect(service.sent.at(-1)).toEqual({ type: 'input_audio_buffer.commit' });
+  service.say({ type: 'input_audio_buffer.speech_stopped' });
+  service.say({ type: 'input_audio_buffer.committed', item_id: 'a' });
+  await expect.element(screen.getByRole('button', { name: 'Transcribing…' })).toBeVisible();
+  service.say({ ...completed, transcript: 'Thank you for the order.' });
+  await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeVisible();
+  await expect.element(text).toHaveValue('Dear Ines, Thank you for the order.');
+  expect(getComputedStyle(text.element()).color).not.toBe('rgba(0, 0, 0, 0)');
+});
+
+it('keeps what was said when the service goes away, and says so', async () => {
+  const { press, text, screen } = await open();
+  await press('Voice input');
+  await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+  Service.last.accept();
+  Service.last.say({ ...delta, delta: 'thank you' });
+  Service.last.dispatchEvent(new Event('close'));
+  await expect.element(screen.getByText('Lost the connection to live transcription.')).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeVisible();
+  await expect.element(text).toHaveValue('Dear Ines, thank you');
+});
+
+it('sends a whole recording where there is no live service, unless nobody spoke', async () => {
+  const { press, text, screen, main } = await open({
+    'voice.createLiveSession': () => ({ mode: 'batch' }),
+    'voice.transcribeAudio': () => ({ transcript: 'thank you' }),
+  });
+  const record = async () => {
+    await press('Voice input');
+    await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await press('Stop recording');
+  };
+  await record();
+  await expect.element(text).toHaveValue('Dear Ines, thank you');
+  const sent = () => main.calls.filter(({ path }) => path === 'voice.transcribeAudio');
+  expect(sent()).toEqual([
+    {
+      path: 'voice.transcribeAudio',
+      input: {
+        audioBase64: expect.stringMatching(/^[\w+/]{100,}=*$/),
+        mimeType: expect.stringContaining('audio/'),
+        durationMs: expect.any(Number),
+      },
+    },
+  ]);
+
+  sound.volume = 0;
+  await record();
+  await expect.element(screen.getByText(/^Nothing was heard/)).toBeVisible();
+  expect(sent()).toHaveLength(1);
+});
+
+it('says what to do when the microphone may not be used', async () => {
+  const { press, screen } = await open({
+    'voice.ensureMicAccess': () => ({ granted: false, status: 'denied' }),
+  });
+  await press('Voice input');
+  await expect.element(screen.getByText(/privacy settings/)).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeEnabled();
+});

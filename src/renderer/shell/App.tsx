@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react';
+import { RouterProvider } from 'react-router/dom';
+import { followPageFocus } from '#renderer/ui/pageFocus.ts';
+import { ToastHost } from '#renderer/ui/ToastHost.tsx';
+import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
+import { createRouter } from './createRouter.tsx';
+import { DuckDbSetupNotice } from './DuckDbSetupNotice.tsx';
+import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
+import { AuthGate } from './sign-in/AuthGate.tsx';
+import { ThemeProvider, useTheme } from './theme.tsx';
+
+export function App() {
+  const [router] = useState(createRouter);
+  useEffect(followPageFocus, []);
+  return (
+    <ThemeProvider>
+      <TooltipProvider delayDuration={350}>
+        <PointerEventsSafetyNet />
+        <DuckDbSetupNotice />
+        <AuthGate>
+          <RouterProvider router={router} />
+        </AuthGate>
+        <ThemedToastHost />
+      </TooltipProvider>
+    </ThemeProvider>
+  );
+}
+
+const ThemedToastHost = () => <ToastHost theme={useTheme().theme} />;

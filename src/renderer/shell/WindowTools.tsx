@@ -1,0 +1,48 @@
+import { lazy, Suspense, useState } from 'react';
+import { FeedbackDialog } from './feedback/FeedbackDialog.tsx';
+import { useFeedbackDialog } from './feedback/useFeedbackDialog.ts';
+import { FindBar } from './find/FindBar.tsx';
+import type { NavGroup } from './navigation/items.ts';
+import { CommandPalette } from './palette/CommandPalette.tsx';
+import { RunToasts } from './runs/RunToasts.tsx';
+import { useRuns } from './runs/useRuns.ts';
+import { useShortcut } from './shortcuts.ts';
+import { useUsageRecording } from './useUsageRecording.ts';
+import { useFollowActiveProject } from './workspaces/useFollowActiveProject.ts';
+import { WorkspaceDialogs } from './workspaces/WorkspaceDialogs.tsx';
+
+const PageTourHost = lazy(async () => ({
+  default: (await import('./tours/PageTourHost.tsx')).PageTourHost,
+}));
+
+interface WindowToolsProps {
+  /** What the rail lists. */
+  places: readonly NavGroup[];
+  paletteOpen: boolean;
+  onPaletteOpenChange: (open: boolean) => void;
+}
+
+/** What opens over every screen, and what watches over all of them. */
+export function WindowTools({ places, paletteOpen, onPaletteOpenChange }: WindowToolsProps) {
+  const [isFinding, setIsFinding] = useState(false);
+  const feedback = useFeedbackDialog();
+  const find = () => setIsFinding(true);
+  useFollowActiveProject();
+  useUsageRecording();
+  useShortcut('k', () => onPaletteOpenChange(!paletteOpen));
+  useShortcut('f', find);
+  return (
+    <>
+      <RunToasts runs={useRuns()} />
+      <WorkspaceDialogs />
+      {feedback.isOpen && <FeedbackDialog onClose={() => feedback.setOpen(false)} />}
+      {paletteOpen && (
+        <CommandPalette places={places} onFind={find} onClose={() => onPaletteOpenChange(false)} />
+      )}
+      <Suspense>
+        <PageTourHost />
+      </Suspense>
+      {isFinding && <FindBar onClose={() => setIsFinding(false)} />}
+    </>
+  );
+}

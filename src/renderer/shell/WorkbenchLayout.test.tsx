@@ -1,0 +1,80 @@
+import { Route, Routes } from 'react-router';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { HomeScreen } from '#renderer/home/HomeScreen.tsx';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import type { DesktopApi } from './desktopApi.ts';
+import { useUIStore } from './uiStore.ts';
+import { WorkbenchLayout } from './WorkbenchLayout.tsx';
+
+const user = { id: 'u1', email: 'marta@example.com', name: 'Marta', emailVerified: true };
+const methods = { google: false, github: false, thisComputer: true };
+
+const renderLayout = () =>
+  renderInWindow(
+    <Routes>
+      <Route element={<WorkbenchLayout />}>
+        <Route path="/" element={<HomeScreen />} />
+      </Route>
+    </Routes>,
+    {
+      answers: {
+        'auth.getStatus': () => ({ tier: 'registered', user, methods }),
+        'auth.logout': () => ({ success: true }),
+      },
+    },
+  );
+
+afterEach(() => {
+  localStorage.clear();
+  delete window.desktopApi;
+});
+
+test('the rail lists only screens that there are', async () => {
+  await page.viewport(1400, 900);
+  const { screen } = await renderLayout();
+  const links = screen.getByRole('navigation', { name: 'Main' }).getByRole('link');
+  expect(links.elements().map((link) => link.textContent)).toEqual(['Home']);
+  await expect.element(links).toHaveAttribute('aria-current', 'page');
+  await expect.element(screen.getByText('No briefings yet')).toBeVisible();
+  expect(accessibilityFindings(document.body)).toEqual([]);
+  expect(useUIStore.getState().pageContext).toEqual({ page: 'home' });
+});
+
+test('the rail collapses on request, and always in a narrow window', async () => {
+  await page.viewport(1400, 900);
+  const { screen } = await renderLayout();
+  const width = () => screen.getByRole('navigation', { name: 'Main' }).element().clientWidth;
+  const openMenu = () => screen.getByRole('button', { name: 'Your workspace' }).click();
+  expect(width()).toBe(216);
+  await openMenu();
+  await screen.getByRole('menuitem', { name: 'Collapse navigation' }).click();
+  await vi.waitFor(() => expect(width()).toBe(72));
+  await openMenu();
+  await screen.getByRole('menuitem', { name: 'Expand navigation' }).click();
+  await vi.waitFor(() => expect(width()).toBe(216));
+  await page.viewport(1099, 700);
+  await vi.waitFor(() => expect(width()).toBe(72));
+});
+
+test('the theme is kept and told to the desktop', async () => {
+  const sendTitleBarOverlay = vi.fn<DesktopApi['sendTitleBarOverlay']>();
+  window.desktopApi = { sendTitleBarOverlay } as Partial<DesktopApi> as DesktopApi;
+  const { screen } = await renderLayout();
+  await screen.getByRole('button', { name: 'Your workspace' }).click();
+  await screen.getByRole('menuitemradio', { name: 'Dark' }).click();
+  expect(document.documentElement.classList.contains('dark')).toBe(true);
+  expect(sendTitleBarOverlay.mock.calls.flat()).toEqual(['light', 'dark']);
+  await screen.unmount();
+  await renderLayout();
+  expect(document.documentElement.classList.contains('dark')).toBe(true);
+});
+
+test('signing out asks for the account again', async () => {
+  const { screen, main } = await renderLayout();
+  await screen.getByRole('button', { name: 'Your workspace' }).click();
+  await screen.getByRole('menuitem', { name: 'Sign out' }).click();
+  const accountCalls = () => main.calls.map(({ path }) => path).filter((path) => path.startsWith('auth.'));
+  await vi.waitFor(() => expect(accountCalls()).toEqual(['auth.getStatus', 'auth.logout', 'auth.getStatus']));
+});

@@ -1,0 +1,99 @@
+import { useMemo, useState } from 'react';
+import { Outlet, useLocation } from 'react-router';
+import { hasScreen } from '#renderer/routes.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { ErrorBoundary } from './ErrorBoundary.tsx';
+import { activeNavigationId } from './navigation/activeNavigationId.ts';
+import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
+import { directSection } from './navigation/directSection.ts';
+import { DirectRowMenu } from './navigation/DirectRowMenu.tsx';
+import { navigationGroups, reachableGroups } from './navigation/navigationGroups.ts';
+import { NavigationRail } from './navigation/NavigationRail.tsx';
+import { PanelEdge } from './navigation/PanelEdge.tsx';
+import { ProgramMenuItems } from './navigation/ProgramMenuItems.tsx';
+import { RoomsPanel } from './navigation/RoomsPanel.tsx';
+import { useNavigationData } from './navigation/useNavigationData.ts';
+import { WorkspaceButton } from './navigation/WorkspaceButton.tsx';
+import { SearchButton } from './palette/SearchButton.tsx';
+import { WindowTools } from './WindowTools.tsx';
+
+/** The frame of every screen: the rail, the rooms panel beside it, and the screen itself. */
+export function WorkbenchLayout() {
+  const { workspaceName, programs, directThreads, colleagues, oneTeammate } = useNavigationData();
+  const { pathname, search } = useLocation();
+  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const [railCollapsed, setRailCollapsed] = useState(false);
+  const [panelCollapsed, setPanelCollapsed] = useState(true);
+  const [pickerOpen, setPickerOpen] = useState(false);
+  const [paletteOpen, setPaletteOpen] = useState(false);
+
+  const groups = useMemo(
+    () =>
+      reachableGroups(
+        navigationGroups({
+          roomsLayout: true,
+          programs,
+          oneTeammate,
+          menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
+        }),
+        hasScreen,
+      ),
+    [programs, oneTeammate],
+  );
+  const direct = directThreads
+    ? directSection(directThreads, {
+        onMessageColleague: () => setPickerOpen((open) => !open),
+        colleaguePicker: pickerOpen ? (
+          <CrewPickerPopover colleagues={colleagues} onNavigate={() => setPickerOpen(false)} />
+        ) : null,
+        menuOf: ({ agentId, unread }) => <DirectRowMenu agentId={agentId} unread={unread} />,
+      })
+    : [];
+  const isRooms = (heading: string) => heading === 'Rooms' || heading === 'Team';
+  const withDirect = groups.flatMap((group) =>
+    isRooms(group.heading) && direct.length > 0 ? [group, { heading: '', items: direct }] : [group],
+  );
+  const activeId = activeNavigationId(
+    withDirect.flatMap((group) => group.items),
+    pathname,
+    search,
+  );
+  const collapsed = isNarrow || railCollapsed;
+  const roomsPanel = withDirect.filter((group) => isRooms(group.heading) || group.heading === '');
+  const inRooms = pathname === '/programs' || pathname.startsWith('/programs/');
+
+  return (
+    <div className="flex h-full">
+      <NavigationRail
+        groups={withDirect}
+        activeId={activeId}
+        collapsed={collapsed}
+        top={
+          <>
+            <WorkspaceButton
+              name={workspaceName}
+              collapsed={collapsed}
+              onToggleRail={isNarrow ? undefined : () => setRailCollapsed(!railCollapsed)}
+            />
+            <SearchButton collapsed={collapsed} onClick={() => setPaletteOpen(true)} />
+          </>
+        }
+      />
+      <WindowTools places={withDirect} paletteOpen={paletteOpen} onPaletteOpenChange={setPaletteOpen} />
+      {inRooms && !isNarrow && (
+        <>
+          <div className={cn('flex shrink-0', panelCollapsed && 'invisible w-0 overflow-hidden')}>
+            <RoomsPanel groups={roomsPanel} activeId={activeId} />
+          </div>
+          <PanelEdge label="Rooms panel" collapsed={panelCollapsed} onCollapsedChange={setPanelCollapsed} />
+        </>
+      )}
+      <div className="flex min-w-0 flex-1 flex-col">
+        <ErrorBoundary key={pathname}>
+          <Outlet />
+        </ErrorBoundary>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+import { createBrowserRouter, Navigate, useRouteError } from 'react-router';
+import { screens } from '#renderer/routes.tsx';
+import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { WorkbenchLayout } from './WorkbenchLayout.tsx';
+
+export const createRouter = () =>
+  createBrowserRouter([
+    {
+      Component: WorkbenchLayout,
+      ErrorBoundary: ScreenNotLoaded,
+      HydrateFallback: () => null,
+      children: [...screens, { path: '*', element: <Navigate to="/" replace /> }],
+    },
+  ]);
+
+function ScreenNotLoaded() {
+  const error = useRouteError();
+  return (
+    <div className="grid h-full place-content-center">
+      <ErrorState
+        detail={error instanceof Error ? error.message : undefined}
+        onRetry={() => window.location.reload()}
+      />
+    </div>
+  );
+}

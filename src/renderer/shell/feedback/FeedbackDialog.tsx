@@ -1,0 +1,86 @@
+import { ClipboardCopy } from 'lucide-react';
+import { useId, useState } from 'react';
+import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Select } from '#renderer/ui/Select.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { useCopyDiagnostics } from './useCopyDiagnostics.ts';
+import { useFeedbackDialog } from './useFeedbackDialog.ts';
+
+const CATEGORIES = [
+  { value: 'problem', label: 'Something went wrong' },
+  { value: 'idea', label: 'An idea' },
+  { value: 'other', label: 'Something else' },
+] as const;
+type Category = (typeof CATEGORIES)[number]['value'];
+
+const MAX_LENGTH = 5000;
+
+/** The owner's own words to whoever makes Tavrin. */
+export function FeedbackDialog({ onClose }: { onClose: () => void }) {
+  const formId = useId();
+  const { data: status } = useSignInStatus();
+  const [category, setCategory] = useState<Category>('problem');
+  const { message, setMessage } = useFeedbackDialog();
+  const [email, setEmail] = useState(status?.user?.email ?? '');
+  const { copy, isCopying } = useCopyDiagnostics();
+  const submit = api.feedback.submit.useMutation({
+    onSuccess: () => {
+      toast.success('Thank you. Your feedback is on its way.');
+      setMessage('');
+      onClose();
+    },
+  });
+  const text = message.trim();
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title="Send feedback"
+      description="The people behind Tavrin get it, with your version and system."
+      actions={
+        <>
+          <Button type="submit" form={formId} variant="go" pending={submit.isPending} disabled={!text}>
+            Send feedback
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button variant="quiet" className="ml-auto" pending={isCopying} onClick={() => void copy()}>
+            {!isCopying && <ClipboardCopy />}
+            Copy diagnostics
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="grid gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          const address = email.trim();
+          if (text) submit.mutate({ category, message: text, ...(address && { email: address }) });
+        }}
+      >
+        <Field label="Message" error={submit.error?.message}>
+          <TextArea
+            autoFocus
+            rows={5}
+            maxLength={MAX_LENGTH}
+            value={message}
+            onChange={({ target }) => setMessage(target.value)}
+          />
+        </Field>
+        <Field label="About">
+          <Select options={CATEGORIES} value={category} onValueChange={setCategory} />
+        </Field>
+        <Field label="Your email" hint="Only if you would like an answer.">
+          <Input type="email" value={email} onChange={({ target }) => setEmail(target.value)} />
+        </Field>
+      </form>
+    </Dialog>
+  );
+}

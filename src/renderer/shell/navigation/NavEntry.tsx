@@ -1,0 +1,112 @@
+import { ChevronRight, Ellipsis } from 'lucide-react';
+import { Link } from 'react-router';
+import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { Flag } from '#renderer/ui/Flag.tsx';
+import { Menu } from '#renderer/ui/Menu.tsx';
+import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import type { NavItem } from './items.ts';
+
+const NAV_DESCRIPTION_DELAY_MS = 600;
+
+interface NavEntryProps {
+  item: NavItem;
+  active: boolean;
+  /** Drawn as a narrow tile. */
+  collapsed: boolean;
+}
+
+const rowStyles = (item: NavItem) =>
+  cn('gap-2.25 px-2', item.hint ? 'min-h-10' : 'min-h-7', item.alert !== undefined && 'pr-5');
+const tileStyles = 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]';
+
+export function NavEntry({ item, active, collapsed }: NavEntryProps) {
+  const { icon: Icon, label, avatar, alert } = item;
+  const link = (
+    <Link
+      to={item.path}
+      data-tour={`nav-${item.id}`}
+      aria-current={active ? 'page' : undefined}
+      className={cn(
+        'relative flex w-full items-center rounded-2 -outline-offset-2 select-none hover:bg-rail-hover',
+        collapsed ? tileStyles : rowStyles(item),
+        active && 'bg-rail-selected font-semibold text-rail-ink hover:bg-rail-selected',
+        item.unread && 'font-semibold text-rail-ink',
+      )}
+    >
+      <span className="relative flex">
+        {avatar ? (
+          <AgentAvatar {...avatar} size="sm" decorative />
+        ) : (
+          <Icon className={collapsed ? 'size-5' : undefined} />
+        )}
+        {item.needsInput && collapsed && <NeedsInputDot className="absolute -top-0.5 -right-2.5" />}
+      </span>
+      <span className={cn('min-w-0 truncate', collapsed && 'max-w-full')}>
+        {label}
+        {item.hint && !collapsed && (
+          <span className="block truncate text-micro font-normal text-rail-ink-2">{item.hint}</span>
+        )}
+      </span>
+      {item.needsInput && !collapsed && <NeedsInputDot />}
+      {item.needsInput && <span className="sr-only">(a room needs your input)</span>}
+      {item.unread && <span className="sr-only">(unread)</span>}
+      {item.opensPanel && !collapsed && <ChevronRight className="ml-auto size-3.5" />}
+      {alert !== undefined && (
+        <Flag
+          text={alert}
+          label={`${alert} waiting on you`}
+          size="sm"
+          className={cn('absolute', collapsed ? 'top-1.25 -right-4.5' : '-right-5')}
+        />
+      )}
+    </Link>
+  );
+  const explained =
+    item.description || collapsed ? (
+      <Tooltip
+        text={label}
+        description={item.description}
+        side="right"
+        closeOnLeave
+        delayMs={item.description ? NAV_DESCRIPTION_DELAY_MS : undefined}
+      >
+        {link}
+      </Tooltip>
+    ) : (
+      link
+    );
+  if (!item.menu || collapsed) return explained;
+  return (
+    <div className="group relative">
+      {explained}
+      <Menu
+        side="right"
+        trigger={
+          <button
+            type="button"
+            aria-label={item.menu.label}
+            className={cn(
+              'absolute inset-y-0 my-auto grid size-6 place-items-center rounded-1 bg-rail-hover opacity-0 group-hover:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100',
+              alert === undefined ? 'right-1.5' : 'right-3.5',
+            )}
+          >
+            <Ellipsis className="size-3.5" />
+          </button>
+        }
+      >
+        {item.menu.content}
+      </Menu>
+    </div>
+  );
+}
+
+function NeedsInputDot({ className }: { className?: string }) {
+  return (
+    <span
+      aria-hidden
+      title="A room needs your input"
+      className={cn('size-1.75 shrink-0 rounded-full bg-needs', className)}
+    />
+  );
+}

@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { cn } from '#renderer/ui/cn.ts';
+import type { NavGroup } from './items.ts';
+import { NavSection } from './NavSection.tsx';
+
+interface NavigationRailProps {
+  groups: NavGroup[];
+  activeId: string | null;
+  collapsed: boolean;
+  /** The workspace button, above the entries. */
+  top: ReactNode;
+}
+
+export function NavigationRail({ groups, activeId, collapsed, top }: NavigationRailProps) {
+  return (
+    <nav
+      aria-label="Main"
+      className={cn(
+        'relative z-20 shrink-0 bg-rail text-ui text-rail-ink-2 [--focus:var(--rail-ink)]',
+        collapsed ? 'w-(--rail-w-small)' : 'w-(--rail-w)',
+      )}
+    >
+      <div className="drag-window absolute inset-x-0 top-0 h-(--bar)" />
+      {/* Wider than the rail, so that flags can stick out of it. */}
+      <div
+        className={cn(
+          'pointer-events-none mt-(--bar) h-[calc(100%-var(--bar))] w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pb-2 [scrollbar-width:none] *:pointer-events-auto',
+          collapsed ? 'pr-4.5 pl-1.5' : 'pr-5 pl-2',
+        )}
+      >
+        {top}
+        <div className="h-2" />
+        {groups.map((group, index) => (
+          <NavSection
+            key={group.heading || group.items[0]?.id}
+            group={group}
+            headingHidden={index === 0}
+            activeId={activeId}
+            collapsed={collapsed}
+          />
+        ))}
+      </div>
+    </nav>
+  );
+}

@@ -1,0 +1,126 @@
+import {
+  ChevronsUpDown,
+  LogOut,
+  MessageSquareText,
+  Moon,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Pencil,
+  Plus,
+  Power,
+  Sun,
+} from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { useFeedbackDialog } from '#renderer/shell/feedback/useFeedbackDialog.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
+import { useTheme } from '#renderer/shell/theme.tsx';
+import { QuitDialog } from '#renderer/shell/workspaces/QuitDialog.tsx';
+import { usePerformSwitch } from '#renderer/shell/workspaces/usePerformSwitch.ts';
+import { useQuit } from '#renderer/shell/workspaces/useQuit.ts';
+import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
+import { useWorkspaceDialog } from '#renderer/shell/workspaces/workspaceDialog.ts';
+import { WorkspaceMark } from '#renderer/shell/workspaces/WorkspaceMark.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from '#renderer/ui/Menu.tsx';
+
+interface WorkspaceButtonProps {
+  name: string;
+  collapsed: boolean;
+  /** Absent where the rail has to stay collapsed. */
+  onToggleRail?: () => void;
+}
+
+/** The workspace's name, and behind it the others and what concerns the whole window. */
+export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButtonProps) {
+  const [open, setOpen] = useState(false);
+  const { workspaces, active } = useWorkspaces();
+  const performSwitch = usePerformSwitch(() => setOpen(false));
+  const showDialog = useWorkspaceDialog((state) => state.show);
+  const openFeedback = useFeedbackDialog((state) => state.setOpen);
+  const { theme, setTheme } = useTheme();
+  const { data: status } = useSignInStatus();
+  const { quit, workingRuns, confirm, cancel } = useQuit();
+  const utils = api.useUtils();
+  const logout = api.auth.logout.useMutation({
+    onSuccess: () => utils.auth.getStatus.invalidate(),
+    onError: (error) => toast.error(error.message),
+  });
+  return (
+    <>
+      <Menu
+        open={open}
+        onOpenChange={setOpen}
+        trigger={
+          <button
+            type="button"
+            title={name}
+            data-tour="workspace"
+            className={cn(
+              'flex w-full items-center rounded-2 -outline-offset-2 hover:bg-rail-hover data-[state=open]:bg-rail-hover',
+              collapsed
+                ? 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
+                : 'min-h-7 gap-2.25 px-2',
+            )}
+          >
+            <WorkspaceMark emoji={active?.emoji} color={active?.color} large={collapsed} />
+            <b className={cn('min-w-0 truncate', collapsed && 'max-w-full')}>{name}</b>
+            {!collapsed && <ChevronsUpDown className="ml-auto size-3.5" />}
+          </button>
+        }
+      >
+        {active && (
+          <>
+            <MenuChoice
+              label="Workspace"
+              keepOpen
+              value={active.id}
+              onValueChange={(id) => void performSwitch(id)}
+              options={workspaces.map(({ id, name: label, emoji, color }) => ({
+                value: id,
+                label,
+                mark: <WorkspaceMark emoji={emoji} color={color} />,
+              }))}
+            />
+            <MenuSeparator />
+            <MenuItem icon={Plus} onSelect={() => showDialog('new')}>
+              New workspace
+            </MenuItem>
+            <MenuItem icon={Pencil} onSelect={() => showDialog('edit')}>
+              Edit workspace
+            </MenuItem>
+            <MenuSeparator />
+          </>
+        )}
+        <MenuChoice
+          label="Theme"
+          value={theme}
+          onValueChange={setTheme}
+          options={[
+            { value: 'light', label: 'Light', icon: Sun },
+            { value: 'dark', label: 'Dark', icon: Moon },
+          ]}
+        />
+        <MenuSeparator />
+        {onToggleRail && (
+          <MenuItem icon={collapsed ? PanelLeftOpen : PanelLeftClose} onSelect={onToggleRail}>
+            {collapsed ? 'Expand navigation' : 'Collapse navigation'}
+          </MenuItem>
+        )}
+        <MenuItem icon={MessageSquareText} onSelect={() => openFeedback(true)}>
+          Send feedback
+        </MenuItem>
+        <MenuSeparator />
+        {status?.user && <MenuLabel>{status.user.email}</MenuLabel>}
+        <MenuItem icon={LogOut} disabled={logout.isPending} onSelect={() => logout.mutate()}>
+          Sign out
+        </MenuItem>
+        <MenuItem icon={Power} onSelect={quit}>
+          Quit Tavrin
+        </MenuItem>
+      </Menu>
+      {workingRuns > 0 && <QuitDialog workingRuns={workingRuns} onConfirm={confirm} onClose={cancel} />}
+    </>
+  );
+}

@@ -1,0 +1,94 @@
+import { Compass, Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
+import {
+  homeEntry,
+  memoryEntry,
+  roomsEntry,
+  settingsEntry,
+  spineEntries,
+  studioEntries,
+  todosEntry,
+} from './fixedEntries.ts';
+import type { NavGroup, NavItem } from './items.ts';
+
+export interface NavigationProgram {
+  id: string;
+  name: string;
+  installed: boolean;
+  route: string;
+  roomHandle: string | null;
+  /** How many questions in the room wait for the owner. */
+  needsInput?: number;
+}
+
+export interface NavigationInput {
+  /** Whether rooms have a group of their own. */
+  roomsLayout: boolean;
+  programs: readonly NavigationProgram[];
+  /** Rooms are presented as the owner's team. */
+  oneTeammate: boolean;
+  /** What can be done with a room from its entry. */
+  menuOf?: (program: NavigationProgram) => ReactNode;
+  /** Fixed entries below Home; only tests give others. */
+  spine?: NavItem[];
+}
+
+const programEntry = (program: NavigationProgram, menu?: ReactNode): NavItem => ({
+  id: `program-${program.id}`,
+  label: program.name,
+  icon: Compass,
+  path: program.route,
+  ...(program.roomHandle ? { keywords: [program.roomHandle] } : {}),
+  ...(program.needsInput ? { alert: program.needsInput } : {}),
+  ...(menu ? { menu: { label: `${program.name} options`, content: menu } } : {}),
+});
+
+/** What the rail lists, in order. */
+export function navigationGroups({
+  roomsLayout,
+  programs,
+  oneTeammate,
+  menuOf,
+  spine = spineEntries,
+}: NavigationInput): NavGroup[] {
+  const rooms: NavItem = programs.some((program) => program.installed && program.needsInput)
+    ? { ...roomsEntry, needsInput: true }
+    : roomsEntry;
+  const system = { heading: 'System', items: [settingsEntry, memoryEntry] };
+  if (!roomsLayout) {
+    return [
+      { heading: 'Navigation', items: [homeEntry] },
+      { heading: 'Work', items: [rooms, ...spine, todosEntry] },
+      { heading: 'Manage', items: studioEntries },
+      system,
+    ];
+  }
+  const todos = spine.some((entry) => entry.id === 'operations') ? [] : [todosEntry];
+  const newProgram: NavItem = {
+    id: 'new-program',
+    label: oneTeammate ? 'Add a teammate' : 'New room',
+    icon: Plus,
+    path: '/programs/new?fresh=1',
+  };
+  return [
+    { heading: 'Navigation', items: [homeEntry, rooms, ...spine, ...todos] },
+    {
+      heading: oneTeammate ? 'Team' : 'Rooms',
+      items: [
+        ...programs
+          .filter((program) => program.installed)
+          .map((program) => programEntry(program, menuOf?.(program))),
+        newProgram,
+      ],
+    },
+    { heading: 'Studio', items: studioEntries },
+    system,
+  ];
+}
+
+/** Leaves out the entries that lead nowhere yet, and the groups that are then empty. */
+export function reachableGroups(groups: NavGroup[], hasScreen: (path: string) => boolean): NavGroup[] {
+  return groups
+    .map((group) => ({ ...group, items: group.items.filter((item) => hasScreen(item.path)) }))
+    .filter((group) => group.items.length > 0);
+}

@@ -1,0 +1,51 @@
+import { hasScreen } from '#renderer/routes.tsx';
+import { later, offered } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
+import type { Colleague } from './CrewPickerPopover.tsx';
+import { directPath, type DirectThread } from './directSection.ts';
+import type { NavigationProgram } from './navigationGroups.ts';
+
+export interface NavigationData {
+  workspaceName: string;
+  programs: readonly NavigationProgram[];
+  /** Missing where there is no screen for such conversations. */
+  directThreads: readonly DirectThread[] | undefined;
+  /** The agents that the owner can write to. */
+  colleagues: readonly Colleague[];
+  oneTeammate: boolean;
+}
+
+/** How soon the rail tells that something waits for the owner. */
+const REFRESH_MS = 30_000;
+
+/** Everything the rail shows that comes from the workspace: the one place where those queries are joined. */
+export function useNavigationData(): NavigationData {
+  const { active } = useWorkspaces();
+  const workspaceId = active?.id ?? '';
+  const isKnown = workspaceId !== '';
+  const ofRooms = { enabled: offered.programs && isKnown };
+  const { data: programs = [] } = later.programs.list.useQuery({ workspaceId }, ofRooms);
+  const { data: summary = {} } = later.programs.indexSummary.useQuery(
+    { workspaceId },
+    { ...ofRooms, refetchInterval: REFRESH_MS },
+  );
+  const { data: oneTeammate = false } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId }, ofRooms);
+
+  const hasDirect = offered.programs && hasScreen(directPath('any'));
+  const ofDirect = { enabled: hasDirect && isKnown };
+  const { data: directThreads = [] } = later.programs.directThreads.useQuery(
+    { workspaceId },
+    { ...ofDirect, refetchInterval: REFRESH_MS },
+  );
+  const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofDirect);
+  const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);
+  return {
+    workspaceName: active?.name ?? 'Your workspace',
+    programs: programs.map((program) => ({ ...program, needsInput: summary[program.id]?.needsInput ?? 0 })),
+    directThreads: hasDirect ? directThreads : undefined,
+    // Who works in several rooms is still one colleague.
+    colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
+    oneTeammate,
+  };
+}

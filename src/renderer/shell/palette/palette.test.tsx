@@ -1,0 +1,59 @@
+import { House } from 'lucide-react';
+import { useState } from 'react';
+import { useLocation } from 'react-router';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { useUIStore } from '../uiStore.ts';
+import { WindowTools } from '../WindowTools.tsx';
+
+const places = [{ heading: '', items: [{ id: 'home', label: 'Home', icon: House, path: '/' }] }];
+
+function Tools() {
+  const [open, setOpen] = useState(false);
+  const { pathname, search } = useLocation();
+  return (
+    <>
+      <WindowTools places={places} paletteOpen={open} onPaletteOpenChange={setOpen} />
+      <p>{pathname + search}</p>
+    </>
+  );
+}
+
+const answers = {
+  'search.globalSearch': () => [
+    { entityType: 'chat', id: 'talk', name: 'About herons' },
+    { entityType: 'room_result', id: 'r', name: 'Homeless heron' },
+  ],
+};
+
+test('the palette opens by keys, searches the workspace and opens what is chosen', async () => {
+  const { screen, main } = await renderInWindow(<Tools />, { answers });
+  await userEvent.keyboard('{Control>}k{/Control}');
+  const input = screen.getByRole('combobox', { name: 'Search' });
+  await expect.element(screen.getByRole('option', { name: 'Home' })).toHaveAttribute('aria-selected', 'true');
+  expect(accessibilityFindings(document.body)).toEqual([]);
+  await input.fill('heron');
+  await expect.element(screen.getByRole('option')).toHaveTextContent('About herons');
+  const searches = main.calls.filter(({ path }) => path === 'search.globalSearch');
+  expect(searches).toMatchObject([{ input: { query: 'heron', limitPerType: 5 } }]);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('/?view=chat')).toBeVisible();
+  expect(useUIStore.getState().activeChatSessionId).toBe('talk');
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+});
+
+test('a command keeps the focus that it takes', async () => {
+  const { screen } = await renderInWindow(<Tools />, { answers });
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await screen.getByRole('combobox').fill('find');
+  await userEvent.keyboard('{Enter}');
+  const bar = screen.getByRole('textbox', { name: 'Find in page' });
+  await expect.element(bar).toHaveFocus();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await userEvent.keyboard('view');
+  await expect.element(bar).toHaveValue('view');
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(document.querySelector('mark')).toBeNull());
+});

@@ -1,0 +1,52 @@
+import { keepPreviousData } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { hasScreen } from '#renderer/routes.tsx';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import {
+  RESULT_GROUP_ORDER,
+  searchResultTarget,
+  type ResultTarget,
+  type ResultType,
+  type SearchResult,
+} from './searchResults.ts';
+
+const LIMIT_PER_TYPE = 5;
+const TYPING_PAUSE_MS = 80;
+
+/** Where chats open. */
+export const CHAT_PATH = '/?view=chat';
+
+export interface FoundResult extends SearchResult {
+  target: ResultTarget;
+}
+
+/** What the workspace holds for the typed text, by kind. Results that lead nowhere are left out. */
+export function usePaletteSearch(typed: string): { type: ResultType; results: FoundResult[] }[] {
+  const workspaceId = useActiveProjectId();
+  const query = usePaused(typed.trim());
+  const { data = [] } = api.search.globalSearch.useQuery(
+    { query, workspaceId, limitPerType: LIMIT_PER_TYPE },
+    { enabled: query !== '', placeholderData: keepPreviousData },
+  );
+  if (!typed.trim()) return [];
+  const found = data.flatMap((result): FoundResult[] => {
+    const target = searchResultTarget(result);
+    const path = target?.kind === 'chat' ? CHAT_PATH : target?.path;
+    return target && path && hasScreen(path) ? [{ ...result, target }] : [];
+  });
+  return RESULT_GROUP_ORDER.map((type) => ({
+    type,
+    results: found.filter(({ entityType }) => entityType === type),
+  })).filter(({ results }) => results.length > 0);
+}
+
+/** The text once its owner stops typing for a moment. */
+function usePaused(text: string): string {
+  const [paused, setPaused] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setPaused(text), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return paused;
+}

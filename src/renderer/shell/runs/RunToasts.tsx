@@ -1,0 +1,48 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { later } from '#renderer/shell/laterProcedures.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { createRunWatcher } from './createRunWatcher.ts';
+import { runNotice, type Notice } from './runNotice.ts';
+import { scanGroupNotification } from './scanGroupNotification.ts';
+import { runNotificationUrl, type WatchedRun } from './watchedRun.ts';
+
+const RFP_ROOM = '/programs/rfp';
+
+/** Tells the owner, wherever they are, what has ended. */
+export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined }) {
+  const workspaceId = useActiveProjectId();
+  const navigate = useNavigate();
+  const utils = later.useUtils();
+  const [watcher] = useState(createRunWatcher);
+
+  const show = ({ kind, title, description }: Notice, address: string) =>
+    toast[kind](title, { description, action: { label: 'View', onClick: () => void navigate(address) } });
+
+  const showScanGroup = async (groupId: string) => {
+    try {
+      const group = await utils.rfp.scanGroup.fetch({ workspaceId, groupId }, { staleTime: 0 });
+      const notice = scanGroupNotification(group);
+      if (notice) show(notice, RFP_ROOM);
+      else watcher.release(groupId);
+    } catch {
+      watcher.release(groupId);
+    }
+  };
+
+  const tellNews = useEffectEvent((listed: readonly WatchedRun[]) => {
+    for (const news of watcher.next(listed)) {
+      if (news.kind === 'scanGroup') {
+        void showScanGroup(news.groupId);
+        continue;
+      }
+      const notice = runNotice(news.run);
+      if (notice) show(notice, runNotificationUrl(news.run));
+    }
+  });
+  useEffect(() => {
+    if (runs) tellNews(runs);
+  }, [runs]);
+  return null;
+}

@@ -1,0 +1,51 @@
+import { runNotificationName, visibleText, type WatchedRun } from './watchedRun.ts';
+
+export interface Notice {
+  kind: 'success' | 'warning' | 'error';
+  title: string;
+  description: string;
+}
+
+/** What a finished run has to say, unless it reaches the owner in another way or has nothing to tell. */
+export function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
+  const { triggeredBy, runSummary, inputs, outputSnippet } = run;
+  if (triggeredBy || runSummary?.silent === true || inputs?.notifyOnBrief === true) return null;
+  return {
+    title: visibleText(runSummary?.headline) ?? `${runNotificationName(run)} finished`,
+    description:
+      visibleText(runSummary?.teaser) ??
+      visibleText(outputSnippet) ??
+      'No result summary is available. Open the run to review its log.',
+  };
+}
+
+/** What to tell the owner of a run that has just stopped being active. */
+export function runNotice(run: WatchedRun): Notice | null {
+  const name = runNotificationName(run);
+  switch (run.status) {
+    case 'completed': {
+      const notice = completionNotification(run);
+      return notice && { kind: 'success', ...notice };
+    }
+    case 'completed_with_errors':
+      return {
+        kind: 'warning',
+        title: `${name} finished with issues`,
+        description: 'Some checks failed. Open the run to see which ones.',
+      };
+    case 'failed':
+      return {
+        kind: 'error',
+        title: `${name} ran into a problem`,
+        description: run.error?.trim() || 'Open the run to see what happened.',
+      };
+    case 'interrupted':
+      return {
+        kind: 'warning',
+        title: `${name} needs your attention`,
+        description: 'It was interrupted — resume or review it to continue.',
+      };
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,16 @@
+import { later, offered } from '#renderer/shell/laterProcedures.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import type { WatchedRun } from './watchedRun.ts';
+
+const REFRESH_MS = 5000;
+const NEWEST = 50;
+
+/** The workspace's newest runs, kept current; nothing until they are known. */
+export function useRuns(): readonly WatchedRun[] | undefined {
+  const workspaceId = useActiveProjectId();
+  const { data } = later.runs.list.useQuery(
+    { workspaceId, limit: NEWEST },
+    { enabled: offered.runs, refetchInterval: REFRESH_MS },
+  );
+  return data;
+}

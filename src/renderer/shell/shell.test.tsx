@@ -1,0 +1,157 @@
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { afterEach, expect, test, vi } from 'vitest';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import type { DesktopApi, DuckdbSetupEvent } from './desktopApi.ts';
+import { DuckDbSetupNotice } from './DuckDbSetupNotice.tsx';
+import { BOUNDARY_ERROR_EVENT, ErrorBoundary } from './ErrorBoundary.tsx';
+import { PageHeader } from './PageHeader.tsx';
+import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
+import { suppressContextMenu } from './suppressContextMenu.ts';
+import { useUIStore } from './uiStore.ts';
+import { useSetPageContext } from './useSetPageContext.ts';
+
+afterEach(() => {
+  delete window.desktopApi;
+  document.body.style.pointerEvents = '';
+  toast.dismiss();
+});
+
+test('a page that was left locked is unlocked, but not under an open layer', async () => {
+  await renderInWindow(<PointerEventsSafetyNet />);
+  const layer = document.createElement('div');
+  layer.setAttribute('role', 'menu');
+  layer.dataset.state = 'open';
+  document.body.append(layer);
+  document.body.style.pointerEvents = 'none';
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(document.body.style.pointerEvents).toBe('none');
+  layer.remove();
+  await vi.waitFor(() => expect(document.body.style.pointerEvents).toBe(''));
+});
+
+test('the data engine tells of its download in one toast that changes in place', async () => {
+  let tell: (message: DuckdbSetupEvent) => void = () => {};
+  const stop = vi.fn<() => void>();
+  window.desktopApi = {
+    sendTitleBarOverlay: () => {},
+    onDuckdbSetup: (callback) => {
+      tell = callback;
+      return stop;
+    },
+  } as Partial<DesktopApi> as DesktopApi;
+  const { screen } = await renderInWindow(<DuckDbSetupNotice />);
+  const toasts = screen.getByRole('listitem');
+  tell({ phase: 'start', sizeMb: 50 });
+  await expect
+    .element(toasts)
+    .toHaveTextContent('Preparing the data engine — one-time 50 MB download. This may take a minute…');
+  tell({ phase: 'ready' });
+  await expect.element(toasts).toHaveTextContent('Data engine ready.');
+  tell({ phase: 'error' });
+  await expect
+    .element(toasts)
+    .toHaveTextContent("Couldn't set up the data engine — check your connection and try again.");
+  await screen.unmount();
+  expect(stop).toHaveBeenCalledOnce();
+});
+
+test('the browser menu opens only where text is edited', async () => {
+  const restore = suppressContextMenu(document);
+  const { screen } = await renderInWindow(
+    <div>
+      <p>Plain</p>
+      <input aria-label="Input" />
+      <textarea aria-label="Area" />
+      <div contentEditable suppressContentEditableWarning>
+        <b>Editable</b>
+      </div>
+    </div>,
+  );
+  const opens = (element: Element) =>
+    element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+  expect(opens(screen.getByText('Plain').element())).toBe(false);
+  expect(opens(screen.getByLabelText('Input').element())).toBe(true);
+  expect(opens(screen.getByLabelText('Area').element())).toBe(true);
+  expect(opens(screen.getByText('Editable').element())).toBe(true);
+  restore();
+  expect(opens(screen.getByText('Plain').element())).toBe(true);
+});
+
+test('the page context follows the mounted screen', async () => {
+  const context = () => useUIStore.getState().pageContext;
+  function Agent({ id }: { id: string | null }) {
+    useSetPageContext('agents', 'agent', id);
+    return null;
+  }
+  function Chat() {
+    useSetPageContext('chat');
+    return null;
+  }
+  let show: (screen: 'agent' | 'new' | 'chat' | 'none') => void = () => {};
+  function Screens() {
+    const [shown, setShown] = useState<Parameters<typeof show>[0]>('agent');
+    show = setShown;
+    if (shown === 'chat') return <Chat />;
+    return shown === 'none' ? null : <Agent id={shown === 'agent' ? 'a1' : null} />;
+  }
+  await renderInWindow(<Screens />);
+  expect(context()).toEqual({ page: 'agents', entityType: 'agent', entityId: 'a1' });
+  show('new');
+  await vi.waitFor(() => expect(context()).toEqual({ page: 'agents', entityType: 'agent' }));
+  show('chat');
+  await vi.waitFor(() => expect(context()).toEqual({ page: 'chat' }));
+  show('none');
+  await vi.waitFor(() => expect(context()).toBeNull());
+});
+
+test('a page header explains its page', async () => {
+  const { screen } = await renderInWindow(
+    <>
+      <PageHeader title="Rooms" description="Where your team works." actions={<a href="/new">New</a>} />
+      <PageHeader title={<i>Quotes</i>} description="One room." />
+      <PageHeader title="Plain" />
+    </>,
+  );
+  await expect.element(screen.getByRole('heading', { name: 'Rooms', level: 1 })).toBeVisible();
+  expect(screen.getByRole('button').elements()).toHaveLength(2);
+  await expect.element(screen.getByRole('button', { name: 'About this page' })).toBeVisible();
+  await screen.getByRole('button', { name: 'About Rooms' }).hover();
+  await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Where your team works.');
+});
+
+test('a failure while drawing stays where it happened and can be tried again', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const announced = vi.fn<(event: Event) => void>();
+  window.addEventListener(BOUNDARY_ERROR_EVENT, announced);
+  let broken = true;
+  function Fragile() {
+    if (broken) throw new Error('Cannot read the schedule');
+    return <p>All is well</p>;
+  }
+  try {
+    const { screen } = await renderInWindow(
+      <>
+        <ErrorBoundary>
+          <Fragile />
+        </ErrorBoundary>
+        <ErrorBoundary fallback={<p>Elsewhere</p>}>
+          <Fragile />
+        </ErrorBoundary>
+      </>,
+    );
+    await expect.element(screen.getByText('Cannot read the schedule')).toBeVisible();
+    await expect.element(screen.getByText('Elsewhere')).toBeVisible();
+    const [event] = announced.mock.calls[0] ?? [];
+    expect((event as CustomEvent).detail).toEqual({
+      message: 'Cannot read the schedule',
+      stack: expect.stringMatching(/^Error: Cannot read[^]*\nComponent stack:[^]*Fragile/),
+    });
+    broken = false;
+    await screen.getByRole('button', { name: 'Try again' }).click();
+    await expect.element(screen.getByText('All is well')).toBeVisible();
+  } finally {
+    window.removeEventListener(BOUNDARY_ERROR_EVENT, announced);
+    log.mockRestore();
+  }
+});

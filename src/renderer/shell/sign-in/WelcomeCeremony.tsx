@@ -1,0 +1,39 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import mark from '#renderer/ui/mark.svg';
+import { shouldPlayWelcome, WELCOME_FLAG } from './shouldPlayWelcome.ts';
+
+const CEREMONY_MS = 1750;
+
+/** Covers the first start with the mark for a moment, while the screens load beneath it. */
+export function WelcomeCeremony({ children }: { children: ReactNode }) {
+  const [playing, setPlaying] = useState(shouldPlayWelcome);
+
+  useEffect(() => {
+    if (!playing) return;
+    const timer = setTimeout(() => {
+      try {
+        localStorage.setItem(WELCOME_FLAG, '1');
+      } catch {
+        // It plays once more next time.
+      }
+      setPlaying(false);
+    }, CEREMONY_MS);
+    return () => clearTimeout(timer);
+  }, [playing]);
+
+  return (
+    <>
+      {children}
+      {playing && (
+        <div
+          aria-hidden
+          data-testid="welcome"
+          className="welcome-cover fixed inset-0 z-100 grid place-items-center bg-rail"
+        >
+          <div className="welcome-glow absolute size-120 rounded-full bg-[radial-gradient(closest-side,var(--rail-selected),transparent)]" />
+          <img src={mark} alt="" className="welcome-mark relative size-24" />
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,54 @@
+import { useRef, useState } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import type { DeviceLogin } from '#shared/schemas/account.ts';
+
+export type SignInMethod = 'google' | 'device';
+
+export type SignInState =
+  | { phase: 'idle' }
+  /** The owner is in their browser; `login` is what they approve there, once it is known. */
+  | { phase: 'waiting'; method: SignInMethod; login: DeviceLogin | null }
+  | { phase: 'failed'; method: SignInMethod; message: string };
+
+/** One sign-in at a time: starting another or cancelling leaves the one before behind. */
+export function useSignIn() {
+  const utils = api.useUtils();
+  const google = api.auth.loginWithGoogle.useMutation();
+  const startDevice = api.auth.startGithubLogin.useMutation();
+  const pollDevice = api.auth.pollGithubLogin.useMutation();
+  const [state, setState] = useState<SignInState>({ phase: 'idle' });
+  const attempt = useRef(0);
+
+  const start = async (method: SignInMethod) => {
+    const own = ++attempt.current;
+    const isCurrent = () => own === attempt.current;
+    setState({ phase: 'waiting', method, login: null });
+    const signIn = async () => {
+      if (method === 'google') return google.mutateAsync();
+      const login = await startDevice.mutateAsync();
+      if (!isCurrent()) return null;
+      setState({ phase: 'waiting', method, login });
+      return pollDevice.mutateAsync();
+    };
+    try {
+      const signedIn = await signIn();
+      if (!signedIn) return;
+      const event = signedIn.isNewUser ? 'auth.signup_completed' : 'auth.login_succeeded';
+      // Recording must not disturb the work that it records.
+      utils.client.analytics.trackOnboarding.mutate({ event }).catch(() => {});
+      // Also after a cancelled attempt: who approves it in the browser is signed in all the same.
+      await utils.auth.getStatus.invalidate();
+      if (isCurrent()) setState({ phase: 'idle' });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      if (isCurrent()) setState({ phase: 'failed', method, message });
+    }
+  };
+
+  const cancel = () => {
+    attempt.current++;
+    setState({ phase: 'idle' });
+  };
+
+  return { state, start, cancel };
+}

@@ -1,0 +1,8 @@
+import { api } from '#renderer/shell/procedures/index.ts';
+
+/**
+ * Signing in or out invalidates it; otherwise it holds for five minutes. After a failure the owner
+ * asks again: the login wall, which reads it too, must not start another call by appearing.
+ */
+export const useSignInStatus = () =>
+  api.auth.getStatus.useQuery(undefined, { staleTime: 300_000, retryOnMount: false });

@@ -1,0 +1,100 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
+import { later } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import type { PageTourId } from '#shared/pageTours.ts';
+import { isShown, isTourable } from './isTourable.ts';
+import { pageTourForLocation } from './pageTourForLocation.ts';
+import { onPageTourRequest } from './pageTourRequests.ts';
+import { PAGE_TOURS } from './pageTours.ts';
+import { TourOverlay } from './TourOverlay.tsx';
+import { resolveTourSteps, type TourStep } from './tourSteps.ts';
+import { waitForPage } from './waitForPage.ts';
+
+/** What a tour must not cover. */
+const BLOCKING = '[role="dialog"], [role="alertdialog"], [role="menu"], .welcome-cover';
+
+interface ActiveTour {
+  id: PageTourId;
+  steps: readonly TourStep[];
+}
+
+/** Shows each page's tour once, when the owner first comes to the page, and again when something asks for it. */
+export function PageTourHost() {
+  const { pathname, search } = useLocation();
+  const tourId = pageTourForLocation(pathname, search);
+  const { data: seen } = api.onboarding.getPageTourStatus.useQuery(undefined, { refetchOnMount: 'always' });
+  const markSeen = useMarkSeen();
+  const [shown, setShown] = useState<ActiveTour | null>(null);
+  // What is active counts at once, not with the next drawing.
+  const active = useRef<ActiveTour | null>(null);
+
+  const end = () => {
+    const ended = active.current;
+    if (!ended) return;
+    active.current = null;
+    setShown(null);
+    markSeen(ended.id);
+  };
+  const leave = useEffectEvent(end);
+
+  const isOnPage = useEffectEvent((id: PageTourId) => id === tourId);
+  const isReady = useEffectEvent(
+    (id: PageTourId) => PAGE_TOURS[id].ready(pathname).every(isShown) && !document.querySelector(BLOCKING),
+  );
+  const begin = useEffectEvent((id: PageTourId, requested: boolean) => {
+    const { steps, autoStartBlockedBy } = PAGE_TOURS[id];
+    if (active.current || (!requested && autoStartBlockedBy && isShown(autoStartBlockedBy))) return;
+    const resolved = resolveTourSteps(steps, isTourable);
+    if (resolved.length === 0) return;
+    active.current = { id, steps: resolved };
+    setShown(active.current);
+  });
+  const schedule = useEffectEvent((id: PageTourId, requested: boolean) =>
+    waitForPage({
+      requested,
+      isOnPage: () => isOnPage(id),
+      isReady: () => isReady(id),
+      begin: () => begin(id, requested),
+    }),
+  );
+
+  useEffect(() => {
+    if (active.current && active.current.id !== tourId) leave();
+  }, [tourId]);
+
+  // Whether it was seen may still be unknown, which starts nothing.
+  const isUnseen = tourId !== null && seen?.[tourId] === false;
+  useEffect(() => {
+    if (tourId && isUnseen && !active.current) return schedule(tourId, false);
+  }, [tourId, isUnseen]);
+
+  useEffect(() => {
+    let cancel = () => {};
+    const stopListening = onPageTourRequest((id) => {
+      if (active.current) return;
+      cancel();
+      cancel = schedule(id, true);
+    });
+    return () => {
+      stopListening();
+      cancel();
+      leave();
+    };
+  }, []);
+
+  return shown && <TourOverlay key={shown.id} steps={shown.steps} onDone={end} />;
+}
+
+function useMarkSeen(): (id: PageTourId) => void {
+  const status = api.useUtils().onboarding.getPageTourStatus;
+  const { decisionStack } = later.useUtils().home;
+  const { mutate } = api.onboarding.markPageTourSeen.useMutation({
+    onSettled: (_data, _error, { tourId }) =>
+      Promise.all([status.invalidate(), tourId === 'home' && decisionStack.invalidate()]),
+  });
+  return (tourId) => {
+    status.setData(undefined, (known) => known && { ...known, [tourId]: true });
+    mutate({ tourId });
+  };
+}

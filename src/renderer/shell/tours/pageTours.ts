@@ -1,0 +1,156 @@
+import { BookOpen, Bot, CalendarClock, Users, Zap } from 'lucide-react';
+import type { PageTourId } from '#shared/pageTours.ts';
+import type { PageTour } from './tourSteps.ts';
+
+/** An element that a tour points at says so in its markup: data-tour="compose". */
+const marked = (name: string) => `[data-tour="${name}"]`;
+
+const compose = marked('compose');
+const rooms = marked('nav-programs');
+const roomCompose = marked('room-compose');
+const knowledge = marked('nav-knowledge');
+const documents = marked('nav-artifacts');
+const agents = marked('nav-agents');
+
+export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
+  home: {
+    ready: () => [compose],
+    // The card that offers the tour asks for it itself.
+    autoStartBlockedBy: marked('offer'),
+    steps: [
+      {
+        element: compose,
+        side: 'top',
+        align: 'start',
+        title: 'Say what should get done',
+        description:
+          'Write it the way you would tell a colleague. An agent takes it on, and asks you before anything leaves your business.',
+      },
+      {
+        element: marked('briefings'),
+        side: 'bottom',
+        align: 'start',
+        title: 'See what came of it',
+        description:
+          'Finished work comes back as short briefings. Where an agent can’t go on without you, a yellow flag sticks out.',
+      },
+      {
+        element: marked('search'),
+        side: 'right',
+        align: 'start',
+        title: 'Find anything',
+        description: 'Documents, chats and commands are one search away, from every page.',
+      },
+      {
+        element: marked('workspace'),
+        side: 'right',
+        align: 'start',
+        title: 'Keep businesses apart',
+        description:
+          'Each workspace has agents, rooms and documents of its own. Your account is in here too.',
+      },
+    ],
+  },
+  programs: {
+    ready: () => [rooms],
+    steps: [
+      {
+        element: rooms,
+        side: 'right',
+        align: 'start',
+        title: 'Rooms look after recurring work',
+        description: 'Each has a goal, a crew of agents, and a record of what they did.',
+      },
+      {
+        element: marked('nav-new-program'),
+        side: 'right',
+        align: 'start',
+        title: 'Open one for each kind of work',
+        description: 'Say what should be looked after. Tavrin suggests the crew, the schedule and the rules.',
+      },
+    ],
+  },
+  room: {
+    ready: () => [roomCompose],
+    steps: [
+      {
+        title: 'This room works for you',
+        description: 'It goes on by itself, and comes to you with what it can’t decide.',
+        centerIfMissing: true,
+        items: [
+          { icon: Users, title: 'Crew', text: 'the agents that work here' },
+          { icon: CalendarClock, title: 'Schedule', text: 'when they look for work' },
+        ],
+      },
+      {
+        element: roomCompose,
+        side: 'top',
+        align: 'start',
+        title: 'Ask the room',
+        description: 'Give it something to do, or ask how things stand.',
+      },
+      {
+        element: marked('room-menu'),
+        side: 'bottom',
+        align: 'end',
+        title: 'Change how it works',
+        description: 'Its settings, crew and schedule are in here. You can also pause it.',
+      },
+    ],
+  },
+  knowledge: {
+    ready: () => [knowledge],
+    steps: [
+      {
+        element: knowledge,
+        side: 'right',
+        align: 'start',
+        title: 'What your agents know',
+        description: 'Files, notes and facts about your business. Agents look here before they answer.',
+      },
+      {
+        element: marked('add-knowledge'),
+        side: 'bottom',
+        align: 'end',
+        title: 'Add what they should know',
+        description: 'Prices, terms, how you like things done. The more they know, the less they ask.',
+      },
+    ],
+  },
+  documents: {
+    ready: () => [documents],
+    steps: [
+      {
+        element: documents,
+        side: 'right',
+        align: 'start',
+        title: 'Everything that gets written',
+        description: 'Offers, reports and letters end up here. Open one to change it yourself.',
+      },
+      {
+        element: marked('new-document'),
+        side: 'bottom',
+        align: 'end',
+        title: 'Start one yourself',
+        description: 'Begin with an empty page, or let an agent write the first draft.',
+      },
+    ],
+  },
+  studio: {
+    ready: () => [agents],
+    steps: [
+      {
+        element: agents,
+        side: 'right',
+        align: 'start',
+        title: 'Who does the work, and how',
+        description: 'You can leave all of this as it is. When you want it different, it is in here.',
+        items: [
+          { icon: Bot, title: 'Agents', text: 'who does the work' },
+          { icon: BookOpen, title: 'Playbooks', text: 'how recurring work is done' },
+          { icon: Zap, title: 'Jobs', text: 'what is under way, and what came of the rest' },
+        ],
+      },
+    ],
+  },
+};

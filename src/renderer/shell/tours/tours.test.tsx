@@ -1,0 +1,87 @@
+import { useNavigate } from 'react-router';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { PAGE_TOUR_IDS } from '#shared/pageTours.ts';
+import { isTourable } from './isTourable.ts';
+import { PageTourHost } from './PageTourHost.tsx';
+import { requestPageTour } from './pageTourRequests.ts';
+
+test('what is scrolled out of view sideways cannot be pointed at', async () => {
+  const { screen } = await renderInWindow(
+    <div style={{ width: 200, overflowX: 'auto' }} data-testid="strip">
+      <div style={{ width: 400, display: 'flex' }}>
+        <i style={{ width: 100 }} id="first">
+          1
+        </i>
+        <i style={{ width: 120 }} id="second">
+          2
+        </i>
+      </div>
+    </div>,
+  );
+  expect(['#first', '#second'].map(isTourable)).toEqual([true, true]);
+  screen.getByTestId('strip').element().scrollLeft = 40;
+  expect(['#first', '#second'].map(isTourable)).toEqual([false, true]);
+  expect(isTourable('#third')).toBe(false);
+});
+
+const unseen = Object.fromEntries(PAGE_TOUR_IDS.map((id) => [id, false]));
+
+function Home({ blocked = false }: { blocked?: boolean }) {
+  const navigate = useNavigate();
+  return (
+    <>
+      <PageTourHost />
+      {blocked && <p data-tour="offer">Take the tour</p>}
+      <button type="button" onClick={() => void navigate('/settings')}>
+        Leave
+      </button>
+      <div data-tour="briefings">Briefings</div>
+      <div data-tour="compose" style={{ position: 'fixed', bottom: 0, width: 300 }}>
+        Compose
+      </div>
+    </>
+  );
+}
+
+const renderHome = (status: Record<string, boolean>, blocked?: boolean) =>
+  renderInWindow(<Home blocked={blocked} />, {
+    answers: {
+      'onboarding.getPageTourStatus': () => status,
+      'onboarding.markPageTourSeen': () => ({ success: true }),
+    },
+  });
+const seenCalls = ({ calls }: Awaited<ReturnType<typeof renderHome>>['main']) =>
+  calls.filter(({ path }) => path === 'onboarding.markPageTourSeen').map(({ input }) => input);
+
+test('an unseen tour starts by itself, walks over the page and is seen then', async () => {
+  const { screen, main } = await renderHome(unseen);
+  const card = screen.getByRole('dialog', { name: 'Say what should get done' });
+  await expect.element(card, { timeout: 3000 }).toMatchTextContent('1 of 2');
+  expect(accessibilityFindings(card.element())).toEqual([]);
+  const compose = document.querySelector('[data-tour="compose"]')!.getBoundingClientRect();
+  expect(card.element().getBoundingClientRect().bottom).toBeLessThan(compose.top);
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('dialog', { name: 'See what came of it' })).toBeVisible();
+  await screen.getByRole('button', { name: 'Back' }).click();
+  await expect.element(card).toBeVisible();
+  expect(seenCalls(main)).toEqual([]);
+  await userEvent.keyboard('{Escape}');
+  await expect.element(card).not.toBeInTheDocument();
+  expect(seenCalls(main)).toEqual([{ tourId: 'home' }]);
+});
+
+test('a tour that is offered waits to be asked for, and ends with its page', async () => {
+  const { screen, main } = await renderHome(unseen, true);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+  requestPageTour('studio');
+  requestPageTour('home');
+  await expect.element(screen.getByRole('dialog')).toBeVisible();
+  (screen.getByText('Leave').element() as HTMLElement).click();
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+  await vi.waitFor(() => expect(seenCalls(main)).toEqual([{ tourId: 'home' }]));
+});

@@ -1,0 +1,40 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { MemoryRouter } from 'react-router';
+import { render } from 'vitest-browser-react';
+import { api, createProcedureClient, createQueryClient } from '#renderer/shell/procedures/index.ts';
+import { ThemeProvider } from '#renderer/shell/theme.tsx';
+import { ToastHost } from '#renderer/ui/ToastHost.tsx';
+import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
+import { standInMain } from './standInMain.ts';
+
+interface WindowOptions {
+  /** What the main process answers, by path. */
+  answers?: Parameters<typeof standInMain>[0];
+  /** The address that the window shows. */
+  address?: string;
+}
+
+/** Draws a part of the window with everything that stands around every screen. */
+export async function renderInWindow(
+  content: ReactNode,
+  { answers = {}, address = '/' }: WindowOptions = {},
+) {
+  const main = standInMain(answers);
+  const queryClient = createQueryClient();
+  // Failures show at once; the second try is tested where it is decided.
+  queryClient.setDefaultOptions({ queries: { ...queryClient.getDefaultOptions().queries, retry: false } });
+  const screen = await render(
+    <api.Provider client={createProcedureClient()} queryClient={queryClient}>
+      <QueryClientProvider client={queryClient}>
+        <ThemeProvider>
+          <TooltipProvider>
+            <MemoryRouter initialEntries={[address]}>{content}</MemoryRouter>
+            <ToastHost />
+          </TooltipProvider>
+        </ThemeProvider>
+      </QueryClientProvider>
+    </api.Provider>,
+  );
+  return { screen, main, queryClient };
+}

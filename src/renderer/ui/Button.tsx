@@ -1,0 +1,38 @@
+import type { ComponentProps, MouseEvent } from 'react';
+import { buttonStyles, type ButtonSize, type ButtonVariant } from './buttonStyles.ts';
+import { cn } from './cn.ts';
+import { Spinner } from './Spinner.tsx';
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  /** What it started is still running: it stays in place and keeps the focus, but does nothing. */
+  pending?: boolean;
+}
+
+export function Button({
+  variant,
+  size,
+  pending = false,
+  className,
+  children,
+  onClick,
+  ...rest
+}: ButtonProps) {
+  const ignore = (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <button
+      type="button"
+      {...rest}
+      {...(pending ? { 'aria-disabled': true, 'aria-busy': true } : {})}
+      onClick={pending ? ignore : onClick}
+      className={cn(buttonStyles({ variant, size }), className)}
+    >
+      {pending && <Spinner className="size-3.5" />}
+      {children}
+    </button>
+  );
+}

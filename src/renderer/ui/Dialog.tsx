@@ -1,0 +1,63 @@
+import { X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cn } from './cn.ts';
+import { IconButton } from './IconButton.tsx';
+import { raisedStyles, scrimStyles } from './layers.ts';
+import { returnToPage } from './pageFocus.ts';
+
+interface DialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: ReactNode;
+  description?: ReactNode;
+  className?: string;
+  children?: ReactNode;
+  /** The buttons, the one that goes on first. They stay in view while the content scrolls. */
+  actions?: ReactNode;
+}
+
+export function Dialog({
+  open,
+  onOpenChange,
+  title,
+  description,
+  className,
+  children,
+  actions,
+}: DialogProps) {
+  return (
+    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Portal>
+        <Primitive.Overlay data-scrim className={scrimStyles} />
+        <Primitive.Content
+          {...(description ? {} : { 'aria-describedby': undefined })}
+          onCloseAutoFocus={returnToPage}
+          // A toast above the dialog is answered without leaving it.
+          onInteractOutside={(event) => {
+            if (event.target instanceof Element && event.target.closest('[data-sonner-toaster]'))
+              event.preventDefault();
+          }}
+          className={cn(
+            raisedStyles,
+            'rise fixed inset-0 m-auto flex h-fit max-h-[calc(100vh-4rem)] w-[calc(100vw-4rem)] max-w-120 flex-col shadow-3',
+            className,
+          )}
+        >
+          <Primitive.Title className="p-4.5 pr-12 pb-0 text-head">{title}</Primitive.Title>
+          <div className="min-h-0 overflow-auto p-4.5 pt-1.5">
+            {description && (
+              <Primitive.Description className="text-ui text-ink-2">{description}</Primitive.Description>
+            )}
+            {children && <div className={cn(description ? 'mt-4' : 'mt-2')}>{children}</div>}
+          </div>
+          {actions && <footer className="flex flex-wrap gap-2 px-4.5 pb-4.5">{actions}</footer>}
+          {/* Last, so that what the dialog is for gets the focus. */}
+          <Primitive.Close asChild>
+            <IconButton icon={X} label="Close" className="absolute top-4 right-3" />
+          </Primitive.Close>
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

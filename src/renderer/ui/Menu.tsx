@@ -1,0 +1,131 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import { DropdownMenu as Primitive } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { cn } from './cn.ts';
+import { raisedStyles } from './layers.ts';
+import { returnToPage } from './pageFocus.ts';
+
+interface MenuProps {
+  /** The control that opens it: one button. */
+  trigger: ReactNode;
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  side?: ComponentProps<typeof Primitive.Content>['side'];
+  align?: ComponentProps<typeof Primitive.Content>['align'];
+  className?: string;
+  children: ReactNode;
+}
+
+export function Menu({
+  trigger,
+  open,
+  onOpenChange,
+  side = 'bottom',
+  align = 'start',
+  className,
+  children,
+}: MenuProps) {
+  return (
+    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          // What was chosen may have led the owner elsewhere.
+          onCloseAutoFocus={returnToPage}
+          className={cn(
+            raisedStyles,
+            'rise max-h-(--radix-dropdown-menu-content-available-height) min-w-56 overflow-auto p-1.5 text-ui shadow-2',
+            className,
+          )}
+        >
+          {children}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+const itemStyles =
+  'flex min-h-7.5 items-center gap-2.5 rounded-2 px-2.5 outline-none select-none data-disabled:opacity-50 data-highlighted:bg-hover';
+
+interface MenuItemProps {
+  icon?: LucideIcon;
+  onSelect: () => void;
+  /** Removes or destroys something. */
+  destructive?: boolean;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function MenuItem({ icon: Icon, onSelect, destructive, disabled, children }: MenuItemProps) {
+  return (
+    <Primitive.Item
+      disabled={disabled}
+      onSelect={onSelect}
+      className={cn(itemStyles, destructive && 'text-failed-ink')}
+    >
+      {Icon && <Icon />}
+      {children}
+    </Primitive.Item>
+  );
+}
+
+interface MenuChoiceProps<Value extends string> {
+  /** Names the choice. */
+  label: string;
+  options: readonly {
+    value: Value;
+    label: string;
+    icon?: LucideIcon;
+    /** Drawn in place of the icon. */
+    mark?: ReactNode;
+  }[];
+  value: Value;
+  onValueChange: (value: Value) => void;
+  /** The menu stays until its owner closes it. */
+  keepOpen?: boolean;
+}
+
+/** A few alternatives of which one is on. */
+export function MenuChoice<Value extends string>({
+  label,
+  options,
+  value,
+  onValueChange,
+  keepOpen = false,
+}: MenuChoiceProps<Value>) {
+  return (
+    <Primitive.RadioGroup aria-label={label} value={value}>
+      {options.map(({ icon: Icon, mark, ...option }) => (
+        <Primitive.RadioItem
+          key={option.value}
+          value={option.value}
+          onSelect={(event) => {
+            if (keepOpen) event.preventDefault();
+            onValueChange(option.value);
+          }}
+          className={itemStyles}
+        >
+          {mark ?? (Icon && <Icon />)}
+          <span className="min-w-0 flex-1 truncate">{option.label}</span>
+          <Primitive.ItemIndicator>
+            <Check className="size-3.5" />
+          </Primitive.ItemIndicator>
+        </Primitive.RadioItem>
+      ))}
+    </Primitive.RadioGroup>
+  );
+}
+
+export function MenuSeparator() {
+  return <Primitive.Separator className="mx-1 my-1.5 h-px bg-line" />;
+}
+
+/** Says what the items below it are about, or who is meant. */
+export function MenuLabel({ children }: { children: ReactNode }) {
+  return <Primitive.Label className="px-2.5 py-1 text-small text-ink-3">{children}</Primitive.Label>;
+}

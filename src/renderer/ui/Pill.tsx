@@ -1,0 +1,28 @@
+import type { ComponentProps } from 'react';
+import { cn } from './cn.ts';
+
+const tones = {
+  neutral: 'bg-well text-ink-2',
+  needs: 'bg-needs-tint text-needs-ink',
+  running: 'bg-running-tint text-running-ink',
+  done: 'bg-done-tint text-done-ink',
+  failed: 'bg-failed-tint text-failed-ink',
+};
+
+interface PillProps extends ComponentProps<'span'> {
+  tone?: keyof typeof tones;
+}
+
+/** A status: always a word, with an icon before it where the colour says more than the word. */
+export function Pill({ tone = 'neutral', className, ...rest }: PillProps) {
+  return (
+    <span
+      {...rest}
+      className={cn(
+        'inline-flex h-5 shrink-0 items-center gap-1 rounded-1 px-1.5 text-small font-medium whitespace-nowrap [&_.lucide]:size-3.5',
+        tones[tone],
+        className,
+      )}
+    />
+  );
+}

@@ -1,0 +1,39 @@
+import { CircleCheck, Info, OctagonAlert, TriangleAlert } from 'lucide-react';
+import { Toaster } from 'sonner';
+import { buttonStyles } from './buttonStyles.ts';
+import { Spinner } from './Spinner.tsx';
+
+/** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
+export function ToastHost({ theme = 'system' }: { theme?: 'light' | 'dark' | 'system' }) {
+  return (
+    <Toaster
+      theme={theme}
+      // Below, they would cover the buttons that send, stop and approve.
+      position="top-right"
+      offset={{ top: 'var(--bar)', right: '1rem' }}
+      expand
+      gap={8}
+      className="font-sans!"
+      icons={{
+        success: <CircleCheck className="text-done-ink" />,
+        info: <Info className="text-running-ink" />,
+        warning: <TriangleAlert className="text-needs-ink" />,
+        error: <OctagonAlert className="text-failed-ink" />,
+        loading: <Spinner className="text-running-ink" />,
+      }}
+      toastOptions={{
+        unstyled: true,
+        classNames: {
+          toast:
+            'pointer-events-auto flex w-89 items-start gap-2.5 rounded-3 bg-raised p-3 text-ui text-ink shadow-2',
+          icon: 'mt-px shrink-0',
+          content: 'min-w-0 flex-1',
+          title: 'font-semibold wrap-anywhere',
+          description: 'text-small text-ink-2! wrap-anywhere',
+          actionButton: buttonStyles({ size: 'sm' }),
+          cancelButton: buttonStyles({ size: 'sm', variant: 'quiet' }),
+        },
+      }}
+    />
+  );
+}

@@ -1,0 +1,20 @@
+/** What opens over the page and takes the focus for a while. */
+const OVER_THE_PAGE = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], search';
+
+let last: HTMLElement | null = null;
+
+/** Remembers which control of the page had the focus last. The returned function stops that. */
+export function followPageFocus(): () => void {
+  const remember = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && !target.closest(OVER_THE_PAGE)) last = target;
+  };
+  document.addEventListener('focusin', remember);
+  return () => document.removeEventListener('focusin', remember);
+}
+
+/** When something over the page has closed: the owner goes on where they were, unless the focus is taken. */
+export function returnToPage(event?: Event): void {
+  event?.preventDefault();
+  const isTaken = document.activeElement !== null && document.activeElement !== document.body;
+  if (!isTaken && last?.isConnected) last.focus();
+}
