@@ -1,0 +1,66 @@
+import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
+import { setConnection } from '#main/db/connection/current.ts';
+import { createAgent, listAgents, listPlaybooks } from '#main/runtime/index.ts';
+import { createTestDatabase } from '#tests/support/testDatabase.ts';
+
+const RUNS = 50_000;
+const AGENTS = 20;
+const PLAYBOOKS = 60;
+
+/** How long the lists of agents and playbooks take in a workspace that has worked for years. */
+export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+  const connection = createTestDatabase();
+  setConnection(connection, true);
+  try {
+    const db = getDb();
+    const time = (minute: number) => new Date(minute * 60_000).toISOString();
+    db.transaction(() => {
+      const about = { workspaceId: 'w', role: '', description: '', status: 'active', avatar: '' } as const;
+      const agentIds = Array.from({ length: AGENTS }, (_, i) => createAgent({ ...about, name: `${i}` }).id);
+      for (let i = 0; i < PLAYBOOKS; i++) {
+        db.insert(playbooks)
+          .values({ id: `p${i}`, workspaceId: 'w', name: `${i}`, createdAt: time(0), lastModified: time(0) })
+          .run();
+      }
+      const playbookSnapshot = { instructions: 'x'.repeat(2000) };
+      for (let i = 0; i < RUNS; i++) {
+        db.insert(workflowRuns)
+          .values({
+            id: `r${i}`,
+            workspaceId: 'w',
+            playbookId: `p${i % PLAYBOOKS}`,
+            agentId: agentIds[i % AGENTS]!,
+            startTime: time(i),
+            playbookSnapshot,
+          })
+          .run();
+      }
+    });
+    return [
+      {
+        name: 'agents: list beside 50,000 runs',
+        value: median(() => listAgents('w')),
+        unit: 'ms',
+        limit: 20,
+      },
+      {
+        name: 'playbooks: list beside 50,000 runs',
+        value: median(() => listPlaybooks('w')),
+        unit: 'ms',
+        limit: 20,
+      },
+    ];
+  } finally {
+    setConnection(undefined, false);
+    connection.sqlite.close();
+  }
+}
+
+function median(list: () => unknown): number {
+  const times = Array.from({ length: 9 }, () => {
+    const start = performance.now();
+    list();
+    return performance.now() - start;
+  });
+  return times.toSorted((a, b) => a - b)[4] ?? 0;
+}

@@ -1,0 +1,126 @@
+import { createHash } from 'node:crypto';
+import type { Statement } from 'better-sqlite3';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { runStaging, type RunStaging } from '#main/contracts/runWorkbench.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getSqlite, timestamp, upsertSetting } from '#main/db/index.ts';
+import { setConnection } from '#main/db/connection/current.ts';
+import { maybeAutoStage } from '#main/runtime/trackers/staging/maybeAutoStage.ts';
+import { auditFinalAnswer } from '#main/runtime/turn/finalAnswer.ts';
+import { openTurn } from '#main/runtime/turn/openTurn.ts';
+import { smartTruncateToolResult } from '#main/runtime/turn/tools/smartTruncateToolResult.ts';
+import { generateId } from '#shared/ids.ts';
+import { createTestDatabase } from '#tests/support/testDatabase.ts';
+
+const task: AgentTask = { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 's' };
+
+const bid = (id: number) => ({
+  id: `N-${id}`,
+  title: `Paving works ${id}`,
+  url: `https://bids.example.org/notice/view?id=${id}&tab=summary`,
+  description: 'The contractor renews the surface of the road. '.repeat(5),
+});
+const bids = (from: number, chars: number) => {
+  const count = Math.ceil(chars / (JSON.stringify(bid(from)).length + 1));
+  return Array.from({ length: count }, (_, index) => bid(from + index));
+};
+
+/** How long the checks of a turn hold up the rest of the application. */
+export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+  const connection = createTestDatabase();
+  setConnection(connection, true);
+  const takeBack = provide(runStaging, staging);
+  try {
+    upsertSetting('w', 'final_answer_audit', 'log');
+    const turn = openTurn({
+      id: 't',
+      task,
+      channel: 'chat:s',
+      signal: new AbortController().signal,
+      send: () => {},
+      takeMessages: () => [],
+    });
+    for (let call = 0; call < 200; call++) {
+      const output = { results: bids(call * 1000, 80_000) };
+      turn.trace.push({
+        type: 'tool_result',
+        tool: 'search',
+        output,
+        durationMs: 1,
+        outcome: 'ok',
+        id: `${call}`,
+      });
+    }
+    // Half of the links were given by a tool, half were not.
+    const answer = Array.from(
+      { length: 20 },
+      (_, index) => bid(index % 2 ? index * 7000 : 900 + index).url,
+    ).join('\n');
+    const list = JSON.stringify(bids(0, 5_000_000));
+    let searches = 0;
+    const stage = () =>
+      maybeAutoStage({
+        task,
+        toolName: 'search',
+        toolDef: { name: 'search', description: '', inputSchema: {}, execute: async () => null },
+        input: { query: `paving ${searches++}` },
+        result: { results: Array.from({ length: 500 }, (_, id) => bid(id)) },
+      });
+    return [
+      {
+        name: 'turn: final audit over 200 results of 80,000 characters',
+        value: await median(() => auditFinalAnswer(turn, answer)),
+        unit: 'ms',
+        limit: 200,
+      },
+      {
+        name: 'turn: cut a result of 5 MB',
+        value: await median(() => smartTruncateToolResult(list)),
+        unit: 'ms',
+        limit: 100,
+      },
+      { name: 'turn: stage 500 records', value: await median(stage), unit: 'ms', limit: 50 },
+    ];
+  } finally {
+    takeBack();
+    setConnection(undefined, false);
+    connection.sqlite.close();
+  }
+}
+
+/** Looks each record up and writes it, as the store of a run must; no store of its own stands here yet. */
+const staging: RunStaging = {
+  listFinalized: () => [],
+  stageRecord(_, collection, key, fields) {
+    const hash = createHash('sha256').update(key).digest('hex');
+    const known = prepared(
+      'SELECT id FROM staged_records WHERE scope_id = ? AND collection = ? AND key_hash = ? AND workspace_id = ?',
+    ).get('s', collection, hash, 'w') as { id: string } | undefined;
+    if (known) return { id: known.id, isNew: false };
+    const id = generateId();
+    const now = timestamp();
+    prepared(
+      `INSERT INTO staged_records (id, workspace_id, scope_id, scope_kind, collection, key_hash, key_original, fields,
+       status, created_at, updated_at) VALUES (?, 'w', 's', 'session', ?, ?, ?, ?, 'staged', ?, ?)`,
+    ).run(id, collection, hash, key, JSON.stringify(fields), now, now);
+    return { id, isNew: true };
+  },
+};
+
+const statements = new Map<string, Statement>();
+
+function prepared(sql: string): Statement {
+  const statement = statements.get(sql) ?? getSqlite().prepare(sql);
+  statements.set(sql, statement);
+  return statement;
+}
+
+async function median(work: () => unknown): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < 9; round++) {
+    const start = performance.now();
+    await work();
+    times.push(performance.now() - start);
+  }
+  return times.toSorted((a, b) => a - b)[4] ?? 0;
+}

@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { storeApiKey } from '#main/models/index.ts';
+import { upsertSetting } from '#main/db/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+let models: ModelStandIns;
+let app: TestApp;
+
+beforeAll(async () => {
+  models = await startModelStandIns();
+  const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
+  app = await testApp({ env: Object.fromEntries(baseUrls) });
+  await app.signIn();
+  storeApiKey('anthropic', 'stand-in-key');
+  // Spent with the first answer, so that nothing but the chat asks the models.
+  upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
+}, 60_000);
+
+afterAll(async () => {
+  await app.stop();
+  await models.stop();
+});
+
+const conversation = () => app.page.$eval('[role=log]', (log) => (log as HTMLElement).innerText);
+const see = (text: string) => app.page.locator(`[role=log] ::-p-text(${text})`).wait();
+
+async function say(text: string): Promise<void> {
+  await app.page.locator('textarea').fill(text);
+  await app.page.keyboard.press('Enter');
+}
+
+const WORDS = Array.from({ length: 120 }, (_, index) => `word${index} `);
+
+test('an answer that is read across a reload is whole, and what is said meanwhile is told in it', async () => {
+  const { page } = app;
+  models.reply(...WORDS.flatMap((word) => [word, { pause: 40 }]));
+  models.reply('Only the red ones, then.');
+  await page.locator('input[aria-label="What should get done?"]').fill('Which signs are ready?');
+  await page.keyboard.press('Enter');
+  await see('word20');
+  await page.reload();
+  await see('word30');
+  await say('Only red ones');
+  await see('Queued');
+  await page.reload();
+  await see('Only the red ones, then.');
+  await page.locator('::-p-text(Show details)').wait();
+
+  const told = await conversation();
+  expect(told.match(/word\d+/g)).toEqual(WORDS.map((word) => word.trim()));
+  for (const text of ['Which signs are ready?', 'Only red ones', 'Only the red ones, then.']) {
+    expect([text, told.split(text).length - 1]).toEqual([text, 1]);
+  }
+  await page.reload();
+  await see('Only the red ones, then.');
+  const saved = await conversation();
+  expect(saved).toBe(told);
+});
+
+test('an answer that is stopped keeps what there was of it', async () => {
+  const { page } = app;
+  models.reply('They are in the ', { pause: 60_000 }, 'shed.');
+  await say('Where are they?');
+  await see('They are in the');
+  await page.locator('button ::-p-text(Stop)').click();
+  await see('Stopped before this answer was finished.');
+  expect(await conversation()).toContain('They are in the');
+});

@@ -1,0 +1,17 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { testApp, type TestApp } from '#tests/support/testApp.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await testApp();
+}, 60_000);
+afterAll(() => app.stop());
+
+test('a new owner signs in on this computer and is in Tavrin', async () => {
+  await app.signIn({ name: 'Ada Lindqvist', email: 'ada@signworks.example' });
+  const home = await app.page.waitForSelector('nav [aria-current="page"]');
+  expect(await home?.evaluate((entry) => entry.textContent)).toContain('Home');
+
+  await app.page.reload();
+  await app.page.locator('nav').wait();
+}, 60_000);

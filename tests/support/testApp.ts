@@ -1,0 +1,66 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { markAllPageToursSeen } from '#main/db/index.ts';
+import { puppeteerPage } from '#main/platform/window/testing.ts';
+import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
+import { approveDeviceLogin } from './approveDeviceLogin.ts';
+import { testKeychain } from './testKeychain.ts';
+
+export interface TestApp {
+  /** The window's page, to click, type and look. */
+  page: Page;
+  tavrin: RunningTavrin;
+  dataDir: string;
+  /** Addresses that Tavrin opened in the owner's browser. */
+  opened: string[];
+  /** Signs in as a new owner and passes the terms, as a person would. */
+  signIn(person?: { name: string; email: string }): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/**
+ * The whole application, with its real window, store and channel, on a data folder of its own. One for
+ * each test file: what it keeps for the process can't be started twice.
+ */
+export async function testApp({
+  env = {},
+  dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-')),
+}: { env?: Record<string, string>; dataDir?: string } = {}): Promise<TestApp> {
+  Object.assign(process.env, { TAVRIN_BROWSER: '/usr/bin/chromium', ...env, TAVRIN_USER_DATA: dataDir });
+  const opened: string[] = [];
+  const tavrin = await startTavrin({
+    standIns: {
+      keychain: { ...testKeychain(), ready: Promise.resolve(), close: () => {} },
+      desktop: {
+        openExternal: async (url) => void opened.push(url),
+        showNotification: () => {},
+        showErrorBox: async () => {},
+      },
+    },
+  });
+  const window = tavrin?.window();
+  if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
+  const page = await puppeteerPage(window);
+
+  return {
+    page,
+    tavrin,
+    dataDir,
+    opened,
+    async signIn({ name, email } = { name: 'Ada Lindqvist', email: 'ada@signworks.example' }) {
+      // A tour would lie over what a test clicks.
+      markAllPageToursSeen();
+      await page.locator('::-p-text(Set up on this computer)').click();
+      while (opened.length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+      await approveDeviceLogin(opened.at(-1)!, { name, email });
+      await page.locator('::-p-text(Agree and continue)').click();
+      await page.locator('nav').wait();
+    },
+    async stop() {
+      await tavrin.stop();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
