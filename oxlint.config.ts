@@ -8,15 +8,36 @@ const layers = [
   ['db', 'lib'],
   ['models'],
   ['connections'],
+  ['feed', 'files', 'web', 'analytics'],
+  ['knowledge'],
   ['tools'],
-  ['knowledge', 'datasets', 'email', 'browser'],
+  ['documents', 'plans'],
+  ['datasets', 'oversight'],
   ['runtime'],
-  ['dataflow', 'wes'],
+  ['browser', 'email'],
   ['engine'],
-  ['authoring'],
+  ['authoring', 'packs', 'sharing'],
+  ['rooms'],
+  ['programs/rfp', 'programs/expenses'],
+  ['programs/inbox', 'onboarding'],
+  ['home'],
   ['services'],
   ['router'],
   ['shell'],
+];
+
+/** The folders of the window, in the same way. Only routes.tsx stands above them all. */
+const windowLayers = [
+  ['ui'],
+  ['shell'],
+  ['browser'],
+  ['chat'],
+  ['connections'],
+  ['playbooks', 'knowledge', 'cards'],
+  ['runs', 'agents', 'documents'],
+  ['rooms', 'settings'],
+  ['programs/inbox', 'programs/rfp'],
+  ['home', 'onboarding'],
 ];
 
 /** The store and its helpers are one layer and use each other. */
@@ -63,6 +84,30 @@ const layerRules = layers.flatMap((areas, height) =>
           },
         ],
       },
+    };
+  }),
+);
+
+const mainFromWindow = {
+  group: ['#main/**', 'node:*'],
+  message: 'The window reaches the main process through the procedure channel; types may be imported.',
+  allowTypeImports: true,
+};
+
+const windowLayerRules = windowLayers.flatMap((folders, height) =>
+  folders.map((folder): OxlintOverride => {
+    const forbidden = windowLayers
+      .slice(height)
+      .flat()
+      .filter((other) => other !== folder);
+    const higher = {
+      group: ['#renderer/routes.tsx', ...forbidden.map((other) => `#renderer/${other}/**`)],
+      message: 'This stands higher: have it handed in as a property, or registered.',
+    };
+    return {
+      files: [`src/renderer/${folder}/**/*.{ts,tsx}`],
+      excludeFiles: ['**/*.test.ts', '**/*.test.tsx'],
+      rules: { 'no-restricted-imports': ['error', { patterns: [mainFromWindow, higher] }] },
     };
   }),
 );
@@ -138,21 +183,10 @@ export default defineConfig({
       rules: {
         'react/rules-of-hooks': 'error',
         'react/exhaustive-deps': 'error',
-        'no-restricted-imports': [
-          'error',
-          {
-            patterns: [
-              {
-                group: ['#main/**', 'node:*'],
-                message:
-                  'The window reaches the main process through the procedure channel; types may be imported.',
-                allowTypeImports: true,
-              },
-            ],
-          },
-        ],
+        'no-restricted-imports': ['error', { patterns: [mainFromWindow] }],
       },
     },
+    ...windowLayerRules,
     {
       files: ['scripts/**', 'bench/**', 'tests/support/**', 'src/account-service/main.ts'],
       rules: { 'no-console': 'off' },

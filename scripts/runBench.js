@@ -3,6 +3,7 @@ import { writeSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { loadDrizzleAsCommonJs } from '../src/main/db/loadDrizzleAsCommonJs.ts';
 
+process.env.LOG_LEVEL ??= 'silent';
 // As in the application: the other way leaves much for the garbage collection to do meanwhile.
 loadDrizzleAsCommonJs();
 const { run } = await import(pathToFileURL(process.argv[2]).href);

@@ -1,1 +1,2 @@
 export { type AppConfig, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';
+export { appVersion } from './appVersion.ts';

@@ -31,13 +31,8 @@ export { redactSecrets, redactSecretsDeep } from './bridge/errors/redactSecrets.
 export { getProcessRss } from './bridge/getProcessRss.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
 export { mcpBridge } from './bridge/theBridge.ts';
-export {
-  ownerQuestions,
-  patternMemory,
-  type OwnerQuestion,
-  type OwnerQuestions,
-  type PatternMemory,
-} from './bridge/neighbours.ts';
+export { ownerQuestions, type OwnerQuestion, type OwnerQuestions } from '#main/contracts/ownerQuestions.ts';
+export { patternMemory, type PatternMemory } from '#main/contracts/patternMemory.ts';
 export { builtinNeedsSignIn, builtinSignInMissing } from './bridge/signIn/builtinSignIn.ts';
 export { resolveOAuthCredentials, type OAuthClient } from './bridge/signIn/oauthClients.ts';
 export { ReauthRequiredError } from './bridge/signIn/reauthRequiredError.ts';

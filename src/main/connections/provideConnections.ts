@@ -6,7 +6,8 @@ import { ensureFreshAccessToken, refreshAccessToken } from './account/accessToke
 import { cancelGithubLogin } from './account/githubLogin.ts';
 import { quickbooksBroker, stopQuickbooksTokenBroker } from './account/quickbooksTokenBroker.ts';
 import { getAuthCredential } from './account/session.ts';
-import { ownerQuestions, quickbooksTokenBroker } from './bridge/neighbours.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
+import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { mcpBridge } from './bridge/theBridge.ts';
 import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from './vault/credentialRows.ts';
 

@@ -47,3 +47,11 @@ export const inputGates = service<InputGates>('questions to the owner');
 /** The answer of a resolved gate, else nothing. */
 export const gateAnswer = (outcome: GateOutcome): string | undefined =>
   outcome.resolved ? outcome.answer : undefined;
+
+/** Who is looking at a chat: its questions are answered by themselves while nobody is. */
+export interface SessionWatchers {
+  /** Answers what ends the watch. */
+  watch(sessionId: string): () => void;
+}
+
+export const sessionWatchers = service<SessionWatchers>('the record of open chats');

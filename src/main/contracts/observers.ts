@@ -48,3 +48,21 @@ export interface ContractLedger {
 }
 
 export const contractLedger = service<ContractLedger>('the record of what runs keep to');
+
+export interface DispatchObservation {
+  after(meta: Record<string, unknown>): void;
+  error(meta: Record<string, unknown>): void;
+}
+
+/** Those who watch every tool call from outside the turn. They never fail it. */
+export interface LifecycleObservers {
+  observeBefore(context: {
+    kind: 'tool_dispatch';
+    workspaceId: string;
+    runId?: string | undefined;
+    callId: string;
+    meta: Record<string, unknown>;
+  }): DispatchObservation;
+}
+
+export const lifecycleObservers = service<LifecycleObservers>('the observers of tool calls');

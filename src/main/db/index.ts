@@ -28,3 +28,5 @@ export { deleteSetting, getSetting, upsertSetting } from './settings/workspaceSe
 export * from './tables/index.ts';
 export { timestamp } from './timestamp.ts';
 export { unrecordedComplianceCount, unrecordedOperationalCount } from './unrecordedEvents.ts';
+export { rowCount } from './rowCount.ts';
+export { INSTALLED_PACKS_KEY, readInstalledMap } from './settings/installedPacks.ts';

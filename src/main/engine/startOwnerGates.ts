@@ -2,14 +2,15 @@ import { inputGates } from '#main/contracts/inputGates.ts';
 import { lifecycleObserverRegistry } from '#main/contracts/observers.ts';
 import { provide } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { lifecycleObservers, sessionWatchers } from '#main/runtime/index.ts';
+import { lifecycleObservers } from '#main/contracts/observers.ts';
+import { sessionWatchers } from '#main/contracts/inputGates.ts';
 import { buildAwayDefaultAnswer } from './gates/buildAwayDefaultAnswer.ts';
 import { chatGateStore } from './gates/chatGateStore.ts';
 import { inputGate } from './gates/InputGate.ts';
 import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
 import { resolveInputGate } from './gates/resolveInputGate.ts';
 import { sessionWatchers as watchers } from './gates/SessionWatchers.ts';
-import { sendRecords } from './neighbours.ts';
+import { sendRecords } from '#main/contracts/engineParts.ts';
 import { listPendingSends } from './outward/sendRecords.ts';
 
 const log = createLogger('input-gates');

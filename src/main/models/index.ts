@@ -80,3 +80,4 @@ export {
   withUsageAttribution,
   type UsageAttribution,
 } from './usage/usageAttribution.ts';
+export { retryWithBackoff } from './errors/retryWithBackoff.ts';

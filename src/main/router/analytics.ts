@@ -6,7 +6,7 @@ import {
   setAnalyticsConsent,
   track,
   trackError,
-} from '#main/services/index.ts';
+} from '#main/analytics/index.ts';
 import { procedure, router } from './procedure.ts';
 
 const OnboardingEventSchema = z.enum([

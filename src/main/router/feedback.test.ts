@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { startWebService } from '#main/services/webService.fixture.ts';
+import { startWebService } from '#tests/support/webService.ts';
 import { feedbackRouter } from './feedback.ts';
 
 const feedback = feedbackRouter.createCaller({});

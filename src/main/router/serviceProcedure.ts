@@ -1,4 +1,4 @@
-import { ServiceError } from '#main/services/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { procedure, ProcedureError } from './procedure.ts';
 
 /** A procedure whose refusals reach the window with the code and the sentence that the service gave them. */

@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { credentialVault, type CredentialVault } from '#main/contracts/credentials.ts';
-import { microphoneAccess, type MicrophoneStatus } from '#main/contracts/microphone.ts';
 import { provide } from '#main/contracts/service.ts';
-import { startWebService } from '#main/services/webService.fixture.ts';
+import { startWebService } from '#tests/support/webService.ts';
 import { voiceRouter } from './voice.ts';
 
 const voice = voiceRouter.createCaller({});
@@ -112,17 +111,3 @@ it('says what is missing when there is no way to a transcription', async () => {
     message: 'Voice input needs an OpenAI API key. Go to Settings to add it.',
   });
 });
-
-it.each<[MicrophoneStatus, boolean, object]>([
-  ['granted', false, { granted: true, status: 'granted' }],
-  ['not-determined', true, { granted: true, status: 'granted' }],
-  ['not-determined', false, { granted: false, status: 'denied' }],
-  ['restricted', true, { granted: false, status: 'restricted' }],
-])(
-  'asks for a microphone that is "%s" only while that is open (answer %s)',
-  async (status, agrees, expected) => {
-    expect(await voice.ensureMicAccess()).toEqual({ granted: true, status: 'granted' });
-    onTestFinished(provide(microphoneAccess, { getStatus: () => status, ask: async () => agrees }));
-    expect(await voice.ensureMicAccess()).toEqual(expected);
-  },
-);

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createLiveSession, ensureMicAccess, transcribeAudio } from '#main/services/index.ts';
+import { createLiveSession, transcribeAudio } from '#main/services/index.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure as procedure } from './serviceProcedure.ts';
 
@@ -12,7 +12,8 @@ const RecordingSchema = z.object({
 /** Speech to text for the window, which never sees a lasting key. */
 export const voiceRouter = router({
   createLiveSession: procedure.mutation(() => createLiveSession()),
-  ensureMicAccess: procedure.mutation(() => ensureMicAccess()),
+  /** The window's browser asks the system by itself when a recording starts. */
+  ensureMicAccess: procedure.mutation(() => ({ granted: true, status: 'granted' })),
   transcribeAudio: procedure
     .input(RecordingSchema)
     .mutation(async ({ input }) => ({ transcript: await transcribeAudio(input) })),

@@ -9,7 +9,6 @@ export {
   type ChatSession,
   type ListedChatSession,
 } from './chat/chatSessions.ts';
-export * from './context/neighbours.ts';
 export { followChat } from './chat/followChat.ts';
 export { incognitoChatStore } from './chat/IncognitoChatStore.ts';
 export { createExchangeMemory } from './chat/memory/summarizeLastExchange.ts';
@@ -33,7 +32,6 @@ export { closedSteps } from './guards/workflow/workflowSteps.ts';
 export { generateFollowupSuggestions } from './judges/generateFollowupSuggestions.ts';
 export { runJudgeLLM, type JudgeCall, type JudgeResult } from './judges/runJudgeLLM.ts';
 export * from './library/index.ts';
-export * from './neighbours.ts';
 export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
 export { isFetchTool } from './trackers/staging/isFetchTool.ts';

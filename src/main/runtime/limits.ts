@@ -13,10 +13,6 @@ export const PLAN_SENTINEL = '[[tavrin:plan-status]]';
 export const MAX_TOOL_RESULT_CHARS = 16_000;
 export const MAX_TOOL_RESULT_CHARS_FULL = 80_000;
 
-/** Of model calls, after the first attempt. */
-export const MAX_RETRIES = 3;
-export const MAX_RETRY_WAIT_MS = 30_000;
-
 export const ERROR_META_MAX_CHARS = 500;
 /** Longer messages belong into a document. */
 export const MAX_USER_MESSAGE_LENGTH = 200_000;

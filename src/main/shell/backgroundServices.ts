@@ -7,7 +7,7 @@ import {
 import { startAuditUpkeep } from '#main/db/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
-import { startAnalytics } from '#main/services/index.ts';
+import { startAnalytics } from '#main/analytics/index.ts';
 import type { GuardedStep } from './guardedSteps.ts';
 import { initAutoUpdater } from './updates/index.ts';
 

@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createLogger } from '#main/log/index.ts';
-import type { QuickbooksTokenBroker } from '../bridge/neighbours.ts';
+import type { QuickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { callTokenProxy } from './tokenProxy.ts';
 
 const log = createLogger('quickbooks-broker');

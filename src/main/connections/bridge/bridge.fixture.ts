@@ -10,7 +10,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { createBridgeState, type BridgeState } from './bridgeState.ts';
 import { MCPBridge } from './MCPBridge.ts';
-import { ownerQuestions, type OwnerQuestion } from './neighbours.ts';
+import { ownerQuestions, type OwnerQuestion } from '#main/contracts/ownerQuestions.ts';
 
 export interface TestBridge {
   bridge: MCPBridge;

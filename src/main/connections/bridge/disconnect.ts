@@ -7,7 +7,7 @@ import type { BridgeState } from './bridgeState.ts';
 import { closeClient } from './clientCalls.ts';
 import { clearTokenRefresh, stopHealthChecks } from './health/timers.ts';
 import { ConnectCancelledError, endLifetime } from './lifetime.ts';
-import { patternMemory } from './neighbours.ts';
+import { patternMemory } from '#main/contracts/patternMemory.ts';
 
 const log = createLogger('mcp-disconnect');
 

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { resolveBundledBin } from '../bridge/transports/bundledPackages.ts';
-import { ownerQuestions } from '../bridge/neighbours.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
 import { checkPackageSecurity, type PackageSecurityResult } from './checkPackageSecurity.ts';

@@ -1,4 +1,4 @@
-import type { SessionWatchers as SessionWatchersContract } from '#main/runtime/index.ts';
+import type { SessionWatchers as SessionWatchersContract } from '#main/contracts/inputGates.ts';
 
 /** Counts for each chat the windows that follow it. */
 export class SessionWatchers implements SessionWatchersContract {

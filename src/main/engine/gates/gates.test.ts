@@ -3,7 +3,7 @@ import { executionEngine, roomQueue, type ExecutionEngine, type RoomQueue } from
 import { inputGates, type GateOutcome, type GateRequest } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { chatSessions, getDb, runCommands, timestamp } from '#main/db/index.ts';
-import { sessionWatchers } from '#main/runtime/index.ts';
+import { sessionWatchers } from '#main/contracts/inputGates.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';

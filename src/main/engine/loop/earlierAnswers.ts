@@ -6,7 +6,7 @@ import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { consumeCommand, type RunCommand } from '../answers/runCommands.ts';
-import { sendRecords } from '../neighbours.ts';
+import { sendRecords } from '#main/contracts/engineParts.ts';
 import type { RunRow } from '../runs.ts';
 
 /**

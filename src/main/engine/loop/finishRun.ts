@@ -6,7 +6,7 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { errorText } from '../errorText.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { hookTicks } from '../neighbours.ts';
+import { hookTicks } from '#main/contracts/engineParts.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
 import { classifyNonTerminalFailure, roomBudgetPause } from '../recovery/failureKinds.ts';

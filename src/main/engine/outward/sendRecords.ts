@@ -1,7 +1,7 @@
 import { and, eq, gte, lt, sql } from 'drizzle-orm';
 import { getDb, seenItems, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
-import type { PendingSend } from '../neighbours.ts';
+import type { PendingSend } from '#main/contracts/engineParts.ts';
 
 /** No stream of items that runs filter begins like this. */
 const SEND_STREAM_PREFIX = 'tavrin-sends:';

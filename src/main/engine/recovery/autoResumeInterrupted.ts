@@ -6,7 +6,7 @@ import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { sendRecords, type PendingSend } from '../neighbours.ts';
+import { sendRecords, type PendingSend } from '#main/contracts/engineParts.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { isReplaySafe, isSideEffectSafe } from './transientRetry.ts';
 

@@ -11,7 +11,7 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
-import { sendRecords } from '../neighbours.ts';
+import { sendRecords } from '#main/contracts/engineParts.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { auditTriggerForRun, deriveAutonomyLevel } from './auditRunLifecycle.ts';

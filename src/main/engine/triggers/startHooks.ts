@@ -2,7 +2,7 @@ import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
-import { hookTicks } from '../neighbours.ts';
+import { hookTicks } from '#main/contracts/engineParts.ts';
 import { deactivateUndispatchableAutoHooks } from './deactivateUndispatchableAutoHooks.ts';
 import { hookExecutor } from './hooks/HookExecutor.ts';
 import { markRunDeleted } from './receipts.ts';

@@ -3,7 +3,7 @@ import { isProvided } from '#main/contracts/service.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
-import { chatLearnings } from '../neighbours.ts';
+import { chatLearnings } from '#main/contracts/learnings.ts';
 import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 

@@ -15,8 +15,8 @@ import {
 } from '#main/db/index.ts';
 import { eventBus, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { roomMaterials, type RoomMaterials } from '../context/neighbours.ts';
-import { roomChats, type RoomChats } from '../neighbours.ts';
+import { roomMaterials, type RoomMaterials } from '#main/contracts/roomTurns.ts';
+import { roomChats, type RoomChats } from '#main/contracts/roomTurns.ts';
 import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';

@@ -20,7 +20,7 @@ import {
   PLANNING_SESSION_TITLE_PREFIX,
   ROOM_SESSION_TITLE_PREFIX,
 } from '#shared/schemas/chatSessionTitles.ts';
-import { roomChats } from '../neighbours.ts';
+import { roomChats } from '#main/contracts/roomTurns.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 
 export type ChatSession = typeof chatSessions.$inferSelect;

@@ -2,7 +2,7 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamEvent } from '#shared/schemas/chatStream.ts';
-import { sessionWatchers } from '../neighbours.ts';
+import { sessionWatchers } from '#main/contracts/inputGates.ts';
 
 /**
  * Everything that goes out on a chat's channel until the signal aborts. It listens from the call on, not only

@@ -23,7 +23,7 @@ import { createCustomTool } from '#main/tools/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createContextBuilder } from './contextBuilder.ts';
-import { privateEmails } from './neighbours.ts';
+import { privateEmails } from '#main/contracts/privateEmails.ts';
 
 useTestDatabase();
 afterEach(() => void vi.restoreAllMocks());

@@ -24,7 +24,7 @@ import { workspaceContextLayer } from './layers/workspaceContext.ts';
 import { CHARS_PER_TOKEN, TOTAL_CONTEXT_CHARS } from './limits.ts';
 import { gatherMaterial } from './material/gatherMaterial.ts';
 import { promptRequest } from './material/PromptRequest.ts';
-import { privateEmails } from './neighbours.ts';
+import { privateEmails } from '#main/contracts/privateEmails.ts';
 import { getTools } from './offer/getTools.ts';
 import { turnConnections } from './offer/turnConnections.ts';
 import { isPlannerTurn, plannerInstructions, plannerSession } from './planner/plannerLayer.ts';

@@ -1,7 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import type { ContextRef } from '#main/tools/index.ts';
-import { roomMaterials } from './neighbours.ts';
+import { roomMaterials } from '#main/contracts/roomTurns.ts';
 
 const keyOf = ({ type, id }: ContextRef): string => `${type}:${id}`;
 

@@ -5,7 +5,7 @@ import { setProgramFlag } from '#main/lib/index.ts';
 import type { ContextRef } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from './materialRefs.ts';
-import { roomMaterials, roomPrograms } from './neighbours.ts';
+import { roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
 import { roomFaceForTask } from './roomFace.ts';
 
 useTestDatabase();

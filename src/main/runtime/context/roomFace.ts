@@ -2,7 +2,7 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { roomPrograms, type Persona, type ProgramFaces } from './neighbours.ts';
+import { roomPrograms, type Persona, type ProgramFaces } from '#main/contracts/roomTurns.ts';
 
 const log = createLogger('context-builder');
 

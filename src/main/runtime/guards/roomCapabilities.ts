@@ -1,7 +1,7 @@
 import { parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { isProvided } from '#main/contracts/service.ts';
-import { roomWorkflows, type RoomWorkflow } from '../context/neighbours.ts';
+import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { roomToolFilter } from './roomToolsGuard.ts';
 

@@ -4,7 +4,7 @@ import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { roomWorkflows, type RoomWorkflow } from '../context/neighbours.ts';
+import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import { renderRoomCapabilities } from './roomCapabilities.ts';
 import { roomToolFilter } from './roomToolsGuard.ts';
 

@@ -4,7 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { MAX_AUTO_TOOLS } from '../limits.ts';
-import { authoringTurns } from '../neighbours.ts';
+import { authoringTurns } from '#main/contracts/authoringTurns.ts';
 import type { McpPartition } from './hooks.ts';
 import type { Turn } from './turn.ts';
 

@@ -13,7 +13,7 @@ import {
 import { promptStability, recordPromptStability } from '../events/promptStability.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { processChunk } from './processChunk.ts';
-import { retryWithBackoff } from './retryWithBackoff.ts';
+import { retryWithBackoff } from '#main/models/index.ts';
 
 const MAX_ANSWER_TOKENS = 16_000;
 const THINKING_BUDGET = 2048;

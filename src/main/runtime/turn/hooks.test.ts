@@ -3,7 +3,7 @@ import { provide } from '#main/contracts/service.ts';
 import { upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
-import { toolRepair } from '../neighbours.ts';
+import { toolRepair } from '#main/contracts/toolRepair.ts';
 import { savedAnswers, useTestRuntime, useTool } from '../runtime.fixture.ts';
 import type { LinkAudit, ToolVerdict, TurnHooks } from './hooks.ts';
 import { turnHooks, turnServices } from './plugins.ts';

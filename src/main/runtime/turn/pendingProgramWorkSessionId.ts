@@ -2,7 +2,7 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { programWork } from '../neighbours.ts';
+import { programWork } from '#main/contracts/roomTurns.ts';
 
 /** The review of sources that the turn has begun and not finished. Only the last one counts. */
 export function pendingProgramWorkSessionId(

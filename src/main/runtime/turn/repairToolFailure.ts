@@ -1,6 +1,6 @@
 import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { toolRepair, type StrategyOutcome } from '../neighbours.ts';
+import { toolRepair, type StrategyOutcome } from '#main/contracts/toolRepair.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { offeredTools } from './prepareModelCall.ts';
 

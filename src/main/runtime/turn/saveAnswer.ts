@@ -5,7 +5,8 @@ import { chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts'
 import { createLogger } from '#main/log/index.ts';
 import { incognitoChatStore } from '../chat/IncognitoChatStore.ts';
 import { traceForSaving } from '../events/traceForSaving.ts';
-import { authoringTurns, roomChats } from '../neighbours.ts';
+import { authoringTurns } from '#main/contracts/authoringTurns.ts';
+import { roomChats } from '#main/contracts/roomTurns.ts';
 import type { Turn } from './turn.ts';
 
 const log = createLogger('agent-runtime');

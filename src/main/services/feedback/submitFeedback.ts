@@ -1,6 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
-import { appVersion } from '../appVersion.ts';
-import { ServiceError } from '../ServiceError.ts';
+import { appVersion } from '#main/config/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 
 const log = createLogger('feedback');
 

@@ -2,7 +2,7 @@ import { desc, eq, isNull } from 'drizzle-orm';
 import { getWorkspaceDir } from '#main/config/index.ts';
 import { getAppSetting, getDb, projects, setAppSetting, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { ServiceError } from '../ServiceError.ts';
+import { ServiceError } from '#main/lib/index.ts';
 
 export type Project = typeof projects.$inferSelect;
 

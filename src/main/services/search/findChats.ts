@@ -1,7 +1,7 @@
 import { isProvided } from '#main/contracts/service.ts';
 import { getSqlite } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
-import { roomChats } from '#main/runtime/index.ts';
+import { roomChats } from '#main/contracts/roomTurns.ts';
 import { escapeLike } from '#shared/escapeLike.ts';
 import {
   AGENT_BUILDER_SESSION_TITLE_PREFIX,

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { provide } from '#main/contracts/service.ts';
 import * as tables from '#main/db/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
-import { roomChats, type RoomChats } from '#main/runtime/index.ts';
+import { roomChats, type RoomChats } from '#main/contracts/roomTurns.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { globalSearch } from './globalSearch.ts';
 

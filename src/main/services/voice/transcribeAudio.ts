@@ -1,6 +1,6 @@
 import { getStoredApiKey, isManagedRouteAvailable } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { ServiceError } from '../ServiceError.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { openaiClient } from './openai.ts';
 import { postToProxy, proxyAccessToken } from './proxy.ts';
 

@@ -5,7 +5,7 @@ import { isProvided } from '#main/contracts/service.ts';
 import { readSignInClient } from '../../authorization/signInClient.ts';
 import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
-import { quickbooksTokenBroker } from '../neighbours.ts';
+import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { resolveEmbeddedEnv, signInClientEnv } from '../signIn/oauthClients.ts';
 
 export interface BuiltinInputs {

@@ -3,7 +3,7 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
-import { ownerQuestions } from '../neighbours.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 
 const log = createLogger('command-approval');
 

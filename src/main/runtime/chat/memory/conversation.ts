@@ -3,7 +3,7 @@ import { isProvided } from '#main/contracts/service.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
-import { conversationKnowledge } from '../../neighbours.ts';
+import { conversationKnowledge } from '#main/contracts/conversationKnowledge.ts';
 
 const log = createLogger('memory-summarizer');
 

@@ -1,7 +1,7 @@
 import { isProvided } from '#main/contracts/service.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { LAYER_CAPS } from '../limits.ts';
-import { sourceHints } from '../neighbours.ts';
+import { sourceHints } from '#main/contracts/learnings.ts';
 import { listCuratedTools } from '../offer/listCuratedTools.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 

@@ -3,7 +3,7 @@ import { SkillInstructionsSchema, SkillProfileSchema, type SkillProfile } from '
 import { draftWithModel, modelForDrafts } from '../draftWithModel.ts';
 import { buildSkillPhase1Prompt } from './buildSkillPhase1Prompt.ts';
 import { buildSkillPhase2Prompt } from './buildSkillPhase2Prompt.ts';
-import { describeWorkspaceResources } from './describeWorkspaceResources.ts';
+import { describeWorkspaceResources } from '#main/lib/index.ts';
 
 export type SkillDraftEvent =
   | { phase: 'generating-profile' }

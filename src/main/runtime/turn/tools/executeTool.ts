@@ -7,7 +7,7 @@ import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
 import type { ToolOutcome } from '#shared/schemas/agentEvent.ts';
 import { pendingEgressApprovals, requestEgressApproval } from '../../credentials/egressApprovals.ts';
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
-import { programWork } from '../../neighbours.ts';
+import { programWork } from '#main/contracts/roomTurns.ts';
 import { addConnectionTools } from '../activateConnectionTools.ts';
 import { CannotAskOwnerError } from '../askOwner.ts';
 import type { OpenTurn } from '../openTurn.ts';

@@ -15,7 +15,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import { takesCredentials, withCredentials } from '../../credentials/credentialsForCall.ts';
 import { redactText, redactValue } from '../../events/secrets.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
-import { lifecycleObservers } from '../../neighbours.ts';
+import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { coerceToolArgs } from './coerceToolArgs.ts';
 import { maybeBuildRehearsalMock } from './rehearsalMock.ts';
 

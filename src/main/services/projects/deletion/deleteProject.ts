@@ -21,7 +21,7 @@ import {
 } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
-import { ServiceError } from '../../ServiceError.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { getProject, leaveProject, listProjects, type Project } from '../projects.ts';
 import { purgeEveryRoom } from '../rooms/purgeProgramRoom.ts';
 import { finishDeletion, markDeleted } from './finishDeletion.ts';

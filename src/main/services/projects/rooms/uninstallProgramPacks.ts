@@ -4,7 +4,7 @@ import { scheduler } from '#main/contracts/scheduler.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { getDb, hooks, playbooks, upsertSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { INSTALLED_PACKS_KEY, readInstalledMap } from './installedPacks.ts';
+import { INSTALLED_PACKS_KEY, readInstalledMap } from '#main/db/index.ts';
 import { purgeProgramRoom } from './purgeProgramRoom.ts';
 
 const log = createLogger('programs');

@@ -1,8 +1,22 @@
-import type { AgentTask } from '#main/contracts/agents.ts';
-import { service } from '#main/contracts/service.ts';
 import type { ContextRef } from '#main/tools/index.ts';
+import type { AgentTask, RoomScope } from './agents.ts';
+import { service } from './service.ts';
 
-/** What prompts are told by areas above the agents. While nothing provides one, prompts do without it. */
+/** What rooms add to an agent's turn. */
+
+/** Chats that belong to the rooms of programs. */
+export interface RoomChats {
+  /** Null when the room of the workspace has no such request. */
+  findRequest(workspaceId: string, roomId: string, requestId: string): { runId: string | null } | null;
+  /** The chats that the workspace's rooms hold their conversations in. */
+  roomSessionIds(workspaceId: string): ReadonlySet<string>;
+  /** The title under which a direct conversation with an agent is listed. */
+  directSessionHomeTitles(
+    workspaceId: string,
+  ): (session: { title: string; agentId: string | null }) => string;
+}
+
+export const roomChats = service<RoomChats>('the chats of rooms');
 
 /** A face that an agent shows in the room of a program. */
 export interface Persona {
@@ -62,16 +76,20 @@ export interface RoomWorkflows {
 
 export const roomWorkflows = service<RoomWorkflows>('the workflows of rooms');
 
-export interface SourceHints {
-  /** Which sources were worth their time in earlier research; empty while too little is known. */
-  learnedSourceHints(workspaceId: string): string;
+/** How a room goes through its sources: a limited number of items at a time. */
+export interface ProgramWork {
+  enforceProgramWorkSourceLimit(call: {
+    workspaceId: string;
+    agentId: string;
+    toolName: string;
+    args: Record<string, unknown>;
+    /** The message of the turn. */
+    request: string;
+    roomScope?: RoomScope | undefined;
+  }): { args: Record<string, unknown>; changed: boolean; limit?: number };
+  /** Whether the session is still being worked on, and by this task. Fails when there is none. */
+  isProcessingFor(workspaceId: string, workSessionId: string, task: AgentTask): boolean;
+  processingProgramWorkSessionForRun(workspaceId: string, runId: string): string | null;
 }
 
-export const sourceHints = service<SourceHints>('what research has taught');
-
-export interface PrivateEmails {
-  /** The whole prompt of a private e-mail task. Fails when the task is no longer valid. */
-  buildEmailPrompt(scope: NonNullable<AgentTask['emailScope']>): string;
-}
-
-export const privateEmails = service<PrivateEmails>('private e-mail drafts');
+export const programWork = service<ProgramWork>('the work on sources');

@@ -14,7 +14,7 @@ import {
 } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { startWebService } from '../webService.fixture.ts';
+import { startWebService } from '#tests/support/webService.ts';
 import { setAnalyticsConsent } from './consent.ts';
 import { initSession, track, trackError } from './recorder.ts';
 import { getLastSync, syncIfConsented } from './syncIfConsented.ts';

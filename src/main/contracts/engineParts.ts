@@ -1,4 +1,4 @@
-import { service } from '#main/contracts/service.ts';
+import { service } from './service.ts';
 
 /**
  * What the loop and its recovery ask of the parts of the engine around them. Those provide it before any run

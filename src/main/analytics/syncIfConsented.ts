@@ -9,7 +9,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { appVersion } from '../appVersion.ts';
+import { appVersion } from '#main/config/index.ts';
 import { buildSummary } from './buildSummary.ts';
 import { getAnalyticsConsent } from './consent.ts';
 

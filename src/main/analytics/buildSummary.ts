@@ -1,6 +1,6 @@
 import { and, eq, gte, inArray, sum } from 'drizzle-orm';
 import { chatMessages, chatSessions, connections, getDb, llmUsage, workflowRuns } from '#main/db/index.ts';
-import { rowCount } from '../rowCount.ts';
+import { rowCount } from '#main/db/index.ts';
 
 /** How much Tavrin was used in all workspaces since `start`. Both are ISO-8601. */
 export function buildSummary(start: string, end: string) {

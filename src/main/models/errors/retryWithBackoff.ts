@@ -1,11 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { createLogger } from '#main/log/index.ts';
-import { ClassifiedError } from '#main/models/index.ts';
-import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../limits.ts';
+import { ClassifiedError } from './classifyError.ts';
 
-const log = createLogger('agent-runtime');
+const log = createLogger('model-retry');
 
+/** After the first attempt. */
+const MAX_RETRIES = 3;
 const FIRST_WAIT_MS = 2000;
+const MAX_RETRY_WAIT_MS = 30_000;
 
 /** Repeats what failed for a passing reason. Only for operations that change nothing outside. */
 export async function retryWithBackoff<Result>(

@@ -1,4 +1,4 @@
-import { getSetting } from '#main/db/index.ts';
+import { getSetting } from './workspaceSettings.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   InstalledSolutionPacksMapSchema,
