@@ -2,6 +2,7 @@ import { playwright } from '@vitest/browser-playwright';
 import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import { defineConfig } from 'vitest/config';
+import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
 
 export default defineConfig({
   test: {
@@ -29,7 +30,10 @@ export default defineConfig({
             headless: true,
             screenshotFailures: false,
             provider: playwright({
-              launchOptions: { executablePath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium' },
+              launchOptions: {
+                executablePath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium',
+                args: quietSwitches(),
+              },
             }),
             instances: [{ browser: 'chromium' }],
           },

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { findOnPath, installSystemPackages, isProgram } from './programs.js';
+import { withProgress } from './progress.js';
 import { inProject, spawnNode } from './project.js';
 import { SetupError } from './setupError.js';
 
@@ -33,7 +34,7 @@ export async function ensureBrowser(userDataDir) {
   const remembered = existsSync(memory) ? readFileSync(memory, 'utf8') : '';
   if (remembered && isProgram(remembered)) return remembered;
 
-  const browser = findBrowser() ?? installBrowser() ?? (await fetchBrowser(folder));
+  const browser = findBrowser() ?? (await installBrowser()) ?? (await fetchBrowser(folder));
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(memory, browser);
   return browser;
@@ -60,18 +61,21 @@ function usualPlaces(env, platform) {
   return ['/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge', '/snap/bin/chromium'];
 }
 
-function installBrowser() {
-  return installSystemPackages(['chromium'], 'a browser to draw the window') ? findBrowser() : undefined;
+async function installBrowser() {
+  return (await installSystemPackages(['chromium'], 'a browser to draw the window'))
+    ? findBrowser()
+    : undefined;
 }
 
 /** Chrome for this user alone, in Tavrin's folder. */
 async function fetchBrowser(folder) {
-  console.log('No Chrome, Edge or Chromium found. Fetching Chrome for Tavrin ...');
   const child = spawnNode([inProject('scripts/fetchChrome.js'), folder], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   let output = '';
-  for await (const chunk of child.stdout) output += chunk;
+  await withProgress('No Chrome, Edge or Chromium found. Fetching Chrome for Tavrin', async () => {
+    for await (const chunk of child.stdout) output += chunk;
+  });
   const file = output.trim();
   if (file && isProgram(file)) return file;
   throw new SetupError(

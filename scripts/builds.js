@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { withProgress } from './progress.js';
 import { inProject, runNode } from './project.js';
 import { SetupError } from './setupError.js';
 
@@ -19,8 +20,8 @@ export const mainProgram = inProject('dist/main/main.js');
 export async function ensureBuilds(...names) {
   const stale = names.filter((name) => !isCurrent(name));
   if (stale.length === 0) return;
-  console.log(stale.includes('window') ? 'Preparing the window ...' : 'Preparing Tavrin ...');
-  const codes = await Promise.all(stale.map(build));
+  const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
+  const codes = await withProgress(what, () => Promise.all(stale.map(build)));
   // Whoever ended it with a signal wants no Tavrin.
   const signalled = codes.find((code) => code > 128);
   if (signalled) process.exit(signalled);

@@ -27,7 +27,7 @@ export async function openKeychain(userDataDir) {
     );
     return nothingStarted;
   }
-  if (!ensureKeychainTools()) return nothingStarted;
+  if (!(await ensureKeychainTools())) return nothingStarted;
   if (!chosen) {
     remember('own');
     console.log(`No keychain runs here, so Tavrin keeps its secrets in one of its own, in ${folder}.`);
@@ -40,10 +40,10 @@ export async function openKeychain(userDataDir) {
   }
 }
 
-export function ensureKeychainTools() {
+export async function ensureKeychainTools() {
   const isThere = () => Boolean(findOnPath('dbus-daemon') && findOnPath('gnome-keyring-daemon'));
   if (process.platform !== 'linux' || isThere()) return true;
-  if (installSystemPackages(['dbus', 'gnome-keyring'], 'a keychain') && isThere()) return true;
+  if ((await installSystemPackages(['dbus', 'gnome-keyring'], 'a keychain')) && isThere()) return true;
   console.log(
     'No keychain runs here, so Tavrin cannot store passwords and keys. Install the packages dbus and gnome-keyring.',
   );

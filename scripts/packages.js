@@ -1,20 +1,21 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { inProject, nodePath, root, withOnPath } from './project.js';
+import { withProgress } from './progress.js';
+import { exitCode, inProject, nodePath, root, withOnPath } from './project.js';
 import { SetupError } from './setupError.js';
 
 /** A copy of the lock file that was installed last. */
 const installedLock = inProject('node_modules/.tavrin-lock.json');
 
 /** Installs the locked packages when they are missing or others than the lock file names. */
-export function ensurePackages() {
+export async function ensurePackages() {
   const lockText = readFileSync(inProject('package-lock.json'), 'utf8');
   if (existsSync(nodePath) && read(installedLock) === lockText) return;
   const lock = JSON.parse(lockText);
   if (!existsSync(nodePath) || !isInstalled(lock, read(inProject('node_modules/.package-lock.json')))) {
-    console.log('Installing the packages that Tavrin is made of. This takes a minute ...');
-    install(lock.packages['node_modules/node'].version);
+    console.log('Setting Tavrin up. This takes a minute or two, once.');
+    await install(lock);
   }
   writeFileSync(installedLock, lockText);
 }
@@ -23,26 +24,41 @@ export function ensurePackages() {
  * The project's Node comes first and runs npm, because npm leaves out what the Node below it is too old
  * for. Scripts of packages stay off: they would fetch Node once more and want a compiler.
  */
-function install(nodeVersion) {
+async function install(lock) {
+  const nodeVersion = lock.packages['node_modules/node'].version;
   const folder = inProject('.cache');
   mkdirSync(folder, { recursive: true });
   const temporary = mkdtempSync(path.join(folder, 'node-'));
   try {
     const packageName = nodePackage(process.platform, process.arch);
     const options = ['--ignore-scripts', '--prefer-offline', '--no-audit', '--no-fund', '--loglevel=error'];
-    npm(
-      ['install', '--no-save', '--prefix', temporary, ...options, `${packageName}@${nodeVersion}`],
+    const fetchNode = [
+      'install',
+      '--no-save',
+      '--prefix',
       temporary,
-    );
+      ...options,
+      `${packageName}@${nodeVersion}`,
+    ];
+    await withProgress('Fetching Node.js', () => npm(fetchNode, temporary));
     const node = path.join(temporary, 'node_modules', packageName, 'bin', path.basename(nodePath));
-    npm(['ci', ...options], root, node);
+    await withProgress('Installing packages', () => npm(['ci', ...options], root, node), {
+      detail: () => countUnpacked(lock),
+    });
     mkdirSync(path.dirname(nodePath), { recursive: true });
     renameSync(node, nodePath);
     // Links the command `node`, which was not there yet when the others were.
-    npm(['rebuild', 'node', ...options], root, nodePath);
+    await npm(['rebuild', 'node', ...options], root, nodePath);
   } finally {
     rmSync(temporary, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+/** npm itself says nothing until it is done. Optional packages are mostly those for other kinds of machine. */
+function countUnpacked(lock) {
+  const wanted = Object.keys(lock.packages).filter((folder) => folder && !lock.packages[folder].optional);
+  const unpacked = wanted.filter((folder) => existsSync(inProject(folder, 'package.json')));
+  return `${unpacked.length} of ${wanted.length}`;
 }
 
 /** The package that holds Node for one kind of machine. */
@@ -62,15 +78,19 @@ export function isInstalled(lock, installedText) {
   });
 }
 
-function npm(args, cwd, node = process.execPath) {
+async function npm(args, cwd, node = process.execPath) {
   const ownNpm = process.env.npm_execpath ?? '';
   const env = withOnPath([path.dirname(node)]);
-  const result = path.basename(ownNpm).startsWith('npm-cli')
-    ? spawnSync(node, [ownNpm, ...args], { cwd, env, encoding: 'utf8' })
-    : spawnSync('npm', args, { cwd, env, encoding: 'utf8', shell: process.platform === 'win32' });
-  if (result.status === 0) return;
+  const options = { cwd, env, stdio: ['ignore', 'ignore', 'pipe'] };
+  const child = path.basename(ownNpm).startsWith('npm-cli')
+    ? spawn(node, [ownNpm, ...args], options)
+    : spawn('npm', args, { ...options, shell: process.platform === 'win32' });
+  let complaint = '';
+  child.stderr.on('data', (chunk) => (complaint += chunk));
+  const result = await exitCode(child).catch((error) => error);
+  if (result === 0) return;
   throw new SetupError(
-    `${result.stderr || result.error}\nThe packages could not be installed. Check the connection to the internet and start again.`,
+    `${complaint || result}\nThe packages could not be installed. Check the connection to the internet and start again.`,
   );
 }
 

@@ -1,6 +1,8 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { withProgress } from './progress.js';
+import { exitCode } from './project.js';
 
 export function isProgram(file) {
   try {
@@ -19,15 +21,15 @@ export function findOnPath(name, env = process.env) {
 }
 
 /** Installs packages of the system where that needs nobody's password: as root on Debian and its kin. */
-export function installSystemPackages(names, what) {
+export async function installSystemPackages(names, what) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false;
-  console.log(`Installing ${what} ...`);
-  const aptGet = (...args) =>
-    spawnSync('apt-get', ['-qq', ...args], {
-      stdio: 'ignore',
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }).status === 0;
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const aptGet = async (...args) =>
+    (await exitCode(spawn('apt-get', ['-qq', ...args], { stdio: 'ignore', env }))) === 0;
   const install = () => aptGet('install', '-y', '--no-install-recommends', ...names);
   // A fresh container knows no packages until its lists are fetched.
-  return install() || (aptGet('update') && install());
+  return withProgress(
+    `Installing ${what}`,
+    async () => (await install()) || ((await aptGet('update')) && install()),
+  );
 }

@@ -30,7 +30,7 @@ async function runNewest() {
     return;
   }
   const { ensurePackages } = await import('./packages.js');
-  ensurePackages();
+  await ensurePackages();
   const { run } = await load();
   const code = await run({ name, args });
   if (code === START_AGAIN) return runNewest();

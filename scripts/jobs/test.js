@@ -12,7 +12,7 @@ export async function run({ args }) {
   const browser = await ensureBrowser(openUserDataDir());
   await ensureBuilds('window');
   const folder = mkdtempSync(path.join(tmpdir(), 'tavrin-test-'));
-  const needsKeychain = process.platform === 'linux' && ensureKeychainTools();
+  const needsKeychain = process.platform === 'linux' && (await ensureKeychainTools());
   const keychain = needsKeychain ? await startOwnKeychain(path.join(folder, 'keychain')) : nothingStarted;
   const countsFile = path.join(folder, 'counts.json');
   const reporters = args.some((arg) => arg.startsWith('--reporter')) ? [] : ['--reporter=default'];

@@ -1,6 +1,7 @@
 import { PROCEDURE_CHANNEL } from '#shared/procedureChannel.ts';
 import { bridgeChannels, windowChannels } from './channels.ts';
 import { exposeBridge } from './exposeBridge.ts';
+import { hideBrowser } from './hideBrowser.ts';
 import { startRelay } from './startRelay.ts';
 
 export type BridgeValues = Record<string, string | boolean>;
@@ -17,11 +18,15 @@ const names = {
   procedureChannel: PROCEDURE_CHANNEL,
 };
 
-export type BridgeSetup = typeof names & { values: BridgeValues };
+export type BridgeSetup = typeof names & { values: BridgeValues; developerTools: boolean };
 
 /** The two scripts that run before the page, in this order: the relay's, then the page's own. */
-export function bridgeScripts(values: BridgeValues): { relay: string; page: string } {
-  const setup = JSON.stringify({ ...names, values } satisfies BridgeSetup);
+export function bridgeScripts(
+  values: BridgeValues,
+  { developerTools }: { developerTools: boolean },
+): { relay: string; page: string } {
+  const setup = JSON.stringify({ ...names, values, developerTools } satisfies BridgeSetup);
   // The functions have no types left by now, so their text is a script as it stands.
-  return { relay: `(${startRelay.toString()})(${setup})`, page: `(${exposeBridge.toString()})(${setup})` };
+  const call = (script: (setup: BridgeSetup) => void) => `(${script.toString()})(${setup});`;
+  return { relay: call(startRelay) + call(hideBrowser), page: call(exposeBridge) };
 }

@@ -1,12 +1,10 @@
 import { appWindows } from '#main/contracts/desktop.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 
 const log = createLogger('window-broadcast');
 
 /** Sends one event of the main process to every window that is still there. */
 export function broadcastToRenderers(channel: string, payload: unknown): void {
-  if (!isProvided(appWindows)) return;
   for (const window of appWindows.all()) {
     if (window.isDestroyed() || window.contents.isDestroyed()) continue;
     try {

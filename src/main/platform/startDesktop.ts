@@ -16,29 +16,43 @@ import { startAppWindows } from './window/index.ts';
 export interface DesktopOptions {
   browserPath: string;
   userDataDir: string;
+  icon: string;
+  /** What the window's page may load from the network. */
+  reachableHosts: readonly string[];
   /** What tests use in place of the system's own. */
   standIns?: { keychain?: OpenKeychain; desktop?: Partial<Desktop> };
 }
 
 /**
- * Starts the window's browser and asks for the keychain; neither is waited for. `secretsReady` settles when
- * the keychain has answered or does not for now.
+ * Starts the window's browser and asks for the keychain; neither is waited for. `secrets.ready` settles when
+ * the keychain has answered, which may take as long as the owner needs to unlock it.
  */
-export function startDesktop({ browserPath, userDataDir, standIns = {} }: DesktopOptions): {
-  secretsReady: Promise<void>;
+export function startDesktop({
+  browserPath,
+  userDataDir,
+  icon,
+  reachableHosts,
+  standIns = {},
+}: DesktopOptions): {
+  secrets: OpenKeychain;
   stop: () => Promise<void>;
 } {
   provide(desktop, {
     ...createDesktop({ browserPath, profileFolder: join(userDataDir, 'web-browser') }),
     ...standIns.desktop,
   });
-  const windows = startAppWindows({ browserPath, profileDir: join(userDataDir, 'window') });
+  const windows = startAppWindows({
+    browserPath,
+    profileDir: join(userDataDir, 'window'),
+    icon,
+    reachableHosts,
+  });
   provide(appWindows, windows);
   provide(pageRenderer, createPageRenderer(windows.openHiddenPage));
   const secrets = standIns.keychain ?? openKeychain();
   provide<Keychain>(keychain, secrets);
   return {
-    secretsReady: secrets.ready,
+    secrets,
     async stop() {
       secrets.close();
       await windows.stop();

@@ -8,6 +8,7 @@ import { startAuditUpkeep } from '#main/db/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
+import { startWorkbenchUpkeep } from '#main/tools/index.ts';
 import type { GuardedStep } from './guardedSteps.ts';
 import { initAutoUpdater } from './updates/index.ts';
 
@@ -20,6 +21,7 @@ const account = {
 /** What starts half a second after the window first shows. In order. */
 export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
+  { warning: 'Old evidence and staged records could not be removed (non-fatal)', run: startWorkbenchUpkeep },
   {
     warning: 'Organization reporting could not initialize; local work is unaffected',
     run: () => startDesktopArmReporting(account),

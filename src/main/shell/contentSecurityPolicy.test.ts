@@ -41,6 +41,14 @@ it.each(Object.entries(policies))(
   },
 );
 
+// Below the domains of account pictures, strangers run scripts that see what is asked of them.
+it('takes pictures from the hosts of account pictures only, never from a whole domain', () => {
+  const remote = sourcesOf(policies['the page itself'], 'img-src').filter((source) =>
+    /^http|\*/.test(source),
+  );
+  expect(remote.filter((source) => !/^https:\/\/(lh\d|avatars)\.[a-z]+\.com$/.test(source))).toEqual([]);
+});
+
 it('admits the scripts of a development server, and no others', () => {
   const policy = contentSecurityPolicy({ devServerUrl: 'http://localhost:5173/' });
   expect(sourcesOf(policy, 'script-src')).toEqual([

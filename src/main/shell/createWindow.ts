@@ -1,10 +1,9 @@
-import { join } from 'node:path';
 import { appWindows, desktop, type AppWindow } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
 import { appRouter } from '#main/router/index.ts';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
-import { isAppDocumentUrl, type AppDocument } from './appDocument.ts';
+import { appIcon, isAppDocumentUrl, type AppDocument } from './appDocument.ts';
 import { createIPCHandler } from './channel/index.ts';
 
 const log = createLogger('app-window');
@@ -18,7 +17,7 @@ export interface WindowSettings {
   onboardingV2: boolean;
 }
 
-export function windowSettings(projectDir: string, env: NodeJS.ProcessEnv): WindowSettings {
+export function windowSettings(env: NodeJS.ProcessEnv): WindowSettings {
   const devServerUrl = env.TAVRIN_DEV_SERVER_URL;
   return {
     document: {
@@ -26,7 +25,7 @@ export function windowSettings(projectDir: string, env: NodeJS.ProcessEnv): Wind
       devServerOrigin: devServerUrl ? new URL(devServerUrl).origin : undefined,
     },
     pageUrl: devServerUrl ?? `${APP_ORIGIN}/`,
-    icon: join(projectDir, 'build/icon.png'),
+    icon: appIcon(),
     platform: process.platform,
     onboardingV2: env.TAVRIN_ONBOARDING_V2 !== '0',
   };
@@ -48,6 +47,7 @@ export async function createWindow(settings: WindowSettings): Promise<AppWindow>
     minHeight: 600,
     title: 'Tavrin',
     icon: settings.icon,
+    developerTools: settings.document.devServerOrigin !== undefined,
     bridge: { values: { platform: settings.platform, onboardingV2: settings.onboardingV2 } },
     allowNavigation: (url) => isAppDocumentUrl(url, settings.document),
     openElsewhere: openInBrowser,

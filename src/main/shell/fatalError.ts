@@ -1,6 +1,5 @@
 import { DataFolderError, getAppConfig } from '#main/config/index.ts';
 import { desktop } from '#main/contracts/desktop.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import { runQuitCleanup } from './quit.ts';
 
@@ -30,6 +29,8 @@ export async function showFatalError(error: unknown): Promise<void> {
   log.error({ err: error }, 'Tavrin cannot go on');
   await runQuitCleanup();
   const text = ownerSentence(error);
-  if (isProvided(desktop)) await desktop.showErrorBox('Fatal Error', text);
-  else process.stderr.write(`${text}\n`);
+  // A start can fail before there is a desktop to say it on.
+  await Promise.try(() => desktop.showErrorBox('Fatal Error', text)).catch(() =>
+    process.stderr.write(`${text}\n`),
+  );
 }

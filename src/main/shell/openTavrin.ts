@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { provideLocalAccountService } from '#account-service/host.ts';
 import { getAppConfig } from '#main/config/index.ts';
@@ -8,9 +9,10 @@ import { desktop, type AppWindow } from '#main/contracts/desktop.ts';
 import { closeDb, isDbAvailable, openWorkspaceDatabase, runDeferredIntegrityCheck } from '#main/db/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { registerUrlScheme, type OnlyInstance } from '#main/platform/index.ts';
+import { registerUrlScheme, type OnlyInstance, type OpenKeychain } from '#main/platform/index.ts';
 import { startAgentRuntime } from '#main/runtime/index.ts';
 import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
+import { appIcon } from './appDocument.ts';
 import { backgroundServices } from './backgroundServices.ts';
 import { bootPasses } from './bootPasses.ts';
 import { windowSettings } from './createWindow.ts';
@@ -27,6 +29,8 @@ const log = createLogger('start-up');
 
 const projectDir = fileURLToPath(new URL('../../../', import.meta.url));
 const BACKGROUND_DELAY_MS = 500;
+/** A keychain that takes longer is probably asking the owner, who is then told what Tavrin waits for. */
+const KEYCHAIN_PATIENCE_MS = 1_500;
 
 export interface RunningTavrin {
   /** The open window; null while there is none. */
@@ -41,19 +45,13 @@ export interface RunningTavrin {
 
 interface StartedBefore {
   instance: OnlyInstance;
-  /** Settles when the keychain has answered or does not for now. */
-  secretsReady: Promise<void>;
+  secrets: OpenKeychain;
   links: string[];
   env: NodeJS.ProcessEnv;
 }
 
 /** Opens the data, takes up interrupted work and shows the window. */
-export async function openTavrin({
-  instance,
-  secretsReady,
-  links,
-  env,
-}: StartedBefore): Promise<RunningTavrin> {
+export async function openTavrin({ instance, secrets, links, env }: StartedBefore): Promise<RunningTavrin> {
   const { userDataDir, dbPath } = getAppConfig();
   installResponses({ windowDir: join(projectDir, 'dist/window'), env });
 
@@ -65,15 +63,19 @@ export async function openTavrin({
   openDatabase(dbPath);
   startToolRegistry([...builtInTools(env), ...engineTools]);
   beforeQuit(startAgentRuntime());
-  // Neither interrupted work nor a page that asks who is signed in may miss a secret only because the
-  // keychain is still opening.
-  await unlessQuitting(secretsReady);
-  await unlessQuitting(startSteps(bootPasses));
+  // Interrupted work must not miss a secret only because the keychain is still opening.
+  let isBooted = false;
+  const booted = unlessQuitting(secrets.ready).then(async () => {
+    await unlessQuitting(startSteps(bootPasses));
+    isBooted = true;
+  });
+  const patience = sleep(KEYCHAIN_PATIENCE_MS, false, { ref: false });
+  if (await unlessQuitting(Promise.race([secrets.ready.then(() => true), patience]))) await booted;
 
   const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<void>();
   const stop = () => runQuitCleanup().then(end);
   let isTold = false;
-  const window = await keepWindowOpen(windowSettings(projectDir, env), {
+  const opening = keepWindowOpen(windowSettings(env), {
     onClosed() {
       if (isQuitting() || !hasStandingWork()) return void stop();
       if (!isTold) tellThatWorkGoesOn();
@@ -81,10 +83,17 @@ export async function openTavrin({
     },
     onLost: fail,
   });
-  beforeQuit(provideApplication(window, stop));
+  const keychainHold = () => {
+    if (!isBooted) return 'waiting';
+    return secrets.isLocked() ? 'locked' : undefined;
+  };
+  beforeQuit(provideApplication({ opening, keychainHold, stop }));
+  const window = await opening;
 
-  const background = setTimeout(startInBackground, BACKGROUND_DELAY_MS);
-  beforeQuit(() => clearTimeout(background));
+  booted.then(() => {
+    const background = setTimeout(startInBackground, BACKGROUND_DELAY_MS);
+    beforeQuit(() => clearTimeout(background));
+  }, fail);
 
   for (const link of links) handleDeepLink(link);
   instance.onSecondStart((laterLinks) => {
@@ -122,7 +131,8 @@ function startSteps(steps: readonly GuardedStep[]): Promise<unknown> {
 function startInBackground(): void {
   void startSteps(backgroundServices);
   void runDeferredIntegrityCheck();
-  registerUrlScheme('tavrin', [process.execPath, join(projectDir, 'scripts/tavrin.js'), 'start']).catch(
-    (err: unknown) => log.warn({ err }, 'Could not register the tavrin links (non-fatal)'),
+  const command = [process.execPath, join(projectDir, 'scripts/tavrin.js'), 'start'];
+  registerUrlScheme('tavrin', command, appIcon()).catch((err: unknown) =>
+    log.warn({ err }, 'Could not register the tavrin links (non-fatal)'),
   );
 }

@@ -1,20 +1,24 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { provide } from '#main/contracts/service.ts';
-import { automaticConnections, feedUpkeep } from '#main/contracts/startupWork.ts';
-import { getSetting } from '#main/db/index.ts';
+import { automaticConnections } from '#main/contracts/startupWork.ts';
+import { feedItems, getDb, getSetting, memoryItems, timestamp } from '#main/db/index.ts';
+import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { createProject } from '#main/services/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { runDataMigrations } from './runDataMigrations.ts';
+import { migrateEveryWorkspace, runDataMigrations } from './runDataMigrations.ts';
 
 useTestDatabase();
+useDataFolder();
 
 const markers = () =>
   ['episodic_migration_v1', 'filesystem_autoconnect_v1', 'fetch_autoconnect_v1'].map((key) =>
-    getSetting('w', key),
+    getSetting('default', key),
   );
 
 async function start(): Promise<void> {
-  runDataMigrations('w');
+  runDataMigrations('default');
+  runDataMigrations('second');
   await setImmediate();
 }
 
@@ -25,13 +29,44 @@ it('connects once, whatever comes of it, and not before there is something to co
   const autoConnectFilesystem = vi.fn(() => Promise.reject(new Error('no home')));
   const autoConnectFetch = vi.fn(() => Promise.resolve());
   onTestFinished(provide(automaticConnections, { autoConnectFilesystem, autoConnectFetch }));
-  const backfillFeedItemCategories = vi.fn(() => {
-    throw new Error('full');
-  });
-  onTestFinished(provide(feedUpkeep, { backfillFeedItemCategories }));
   await start();
   expect(markers()).toEqual(['true', 'true', 'true']);
   await start();
-  expect([autoConnectFilesystem, autoConnectFetch].map(({ mock }) => mock.calls)).toEqual([[['w']], [['w']]]);
-  expect(backfillFeedItemCategories).toHaveBeenCalledTimes(2);
+  expect([autoConnectFilesystem, autoConnectFetch].map(({ mock }) => mock.calls)).toEqual([
+    [['default']],
+    [['default']],
+  ]);
+});
+
+it('gives older cards of every workspace their category, and leaves those that have one', async () => {
+  const card = {
+    itemKey: 'k',
+    topic: 'Update',
+    headline: 'Two invoices are late',
+    teaser: '',
+    createdAt: timestamp(),
+  };
+  getDb()
+    .insert(feedItems)
+    .values([
+      { ...card, id: 'old', workspaceId: 'third' },
+      { ...card, id: 'new', workspaceId: 'default', category: 'customers' },
+    ])
+    .run();
+  await start();
+  const cards = getDb().select().from(feedItems).all();
+  expect(cards.map(({ category }) => category)).toEqual(['finance', 'customers']);
+});
+
+it('leaves the memories of a new workspace as they are at the next start', async () => {
+  const { id: workspaceId } = createProject({ name: 'Second shop' });
+  const memory = { workspaceId, type: 'episodic', source: 'conversation:1', createdAt: timestamp() } as const;
+  const stored = getDb()
+    .insert(memoryItems)
+    .values(['Ann pays late', 'Bob wants blue'].map((content) => ({ ...memory, id: content, content })))
+    .returning()
+    .all();
+  migrateEveryWorkspace();
+  await setImmediate();
+  expect(getDb().select().from(memoryItems).all()).toEqual(stored);
 });

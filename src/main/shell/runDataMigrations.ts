@@ -1,7 +1,9 @@
 import { isProvided } from '#main/contracts/service.ts';
-import { automaticConnections, feedUpkeep, opportunityUpkeep } from '#main/contracts/startupWork.ts';
+import { automaticConnections, opportunityUpkeep } from '#main/contracts/startupWork.ts';
 import { getDb, getSetting, projects, runEpisodicMigration, upsertSetting } from '#main/db/index.ts';
+import { backfillFeedItemCategories } from '#main/feed/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 
 const log = createLogger('migration');
 
@@ -16,13 +18,14 @@ function queue(warning: string, task: () => void): void {
   });
 }
 
-/** Tries it once for a workspace, whatever comes of it. */
+/** Tries it once for an installation, whatever comes of it: what the owner has removed must not come back. */
 function autoConnect(
   workspaceId: string,
   doneKey: string,
   connect: (workspaceId: string) => Promise<void>,
   warning: string,
 ): void {
+  if (workspaceId !== DEFAULT_WORKSPACE_ID) return;
   if (!isProvided(automaticConnections) || getSetting(workspaceId, doneKey) === 'true') return;
   Promise.try(connect, workspaceId)
     .catch((err: unknown) => log.warn({ err }, warning))
@@ -44,8 +47,7 @@ export function runDataMigrations(workspaceId: string): void {
     'Startup filesystem auto-connect failed (non-fatal)',
   );
   queue('Feed category backfill failed (non-fatal — cards still readable unfiltered)', () => {
-    if (!isProvided(feedUpkeep)) return;
-    const count = feedUpkeep.backfillFeedItemCategories();
+    const count = backfillFeedItemCategories();
     if (count > 0) log.info({ workspaceId, count }, 'Classified legacy feed cards');
   });
   queue('RFP domain backfill failed (non-fatal — cards unaffected)', () => {

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getAppConfig } from '#main/config/index.ts';
 import { claimInstance, startDesktop, type DesktopOptions } from '#main/platform/index.ts';
+import { appIcon, pageHosts } from './appDocument.ts';
 import type { RunningTavrin } from './openTavrin.ts';
 import { beforeQuit, releaseWhenQuit, unlessQuitting } from './quit.ts';
 
@@ -27,16 +28,18 @@ export async function startTavrin({
   if (!instance) return null;
   releaseWhenQuit(instance);
 
-  const { secretsReady, stop: stopDesktop } = startDesktop({
+  const { secrets, stop: stopDesktop } = startDesktop({
     browserPath: requireBrowser(env),
     userDataDir,
+    icon: appIcon(),
+    reachableHosts: standIns || env.TAVRIN_OFFLINE === '1' ? [] : pageHosts,
     standIns,
   });
   beforeQuit(stopDesktop);
   // The rest is loaded while the browser and the keychain start, which they do in this turn.
   await nextTurn();
   const { openTavrin } = await unlessQuitting(import('./openTavrin.ts'));
-  return openTavrin({ instance, secretsReady, links, env });
+  return openTavrin({ instance, secrets, links, env });
 }
 
 function requireBrowser({ TAVRIN_BROWSER }: NodeJS.ProcessEnv): string {

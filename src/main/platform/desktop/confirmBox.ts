@@ -2,6 +2,7 @@ import { DesktopError } from './desktopError.ts';
 import { hasDisplay } from './hasDisplay.ts';
 import { runProgram, type ProgramResult } from './runProgram.ts';
 import { runAppleScript, runPowerShell } from './scripts.ts';
+import { WINDOW_CLASS } from './windowClass.ts';
 
 export interface ConfirmQuestion {
   title: string;
@@ -40,30 +41,53 @@ export async function askToConfirm(question: ConfirmQuestion): Promise<boolean> 
       return isConfirmed(await runPowerShell(askOnWindows, values));
     }
     default:
-      return askOnLinux(text, question);
+      return askOnLinux(breakLines(text), question);
   }
 }
 
 const isConfirmed = (result: ProgramResult | null): boolean => result?.stdout.trim() === 'confirmed';
+
+/** The box grows as wide as its longest line, so lines end after a space, or else within what has none. */
+const breakLines = (text: string): string => text.replaceAll(/(?=.{65})(?:.{0,63} |.{64})/gu, '$&\n');
+
+/**
+ * The number of Tavrin's window on an X display, so that the box stays above it whatever is clicked. None while
+ * the window is minimised: the box would be hidden with it.
+ */
+async function shownWindow(): Promise<string | undefined> {
+  const ask = async (...args: string[]) =>
+    (await runProgram('xwininfo', args, { timeoutMs: 2_000 }))?.stdout ?? '';
+  const lines = (await ask('-root', '-tree')).split('\n');
+  const id = lines
+    .find((line) => line.includes(`("${WINDOW_CLASS}" "${WINDOW_CLASS}")`))
+    ?.match(/0x\w+/)?.[0];
+  return id && (await ask('-id', id)).includes('IsViewable') ? String(Number(id)) : undefined;
+}
 
 async function askOnLinux(
   text: string,
   { title, cancelLabel, confirmLabel }: ConfirmQuestion,
 ): Promise<boolean> {
   if (!hasDisplay()) throw new DesktopError('no-display-to-ask');
+  const parent = await shownWindow();
   const asked =
-    (await runProgram('zenity', [
-      '--question',
-      '--no-markup',
-      '--default-cancel',
-      '--width=460',
-      `--title=${title}`,
-      `--text=${text}`,
-      `--ok-label=${confirmLabel}`,
-      `--cancel-label=${cancelLabel}`,
-    ])) ??
+    (await runProgram(
+      'zenity',
+      [
+        '--question',
+        '--no-markup',
+        '--default-cancel',
+        '--width=460',
+        `--title=${title}`,
+        `--text=${text}`,
+        `--ok-label=${confirmLabel}`,
+        `--cancel-label=${cancelLabel}`,
+      ],
+      { env: { WINDOWID: parent ?? '' } },
+    )) ??
     // Of its questions this is the one that begins on "No".
     (await runProgram('kdialog', [
+      ...(parent ? ['--attach', parent] : []),
       '--title',
       title,
       '--yes-label',

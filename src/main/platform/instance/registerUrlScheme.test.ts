@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { registerUrlScheme } from './registerUrlScheme.ts';
 
+const icon = '/opt/tavrin/icon.png';
 let home: string;
 
 beforeEach(() => {
@@ -31,7 +32,7 @@ test('the system starts the registered command with the link', async () => {
     program(join(home, 'tavrin start'), `printf '%s\\n' "$@" > '${received}'`),
     '100% "$HOME" `x` \\',
   ];
-  expect(await registerUrlScheme('tavrin', command)).toBe(true);
+  expect(await registerUrlScheme('tavrin', command, icon)).toBe(true);
 
   const link = 'tavrin://oauth/callback?code=a%20b&state=$(id)';
   execFileSync('gio', ['open', link], {
@@ -48,10 +49,14 @@ test('registers once, again for another command, and again after a failure', asy
   vi.stubEnv('PATH', `${bin}${delimiter}${process.env.PATH}`);
 
   program(join(bin, 'xdg-mime'), 'exit 4');
-  expect(await registerUrlScheme('tavrin', ['/opt/tavrin'])).toBe(false);
+  expect(await registerUrlScheme('tavrin', ['/opt/tavrin'], icon)).toBe(false);
+  // Among the applications it stands all the same.
+  const entry = readFileSync(join(home, '.local/share/applications/tavrin-links.desktop'), 'utf8');
+  expect(entry).toContain(`\nIcon=${icon}\n`);
+  expect(entry).not.toContain('NoDisplay');
   program(join(bin, 'xdg-mime'), `echo "$@" >> '${calls}'`);
   for (const command of ['/opt/tavrin', '/opt/tavrin', '/opt/moved']) {
-    expect(await registerUrlScheme('tavrin', [command])).toBe(true);
+    expect(await registerUrlScheme('tavrin', [command], icon)).toBe(true);
   }
   const call = 'default tavrin-links.desktop x-scheme-handler/tavrin\n';
   expect(readFileSync(calls, 'utf8')).toBe(call + call);

@@ -1,19 +1,21 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { promisify } from 'node:util';
+import { WINDOW_CLASS } from '../desktop/windowClass.ts';
 
 const run = promisify(execFile);
 
 /**
  * Makes the system start `command`, with the link as its last argument, for links of a scheme. Writes
- * nothing when that is how it stands. False where this computer cannot be told.
+ * nothing when that is how it stands. False where this computer cannot be told. On Linux the same entry puts
+ * Tavrin among the applications.
  */
-export async function registerUrlScheme(scheme: string, command: string[]): Promise<boolean> {
+export async function registerUrlScheme(scheme: string, command: string[], icon: string): Promise<boolean> {
   switch (process.platform) {
     case 'linux':
-      return registerOnLinux(scheme, command);
+      return registerOnLinux(scheme, command, icon);
     case 'win32':
       return registerOnWindows(scheme, command);
     default:
@@ -33,7 +35,7 @@ function desktopEntryArgument(argument: string): string {
   return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');
 }
 
-async function registerOnLinux(scheme: string, command: string[]): Promise<boolean> {
+async function registerOnLinux(scheme: string, command: string[], icon: string): Promise<boolean> {
   const dataHome = process.env.XDG_DATA_HOME;
   const base = dataHome && isAbsolute(dataHome) ? dataHome : join(homedir(), '.local', 'share');
   const folder = join(base, 'applications');
@@ -46,7 +48,9 @@ async function registerOnLinux(scheme: string, command: string[]): Promise<boole
     'Name=Tavrin',
     `Exec=${command.map(desktopEntryArgument).join(' ')} %u`,
     `MimeType=${mimeType};`,
-    'NoDisplay=true',
+    `Icon=${icon.replaceAll('\\', '\\\\')}`,
+    'Categories=Office;',
+    `StartupWMClass=${WINDOW_CLASS}`,
     '',
   ].join('\n');
 
@@ -56,8 +60,8 @@ async function registerOnLinux(scheme: string, command: string[]): Promise<boole
   try {
     await run('xdg-mime', ['default', fileName, mimeType]);
   } catch {
-    // Without the file the next start tries again.
-    await rm(path, { force: true });
+    // The entry stays among the applications; since it differs, the next start tries again.
+    await writeFile(path, `${entry}\n`);
     return false;
   }
   // Only a cache, which some desktops keep without being told.

@@ -1,8 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openKeychain, type OpenKeychain } from './openKeychain.ts';
 
@@ -48,7 +49,7 @@ async function endSessions() {
 }
 
 async function open(): Promise<OpenKeychain> {
-  const keychain = openKeychain({ patienceMs: 15_000 });
+  const keychain = openKeychain();
   keychains.push(keychain);
   await keychain.ready;
   return keychain;
@@ -64,12 +65,27 @@ test('a secret outlives the process, the session and a locked keychain', async (
   // A locked keychain must never be taken for an empty one: a new key would lose every secret.
   await startSession(lockedKeychain);
   const locked = await open();
-  expect(locked.isEncryptionAvailable()).toBe(false);
+  expect([locked.isEncryptionAvailable(), locked.isLocked()]).toEqual([false, true]);
   expect(() => locked.encryptString('x')).toThrow(/is locked or refused Tavrin/);
   await endSessions();
 
   await startSession(unlockedKeychain);
   expect((await open()).decryptString(secret)).toBe('Grüße, 秘密');
+});
+
+test('a keychain that is silent for longer than one question lasts is waited for', async () => {
+  // In the foreground it is this shell's child, which can hold it still.
+  await startSession(`printf password | gnome-keyring-daemon --foreground --unlock --components=secrets >&2 &
+    echo $! > "$HOME/pid"
+    until dbus-send --session --print-reply --dest=org.freedesktop.DBus / org.freedesktop.DBus.ListNames |
+      grep -q org.freedesktop.secrets; do sleep 0.05; done`);
+  const secret = (await open()).encryptString('kept');
+  const daemon = Number(readFileSync(join(home, 'pid'), 'utf8'));
+  process.kill(daemon, 'SIGSTOP');
+  const opening = open();
+  await sleep(4_000);
+  process.kill(daemon, 'SIGCONT');
+  expect((await opening).decryptString(secret)).toBe('kept');
 });
 
 test('processes that make the key at the same moment end with one key', async () => {
@@ -82,7 +98,7 @@ test('processes that make the key at the same moment end with one key', async ()
 test('without a keychain nothing is stored, and one that comes later is used', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
   const keychain = await open();
-  expect(keychain.isEncryptionAvailable()).toBe(false);
+  expect([keychain.isEncryptionAvailable(), keychain.isLocked()]).toEqual([false, false]);
   expect(() => keychain.encryptString('x')).toThrow(/install GNOME Keyring or KWallet/);
 
   await startSession(unlockedKeychain);

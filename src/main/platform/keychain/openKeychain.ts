@@ -11,15 +11,17 @@ const retryAfterMs = { missing: 60_000, locked: 10 * 60_000 };
 
 export interface OpenKeychain extends Keychain {
   /**
-   * Settles when the keychain answered, or after a moment in which it did not. It never fails: without
-   * an answer encryption is not available, and becomes so when the keychain answers later.
+   * Settles when the keychain has given the key or refused it, however long its owner takes to unlock it. It
+   * never fails: after a refusal encryption is not available, and becomes so when the keychain answers later.
    */
   readonly ready: Promise<void>;
+  /** Whether there is a keychain, but it has not given the key out. */
+  isLocked(this: void): boolean;
   /** Ends the question that the owner may still have before them. */
   close(): void;
 }
 
-export function openKeychain({ patienceMs = 2_000 }: { patienceMs?: number } = {}): OpenKeychain {
+export function openKeychain(): OpenKeychain {
   const closing = new AbortController();
   let key: Buffer | undefined;
   let refusal = new KeychainError('locked');
@@ -48,11 +50,10 @@ export function openKeychain({ patienceMs = 2_000 }: { patienceMs?: number } = {
     return current;
   }
 
-  const patience = Promise.withResolvers<void>();
-  const timer = setTimeout(patience.resolve, patienceMs);
   return {
-    ready: Promise.race([ask(), patience.promise]).finally(() => clearTimeout(timer)),
+    ready: ask(),
     isEncryptionAvailable: () => currentKey() !== undefined,
+    isLocked: () => !currentKey() && refusal.code === 'locked',
     encryptString: (text) => encryptText(requireKey(), text),
     decryptString: (encrypted) => decryptText(requireKey(), encrypted),
     close: () => closing.abort(),

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { bridgeChannels, type DesktopApi } from '#bridge/index.ts';
 import {
@@ -16,7 +16,7 @@ import {
 import { provide } from '#main/contracts/service.ts';
 import { APP_ORIGIN, frameUrl } from '#shared/frameUrls.ts';
 import { PROCEDURE_CHANNEL, type ProcedureLink } from '#shared/procedureChannel.ts';
-import { offlineArgs, startAppWindows, type RunningAppWindows } from './index.ts';
+import { startAppWindows, type RunningAppWindows } from './index.ts';
 import { puppeteerPage } from './testing.ts';
 
 declare const procedureLink: ProcedureLink;
@@ -46,7 +46,6 @@ beforeAll(async () => {
     browserPath,
     profileDir: join(folder, 'profile'),
     headless: true,
-    extraArgs: offlineArgs,
   });
   windows.handleScheme('app', () =>
     html(`<title>Tavrin</title><script>
@@ -222,6 +221,52 @@ test.each([
   await vi.waitFor(() => expect(elsewhere).toEqual([url]));
   await vi.waitFor(async () => expect(await page.browser().pages()).toHaveLength(1));
   expect(page.url()).toContain(APP_ORIGIN);
+});
+
+test.each([
+  ...['F12', 'F5', 'F7', 'Shift+Escape', 'Control+s', 'Control+p', 'Control+w', 'Control+Shift+I'].map(
+    (keys) => [keys, true] as const,
+  ),
+  ...['s', 'Escape', 'Control+a', 'Control+z', 'Control+Shift+Z', 'Control+Backspace', 'Control+Alt+q'].map(
+    (keys) => [keys, false] as const,
+  ),
+])('%s reaches the page untouched, and is kept from the browser: %s', async (keys, isKept) => {
+  for (const stops of [false, true]) {
+    const heard = await page.evaluateHandle((isStopped) => {
+      const field = document.body.appendChild(document.createElement('textarea'));
+      const last: { event?: Event; wasRefused?: boolean } = {};
+      field.addEventListener('keydown', (event) => {
+        Object.assign(last, { event, wasRefused: event.defaultPrevented });
+        if (isStopped) event.stopPropagation();
+      });
+      field.focus();
+      return last;
+    }, stops);
+    const names = keys.split('+') as KeyInput[];
+    for (const name of names) await page.keyboard.down(name);
+    for (const name of names) await page.keyboard.up(name);
+    const state = await heard.evaluate(({ event, wasRefused }) => [wasRefused, event?.defaultPrevented]);
+    expect(state).toEqual([false, isKept]);
+  }
+});
+
+test('a link of the page has no address to show while it is pointed at or has the focus, and still works', async () => {
+  await window.load(`${APP_ORIGIN}/`);
+  await page.evaluate(() => {
+    document.body.innerHTML =
+      '<a href="#one">One</a> <a href="#two">Two</a> <a href="https://example.com/">Out</a>';
+  });
+  const addresses = () => page.$$eval('a', (links) => links.map((link) => link.getAttribute('href')));
+  await page.keyboard.press('Tab');
+  await page.hover('a:nth-of-type(2)');
+  expect(await addresses()).toEqual([null, null, 'https://example.com/']);
+  await page.keyboard.press('Enter');
+  await page.waitForFunction('location.hash === "#one"');
+  await page.click('::-p-aria(Two[role="link"])');
+  await page.waitForFunction('location.hash === "#two"');
+  await page.hover('a:nth-of-type(3)');
+  await page.focus('a:nth-of-type(3)');
+  expect(await addresses()).toEqual(['#one', '#two', 'https://example.com/']);
 });
 
 test('schemes of our own are answered for images, frames and reads', async () => {

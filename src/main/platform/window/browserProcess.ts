@@ -1,16 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { BrowserStartError } from './browserStartError.ts';
+import { quietSwitches } from './browserSwitches.ts';
 import { connect, type Connection, type PipeTransport } from './cdp.ts';
-
-/** Switches that keep the browser from talking to anybody: for tests and for work without a network. */
-export const offlineArgs = [
-  '--disable-background-networking',
-  '--disable-component-update',
-  '--disable-domain-reliability',
-  '--disable-sync',
-  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
-];
 
 const commonArgs = [
   '--remote-debugging-pipe',
@@ -18,8 +10,9 @@ const commonArgs = [
   '--no-default-browser-check',
   '--disable-extensions',
   '--disable-component-extensions-with-background-pages',
-  '--disable-features=Translate,MediaRouter',
   '--hide-crash-restore-bubble',
+  // Without it a banner warns the owner of the switch that keeps the browser off the network.
+  '--test-type',
   // The profile holds no passwords, so the browser need not wait for a keychain.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -43,6 +36,8 @@ export interface BrowserProcessOptions {
   browserPath: string;
   profileDir: string;
   headless: boolean;
+  /** Besides this computer; nothing else can be reached. */
+  reachableHosts?: readonly string[];
   args: readonly string[];
 }
 
@@ -52,6 +47,7 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
     options.browserPath,
     [
       ...commonArgs,
+      ...quietSwitches(options.reachableHosts),
       `--user-data-dir=${options.profileDir}`,
       ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
       // Containers run everything as root, where the browser refuses its own sandbox.

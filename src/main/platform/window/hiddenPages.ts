@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PdfOptions } from '#main/contracts/desktop.ts';
-import { offlineArgs, startBrowserProcess, type BrowserProcess } from './browserProcess.ts';
+import { startBrowserProcess, type BrowserProcess } from './browserProcess.ts';
 import type { CDPSession } from './cdp.ts';
 
 /** A page that nobody sees. Its content runs no script and reaches no network and no file. */
@@ -79,7 +79,7 @@ async function startHiddenBrowser(browserPath: string): Promise<BrowserProcess> 
       browserPath,
       profileDir,
       headless: true,
-      args: [...offlineArgs, '--no-startup-window'],
+      args: ['--no-startup-window'],
     });
     const exited = browser.exited.then(removeProfile);
     return { ...browser, exited, end: () => browser.end().then(() => exited) };

@@ -1,4 +1,3 @@
-export { offlineArgs } from './browserProcess.ts';
 export { BrowserStartError } from './browserStartError.ts';
 export type { HiddenPage } from './hiddenPages.ts';
 export { PageLoadError } from './pageLoadError.ts';

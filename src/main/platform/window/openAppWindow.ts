@@ -31,6 +31,7 @@ export async function openAppWindow(
   const { connection, closed } = browser;
   const { targetId } = browser.page;
   const session = await connection.createSession(browser.page);
+  const { developerTools = false } = options;
   const readyToShow = createMoment();
   let loading: string | null = null;
   /** The page that was loaded last. */
@@ -51,7 +52,7 @@ export async function openAppWindow(
   });
   const { contents } = driven;
   const windowMessages = answerWindowMessages(session, driven, { ...options, openElsewhere });
-  refuseOtherWindows(connection, session, { targetId, openElsewhere });
+  refuseOtherWindows(connection, session, { targetId, developerTools, openElsewhere });
   reloadAfterCrash(session);
   contents.onNavigationStart(({ frame: { url } }) => {
     // Nothing asks for these, so nothing could refuse them.
@@ -61,7 +62,7 @@ export async function openAppWindow(
   });
   answerDialogs(session);
 
-  const scripts = bridgeScripts(options.bridge.values);
+  const scripts = bridgeScripts(options.bridge.values, { developerTools });
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.addBinding', { name: RELAY_BINDING, executionContextName: RELAY_WORLD }),
@@ -84,9 +85,11 @@ export async function openAppWindow(
 
   async function load(url: string) {
     const { origin, href } = new URL(url);
-    // Dictation records in the page, which is Tavrin's own: there is no site to ask the owner about.
-    const permission = { name: 'microphone' };
-    connection.send('Browser.setPermission', { permission, setting: 'granted', origin }).catch(() => {});
+    // Dictation and the menu's Paste are the page's, which is Tavrin's own: there is no site to ask the owner about.
+    for (const name of ['microphone', 'clipboard-read']) {
+      const permission = { name };
+      connection.send('Browser.setPermission', { permission, setting: 'granted', origin }).catch(() => {});
+    }
     loading = href;
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) throw new PageLoadError(url, errorText);
@@ -97,6 +100,8 @@ export async function openAppWindow(
       closed.listen(resolve);
     });
     home = href;
+    // Going back must not lead to the empty window.
+    session.send('Page.resetNavigationHistory').catch(() => {});
   }
 
   const bringToFront = () => {

@@ -16,6 +16,10 @@ export interface AppWindowsOptions {
   profileDir: string;
   /** Without a window that anybody sees; the default where there is no display. */
   headless?: boolean;
+  /** What the page may load from the network; no other host can be reached. */
+  reachableHosts?: readonly string[];
+  /** File with the icon that the window has before its page is there. */
+  icon?: string;
   extraArgs?: readonly string[];
 }
 
@@ -29,14 +33,22 @@ export interface RunningAppWindows extends AppWindows {
  * is asked for. There is one window at a time; a later one starts the browser again.
  */
 export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
-  const { browserPath, profileDir, headless = !hasDisplay(), extraArgs: args = [] } = options;
+  const {
+    browserPath,
+    profileDir,
+    reachableHosts,
+    icon,
+    headless = !hasDisplay(),
+    extraArgs: args = [],
+  } = options;
   const rules: ResponseRules = { handlers: new Map(), changeHeaders: (_url, headers) => headers };
   const channels = new Map<string, Listeners<PageMessage>>();
   const hiddenPages = createHiddenPages({ browserPath });
   let open: AppWindow | null = null;
 
   if (headless) log.info('Tavrin works without a visible window');
-  const startBrowser = () => startWindowBrowser({ browserPath, profileDir, headless, args });
+  const startBrowser = () =>
+    startWindowBrowser({ browserPath, profileDir, headless, reachableHosts, icon, args });
   let browser: Promise<WindowBrowser> | null = startBrowser();
   // Whoever asks for the window is told why there is none.
   browser.catch(() => {});

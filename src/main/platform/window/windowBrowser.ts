@@ -1,8 +1,14 @@
+import { readFileSync } from 'node:fs';
+import { createLogger } from '#main/log/index.ts';
+import { WINDOW_CLASS } from '../desktop/windowClass.ts';
 import { startBrowserProcess, type BrowserProcess, type BrowserProcessOptions } from './browserProcess.ts';
 import { BrowserStartError } from './browserStartError.ts';
-import type { Protocol } from './cdp.ts';
+import type { Connection, Protocol } from './cdp.ts';
 import { createMoment, type Moment } from './createMoment.ts';
+import { prepareProfile } from './prepareProfile.ts';
 import { waitForProfile } from './waitForProfile.ts';
+
+const log = createLogger('app-window');
 
 /** A browser that shows one window and ends with it. */
 export interface WindowBrowser extends Pick<
@@ -14,19 +20,25 @@ export interface WindowBrowser extends Pick<
   readonly closed: Moment;
 }
 
-/** Shown until the page is there, in the page's own colours. */
-const startPage = `<title>Tavrin</title><meta name="color-scheme" content="light dark">
-<style>html{background:#f1f1ed}@media(prefers-color-scheme:dark){html{background:#111815}}</style>`;
+/**
+ * An empty document. The browser names the window's class after the part before the question mark, and the
+ * window too until a page has a title.
+ */
+const START_ADDRESS = `data:${WINDOW_CLASS}?,`;
 
-export async function startWindowBrowser(options: BrowserProcessOptions): Promise<WindowBrowser> {
+export async function startWindowBrowser(
+  options: BrowserProcessOptions & { icon?: string | undefined },
+): Promise<WindowBrowser> {
   await waitForProfile(options.profileDir);
+  try {
+    prepareProfile(options.profileDir);
+  } catch (err) {
+    // On a full disk the owner needs the window all the more.
+    log.warn({ err }, "The settings of the window's browser could not be written");
+  }
   const process = await startBrowserProcess({
     ...options,
-    args: [
-      `--app=data:text/html,${encodeURIComponent(startPage)}`,
-      '--window-size=1400,900',
-      ...options.args,
-    ],
+    args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, '--window-size=1400,900', ...options.args],
   });
   const { connection } = process;
   const closed = createMoment();
@@ -44,6 +56,28 @@ export async function startWindowBrowser(options: BrowserProcessOptions): Promis
     // Without its window the browser would stay, and keep the profile to itself.
     void process.end();
   });
+  // The page may take its place at any moment.
+  if (!options.headless) dressEmptyWindow(connection, page, options.icon).catch(() => {});
   const { transport, hasCrashed, end } = process;
   return { connection, transport, page, closed, hasCrashed, end };
+}
+
+/** Gives the window Tavrin's name, icon and colours until the page is there. */
+async function dressEmptyWindow(connection: Connection, page: Protocol.Target.TargetInfo, icon?: string) {
+  const head = `<title>Tavrin</title><meta name="color-scheme" content="light dark">
+<style>html{background:#f1f1ed}@media(prefers-color-scheme:dark){html{background:#111815}}</style>
+${icon ? `<link rel="icon" href="data:image/png;base64,${readFileSync(icon, 'base64')}">` : ''}`;
+  const source = `if (location.protocol === 'data:' && window === top) {
+    const dress = () => (document.head.innerHTML = ${JSON.stringify(head)});
+    if (document.readyState === 'loading') addEventListener('DOMContentLoaded', dress);
+    else dress();
+  }`;
+  const session = await connection.createSession(page);
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+  ]);
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.url !== START_ADDRESS) session.detach().catch(() => {});
+  });
 }

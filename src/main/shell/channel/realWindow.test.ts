@@ -7,7 +7,7 @@ import type { Page } from 'puppeteer-core';
 import { z } from 'zod';
 import { appWindows } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { offlineArgs, startAppWindows, type RunningAppWindows } from '#main/platform/window/index.ts';
+import { startAppWindows, type RunningAppWindows } from '#main/platform/window/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { procedure, router } from '#main/router/procedure.ts';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
@@ -46,7 +46,6 @@ beforeAll(async () => {
     browserPath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium',
     profileDir: folder,
     headless: true,
-    extraArgs: offlineArgs,
   });
   provide(appWindows, windows);
   windows.handleScheme('app', () => new Response(pageSource, { headers: { 'Content-Type': 'text/html' } }));

@@ -1,6 +1,5 @@
 import { rm } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { UpdateState } from '#main/contracts/updates.ts';
 import { createLogger } from '#main/log/index.ts';
 import { downloadPackage } from './downloadPackage.ts';
@@ -95,7 +94,6 @@ export function followFeed(
 }
 
 function announce(version: string): void {
-  if (!isProvided(desktop)) return;
   desktop.showNotification({
     title: `Tavrin ${version} is ready`,
     body: 'It will be installed when you quit Tavrin.',

@@ -8,7 +8,7 @@ import { keepOnly } from './versionFolders.ts';
 
 const run = promisify(execFile);
 
-const INSTALL_PACKAGES = `(await import('./scripts/packages.js')).ensurePackages()`;
+const INSTALL_PACKAGES = `await (await import('./scripts/packages.js')).ensurePackages()`;
 
 /**
  * Unpacks a version into a folder and fetches the packages that it is made of, so that its first start
