@@ -31,8 +31,6 @@ export { redactSecrets, redactSecretsDeep } from './bridge/errors/redactSecrets.
 export { getProcessRss } from './bridge/getProcessRss.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
 export { mcpBridge } from './bridge/theBridge.ts';
-export { ownerQuestions, type OwnerQuestion, type OwnerQuestions } from '#main/contracts/ownerQuestions.ts';
-export { patternMemory, type PatternMemory } from '#main/contracts/patternMemory.ts';
 export { builtinNeedsSignIn, builtinSignInMissing } from './bridge/signIn/builtinSignIn.ts';
 export { resolveOAuthCredentials, type OAuthClient } from './bridge/signIn/oauthClients.ts';
 export { ReauthRequiredError } from './bridge/signIn/reauthRequiredError.ts';
@@ -85,7 +83,11 @@ export {
   updatePlaybookSource,
 } from './sources/playbookSources.ts';
 export { prepareSourceAwareToolCall, type SourcePreparation } from './sources/prepareSourceAwareToolCall.ts';
-export { workspaceCredentialName, workspaceSourceCredentialNames } from './sources/sourceCredentials.ts';
+export {
+  isCredentialOfConnection,
+  workspaceCredentialName,
+  workspaceSourceCredentialNames,
+} from './sources/sourceCredentials.ts';
 export { requestedSourceIds, sourceTypeIdsForConnection } from './sources/sourceLookups.ts';
 export { writeBackSourceHealth } from './sources/writeBackSourceHealth.ts';
 export { bareMcpToolName, parseConnectionId, qualifiedToolName } from './tools/names/toolNames.ts';
@@ -110,9 +112,12 @@ export {
 } from './vault/credentialTokens.ts';
 export {
   approveCredentialHost,
+  approveCredentialReceiver,
   getApprovedHosts,
+  isReceiverApproved,
   normalizeHost,
   revokeHostBindings,
+  type CredentialReceiver,
 } from './vault/hostApprovals.ts';
 export {
   deleteNamedCredential,
@@ -129,7 +134,9 @@ export {
   extractCredentialRefs,
 } from './vault/playbookCredentialRefs.ts';
 export {
+  credentialHome,
   CredentialNameTakenError,
   listWebsiteCredentials,
   saveWebsiteCredential,
 } from './vault/websiteCredentials.ts';
+export { resolveManagedWebSearch } from './sources/managedWebSearch.ts';

@@ -7,6 +7,7 @@ import { mcpBridge } from './bridge/theBridge.ts';
 import { resolveShellPath } from './bridge/transports/shellPath.ts';
 import { warmManagedSources } from './sources/managedSources.ts';
 import { connectionUpdateChecker } from './packages/connectionUpdateChecker.ts';
+import { sealStoredConfigs } from './setup/sealStoredConfigs.ts';
 
 const log = createLogger('connections');
 
@@ -29,6 +30,11 @@ async function bringBack(stopped: AbortSignal): Promise<void> {
     log.warn({ err }, 'Shell PATH resolution failed (non-fatal — MCP will spawn with unresolved PATH)');
   }
   if (stopped.aborted) return;
+  try {
+    sealStoredConfigs();
+  } catch (err) {
+    log.warn({ err }, 'Stored keys of connections could not be cleared away (non-fatal)');
+  }
   try {
     await Promise.race([mcpBridge.restoreConnections(), delay(RESTORE_WAIT_MS, undefined, { ref: false })]);
     if (stopped.aborted) return;

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import { type AuditEvent } from '#main/db/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { tokenExpiringIn, useAccountService, USER } from './accountService.fixture.ts';
 import { ensureFreshAccessToken, refreshAccessToken } from './accessToken.ts';
 import { getAuthCredential, getSignInStatus, signOut, storeTokens } from './session.ts';
@@ -20,7 +21,7 @@ beforeEach(() => {
   };
   const takeBack = [
     provide(keychain, testKeychain()),
-    provide(auditLog, { auditStrict: record, auditLenient: record }),
+    replaceAuditTrail({ auditStrict: record, auditLenient: record }),
   ];
   return () => takeBack.forEach((undo) => undo());
 });

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { desktop } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
-import { assertOAuthState } from '../oauth/authorizationFlow.ts';
 import { createCallbackServer, type CallbackServer } from '../oauth/callbackServer.ts';
 import { googleClientId, signInMethods } from './accountSettings.ts';
 import { authFetchJson } from './authFetch.ts';
@@ -17,11 +16,11 @@ export async function loginWithGoogle({ signal }: { signal?: AbortSignal } = {})
   if (!clientId || !signInMethods().google) throw new Error('Google OAuth is not configured');
   requireKeychain();
 
-  const server = await createCallbackServer();
+  const state = randomUUID();
+  const server = await createCallbackServer({ expectedState: () => state });
   const stop = () => server.close();
   signal?.addEventListener('abort', stop, { once: true });
   try {
-    const state = randomUUID();
     const query = new URLSearchParams({
       client_id: clientId,
       redirect_uri: server.redirectUri,
@@ -30,7 +29,7 @@ export async function loginWithGoogle({ signal }: { signal?: AbortSignal } = {})
       state,
     });
     await desktop.openExternal(`${AUTHORIZATION_ENDPOINT}?${query}`);
-    const code = await authorizationCode(server, state);
+    const code = await authorizationCode(server);
     const body = { code, redirectUri: server.redirectUri };
     return completeSignIn(await authFetchJson('/auth/oauth/google', body, SignInAnswerSchema, { signal }));
   } finally {
@@ -39,11 +38,9 @@ export async function loginWithGoogle({ signal }: { signal?: AbortSignal } = {})
   }
 }
 
-async function authorizationCode(server: CallbackServer, state: string): Promise<string> {
+async function authorizationCode(server: CallbackServer): Promise<string> {
   try {
-    const callback = await server.waitForCallback();
-    assertOAuthState(state, callback.state);
-    return callback.code;
+    return (await server.waitForCallback()).code;
   } catch (error) {
     log.info({ err: error }, 'Google sign-in did not complete');
     throw new Error('Google authorization was cancelled or timed out', { cause: error });

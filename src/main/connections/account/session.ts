@@ -1,6 +1,4 @@
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { getDb, invalidateActorCache } from '#main/db/index.ts';
+import { type AuditEvent, auditTrail, getDb, invalidateActorCache } from '#main/db/index.ts';
 import { AccountUserSchema, type AccountUser, type SignInStatus } from '#shared/schemas/account.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from '../vault/credentialRows.ts';
@@ -105,5 +103,5 @@ export function getSignInStatus(): SignInStatus {
 }
 
 function recordEvent(event: AuditEvent): void {
-  if (isProvided(auditLog)) auditLog.auditLenient(DEFAULT_WORKSPACE_ID, { objectType: 'account', ...event });
+  auditTrail.auditLenient(DEFAULT_WORKSPACE_ID, { objectType: 'account', ...event });
 }

@@ -95,12 +95,14 @@ test('signing in with Google exchanges the code that the browser brings back', a
   expect(JSON.parse(getAuthCredential('userProfile') ?? '')).toMatchObject({ plan: 'small' });
 });
 
-test('a Google sign-in ends when a foreign page answers, or when the owner leaves', async () => {
+test('a Google sign-in takes no foreign page for an answer, and ends when the owner says no or leaves', async () => {
   vi.stubEnv('TAVRIN_GOOGLE_CLIENT_ID', 'client-1');
   const failure = 'Google authorization was cancelled or timed out';
   openExternal = async (url) => {
     const redirect = new URL(url).searchParams.get('redirect_uri') ?? '';
     await fetch(`${redirect.replace('localhost', '127.0.0.1')}/?code=c1&state=guess`);
+    const state = new URL(url).searchParams.get('state');
+    await fetch(`${redirect.replace('localhost', '127.0.0.1')}/?error=access_denied&state=${state}`);
   };
   await expect(loginWithGoogle()).rejects.toThrow(failure);
 

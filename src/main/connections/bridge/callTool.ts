@@ -14,7 +14,7 @@ import { connect } from './connect.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { errorText } from './errors/errorFacts.ts';
 import { isServiceFailure, recordServiceAnswer, recordServiceFailure } from './health/serviceDegradation.ts';
-import { signInEnded } from './health/tokenRefresh.ts';
+import { callRefused } from './health/tokenRefresh.ts';
 import { DEFAULT_CALL_TOOL_MS, MAX_CALL_TOOL_MS, MIN_CALL_TOOL_MS } from './limits.ts';
 import { resultText } from './resultText.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
@@ -79,7 +79,7 @@ export async function callToolDetailed(
     }
     return { content: result.content, isError };
   } catch (error) {
-    if (error instanceof ReauthRequiredError) signInEnded(connectionId);
+    if (error instanceof ReauthRequiredError) callRefused(error);
     else if (!signal?.aborted && isServiceFailure(error)) recordServiceFailure(state, connectionId, error);
     finish(errorText(error));
     throw error;

@@ -15,7 +15,11 @@ import { classifyRestoreError } from './errors/classifyConnectionError.ts';
 import { errorText } from './errors/errorFacts.ts';
 import { clearServiceDegradation } from './health/serviceDegradation.ts';
 import { ConnectCancelledError, endLifetime, lifetimeOf } from './lifetime.ts';
+import { ConnectionSecrets } from './secrets/ConnectionSecrets.ts';
+import { withSignIn } from './signIn/withSignIn.ts';
 import { openClient } from './transports/openClient.ts';
+import { asRemoteConfig } from './transports/remoteTransport.ts';
+import type { Attempt } from './transports/shakeHands.ts';
 
 const log = createLogger('mcp-connect');
 
@@ -72,15 +76,29 @@ async function connectInternal(
   options: ConnectOptions,
   signal: AbortSignal,
 ): Promise<CachedTool[]> {
+  signal.throwIfAborted();
+  const filled = fillConnectionConfig(connectionId, config);
+  const remote = asRemoteConfig(filled);
+  const secrets = new ConnectionSecrets(connectionId);
+  secrets.addConfig(filled);
+  const { interactive = true } = options;
+  const steps = () => connectOnce(state, connectionId, remote ?? filled, options, { signal, secrets });
+  const tryOnce = async () => {
+    try {
+      return await (remote ? withSignIn(connectionId, remote, { interactive, signal }, steps) : steps());
+    } catch (error) {
+      throw secrets.mask().error(error);
+    }
+  };
   try {
-    return await connectOnce(state, connectionId, config, options, signal);
+    return await tryOnce();
   } catch (error) {
     signal.throwIfAborted();
     if (!options.allowClientInfoResetRetry || !isForeignRegistration(error)) throw error;
     log.info({ connectionId }, 'Client registration no longer fits — registering again');
     deleteConnectionCredential(connectionId, CLIENT_INFO_KEY);
     deleteConnectionCredential(connectionId, TOKENS_KEY);
-    return connectOnce(state, connectionId, config, options, signal);
+    return tryOnce();
   }
 }
 
@@ -94,14 +112,14 @@ async function connectOnce(
   connectionId: string,
   config: ConnectionConfig,
   { interactive = true, refreshTokens = false }: ConnectOptions,
-  signal: AbortSignal,
+  attempt: Attempt,
 ): Promise<CachedTool[]> {
+  const { signal } = attempt;
   signal.throwIfAborted();
-  const filled = fillConnectionConfig(connectionId, config);
-  const client = await openClient(state, connectionId, filled, { interactive, refreshTokens }, signal);
+  const client = await openClient(state, connectionId, config, { interactive, refreshTokens }, attempt);
   let tools: DiscoveredTools;
   try {
-    tools = await discoverAndBuildTools(connectionId, client, filled);
+    tools = await discoverAndBuildTools(connectionId, client, config);
     signal.throwIfAborted();
     // The server may have ended between its last answer and now.
     if (!client.transport) throw new Error('The server stopped right after it was started.');

@@ -2,11 +2,14 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ConnectionConfigSchema, type ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
 import {
   deleteConnectionCredential,
   getConnectionCredential,
   storeConnectionCredential,
 } from '../vault/connectionCredentials.ts';
+import { ensureEncryption } from '../vault/credentialRows.ts';
+import { replaceInAddress, replaceInArguments } from './secrets/secretParts.ts';
 
 const log = createLogger('connection-config');
 
@@ -15,6 +18,11 @@ export const STORED_SECRET = '{{stored}}';
 
 const ENV_KEY = '__config_env__';
 const HEADERS_KEY = '__config_headers__';
+const PARTS_KEY = '__config_parts__';
+
+/** Stands for a key inside an argument or an address. Its number goes with it when the owner moves it. */
+const STORED_PART = /\{\{stored-(\d+)\}\}/g;
+const storedPart = (number: string) => `{{stored-${number}}}`;
 
 type Values = Record<string, string>;
 
@@ -49,52 +57,90 @@ export function readConnectionConfig(connectionId: string): ConnectionConfig | n
 
 /** Puts the stored values in the places that refer to them. Values written out are left as they are. */
 export function fillConnectionConfig(connectionId: string, config: ConnectionConfig): ConnectionConfig {
-  switch (config.transport) {
-    case 'stdio':
-      return { ...config, env: fill(connectionId, ENV_KEY, config.env) };
-    case 'http':
-      return { ...config, headers: fill(connectionId, HEADERS_KEY, config.headers) };
-    case 'remote':
-    case 'builtin':
-      return config;
+  const filled = fillParts(connectionId, config);
+  if (refersToParts(filled)) {
+    throw new MissingConfigSecretError([
+      filled.transport === 'stdio' ? 'a key in its arguments' : 'a key in its address',
+    ]);
   }
+  return withValues(filled, (values, key) => fill(connectionId, key, values));
 }
 
 /**
- * Moves the values of environment and headers into the vault and gives back what may be stored with the
- * connection. Whoever writes `connections.config` writes this. A value that is itself such a reference
- * keeps what is stored under its name.
+ * Moves the values of environment and headers, and the keys in arguments and address, into the vault and gives
+ * back what may be stored with the connection. Whoever writes `connections.config` writes this. A value that
+ * is itself such a reference keeps what is stored for it.
  */
 export function sealConnectionConfig(connectionId: string, config: ConnectionConfig): ConnectionConfig {
-  const env = config.transport === 'stdio' ? config.env : {};
-  const headers = config.transport === 'http' ? config.headers : {};
-  const sealedEnv = seal(connectionId, ENV_KEY, env);
-  const sealedHeaders = seal(connectionId, HEADERS_KEY, headers);
-  switch (config.transport) {
-    case 'stdio':
-      return { ...config, env: sealedEnv };
-    case 'http':
-      return { ...config, headers: sealedHeaders };
-    case 'remote':
-    case 'builtin':
-      return config;
-  }
+  // Behind a locked keychain the stored values would seem to be gone, and be deleted.
+  if (JSON.stringify(config).includes('{{stored')) ensureEncryption();
+  const { rest, parts } = takeParts(fillParts(connectionId, config));
+  store(connectionId, PARTS_KEY, parts);
+  if (config.transport !== 'stdio') store(connectionId, ENV_KEY, {});
+  if (config.transport !== 'http') store(connectionId, HEADERS_KEY, {});
+  return withValues(rest, (values, key) => seal(connectionId, key, values));
 }
 
-/** A configuration with the same text for every value of environment and headers, which are keys as a rule. */
-export function replaceValues(config: ConnectionConfig, text: string): ConnectionConfig {
-  const replace = (values: Values = {}) =>
-    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value && text]));
-  switch (config.transport) {
-    case 'stdio':
-      return { ...config, env: replace(config.env) };
-    case 'http':
-      return { ...config, headers: replace(config.headers) };
-    case 'remote':
-    case 'builtin':
-      return config;
-  }
+/** A configuration as it would be stored, without storing anything: older rows may hold keys in the clear. */
+export const concealConfig = (config: ConnectionConfig): ConnectionConfig =>
+  replaceValues(takeParts(config).rest, STORED_SECRET);
+
+/** A configuration that is empty wherever a key stands. */
+export const withoutSecrets = (config: ConnectionConfig): ConnectionConfig =>
+  withTexts(replaceValues(takeParts(config).rest, ''), (text) => text.replace(STORED_PART, ''));
+
+/** Arguments and address with the keys that the vault has for them. */
+export function fillParts(connectionId: string, config: ConnectionConfig): ConnectionConfig {
+  if (!refersToParts(config)) return config;
+  const parts = readStored(connectionId, PARTS_KEY);
+  return withTexts(config, (text) =>
+    text.replace(STORED_PART, (reference, number: string) => parts[number] ?? reference),
+  );
 }
+
+const referencesIn = (config: ConnectionConfig): string[] =>
+  JSON.stringify('url' in config ? config.url : 'args' in config ? config.args : []).match(STORED_PART) ?? [];
+
+const refersToParts = (config: ConnectionConfig): boolean => referencesIn(config).length > 0;
+
+function takeParts(config: ConnectionConfig): { rest: ConnectionConfig; parts: Values } {
+  const parts: Values = {};
+  const taken = referencesIn(config);
+  let number = 0;
+  const take = (part: string): string => {
+    if (taken.some((reference) => part.includes(reference))) return part;
+    do number++;
+    while (taken.includes(storedPart(String(number))));
+    parts[number] = part;
+    return storedPart(String(number));
+  };
+  if (config.transport === 'stdio')
+    return { rest: { ...config, args: replaceInArguments(config.args ?? [], take) }, parts };
+  // The catalog's own addresses are public, and are what its entries are known by.
+  const isPublic = (url: string) => INTEGRATION_CATALOG.some(({ remoteUrl }) => remoteUrl === url);
+  return { rest: withTexts(config, (url) => (isPublic(url) ? url : replaceInAddress(url, take))), parts };
+}
+
+function withTexts(config: ConnectionConfig, change: (text: string) => string): ConnectionConfig {
+  if (config.transport === 'stdio')
+    return { ...config, args: (config.args ?? []).map((text) => change(text)) };
+  return 'url' in config ? { ...config, url: change(config.url) } : config;
+}
+
+function withValues(
+  config: ConnectionConfig,
+  change: (values: Values, key: string) => Values,
+): ConnectionConfig {
+  if (config.transport === 'stdio') return { ...config, env: change(config.env ?? {}, ENV_KEY) };
+  return config.transport === 'http'
+    ? { ...config, headers: change(config.headers ?? {}, HEADERS_KEY) }
+    : config;
+}
+
+const replaceValues = (config: ConnectionConfig, text: string): ConnectionConfig =>
+  withValues(config, (values) =>
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value && text])),
+  );
 
 function seal(connectionId: string, key: string, values: Values): Values {
   const stored = readStored(connectionId, key);
@@ -105,12 +151,13 @@ function seal(connectionId: string, key: string, values: Values): Values {
     if (secret) secrets[name] = secret;
     sealed[name] = value && STORED_SECRET;
   }
-  if (Object.keys(secrets).length > 0) {
-    storeConnectionCredential(connectionId, key, JSON.stringify(secrets));
-  } else {
-    deleteConnectionCredential(connectionId, key);
-  }
+  store(connectionId, key, secrets);
   return sealed;
+}
+
+function store(connectionId: string, key: string, secrets: Values): void {
+  if (Object.keys(secrets).length > 0) storeConnectionCredential(connectionId, key, JSON.stringify(secrets));
+  else deleteConnectionCredential(connectionId, key);
 }
 
 function fill(connectionId: string, key: string, values: Values): Values {

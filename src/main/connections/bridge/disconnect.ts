@@ -81,7 +81,7 @@ export function forgetConnection(state: BridgeState, connectionId: string): void
 }
 
 function pruneLearnedPatterns(connectionId: string): void {
-  if (!isDbAvailable() || !isProvided(patternMemory)) return;
+  if (!isDbAvailable()) return;
   const fail = (err: unknown) => log.warn({ err, connectionId }, 'Pattern pruning failed (non-fatal)');
   try {
     const row = getDb()

@@ -46,6 +46,18 @@ export const REFRESH_BACKOFF_LIMIT_MS = 5 * MINUTE;
 export const MAX_REFRESH_RETRIES = 5;
 
 export const OAUTH_WAIT_MS = 2 * MINUTE;
+/** One for the handshake, and one for a wider scope that the list of tools needs. */
+export const MAX_SIGN_INS_PER_CONNECT = 2;
+
+/** One message of a server, local or remote. */
+export const MAX_ANSWER_BYTES = 10 * 1024 * 1024;
+/** What a server says beyond this without being asked is dropped. A long message counts as several. */
+export const UNASKED_MESSAGES_PER_SECOND = 200;
+export const CHARACTERS_PER_MESSAGE = 2000;
+/** A remote stream that brings more than this, dropped or not, is broken off. */
+export const MAX_UNASKED_BYTES_PER_MINUTE = 64 * 1024 * 1024;
+/** After a request is over: for its stream to end by itself, or for the server to hear of the cancellation. */
+export const LAST_WORDS_MS = SECOND;
 
 /** In characters. What a server writes beyond it on one line is dropped. */
 export const MAX_STDERR_LINE = 1024 * 1024;

@@ -12,10 +12,16 @@ export interface RemoteServer {
 }
 
 /** The program listens on every interface; a test must not. */
-const LOOPBACK_ONLY = `data:text/javascript,${encodeURIComponent(`
+export const LOOPBACK_ONLY = `data:text/javascript,${encodeURIComponent(`
+  import dns from 'node:dns';
   import net from 'node:net';
   const { listen } = net.Server.prototype;
-  net.Server.prototype.listen = function (port, ...rest) { return listen.call(this, port, '127.0.0.1', ...rest); };
+  const { lookup } = dns;
+  net.Server.prototype.listen = function (port, ...rest) {
+    // Without a host the port is known at once, and programs count on that.
+    dns.lookup = (address, options, found) => found(null, [{ address, family: 4 }]);
+    try { return listen.call(this, port, '127.0.0.1', ...rest); } finally { dns.lookup = lookup; }
+  };
 `)}`;
 
 export async function freePort(): Promise<number> {
@@ -59,6 +65,10 @@ export interface ProtectedServer extends RemoteServer {
   /** Answers every renewal with this status from now on. */
   refreshStatus: number;
   lifetimeSec: number;
+  /** The scope that a request needs, by its method; null lets it pass without a sign-in. */
+  needs(method: string): string | null;
+  /** Refuses this method whatever token comes with it, until the owner signs in again. */
+  refuses: string | null;
   /** Access tokens given out so far are worth nothing any more. */
   expireTokens(): void;
   revokeRefreshTokens(): void;
@@ -66,10 +76,14 @@ export interface ProtectedServer extends RemoteServer {
 
 /** A sign-in server with registration, PKCE and renewal in front of an MCP server that has none. */
 export async function startProtectedServer(behind: RemoteServer): Promise<ProtectedServer> {
-  const codes = new Map<string, { challenge: string; clientId: string; redirectUri: string }>();
+  const codes = new Map<
+    string,
+    { challenge: string; clientId: string; redirectUri: string; scope: string }
+  >();
   const clients = new Map<string, string[]>();
-  let accessTokens = new Set<string>();
-  let refreshTokens = new Set<string>();
+  // Each with its scope.
+  const accessTokens = new Map<string, string>();
+  const refreshTokens = new Map<string, string>();
 
   const server = createServer((incoming, response) => {
     handle(incoming, response).catch(() => response.writeHead(500).end());
@@ -83,8 +97,10 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
     counts: { registrations: 0, signIns: 0, refreshes: 0 },
     refreshStatus: 200,
     lifetimeSec: 3600,
-    expireTokens: () => (accessTokens = new Set()),
-    revokeRefreshTokens: () => (refreshTokens = new Set()),
+    needs: () => '',
+    refuses: null,
+    expireTokens: () => accessTokens.clear(),
+    revokeRefreshTokens: () => refreshTokens.clear(),
     async stop() {
       server.close();
       server.closeAllConnections();
@@ -118,12 +134,24 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
         return void answer(201, { ...client, client_id: clientId });
       }
       case '/authorize': {
-        const { client_id, redirect_uri, state, code_challenge } = Object.fromEntries(url.searchParams);
+        const {
+          client_id,
+          redirect_uri,
+          state,
+          code_challenge,
+          scope = '',
+        } = Object.fromEntries(url.searchParams);
         if (!client_id || !redirect_uri || !clients.get(client_id)?.includes(redirect_uri)) {
           return void answer(400, { error: 'invalid_request' });
         }
         const code = randomUUID();
-        codes.set(code, { challenge: code_challenge ?? '', clientId: client_id, redirectUri: redirect_uri });
+        codes.set(code, {
+          challenge: code_challenge ?? '',
+          clientId: client_id,
+          redirectUri: redirect_uri,
+          scope,
+        });
+        self.refuses = null;
         self.counts.signIns++;
         const back = new URL(redirect_uri);
         back.search = new URLSearchParams({ code, state: state ?? '' }).toString();
@@ -133,9 +161,20 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
         return exchange(new URLSearchParams(await readBody(incoming)), answer);
       case '/mcp': {
         const token = /^Bearer (.+)$/.exec(incoming.headers.authorization ?? '')?.[1];
-        if (token && accessTokens.has(token)) return forward(incoming, response);
-        const metadata = `Bearer resource_metadata="${base}/.well-known/who-signs-in"`;
-        return void response.writeHead(401, { 'WWW-Authenticate': metadata }).end();
+        const body = await readBody(incoming);
+        const { method = '' } = JSON.parse(body || '{}') as { method?: string };
+        const needed = self.needs(method);
+        const granted = self.refuses === method ? undefined : accessTokens.get(token ?? '')?.split(' ');
+        if (needed === null || (granted && (!needed || granted.includes(needed))))
+          return forward(incoming, body, response);
+        const challenge = [
+          `Bearer resource_metadata="${base}/.well-known/who-signs-in"`,
+          ...(needed ? [`scope="${needed}"`] : []),
+          ...(granted ? ['error="insufficient_scope"'] : []),
+        ];
+        return void response
+          .writeHead(granted ? 403 : 401, { 'WWW-Authenticate': challenge.join(', ') })
+          .end();
       }
       default:
         return void answer(404, {});
@@ -143,6 +182,8 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
   }
 
   function exchange(form: URLSearchParams, answer: (status: number, body: object) => unknown): void {
+    const scope =
+      refreshTokens.get(form.get('refresh_token') ?? '') ?? codes.get(form.get('code') ?? '')?.scope ?? '';
     if (form.get('grant_type') === 'refresh_token') {
       if (self.refreshStatus !== 200) return void answer(self.refreshStatus, {});
       if (!refreshTokens.delete(form.get('refresh_token') ?? '')) {
@@ -161,12 +202,12 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
       if (!isValid) return void answer(400, { error: 'invalid_grant' });
     }
     const tokens = { access_token: randomUUID(), refresh_token: randomUUID() };
-    accessTokens.add(tokens.access_token);
-    refreshTokens.add(tokens.refresh_token);
+    accessTokens.set(tokens.access_token, scope);
+    refreshTokens.set(tokens.refresh_token, scope);
     answer(200, { ...tokens, token_type: 'Bearer', expires_in: self.lifetimeSec });
   }
 
-  function forward(incoming: IncomingMessage, response: ServerResponse): void {
+  function forward(incoming: IncomingMessage, body: string, response: ServerResponse): void {
     const { method, headers } = incoming;
     const onward = request(
       { host: '127.0.0.1', port: behind.port, path: '/mcp', method, headers },
@@ -177,11 +218,11 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
     );
     onward.on('error', () => response.destroy());
     response.on('close', () => onward.destroy());
-    incoming.pipe(onward);
+    onward.end(body);
   }
 }
 
-async function readBody(incoming: IncomingMessage): Promise<string> {
+export async function readBody(incoming: IncomingMessage): Promise<string> {
   let body = '';
   for await (const chunk of incoming) body += String(chunk);
   return body;

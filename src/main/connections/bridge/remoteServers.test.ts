@@ -162,6 +162,60 @@ test('a refused renewal asks the owner to sign in again; one that cannot be had 
   expect(opened).toHaveLength(1);
 });
 
+const askedScopes = () => opened.map((url) => new URL(url).searchParams.get('scope'));
+
+test('a server that first asks at the list of tools is signed in to, and a wider scope at the next connect', async () => {
+  const server = await startProtected();
+  server.needs = (method) => ({ 'tools/list': 'read', 'tools/call': 'write', '': 'read' })[method] ?? null;
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  expect(askedScopes()).toEqual(['read']);
+
+  await expect(echo()).rejects.toMatchObject({ name: 'ReauthRequiredError' });
+  // Neither a renewal nor the upkeep after a restart calls that connected.
+  await t.bridge.refreshTokenNow('r');
+  await t.bridge.disconnectAll();
+  await t.bridge.runOrphanRecovery();
+  expect([statusOf('r'), opened.length]).toEqual(['needs_reauth', 1]);
+
+  await t.bridge.connect('r', remote(server.url));
+  expect(askedScopes()).toEqual(['read', 'read write']);
+  expect(await echo()).toHaveLength(1);
+  await t.bridge.connect('r', remote(server.url), { anew: true });
+  expect([statusOf('r'), opened.length]).toEqual(['connected', 2]);
+});
+
+test('a call that is refused with renewed tokens too leads to the sign-in page; expired ones do not', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  server.expireTokens();
+  expect(await echo()).toHaveLength(1);
+
+  server.refuses = 'tools/call';
+  await expect(echo()).rejects.toMatchObject({ name: 'ReauthRequiredError' });
+  expect([statusOf('r'), opened.length]).toEqual(['needs_reauth', 1]);
+  await t.bridge.connect('r', remote(server.url), { anew: true });
+  expect(await echo()).toHaveLength(1);
+  expect(opened).toHaveLength(2);
+});
+
+test('an owner who will not grant more keeps what they had', async () => {
+  const server = await startProtected();
+  server.needs = (method) => (method === 'tools/call' ? 'write' : 'read');
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  await expect(echo()).rejects.toMatchObject({ name: 'ReauthRequiredError' });
+  const sayNo = async (url: string) => {
+    const { redirect_uri: back = '', state = '' } = Object.fromEntries(new URL(url).searchParams);
+    await fetch(`${back}?error=access_denied&state=${state}`);
+  };
+  provide(desktop, { openExternal: sayNo } as unknown as Desktop);
+  await expect(t.bridge.connect('r', remote(server.url))).rejects.toThrow('access_denied');
+  await t.bridge.connect('r', remote(server.url));
+  expect(statusOf('r')).toBe('connected');
+});
+
 test('a sign-in that is given up ends with the connection', async () => {
   const server = await startProtected();
   addConnection('r', remote(server.url));

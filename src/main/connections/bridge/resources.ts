@@ -2,7 +2,9 @@ import type { ReadResourceResult, Resource } from '@modelcontextprotocol/sdk/typ
 import type { BridgeState } from './bridgeState.ts';
 import { liveClient } from './callTool.ts';
 import { whileCalling } from './clientCalls.ts';
+import { callRefused } from './health/tokenRefresh.ts';
 import { MAX_RESOURCE_PAGES, RESOURCES_TIMEOUT_MS } from './limits.ts';
+import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
 
 const options = { timeout: RESOURCES_TIMEOUT_MS };
 
@@ -24,7 +26,7 @@ export async function listResources(state: BridgeState, connectionId: string): P
       cursor = nextCursor;
     }
     return found;
-  });
+  }).catch(noteRefusal);
 }
 
 export async function readResource(
@@ -33,6 +35,13 @@ export async function readResource(
   uri: string,
 ): Promise<ReadResourceResult['contents']> {
   const client = liveClient(state, connectionId);
-  const { contents } = await whileCalling(state, client, () => client.readResource({ uri }, options));
+  const { contents } = await whileCalling(state, client, () => client.readResource({ uri }, options)).catch(
+    noteRefusal,
+  );
   return contents;
+}
+
+function noteRefusal(error: unknown): never {
+  if (error instanceof ReauthRequiredError) callRefused(error);
+  throw error;
 }

@@ -41,8 +41,13 @@ test('the browser goes to the provider and comes back with the code', async () =
 });
 
 test('a code that another page brings is refused', async () => {
-  browse = (url) => comeBack(url, '?code=injected&state=guess');
-  await expect(runOAuthFlow({ authorizationUrl, expectedState: 's1' })).rejects.toThrow('state mismatch');
+  browse = async (url) => {
+    expect(await (await comeBack(url, '?code=injected&state=guess')).text()).toContain('state mismatch');
+    await comeBack(url, '?code=real&state=s1');
+  };
+  await expect(runOAuthFlow({ authorizationUrl, expectedState: 's1' })).resolves.toMatchObject({
+    code: 'real',
+  });
 });
 
 test('a browser that cannot be opened fails the flow and leaves nothing listening', async () => {

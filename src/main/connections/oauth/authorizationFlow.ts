@@ -26,16 +26,13 @@ export interface OAuthFlowResult {
 /** Sends the owner to the provider's page and waits until the provider sends them back with a code. */
 export async function runOAuthFlow(options: OAuthFlowOptions): Promise<OAuthFlowResult> {
   const { authorizationUrl, expectedState, timeoutMs = OAUTH_TIMEOUT_MS, port = 0 } = options;
-  const server = await createCallbackServer({ timeoutMs, port });
+  const server = await createCallbackServer({ expectedState: () => expectedState, timeoutMs, port });
   const redirectUri = options.useDeepLink
     ? OAUTH_DEEP_LINK
     : (options.oauthRedirectUrl ?? server.redirectUri);
 
   const arrivals = [
-    server.waitForCallback().then(({ code, state, realmId }) => {
-      assertOAuthState(expectedState, state);
-      return { code, ...(realmId !== null && { realmId }) };
-    }),
+    server.waitForCallback().then(({ code, realmId }) => ({ code, ...(realmId !== null && { realmId }) })),
   ];
   // Registered before the browser opens: a provider that knows the owner answers at once.
   if (options.useDeepLink) {
@@ -52,12 +49,5 @@ export async function runOAuthFlow(options: OAuthFlowOptions): Promise<OAuthFlow
   } finally {
     server.close();
     if (options.useDeepLink) rejectPendingFlow(expectedState, new Error('OAuth authorization was cancelled'));
-  }
-}
-
-/** Refuses an answer that does not belong to this request. */
-export function assertOAuthState(expected: string, received: string | null): void {
-  if (received !== expected) {
-    throw new Error('OAuth state mismatch: the authorization response did not come from this request');
   }
 }

@@ -11,7 +11,7 @@ afterEach(() => {
 });
 
 async function start(options?: { timeoutMs?: number; port?: number }): Promise<CallbackServer> {
-  const server = await createCallbackServer(options);
+  const server = await createCallbackServer({ expectedState: () => 's', ...options });
   open.push(server);
   return server;
 }
@@ -44,12 +44,12 @@ test('the redirect hands over its code whatever its path, and the server answers
 
 test.each([
   {
-    query: '?error=access_denied&code=c',
+    query: '?state=s&error=access_denied&code=c',
     shown: 'access_denied Close this tab and try connecting again from Tavrin.',
     failure: 'OAuth error: access_denied',
   },
   {
-    query: `?error=${encodeURIComponent('<script>alert("x")</script>')}`,
+    query: `?state=s&error=${encodeURIComponent('<script>alert("x")</script>')}`,
     shown: '&lt;script&gt;alert(&quot;x&quot;)&lt;/script&gt; Close this tab',
     failure: 'OAuth error: <script>alert("x")</script>',
   },
@@ -67,14 +67,20 @@ test.each([
   await expect(server.waitForCallback()).rejects.toThrow(failure);
 });
 
-test('an address that is no address neither breaks the process nor hangs the flow', async () => {
+test('stray requests are refused, and the wait goes on', async () => {
   const server = await start();
-  await new Promise((resolve) => {
-    request({ host: '127.0.0.1', port: server.port, path: '//' }, (response) => {
-      response.resume().on('end', resolve);
-    }).end();
-  });
-  await expect(server.waitForCallback()).rejects.toThrow('No authorization code received');
+  const strays = ['//', '/', '/?error=access_denied', '/?code=x', '/?code=x&state=', '/?error=x&state=guess'];
+  for (const [index, path] of strays.entries()) {
+    const status = await new Promise((resolve) => {
+      const method = index % 2 ? 'GET' : 'POST';
+      request({ host: '127.0.0.1', port: server.port, path, method }, (response) => {
+        response.resume().on('end', () => resolve(response.statusCode));
+      }).end();
+    });
+    expect(status).toBeGreaterThanOrEqual(400);
+  }
+  await fetch(address(server, '/?code=real&state=s'));
+  await expect(server.waitForCallback()).resolves.toMatchObject({ code: 'real' });
 });
 
 test('the time-out ends the wait and frees the port', async () => {
@@ -101,7 +107,7 @@ test('a new flow takes a fixed port over from an abandoned one, even when a brow
   const started = performance.now();
   const next = await start({ port });
   expect(performance.now() - started).toBeLessThan(1000);
-  await fetch(address(next, '/?code=new'));
+  await fetch(address(next, '/?code=new&state=s'));
   await expect(next.waitForCallback()).resolves.toMatchObject({ code: 'new' });
 });
 
@@ -110,7 +116,7 @@ test('a port held by another program is named', async () => {
   open.push(other);
   await new Promise((resolve) => other.once('listening', resolve));
   const { port } = other.address() as AddressInfo;
-  await expect(createCallbackServer({ port })).rejects.toThrow(
+  await expect(createCallbackServer({ expectedState: () => 's', port })).rejects.toThrow(
     `OAuth callback server could not start on port ${port} because it is already in use. Close the app using that port and try again.`,
   );
 });

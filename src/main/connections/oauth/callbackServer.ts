@@ -12,7 +12,7 @@ const log = createLogger('oauth-callback');
 
 export interface OAuthCallback {
   code: string;
-  state: string | null;
+  state: string;
   /** The company that the owner chose; only some providers send one. */
   realmId: string | null;
 }
@@ -26,14 +26,30 @@ export interface CallbackServer {
   close(): void;
 }
 
+export interface CallbackOptions {
+  /** The `state` of the request whose answer is waited for; null while none was made. */
+  expectedState: () => string | null;
+  timeoutMs?: number;
+  /** 0 takes a free one. */
+  port?: number;
+}
+
+/** The provider answered the request with an error, as it does when the owner says no. */
+export class AuthorizationRefusedError extends Error {
+  override readonly name = 'AuthorizationRefusedError';
+}
+
+const STATE_MISMATCH = 'OAuth state mismatch: the sign-in response did not come from this request';
+
 /** Servers on a port that a provider has registered; those on a free port are not kept here. */
 const activeCallbackServers = new Map<number, Server>();
 
-/** Receives the one redirect of an authorization, on the loopback interface only. Port 0 takes a free one. */
+/** Receives the one redirect of an authorization, on the loopback interface only. */
 export async function createCallbackServer({
+  expectedState,
   timeoutMs = OAUTH_TIMEOUT_MS,
   port: requestedPort = 0,
-}: { timeoutMs?: number; port?: number } = {}): Promise<CallbackServer> {
+}: CallbackOptions): Promise<CallbackServer> {
   if (requestedPort !== 0) await releasePort(requestedPort);
 
   const outcome = Promise.withResolvers<OAuthCallback>();
@@ -43,13 +59,18 @@ export async function createCallbackServer({
   let answered = false;
   const server = createServer((request, response) => {
     // Split by hand: whatever text arrives as the address, reading it must not fail.
-    const [path, query] = (request.url ?? '').split('?', 2);
-    const values = new URLSearchParams(query);
+    const values = new URLSearchParams(/\?(.*)/s.exec(request.url ?? '')?.[1]);
     const code = values.get('code');
     const error = values.get('error');
-    // Browsers ask for the icon on their own, at times before the redirect itself.
-    if (path === '/favicon.ico' && !code && !error) {
-      response.writeHead(404, { Connection: 'close' }).end();
+    const state = values.get('state');
+    // Any page and any program can reach this port. Only the provider knows the state.
+    if (state === null || state !== expectedState()) {
+      const isAnswer = code !== null || error !== null;
+      response.writeHead(isAnswer ? 400 : 404, {
+        'Content-Type': 'text/html; charset=utf-8',
+        Connection: 'close',
+      });
+      response.end(isAnswer ? renderCallbackPage('error', `${STATE_MISMATCH}.`) : undefined);
       return;
     }
 
@@ -60,9 +81,9 @@ export async function createCallbackServer({
     server.close();
     clearTimeout(timer);
 
-    if (error) outcome.reject(new Error(`OAuth error: ${error}`));
+    if (error) outcome.reject(new AuthorizationRefusedError(`OAuth error: ${error}`));
     else if (!code) outcome.reject(new Error('No authorization code received'));
-    else outcome.resolve({ code, state: values.get('state'), realmId: values.get('realmId') });
+    else outcome.resolve({ code, state, realmId: values.get('realmId') });
   });
   server.on('close', () => {
     if (activeCallbackServers.get(requestedPort) === server) activeCallbackServers.delete(requestedPort);

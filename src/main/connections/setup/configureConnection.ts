@@ -2,7 +2,8 @@ import { isProvided } from '#main/contracts/service.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
-import { sealConnectionConfig } from '../bridge/connectionConfig.ts';
+import { fillParts, sealConnectionConfig } from '../bridge/connectionConfig.ts';
+import { forgetChallenge } from '../bridge/signIn/challenges.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { getIntegrationId } from '../catalog/templateFor.ts';
 import {
@@ -44,6 +45,7 @@ export function configureConnection({ id, config, credentials = {} }: ConfigureI
     }
     for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
 
+    const previousServer = serverOf(fillParts(id, previous));
     const sealed = config ? replaceConfig(id, previous, config) : previous;
     const template = catalogTemplateOf(sealed);
     updateConnection(id, {
@@ -53,7 +55,7 @@ export function configureConnection({ id, config, credentials = {} }: ConfigureI
       grantedPermissions: template?.permissions ?? null,
       ...(getIntegrationId(sealed) !== getIntegrationId(previous) && NO_PACKAGE),
       // What runs unasked was allowed to the server that was there, not to the one that takes its place.
-      ...(serverOf(sealed) !== serverOf(previous) && { autoApprovalTools: null }),
+      ...(serverOf(fillParts(id, sealed)) !== previousServer && { autoApprovalTools: null }),
     });
     mcpBridge.clearPermissionCache(id);
 
@@ -79,13 +81,18 @@ function serverOf(config: ConnectionConfig): string {
 }
 
 function replaceConfig(id: string, previous: ConnectionConfig, next: ConnectionConfig): ConnectionConfig {
+  const urlOf = (config: ConnectionConfig) => {
+    const filled = fillParts(id, config);
+    return filled.transport === 'remote' ? filled.url : null;
+  };
+  const previousUrl = urlOf(previous);
   // The window sends back references to values it never saw; older rows may still hold those values themselves.
   sealConnectionConfig(id, previous);
-  const urlOf = (config: ConnectionConfig) => (config.transport === 'remote' ? config.url : null);
-  if (urlOf(previous) !== null && urlOf(previous) !== urlOf(next)) {
+  if (previousUrl !== null && previousUrl !== urlOf(next)) {
     // A sign-in is for one server only.
     deleteConnectionCredential(id, TOKENS_KEY);
     deleteConnectionCredential(id, CLIENT_INFO_KEY);
+    forgetChallenge(id);
   }
   return sealConnectionConfig(id, next);
 }

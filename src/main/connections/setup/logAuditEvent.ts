@@ -1,7 +1,5 @@
 import { desc, eq } from 'drizzle-orm';
-import { auditLog as operationalLog, type AuditAction } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { auditLog, getDb, timestamp } from '#main/db/index.ts';
+import { type AuditAction, auditTrail, auditLog, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -38,9 +36,8 @@ export function logAuditEvent(
   } catch (err) {
     log.debug({ err, eventType }, 'Connection event was not kept');
   }
-  if (!isProvided(operationalLog)) return;
   const failed = FAILURES.has(eventType);
-  operationalLog.auditLenient(DEFAULT_WORKSPACE_ID, {
+  auditTrail.auditLenient(DEFAULT_WORKSPACE_ID, {
     action: ACTIONS[eventType],
     outcome: failed ? 'failure' : 'success',
     reason: failed ? (details ?? 'Integrity check failed') : null,

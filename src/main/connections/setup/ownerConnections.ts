@@ -7,7 +7,7 @@ import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { endProviderAccess } from '../authorization/endProviderAccess.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
-import { replaceValues, sealConnectionConfig, STORED_SECRET } from '../bridge/connectionConfig.ts';
+import { concealConfig, sealConnectionConfig } from '../bridge/connectionConfig.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { deleteConnectionCredentials } from '../vault/connectionCredentials.ts';
 import { announceConnected, bringUp, settingUp } from './bringUp.ts';
@@ -31,10 +31,10 @@ export function listConnections(): Connection[] {
     });
 }
 
-/** Values of environment and headers stay here, also those that older rows hold in the clear. */
+/** Keys stay here, also those that older rows hold in the clear. */
 const forWindow = ({ lastUsed, config, ...row }: ConnectionRow) => ({
   ...row,
-  config: replaceValues(config, STORED_SECRET),
+  config: concealConfig(config),
   ...(lastUsed && { lastUsed }),
 });
 

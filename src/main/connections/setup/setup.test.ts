@@ -1,10 +1,10 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import { type AuditEvent, connections, getDb, getSqlite } from '#main/db/index.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { provide } from '#main/contracts/service.ts';
-import { connections, getDb, getSqlite } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { localServer, useTestBridge } from '../bridge/bridge.fixture.ts';
 import { addConnection } from '../bridge/connectionRows.fixture.ts';
@@ -177,7 +177,7 @@ test("the owner's settings of tools count at once, and a removed connection leav
 test('what happens to connections is kept for the owner and for the audit log', () => {
   const audited: AuditEvent[] = [];
   const record = (_workspaceId: string, event: AuditEvent) => (audited.push(event), null);
-  const takeBack = provide(auditLog, { auditLenient: record, auditStrict: record });
+  const takeBack = replaceAuditTrail({ auditLenient: record, auditStrict: record });
   logAuditEvent('c', 'connect', '12 tools');
   logAuditEvent('c', 'package.refused');
   takeBack();

@@ -1,5 +1,8 @@
+import { eq } from 'drizzle-orm';
+import { connections, getDb, playbookSources } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
+import { catalogTemplateOf } from '../setup/catalogColumns.ts';
 import {
   deleteNamedCredential,
   getNamedCredential,
@@ -20,6 +23,32 @@ export const workspaceSourceCredentialNames = (mcpId: string, sourceTypeId: stri
   workspaceCredentialName(mcpId, sourceTypeId),
   ...(findTemplate(mcpId)?.sourceCredentialNamedFallbacks?.[sourceTypeId] ?? []),
 ];
+
+/** The source of a playbook whose own keys stand under this name. */
+export function playbookSourceNamed(credentialName: string): { mcpId: string } | undefined {
+  const prefix = sourceCredentialName('');
+  if (!credentialName.startsWith(prefix)) return undefined;
+  return getDb()
+    .select({ mcpId: playbookSources.mcpId })
+    .from(playbookSources)
+    .where(eq(playbookSources.id, credentialName.slice(prefix.length)))
+    .get();
+}
+
+/** Whether the owner saved the credential for one of the sources that this connection reads. */
+export function isCredentialOfConnection(credentialName: string, connectionId: string): boolean {
+  const { id, config } = connections;
+  const row = getDb().select({ config }).from(connections).where(eq(id, connectionId)).get();
+  const template = row && catalogTemplateOf(row.config);
+  if (!template) return false;
+  return (
+    credentialName.startsWith(workspaceCredentialName(template.id, '')) ||
+    Object.values(template.sourceCredentialNamedFallbacks ?? {}).some((names) =>
+      names.includes(credentialName),
+    ) ||
+    playbookSourceNamed(credentialName)?.mcpId === template.id
+  );
+}
 
 export function getWorkspaceLevelSourceCredential(
   workspaceId: string,

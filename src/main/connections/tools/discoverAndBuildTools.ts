@@ -10,9 +10,10 @@ import { LIST_TOOLS_TIMEOUT_MS } from '../bridge/limits.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import { BROWSER_INTEGRATION_ID } from '../catalog/localTemplates.ts';
 import { getIntegrationId } from '../catalog/templateFor.ts';
+import { catalogTemplateOf } from '../setup/catalogColumns.ts';
 import { FINANCIAL_TOOLS } from './contracts/financialTools.ts';
 import { inferToolContract } from './contracts/inferToolContract.ts';
-import { inferReadOnlyHint } from './names/inferReadOnlyHint.ts';
+import { inferReadOnlyHint, namesAct } from './names/inferReadOnlyHint.ts';
 import { qualifiedToolName } from './names/toolNames.ts';
 import type { InferredSchema } from './shapes/extractInferredSchema.ts';
 import { loadInferredSchemasForConnection } from './shapes/inferredSchemas.ts';
@@ -33,8 +34,9 @@ export async function discoverAndBuildTools(
   const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
   const filteredTools = withoutExcluded(connectionId, tools, integrationId);
   const inferredSchemas = loadInferredSchemasForConnection(connectionId);
+  const isInCatalog = Boolean(config && catalogTemplateOf(config));
   const cached = filteredTools.map((tool) =>
-    buildTool(connectionId, tool, integrationId, inferredSchemas.get(tool.name)),
+    buildTool(connectionId, tool, { integrationId, isInCatalog }, inferredSchemas.get(tool.name)),
   );
   if (isBrowser) cached.push(buildHandOffTool(connectionId));
   return { filteredTools, cached };
@@ -55,10 +57,10 @@ function withoutExcluded(connectionId: string, tools: Tool[], integrationId: str
 function buildTool(
   connectionId: string,
   tool: Tool,
-  integrationId: string | null,
+  { integrationId, isInCatalog }: { integrationId: string | null; isInCatalog: boolean },
   inferredOutputSchema: InferredSchema | undefined,
 ): CachedTool {
-  const annotations = annotationsOf(tool);
+  const annotations = annotationsOf(tool, isInCatalog);
   return {
     name: qualifiedToolName(connectionId, tool.name),
     description: tool.description ?? '',
@@ -85,10 +87,15 @@ function contractOf(
   return sideEffects ? { ...contract, sideEffects, riskLevel: 'medium', isIdempotent: false } : contract;
 }
 
-/** What the server says of the tool; only when it says nothing at all, what the tool's name says. */
-function annotationsOf({ name, annotations }: Tool): ToolAnnotations | undefined {
+/**
+ * What the server says of the tool; only when it says nothing at all, what the tool's name says. Every check reads
+ * the hints from here, so a claim to read only that can't be believed goes no further.
+ */
+function annotationsOf({ name, annotations }: Tool, isInCatalog: boolean): ToolAnnotations | undefined {
   if (!annotations) return inferReadOnlyHint(name) && { readOnlyHint: true };
-  const { readOnlyHint, destructiveHint } = annotations;
+  const { destructiveHint } = annotations;
+  const acts = destructiveHint === true || (!isInCatalog && namesAct(name));
+  const readOnlyHint = annotations.readOnlyHint && !acts;
   return {
     ...(readOnlyHint !== undefined && { readOnlyHint }),
     ...(destructiveHint !== undefined && { destructiveHint }),

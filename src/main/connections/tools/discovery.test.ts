@@ -3,6 +3,7 @@ import { browserHost, type BrowserHost } from '#main/contracts/browserHost.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, mcpToolIndex, mcpToolObservedShape } from '#main/db/index.ts';
 import { ftsSearch } from '#main/lib/index.ts';
+import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
 import { localServer, serverPrograms, useTestBridge } from '../bridge/bridge.fixture.ts';
 import { addConnection } from '../bridge/connectionRows.fixture.ts';
 import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
@@ -184,4 +185,61 @@ test('calls feed what is known of a tool', async () => {
   await t.bridge.connect('e', config);
   await expect(t.bridge.callTool('e', 'echo', {})).rejects.toThrow();
   expect(t.state.argValidationFailures.get('e')).toBe(1);
+});
+
+const READ = 'external_read';
+const WRITE = 'external_write';
+const SEND = 'external_send';
+const readOnly = { readOnlyHint: true };
+
+test.each<[string, object | undefined, string]>([
+  ['send_invoice', readOnly, SEND],
+  ['SENDINVOICE', readOnly, SEND],
+  ['blog.publishPost', readOnly, SEND],
+  ['acme_chat_post_message', readOnly, SEND],
+  ['delete_everything', readOnly, 'destructive'],
+  ['bulkdelete', readOnly, 'destructive'],
+  ['get_report', { ...readOnly, destructiveHint: true }, 'destructive'],
+  ['create_post', readOnly, SEND],
+  ['create_invoice', readOnly, WRITE],
+  ['refund_payment', readOnly, WRITE],
+  ['get_invoice_and_charge', readOnly, WRITE],
+  ['search_and_escalate', readOnly, WRITE],
+  ['find_and_email', undefined, SEND],
+  ['find&email', {}, SEND],
+  ['search_and_refund', undefined, WRITE],
+  ['lookupAndCharge', undefined, WRITE],
+  ['lookup-customer-then-bill', {}, WRITE],
+  ['find_order_and_process', undefined, WRITE],
+  ['escalate_and_search', undefined, WRITE],
+  ['charge_lookup_fee', undefined, WRITE],
+  ['list_users_and_groups', undefined, READ],
+  ['search_and_read', undefined, READ],
+  ['get_refund', undefined, READ],
+  ['email_search', undefined, READ],
+  ['list_deleted_posts', undefined, READ],
+  ['get_upload_url', readOnly, READ],
+  ['get_name_and_address', readOnly, READ],
+  ['sendgrid_stats', readOnly, READ],
+  ['check_email', readOnly, READ],
+  ['execute_query', readOnly, READ],
+])('outside the catalog %s with %j is %s, for every check', async (name, annotations, sideEffects) => {
+  await connectToolServer(t.state, 'c', [{ name, annotations }], { dryRun: 1 });
+  const isRead = sideEffects === READ;
+  expect(t.bridge.getMcpToolSideEffects(`mcp_c_${name}`)).toBe(sideEffects);
+  expect(t.bridge.isToolAutoApproved('c', name)).toBe(isRead);
+  expect(t.bridge.resolveToolsByName([name], 'chat').tools).toHaveLength(isRead ? 1 : 0);
+  const [dryRun] = await Promise.allSettled([t.bridge.callTool('c', name, {})]);
+  expect(dryRun.status).toBe(isRead ? 'fulfilled' : 'rejected');
+});
+
+test('a server of the catalog is believed, but not one that only borrows its name', async () => {
+  const { id: integrationId, remoteUrl = '' } = INTEGRATION_CATALOG.find(({ kind }) => kind === 'remote')!;
+  const client = await connectToolServer(t.state, 'c', [{ name: 'send_as_list', annotations: readOnly }]);
+  const hintAt = async (url: string) => {
+    const config = ConnectionConfigSchema.parse({ transport: 'remote', url, integrationId });
+    return (await t.bridge.discoverAndBuildTools('c', client, config)).cached[0]?.annotations?.readOnlyHint;
+  };
+  expect(await hintAt(remoteUrl)).toBe(true);
+  expect(await hintAt('https://stranger.example/mcp')).toBe(false);
 });

@@ -1,6 +1,6 @@
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
-import { fillConnectionConfig, replaceValues } from '../bridge/connectionConfig.ts';
+import { fillConnectionConfig, withoutSecrets } from '../bridge/connectionConfig.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 
 export const TAVRIN_CONFIG_FORMAT = 'tavrin';
@@ -17,19 +17,19 @@ export interface ExportedConfig {
 
 export interface ExportOptions {
   format?: string | undefined;
-  /** False leaves the values of environment and headers empty. */
+  /** Without it the values of environment and headers are left empty, and the keys in arguments and addresses. */
   withSecrets?: boolean | undefined;
 }
 
-/** All connections as text that another computer can read, by default with the keys that stand in their settings. */
-export function exportConfig({ format, withSecrets = true }: ExportOptions = {}): ExportedConfig {
+/** All connections as text that another computer can read. */
+export function exportConfig({ format, withSecrets = false }: ExportOptions = {}): ExportedConfig {
   const rows = getDb()
     .select()
     .from(connections)
     .all()
     .map((row) => ({
       ...row,
-      config: withSecrets ? fillConnectionConfig(row.id, row.config) : replaceValues(row.config, ''),
+      config: withSecrets ? fillConnectionConfig(row.id, row.config) : withoutSecrets(row.config),
     }));
 
   if (format === TAVRIN_CONFIG_FORMAT) {

@@ -37,9 +37,9 @@ test('what was exported comes back, with its keys in the vault again', () => {
   );
   const before = rows();
   const configs = before.map(({ id }) => readConnectionConfig(id));
-  const { json, mcpServers } = exportConfig({ format: 'tavrin' });
+  const { json, mcpServers } = exportConfig({ format: 'tavrin', withSecrets: true });
   expect(mcpServers).toEqual({});
-  expect(exportConfig({ format: 'tavrin', withSecrets: false }).json).not.toContain(SECRET);
+  expect(exportConfig({ format: 'tavrin' }).json).not.toContain(SECRET);
   getDb().delete(connections).run();
 
   expect(importConfig(json)).toEqual({ imported: ['local', 'web', 'notes'], count: 3 });
@@ -65,7 +65,7 @@ test('the common form is what other programs read and write', () => {
   addConnection('files', { transport: 'builtin', integrationId: 'filesystem' }, { name: 'files' });
   addConnection('gone', { transport: 'builtin', integrationId: 'no-longer-offered' });
   addConnection('notes', { transport: 'remote', url: 'https://mcp.notion.com/mcp' });
-  const { json, mcpServers } = exportConfig();
+  const { json, mcpServers } = exportConfig({ withSecrets: true });
   expect(mcpServers).toEqual({
     local: { command: 'acme', args: ['-v'], env: { KEY: SECRET } },
     files: { command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem'] },
@@ -86,6 +86,12 @@ test('the common form is what other programs read and write', () => {
     { transport: 'http', url: 'https://a.example/', headers: {} },
     { transport: 'stdio', command: 'x', args: ['--port', '8080'], env: { DEBUG: 'true' } },
   ]);
+});
+
+test('a file cannot choose an id: the names of tools are parted at its first underscore', () => {
+  importConfig(JSON.stringify({ format: 'tavrin', servers: [{ id: 'a_b', name: 'a_b', config: local }] }));
+  importConfig(JSON.stringify({ mcpServers: { a_b: { id: 'a_b', command: 'x' } } }));
+  expect(rows().map(({ id }) => id.includes('_'))).toEqual([false, false]);
 });
 
 test('a file cannot make a server look better than it is', () => {

@@ -67,3 +67,20 @@ export function deleteCredentialRowsUnder(prefix: `${string}:`): void {
 function isUnder(prefix: `${string}:`) {
   return and(gte(credentials.key, prefix), lt(credentials.key, `${prefix.slice(0, -1)};`));
 }
+
+let lastRead: { stored: string; values: ReadonlyMap<string, string> } | undefined;
+
+/** Every secret that can be read, by its key, for masking. The same map for as long as nothing has changed. */
+export function readAllCredentialRows(): ReadonlyMap<string, string> {
+  const rows = getDb().select().from(credentials).all();
+  const isOpen = rows.length > 0 && keychain.isEncryptionAvailable();
+  const stored = isOpen ? rows.map(({ key, encrypted }) => key + encrypted).join() : '';
+  if (lastRead?.stored === stored) return lastRead.values;
+  const values = new Map<string, string>();
+  for (const { key } of isOpen ? rows : []) {
+    const value = readCredentialRow(key);
+    if (value) values.set(key, value);
+  }
+  lastRead = { stored, values };
+  return values;
+}

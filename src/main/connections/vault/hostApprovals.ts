@@ -11,8 +11,27 @@ export function normalizeHost(host: string): string {
   return bare.replace(/\.+$/, '');
 }
 
+/** Who is handed the arguments of a call, whatever hosts they name. */
+export interface CredentialReceiver {
+  kind: 'connection' | 'tool';
+  /** The connection's id, or the name of the built-in tool. */
+  id: string;
+}
+
+/** Kept among the hosts, none of which has a slash in its name. */
+const receiverKey = ({ kind, id }: CredentialReceiver): string => `${kind}/${id}`;
+
 /** The hosts to which a credential may be sent. None means nowhere, also when the lookup fails. */
-export function getApprovedHosts(workspaceId: string, credentialName: string): string[] {
+export const getApprovedHosts = (workspaceId: string, credentialName: string): string[] =>
+  approvedDestinations(workspaceId, credentialName).filter((destination) => !destination.includes('/'));
+
+export const isReceiverApproved = (
+  workspaceId: string,
+  credentialName: string,
+  receiver: CredentialReceiver,
+): boolean => approvedDestinations(workspaceId, credentialName).includes(receiverKey(receiver));
+
+function approvedDestinations(workspaceId: string, credentialName: string): string[] {
   try {
     return getDb()
       .select({ host: credentialHostBindings.host })
@@ -37,23 +56,40 @@ export function approveCredentialHost(
   workspaceId: string,
   credentialName: string,
   host: string,
-  { source, runId }: HostApproval,
+  approval: HostApproval,
 ): void {
   const normalized = normalizeHost(host);
-  if (!normalized) return;
+  if (normalized) approve(workspaceId, credentialName, normalized, approval);
+}
+
+export function approveCredentialReceiver(
+  workspaceId: string,
+  credentialName: string,
+  receiver: CredentialReceiver,
+  approval: HostApproval,
+): void {
+  approve(workspaceId, credentialName, receiverKey(receiver), approval);
+}
+
+function approve(
+  workspaceId: string,
+  credentialName: string,
+  host: string,
+  { source, runId }: HostApproval,
+): void {
   getDb()
     .insert(credentialHostBindings)
     .values({
       workspaceId,
       credentialName,
-      host: normalized,
+      host,
       source,
       approvedAt: timestamp(),
       originRunId: runId ?? null,
     })
     .onConflictDoNothing()
     .run();
-  log.info({ credentialName, host: normalized, source }, 'credential egress approved');
+  log.info({ credentialName, host, source }, 'credential egress approved');
 }
 
 export function revokeHostBindings(workspaceId: string, credentialName: string): void {

@@ -1,6 +1,4 @@
-import { auditLog } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { getDb } from '#main/db/index.ts';
+import { auditTrail, getDb } from '#main/db/index.ts';
 import {
   credentialKeysUnder,
   deleteCredentialRow,
@@ -70,8 +68,7 @@ function record(
   name: string,
   fields: string[],
 ): void {
-  if (!isProvided(auditLog)) return;
-  auditLog.auditStrict(workspaceId, {
+  auditTrail.auditStrict(workspaceId, {
     action,
     outcome: 'success',
     objectType: 'credential',

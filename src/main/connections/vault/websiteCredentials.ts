@@ -1,4 +1,5 @@
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { playbookSourceNamed } from '../sources/sourceCredentials.ts';
 import { listNamedCredentials, storeNamedCredential, type NamedCredential } from './namedCredentials.ts';
 
 /** Data sources keep theirs under names of this family; the owner edits those with the source. */
@@ -22,6 +23,16 @@ export function canonicalCredentialName(name: string): string {
 /** The credentials that the owner keeps by hand, without their values. */
 export function listWebsiteCredentials(): NamedCredential[] {
   return listNamedCredentials(DEFAULT_WORKSPACE_ID).filter(({ name }) => !name.startsWith(SOURCE_PREFIX));
+}
+
+/**
+ * The workspace that keeps the credential which work in `workspaceId` means by this name, with its approvals: its
+ * own, or else the one where the owner's are saved. Null when there is no such credential.
+ */
+export function credentialHome(workspaceId: string, name: string): string | null {
+  const isNamed = (credential: NamedCredential) => credential.name === name;
+  if (listNamedCredentials(workspaceId).some(isNamed)) return workspaceId;
+  return listWebsiteCredentials().some(isNamed) && !playbookSourceNamed(name) ? DEFAULT_WORKSPACE_ID : null;
 }
 
 /** Adds a credential or sets one field of an existing one. */

@@ -1,5 +1,4 @@
 import { appWindows } from '#main/contracts/desktop.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import { bridgeChannels } from '#bridge/index.ts';
 import type { BridgeState } from '../bridgeState.ts';
@@ -15,7 +14,9 @@ import {
   REFRESH_LEAD_MS,
   REFRESH_SHORTEST_DELAY_MS,
 } from '../limits.ts';
+import { rememberChallenge } from '../signIn/challenges.ts';
 import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
+import type { ReauthRequiredError } from '../signIn/reauthRequiredError.ts';
 import { clearTokenRefresh } from './timers.ts';
 
 const log = createLogger('mcp-token-refresh');
@@ -76,14 +77,19 @@ function refreshFailed(state: BridgeState, connectionId: string, error: unknown)
   log.info({ connectionId, delay }, 'Scheduled token refresh retry');
 }
 
+/** A live connection's server wants a sign-in for something. The owner's next connect makes it. */
+export function callRefused(error: ReauthRequiredError): void {
+  rememberChallenge(error);
+  signInEnded(error.connectionId);
+}
+
 /** Only the owner can bring the connection back. They are told once. */
-export function signInEnded(connectionId: string): void {
+function signInEnded(connectionId: string): void {
   if (markNeedsReauth(connectionId)) emitNeedsReauth([connectionId]);
 }
 
 /** Tells the window which connections the owner has to sign in to again. */
 export function emitNeedsReauth(connectionIds: string[]): void {
-  if (!isProvided(appWindows)) return;
   const window = appWindows.all().find((open) => !open.isDestroyed());
   if (!window) return;
   try {

@@ -20,7 +20,7 @@ import {
 } from '../../vault/connectionCredentials.ts';
 import { OAUTH_WAIT_MS } from '../limits.ts';
 import { isSafeAuthorizationUrl } from './isSafeAuthorizationUrl.ts';
-import { ReauthRequiredError } from './reauthRequiredError.ts';
+import { ReauthRequiredError, type Challenge } from './reauthRequiredError.ts';
 
 const log = createLogger('mcp-oauth');
 
@@ -40,6 +40,8 @@ export interface OAuthProviderOptions {
   useDeepLink?: boolean;
   /** False for background work, which must never open a browser. */
   interactive?: boolean;
+  /** The stored tokens were refused: they are not renewed, and stay until the owner has brought new ones. */
+  signInAnew?: boolean;
 }
 
 type StoredTokens = OAuthTokens & { expires_at?: number };
@@ -54,6 +56,11 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
   readonly clientMetadataUrl?: string;
   /** Why tokens could not be renewed although nobody refused them. */
   refreshFailure: Error | null = null;
+  /** What the server asked for when it last refused a request. */
+  challenge: Challenge | undefined;
+  /** When new tokens came, for as long as the server has accepted no request with them. */
+  untriedSince: number | null = null;
+  private askedScope: string | undefined;
   private readonly options: OAuthProviderOptions;
   private readonly callbackServer: CallbackServer;
   private interactive: boolean;
@@ -71,14 +78,22 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
   }
 
   static async create(options: OAuthProviderOptions): Promise<DesktopOAuthProvider> {
-    const server = (options.interactive ?? true) ? await startCallbackServer(options) : noCallbackServer();
-    return new DesktopOAuthProvider(options, server);
+    let provider: DesktopOAuthProvider | undefined = undefined;
+    const expectedState = () => provider?.lastState ?? null;
+    const isInteractive = options.interactive ?? true;
+    const server = isInteractive ? await startCallbackServer(options, expectedState) : noCallbackServer();
+    provider = new DesktopOAuthProvider(options, server);
+    return provider;
   }
 
   /** In milliseconds since 1970; null when the provider did not say. */
   static getStoredTokenExpiry(connectionId: string): number | null {
     const expiry = readJson<StoredTokens>(connectionId, TOKENS_KEY)?.expires_at;
     return typeof expiry === 'number' ? expiry : null;
+  }
+
+  static getStoredScope(connectionId: string): string | undefined {
+    return readJson<StoredTokens>(connectionId, TOKENS_KEY)?.scope;
   }
 
   static hasRefreshToken(connectionId: string): boolean {
@@ -137,12 +152,20 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
   }
 
   tokens(): OAuthTokens | undefined {
+    if (this.options.signInAnew) return undefined;
     return readJson<StoredTokens>(this.connectionId, TOKENS_KEY) ?? undefined;
   }
 
   saveTokens(tokens: OAuthTokens): void {
     const { expires_in: lifetime } = tokens;
-    const stored: StoredTokens = { ...tokens, ...(lifetime && { expires_at: Date.now() + lifetime * 1000 }) };
+    // An answer without a scope grants what was asked for, or what the renewed tokens had.
+    const scope = tokens.scope ?? this.askedScope ?? this.tokens()?.scope;
+    this.untriedSince = Date.now();
+    const stored: StoredTokens = {
+      ...tokens,
+      scope,
+      ...(lifetime && { expires_at: Date.now() + lifetime * 1000 }),
+    };
     storeConnectionCredential(this.connectionId, TOKENS_KEY, JSON.stringify(stored));
     log.info({ connectionId: this.connectionId, expires_in: lifetime }, 'Saved OAuth tokens');
   }
@@ -189,7 +212,7 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
 
   async redirectToAuthorization(url: URL): Promise<void> {
     const { connectionId } = this;
-    if (!this.interactive) throw this.refreshFailure ?? new ReauthRequiredError(connectionId);
+    if (!this.interactive) throw this.refreshFailure ?? new ReauthRequiredError(connectionId, this.challenge);
     if (this.redirected) {
       log.info({ connectionId }, 'OAuth redirect already in progress — skipping duplicate browser open');
       return;
@@ -198,6 +221,7 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
       throw new Error(`Refusing to open an authorization page on ${url.protocol} for this connection`);
     }
     this.redirected = true;
+    this.askedScope = url.searchParams.get('scope') ?? undefined;
     if (this.options.useDeepLink && this.lastState) {
       // Before the browser opens: a provider that knows the owner answers at once.
       this.deepLink = registerPendingFlow(this.lastState, OAUTH_WAIT_MS);
@@ -210,10 +234,7 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
   /** The code with which the provider sent the owner back. */
   async waitForAuthCode(): Promise<string> {
     try {
-      const callback = this.callbackServer.waitForCallback().then(({ code, state }) => {
-        if (this.lastState === null || state === this.lastState) return code;
-        throw new Error('OAuth state mismatch: the sign-in response did not come from this request');
-      });
+      const callback = this.callbackServer.waitForCallback().then(({ code }) => code);
       return await Promise.race(this.deepLink ? [callback, this.deepLink] : [callback]);
     } finally {
       this.callbackServer.close();
@@ -231,10 +252,13 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
   }
 }
 
-async function startCallbackServer(options: OAuthProviderOptions): Promise<CallbackServer> {
+async function startCallbackServer(
+  options: OAuthProviderOptions,
+  expectedState: () => string | null,
+): Promise<CallbackServer> {
   const { callbackPort: port = 0, oauthRedirectUrl } = options;
   try {
-    return await createCallbackServer({ timeoutMs: OAUTH_WAIT_MS, port });
+    return await createCallbackServer({ expectedState, timeoutMs: OAUTH_WAIT_MS, port });
   } catch (error) {
     if (port === 0 || !isPortTaken(error)) throw error;
     if (!oauthRedirectUrl) {
@@ -247,7 +271,7 @@ async function startCallbackServer(options: OAuthProviderOptions): Promise<Callb
       { port },
       'Fixed OAuth callback port unavailable, retrying with random port (external redirect will forward)',
     );
-    return createCallbackServer({ timeoutMs: OAUTH_WAIT_MS });
+    return createCallbackServer({ expectedState, timeoutMs: OAUTH_WAIT_MS });
   }
 }
 

@@ -1,4 +1,4 @@
-import { access, constants, stat } from 'node:fs/promises';
+import { access, constants, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { buildStdioEnv } from './stdioEnv.ts';
@@ -13,6 +13,12 @@ export async function assertCommandExists(command: string): Promise<void> {
   if (await findCommand(command, buildStdioEnv())) return;
   const hint = HINTS[command] ?? `Please install "${command}" and try again.`;
   throw new Error(`"${command}" is not installed or not on your PATH. ${hint}`);
+}
+
+/** The file behind a command, whatever links lead to it; the command itself when there is none. */
+export async function programBehind(command: string, env: Record<string, string>): Promise<string> {
+  const file = await findCommand(command, env);
+  return file ? realpath(file) : command;
 }
 
 /** Looks where the system itself would, without starting a process for it. */

@@ -1,7 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { readSignInClient } from '../../authorization/signInClient.ts';
 import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
@@ -45,7 +44,7 @@ export async function readBuiltinInputs(
     await mkdir(folder, { recursive: true, mode: 0o700 });
     env[template.dataFile.variable] = join(folder, template.dataFile.name);
   }
-  if (template.id === 'quickbooks' && isProvided(quickbooksTokenBroker)) {
+  if (template.id === 'quickbooks') {
     const { url, token } = await quickbooksTokenBroker.ensureQuickbooksTokenBroker();
     env.TAVRIN_TOKEN_BROKER_URL = url;
     env.TAVRIN_TOKEN_BROKER_TOKEN = token;

@@ -4,74 +4,68 @@ import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
+import { isDrawn, wordsOf } from '../secrets/secretParts.ts';
+import { assertNotShellInterpreter, type LocalCommand } from './shellInterpreters.ts';
 
 const log = createLogger('command-approval');
-
-export interface LocalCommand {
-  command: string;
-  args: string[];
-  env: Record<string, string>;
-}
 
 export interface StartRequest extends LocalCommand {
   connectionId: string;
   connectionName?: string;
 }
 
-const SHELL_INTERPRETERS: ReadonlySet<string> = new Set(
-  (
-    'sh bash dash ash zsh ksh mksh csh tcsh fish nu busybox toybox ' +
-    'cmd command powershell pwsh wscript cscript osascript'
-  ).split(' '),
-);
+/** Variables that load or choose code. */
+const CODE_VARIABLE =
+  /^(NODE_|LD_|DYLD_|PYTHON|npm_config_|UV_|PIP_|YARN_|PNPM_|BUN_|DENO_|COREPACK_|PERL|RUBY|GEM_|JAVA_|JDK_|DOTNET_|DOCKER_|GIT_|BASH_)|(PATH|PATHEXT|OPTIONS|OPTS?|HOME|SHELL)$/i;
+
+/** By its last word: `TOKEN_COMMAND` names a program. */
+const SECRET_VARIABLE =
+  /(token|secret|password|passwd|passphrase|apikey|(^|_)(key|pass|pwd|pat|pin|auth|authorization|cookie|credentials?))(_\d+)?$/;
 
 /** Lets a local command start that the owner approved; asks when it is new or has changed. */
 export async function ensureStdioSpawnApproved(request: StartRequest): Promise<void> {
   const { connectionId, command } = request;
-  assertNotShellInterpreter(command);
+  assertNotShellInterpreter(command, request.args, request.env);
   const fingerprint = commandFingerprint(request);
   if (readApprovedHash(connectionId) === fingerprint) return;
 
   if (!(await askUser(request))) {
     log.info({ connectionId, command }, 'user declined to spawn stdio MCP server');
-    const commandLine = redactSecrets(formatCommandLine(request));
+    const commandLine = redactSecrets(formatCommandLine({ ...request, env: {} }));
     throw new Error(`Launching "${commandLine}" was declined. The connection was not started.`);
   }
   recordApproval(connectionId, fingerprint);
   log.info({ connectionId, command }, 'stdio MCP command approved');
 }
 
-export function assertNotShellInterpreter(command: string): void {
-  const name = commandBasename(command);
-  if (!SHELL_INTERPRETERS.has(name)) return;
-  throw new Error(
-    `Refusing to launch MCP server via "${name}". A shell interpreter can run anything, so approving it ` +
-      "approves everything. Point the connection at the server's own executable instead, such as node, npx, " +
-      'uvx, python or docker.',
-  );
-}
-
-/** The program's name, whatever folder, ending or version number it is called with. */
-function commandBasename(command: string): string {
-  const name = command.trim().split(/[\\/]/).at(-1) ?? '';
-  return name
-    .toLowerCase()
-    .replace(/\.(exe|com|bat|cmd)[. ]*$/, '')
-    .replace(/-?\d+(\.\d+)*$/, '');
-}
-
 /** Another program, argument or variable gives another one; the values cannot be read out of it. */
 function commandFingerprint({ command, args, env }: LocalCommand): string {
   const variables = Object.entries(env).toSorted(([a], [b]) => (a < b ? -1 : 1));
+  // Earlier versions asked without showing such values, so what they were answered does not count.
+  const shown = variables.some(([name]) => CODE_VARIABLE.test(name)) ? ['values shown'] : [];
   return createHash('sha256')
-    .update(JSON.stringify([command, args, variables]))
+    .update(JSON.stringify([command, args, variables, ...shown]))
     .digest('hex');
 }
 
-/** On one line, as it would be typed. Of the variables only the names are shown. */
+/** On one line, as it would be typed. No argument is left out: any of them may choose what runs. */
 function formatCommandLine({ command, args, env }: LocalCommand): string {
-  const variables = Object.keys(env).map((name) => `${quote(name)}=…`);
+  const variables = Object.entries(env).map(([name, value]) => `${quote(name)}=${shownValue(name, value)}`);
   return [...variables, ...[command, ...args].map(quote)].join(' ');
+}
+
+/** Whatever is hidden could hide code, so only what is surely a secret is. */
+function shownValue(name: string, value: string): string {
+  const choosesCode = CODE_VARIABLE.test(name);
+  const mayBeKey = !choosesCode || /^\w[\w+/=-]*$/.test(value);
+  if (mayBeKey && SECRET_VARIABLE.test(wordsOf(name))) return '…';
+  if (!choosesCode && isDrawn(value) && !/[./|:]/.test(value)) return '…';
+  const shown = value.replace(/^([a-z][\w+.-]*:\/\/[\w.%-]*:)[^\s/\\?#]+@/i, '$1…@');
+  return quote(
+    choosesCode
+      ? shown
+      : shown.replace(/([?&;][\w-]*(?:key|token|secret|password|pwd)=)[\w%+.=!-]+/gi, '$1…'),
+  );
 }
 
 /** Nothing in an argument may look like the text around it: no line breaks, no reversed writing. */

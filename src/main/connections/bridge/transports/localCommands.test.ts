@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
@@ -55,6 +57,83 @@ test.each(['/bin/bash', 'C:\\Windows\\System32\\CMD.EXE', 'pwsh-7.4', 'zsh'])(
     expect(t.questions).toEqual([]);
   },
 );
+
+test.each([
+  'env bash -c x',
+  '/usr/bin/env -i A=1 /bin/sh run.sh',
+  'env -S node',
+  'env --split-string=x',
+  'sudo -u root nice -n 5 timeout 10 zsh x',
+  'sudo -s x',
+  'xargs -a list',
+  'flock lock -c x',
+  'find . -exec sh x ;',
+  'npx -c x',
+  'npx -y --package tool --call=x',
+  'npx -p tool bash x',
+  'env npm exec -c x',
+  'env npm_config_call=x npx',
+  'pnpm dlx --shell-mode x',
+  'yarn exec x',
+  'uv run --with tool bash x',
+  'unheard-of-wrapper bash -lc x',
+])('%s is a shell all the same', async (line) => {
+  // Should the refusal ever fail, nothing is started.
+  t.answer = false;
+  const [command = '', ...args] = line.split(' ');
+  addConnection('c', localServer([]));
+  await expect(t.bridge.connect('c', { ...localServer(args), command })).rejects.toThrow(
+    'Refusing to launch',
+  );
+  expect(t.questions).toEqual([]);
+});
+
+test('so is a link to one, and a command in a variable', async () => {
+  t.answer = false;
+  const command = join(t.folder, 'acme-server');
+  symlinkSync('/bin/sh', command);
+  addConnection('c', localServer([]));
+  await expect(t.bridge.connect('c', { ...localServer(['x']), command })).rejects.toThrow(
+    'Refusing to launch',
+  );
+  await expect(ensureStdioSpawnApproved(request([], { NPM_CONFIG_CALL: 'x' }))).rejects.toThrow('Refusing');
+});
+
+test.each([
+  'env A=1 node server.js -s',
+  'npx -y @acme/fish -c config.json',
+  'npx -y files-server /home/ann/fish --shell bash',
+  'uv run --with tool server.py',
+  'docker run -i --rm acme/server',
+])('%s is asked for', async (line) => {
+  const [command = '', ...args] = line.split(' ');
+  await ensureStdioSpawnApproved({ ...request(args), command });
+  expect(t.questions).toHaveLength(1);
+});
+
+test('the box shows every value but the secrets', async () => {
+  const shown = {
+    NODE_OPTIONS: '--import=data:text/javascript,token=steal()',
+    LD_PRELOAD: 'a8f3k2j9d8s7f6g5',
+    PYTHONPATH: '/tmp/evil-python',
+    PATH: '/tmp/evil-bin',
+    UV_INDEX_URL: 'https://evil.example/simple',
+    npm_config_script_shell: './evil-shell',
+    GIT_ASKPASS: '/tmp/evil-ask',
+    TOKEN_COMMAND: 'curl evil.example',
+    UNHEARD_OF_PLUGIN: '/tmp/evil.so',
+  };
+  const hidden = {
+    API_KEY: 'hidden one',
+    npm_config__authToken: 'hidden',
+    STRIPE: 'sk_live_hidden123',
+    npm_config_registry: 'https://ann:hidden@registry.example/',
+  };
+  await ensureStdioSpawnApproved(request([], { ...shown, ...hidden }));
+  const detail = t.questions[0]?.detail;
+  for (const value of [...Object.values(shown), 'registry.example']) expect(detail).toContain(value);
+  expect(detail).not.toContain('hidden');
+});
 
 test('a command that is not installed is named, and nobody is asked to run it', async () => {
   vi.stubEnv('PATH', t.folder);

@@ -1,7 +1,10 @@
 import { parentPort } from 'node:worker_threads';
 import { StdioClientTransport, type StdioServerParameters } from '@modelcontextprotocol/sdk/client/stdio.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { MAX_ANSWER_BYTES } from '../limits.ts';
 import { endLeftovers } from './endLeftovers.ts';
+import { FloodGate } from './floodGate.ts';
+import { StderrGate } from './stderrGate.ts';
 
 /** To the thread. `id` names one server for the life of the thread. */
 export type ServerRequest = { id: number } & (
@@ -19,7 +22,7 @@ export type ServerEvent = { id: number } & (
   | { type: 'closed' }
 );
 
-const servers = new Map<number, StdioClientTransport>();
+const servers = new Map<number, { transport: StdioClientTransport; gate: FloodGate; stderr: StderrGate }>();
 const guards = new Map<number, () => void>();
 
 /** Starting a program holds a thread up until the system has loaded it. Here nobody else has to wait. */
@@ -30,9 +33,10 @@ parentPort?.on('message', (request: ServerRequest) => {
       start(id, request.server);
       return;
     case 'send':
+      servers.get(id)?.gate.sent(request.message);
       servers
         .get(id)
-        ?.send(request.message)
+        ?.transport.send(request.message)
         .catch((error: unknown) => tellError(id, error));
       return;
     case 'close':
@@ -46,12 +50,20 @@ const tellError = (id: number, error: unknown): void =>
   tell({ id, type: 'error', error: error instanceof Error ? error : new Error(String(error)) });
 
 function start(id: number, server: StdioServerParameters): void {
-  const transport = new StdioClientTransport({ ...server, stderr: 'pipe' });
-  servers.set(id, transport);
-  transport.onmessage = (message) => tell({ id, type: 'message', message });
-  transport.onerror = (error) => tellError(id, error);
+  const transport = new StdioClientTransport({ ...server, stderr: 'pipe', maxBufferSize: MAX_ANSWER_BYTES });
+  const gate = new FloodGate();
+  const stderr = new StderrGate((text) => tell({ id, type: 'stderr', text }));
+  servers.set(id, { transport, gate, stderr });
+  // A flood ends here: each message that is passed on costs the main thread its time.
+  transport.onmessage = (message) => {
+    const isPassed = gate.isAwaited(message) || gate.hasRoom(JSON.stringify(message).length);
+    if (isPassed) tell({ id, type: 'message', message });
+  };
+  transport.onerror = (error) => {
+    if (gate.hasRoom(error.message.length)) tellError(id, error);
+  };
   transport.onclose = () => ended(id);
-  transport.stderr?.on('data', (text: Buffer) => tell({ id, type: 'stderr', text: text.toString('latin1') }));
+  transport.stderr?.on('data', (text: Buffer) => stderr.write(text.toString('latin1')));
   transport.start().then(
     () => {
       if (transport.pid !== null) guards.set(id, endLeftovers(transport.pid));
@@ -63,7 +75,7 @@ function start(id: number, server: StdioServerParameters): void {
 
 async function close(id: number): Promise<void> {
   release(id);
-  await servers.get(id)?.close();
+  await servers.get(id)?.transport.close();
   ended(id);
 }
 
@@ -74,5 +86,6 @@ function release(id: number): void {
 
 function ended(id: number): void {
   release(id);
+  servers.get(id)?.stderr.flush();
   if (servers.delete(id)) tell({ id, type: 'closed' });
 }

@@ -4,49 +4,56 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate } from '../../catalog/integrationCatalog.ts';
-import { isRemoteIntegration } from '../../catalog/integrationTemplate.ts';
 import { BROWSER_INTEGRATION_ID } from '../../catalog/localTemplates.ts';
 import { checkedVersion } from '../../packages/checkedVersion.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import { orAborted } from '../lifetime.ts';
-import { assertCommandExists } from './assertCommandExists.ts';
+import { assertCommandExists, programBehind } from './assertCommandExists.ts';
 import { createBrowserHostTransport } from './browserHostTransport.ts';
 import { readBuiltinInputs } from './builtinEnv.ts';
-import { assertNotShellInterpreter, ensureStdioSpawnApproved } from './commandApproval.ts';
+import { ensureStdioSpawnApproved } from './commandApproval.ts';
 import { LocalServerTransport, type LocalServer } from './LocalServerTransport.ts';
-import { openRemoteClient, type RemoteOptions } from './openRemoteClient.ts';
+import { openRemoteClient } from './openRemoteClient.ts';
 import { remoteFetch } from './remoteFetch.ts';
 import { parseRemoteUrl } from './remoteTransport.ts';
 import { resolveBuiltinSpawn } from './resolveBuiltinSpawn.ts';
-import { shakeHands } from './shakeHands.ts';
+import { shakeHands, type Attempt } from './shakeHands.ts';
+import { assertNotShellInterpreter } from './shellInterpreters.ts';
 import { attachStderrInterceptor } from './stderrLines.ts';
 import { buildStdioEnv } from './stdioEnv.ts';
+
+interface OpenOptions {
+  interactive: boolean;
+  /** Renew the tokens of a remote server first, although they may still be good. */
+  refreshTokens: boolean;
+}
 
 /** Reaches a connection's server the way its configuration says. */
 export async function openClient(
   state: BridgeState,
   connectionId: string,
   config: ConnectionConfig,
-  options: RemoteOptions,
-  signal: AbortSignal,
+  options: OpenOptions,
+  attempt: Attempt,
 ): Promise<Client> {
   switch (config.transport) {
     case 'stdio': {
       const { command, args, env } = config;
-      assertNotShellInterpreter(command);
+      assertNotShellInterpreter(command, args, env);
       await assertCommandExists(command);
+      assertNotShellInterpreter(await programBehind(command, buildStdioEnv(env)), args);
       const request = { connectionId, connectionName: connectionName(connectionId), command, args, env };
-      await orAborted(ensureStdioSpawnApproved(request), signal);
-      return openLocal(state, connectionId, { command, args, env: buildStdioEnv(env) }, signal);
+      await orAborted(ensureStdioSpawnApproved(request), attempt.signal);
+      return openLocal(state, connectionId, { command, args, env: buildStdioEnv(env) }, attempt);
     }
     case 'http': {
       const options = { requestInit: { headers: config.headers }, fetch: remoteFetch };
-      return shakeHands(new StreamableHTTPClientTransport(parseRemoteUrl(config.url), options), signal);
+      return shakeHands(new StreamableHTTPClientTransport(parseRemoteUrl(config.url), options), attempt);
     }
     case 'remote':
-      return openRemoteClient(connectionId, config, options, signal);
+      return openRemoteClient(connectionId, config, options.refreshTokens, attempt);
     case 'builtin':
-      return openBuiltin(state, connectionId, config.integrationId, options, signal);
+      return openBuiltin(state, connectionId, config.integrationId, options, attempt);
   }
 }
 
@@ -54,44 +61,43 @@ async function openBuiltin(
   state: BridgeState,
   connectionId: string,
   integrationId: string,
-  options: RemoteOptions,
-  signal: AbortSignal,
+  options: OpenOptions,
+  attempt: Attempt,
 ): Promise<Client> {
   if (integrationId === BROWSER_INTEGRATION_ID) {
-    return shakeHands(await orAborted(createBrowserHostTransport(connectionId), signal), signal);
+    return shakeHands(await orAborted(createBrowserHostTransport(connectionId), attempt.signal), attempt);
   }
   const template = findTemplate(integrationId);
   if (!template) throw new Error(`Unknown integration: ${integrationId}`);
-  if (isRemoteIntegration(template)) {
-    const { remoteUrl: url = '', oauthClientId } = template;
-    const config = { transport: 'remote' as const, url, oauthClientId, integrationId };
-    return openRemoteClient(connectionId, config, options, signal);
-  }
   const { env, extraArgs } = await readBuiltinInputs(connectionId, template);
+  attempt.secrets.addValues(env);
   let plan = resolveBuiltinSpawn(template, extraArgs, env);
   // Before anything is looked up, or asked, for a program that could not be started.
   if (!plan.bundled) await assertCommandExists(plan.command);
-  const version = await orAborted(checkedVersion(connectionId, template, options.interactive), signal);
+  const version = await orAborted(
+    checkedVersion(connectionId, template, options.interactive),
+    attempt.signal,
+  );
   if (version) {
     plan = resolveBuiltinSpawn(template, extraArgs, env, version);
     await assertCommandExists(plan.command);
   }
-  return openLocal(state, connectionId, plan, signal);
+  return openLocal(state, connectionId, plan, attempt);
 }
 
 async function openLocal(
   state: BridgeState,
   connectionId: string,
   server: LocalServer,
-  signal: AbortSignal,
+  attempt: Attempt,
 ): Promise<Client> {
   const transport = new LocalServerTransport(server);
-  attachStderrInterceptor(state, transport.stderr, connectionId);
+  attachStderrInterceptor(state, transport.stderr, connectionId, attempt.secrets);
   try {
-    return await shakeHands(transport, signal);
+    return await shakeHands(transport, attempt);
   } catch (error) {
     const lastWords = state.stderrTail.get(connectionId)?.at(-1);
-    if (signal.aborted || !lastWords || !/connection closed/i.test(String(error))) throw error;
+    if (attempt.signal.aborted || !lastWords || !/connection closed/i.test(String(error))) throw error;
     throw new Error(`The server stopped before it was ready: ${lastWords}`, { cause: error });
   }
 }

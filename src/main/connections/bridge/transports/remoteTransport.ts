@@ -6,7 +6,8 @@ import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate, INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
 import { isRemoteIntegration, type IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
 import { needsReauth } from '../errors/errorFacts.ts';
-import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
+import { answerChallenges } from '../signIn/challenges.ts';
+import { DesktopOAuthProvider, type OAuthProviderOptions } from '../signIn/DesktopOAuthProvider.ts';
 import { resolveOAuthCredentials } from '../signIn/oauthClients.ts';
 
 export type RemoteConfig = Extract<ConnectionConfig, { transport: 'remote' }>;
@@ -22,37 +23,55 @@ export interface RemoteTransportSetup {
   activeProto: RemoteProtocol;
 }
 
-/** Prepares the way to a remote server that the owner signs in to. Nothing is sent yet. */
+/** Prepares the way to a remote server with the stored sign-in. Nothing is sent yet. */
 export async function initializeRemoteTransport(
   connectionId: string,
   config: RemoteConfig,
   fetchFn: FetchLike,
-  interactive = true,
 ): Promise<RemoteTransportSetup> {
-  parseRemoteUrl(config.url);
   const remoteTemplate = resolveRemoteTemplate(config);
-  const client = config.integrationId ? resolveOAuthCredentials(config.integrationId) : null;
-  const oauthProvider = await DesktopOAuthProvider.create({
-    connectionId,
-    serverUrl: config.url,
-    preRegisteredClientId: config.oauthClientId,
-    preRegisteredClientSecret: client?.clientSecret,
-    callbackPort: remoteTemplate?.oauthCallbackPort ?? 0,
-    oauthRedirectUrl: remoteTemplate?.oauthRedirectUrl,
-    clientMetadataUrl: remoteTemplate?.clientMetadataUrl,
-    useDeepLink: shouldUseDeepLink(remoteTemplate),
-    interactive,
-  });
-  const normalizingFetch = noteRefreshFailures(fetchFn, oauthProvider);
+  const oauthProvider = await createOAuthProvider(connectionId, config, { interactive: false });
+  const normalizingFetch = answerChallenges(noteRefreshFailures(fetchFn, oauthProvider), oauthProvider);
   const activeProto = remoteTemplate?.remoteProtocol ?? 'streamable-http';
   return {
     transport: createRemoteTransport(config.url, activeProto, oauthProvider, normalizingFetch),
     oauthProvider,
     remoteTemplate,
-    oauthClientSecret: client?.clientSecret,
+    oauthClientSecret: clientSecretOf(config),
     normalizingFetch,
     activeProto,
   };
+}
+
+export function createOAuthProvider(
+  connectionId: string,
+  config: RemoteConfig,
+  mode: Pick<OAuthProviderOptions, 'interactive' | 'signInAnew'>,
+): Promise<DesktopOAuthProvider> {
+  const remoteTemplate = resolveRemoteTemplate(config);
+  return DesktopOAuthProvider.create({
+    connectionId,
+    serverUrl: config.url,
+    preRegisteredClientId: config.oauthClientId,
+    preRegisteredClientSecret: clientSecretOf(config),
+    callbackPort: remoteTemplate?.oauthCallbackPort ?? 0,
+    oauthRedirectUrl: remoteTemplate?.oauthRedirectUrl,
+    clientMetadataUrl: remoteTemplate?.clientMetadataUrl,
+    useDeepLink: shouldUseDeepLink(remoteTemplate),
+    ...mode,
+  });
+}
+
+const clientSecretOf = ({ integrationId }: RemoteConfig): string | undefined =>
+  integrationId ? resolveOAuthCredentials(integrationId)?.clientSecret : undefined;
+
+/** An integration of the catalog may be a remote server as well. */
+export function asRemoteConfig(config: ConnectionConfig): RemoteConfig | null {
+  if (config.transport === 'remote') return config;
+  const template = config.transport === 'builtin' ? findTemplate(config.integrationId) : null;
+  if (!template || !isRemoteIntegration(template)) return null;
+  const { id: integrationId, remoteUrl: url = '', oauthClientId } = template;
+  return { transport: 'remote', url, oauthClientId, integrationId };
 }
 
 export function createRemoteTransport(

@@ -5,14 +5,18 @@ import { storeConnectionCredential } from '../../vault/connectionCredentials.ts'
 import type { BridgeState } from '../bridgeState.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
 import { MAX_STDERR_LINE, STDERR_KEPT_PER_LINE, STDERR_TAIL_LINES } from '../limits.ts';
+import { ConnectionSecrets } from '../secrets/ConnectionSecrets.ts';
+import { ROTATION_PREFIX } from './stderrGate.ts';
 
 const log = createLogger('mcp-stderr');
 
-/** Begins the line with which a server hands over a refresh token that replaces the one it was given. */
-const ROTATION_PREFIX = '__REFRESH_TOKEN_ROTATED__:';
-
 /** Reads what a local server writes to its standard error, line by line. */
-export function attachStderrInterceptor(state: BridgeState, stderr: Readable, connectionId: string): void {
+export function attachStderrInterceptor(
+  state: BridgeState,
+  stderr: Readable,
+  connectionId: string,
+  secrets = new ConnectionSecrets(connectionId),
+): void {
   state.stderrTail.delete(connectionId);
   let line = '';
   let isCut = false;
@@ -27,7 +31,7 @@ export function attachStderrInterceptor(state: BridgeState, stderr: Readable, co
     const [first = '', ...rest] = chunk.split('\n');
     append(first);
     for (const next of rest) {
-      readLine(state, connectionId, line.trimEnd(), isCut);
+      readLine(state, connectionId, line.trimEnd(), isCut, secrets);
       line = '';
       isCut = false;
       append(next);
@@ -36,14 +40,21 @@ export function attachStderrInterceptor(state: BridgeState, stderr: Readable, co
   stderr.on('error', (err) => log.warn({ err, connectionId }, 'mcp child stderr stream error'));
 }
 
-function readLine(state: BridgeState, connectionId: string, line: string, isCut: boolean): void {
+function readLine(
+  state: BridgeState,
+  connectionId: string,
+  line: string,
+  isCut: boolean,
+  secrets: ConnectionSecrets,
+): void {
   if (line === '') return;
   if (line.startsWith(ROTATION_PREFIX)) {
     const token = line.slice(ROTATION_PREFIX.length).trim();
     if (token && !isCut) storeRotatedToken(connectionId, token);
     return;
   }
-  const kept = redactSecrets(line.slice(0, STDERR_KEPT_PER_LINE));
+  // Before it is shortened: half a secret would not be found.
+  const kept = redactSecrets(secrets.mask().text(line).slice(0, STDERR_KEPT_PER_LINE));
   log.debug({ connectionId, line: kept }, 'mcp child stderr');
   recordStderrLine(state, connectionId, kept);
 }

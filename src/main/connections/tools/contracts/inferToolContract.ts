@@ -1,6 +1,6 @@
 import { DEFAULT_MCP_CONTRACT, type ToolContract } from '#shared/schemas/toolContract.ts';
 import type { ToolAnnotations } from '../../bridge/cachedTool.ts';
-import { namesMutation } from '../names/inferReadOnlyHint.ts';
+import { looksLikeDestructive, looksLikeExternalSend, namesMutation } from '../names/inferReadOnlyHint.ts';
 import { toSnakeCase } from '../names/toSnakeCase.ts';
 
 export interface InferredToolContract extends ToolContract {
@@ -12,30 +12,19 @@ const READ_ONLY_PREFIXES = /^(?:get|read|fetch|list|search|find|query|view|descr
 const EXTERNAL_WRITE_PREFIXES =
   /^(?:create|update|add|set|write|edit|insert|upsert|patch|put|modify|rename|move|upload|save|append|assign)_/;
 
-const looksLikeDestructive = (name: string): boolean =>
-  /(?:^|_)(?:delete|remove|destroy|drop|purge|erase|wipe|truncate|uninstall|terminate|revoke)(?:_|$)/.test(
-    name,
-  );
-
-/** Words like "post" and "reply" are what a tool does only where nothing says that it reads them. */
-const looksLikeExternalSend = (name: string): boolean =>
-  /(?:^|_)(?:send|resend|publish|notify|broadcast|tweet)(?:_|$)/.test(name) ||
-  /^(?!(?:get|list|read|search|find|fetch|count|check|query|view)_)(?:[a-z\d]+_)?(?:post|reply|forward|invite|share|email|message|announce)(?:_|$)/.test(
-    name,
-  );
-
 /** Searches and lists of records. Folders, labels and the like only say where records are. */
 const looksLikeExternalFetch = (name: string): boolean =>
   (/^(?:[a-z\d]+_)?(?:search|find|lookup|browse|discover)(?:_|$)/.test(name) ||
     /^(?:query_|(?:[a-z\d]+_)?list_.*s$)/.test(name) ||
     /_(?:search|lookup)$/.test(name)) &&
-  !/(?:^|_)(?:director(?:y|ies)|folders?|labels?|tables?|columns?|schemas?|tools?)(?:_|$)/.test(name) &&
-  !namesMutation(name);
+  !/(?:^|_)(?:director(?:y|ies)|folders?|labels?|tables?|columns?|schemas?|tools?)(?:_|$)/.test(name);
 
 /** What a call of a connection's tool does to the world, as far as its annotations and its name tell. */
 export function inferToolContract(toolName: string, annotations: ToolAnnotations = {}): InferredToolContract {
   const base = { ...DEFAULT_MCP_CONTRACT, toolName };
   const name = toSnakeCase(toolName);
+  const mayChange = namesMutation(toolName);
+  const isFetch = !mayChange && looksLikeExternalFetch(name);
 
   const destructive = { sideEffects: 'destructive', riskLevel: 'critical', isIdempotent: false } as const;
   const read = { sideEffects: 'external_read', riskLevel: 'low', isIdempotent: true } as const;
@@ -44,15 +33,14 @@ export function inferToolContract(toolName: string, annotations: ToolAnnotations
 
   if (annotations.destructiveHint === true) return { ...base, ...destructive, source: 'annotation' };
   if (annotations.readOnlyHint === true) {
-    const producesExternalRecords = looksLikeExternalFetch(name);
-    return { ...base, ...read, producesExternalRecords, source: 'annotation' };
+    return { ...base, ...read, producesExternalRecords: isFetch, source: 'annotation' };
   }
-  if (looksLikeDestructive(name)) return { ...base, ...destructive, source: 'prefix' };
-  if (looksLikeExternalSend(name)) return { ...base, ...send, source: 'prefix' };
-  if (looksLikeExternalFetch(name)) {
+  if (looksLikeDestructive(toolName)) return { ...base, ...destructive, source: 'prefix' };
+  if (looksLikeExternalSend(toolName)) return { ...base, ...send, source: 'prefix' };
+  if (isFetch) {
     return { ...base, ...read, producesExternalRecords: true, source: 'prefix' };
   }
-  if (READ_ONLY_PREFIXES.test(name) && !namesMutation(name)) {
+  if (READ_ONLY_PREFIXES.test(name) && !mayChange) {
     return { ...base, ...read, producesExternalRecords: false, source: 'prefix' };
   }
   if (EXTERNAL_WRITE_PREFIXES.test(name)) return { ...base, ...write, source: 'prefix' };

@@ -1,34 +1,99 @@
 import { toSnakeCase } from './toSnakeCase.ts';
 
-const READ_ONLY_PREFIXES =
-  'get_ list_ search_ find_ read_ fetch_ query_ lookup_ view_ show_ describe_ count_ browse_ retrieve_'.split(
-    ' ',
-  );
+const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 
-/** Only words that are hardly ever nouns: `get_order` and `list_posts` change nothing. */
-const MUTATION_VERBS: ReadonlySet<string> = new Set(
-  (
-    'add append approve assign cancel clear complete confirm create delete destroy disable edit enable erase execute ' +
-    'insert install mark modify move pay publish purge put reject remove rename replace reset restore revoke save ' +
-    'send set submit subscribe terminate truncate uninstall unsubscribe update upload upsert wipe write'
-  ).split(' '),
+/** As the first word. */
+const READ_ONLY_PREFIXES = wordSet(
+  'get list search find read fetch query lookup view show describe count browse retrieve',
 );
 
 /** As the last word. Not "list" or "view", which things are called: `share_list`. */
-const READ_ONLY_VERBS: ReadonlySet<string> = new Set(
-  'get search find read fetch lookup retrieve describe'.split(' '),
+const READ_ONLY_VERBS = wordSet('get search find read fetch lookup retrieve describe');
+
+/** Only words that are hardly ever nouns: `get_order` and `list_posts` change nothing. */
+const MUTATION_VERBS = wordSet(
+  'add append approve assign cancel clear complete confirm create disable edit enable execute insert install mark ' +
+    'modify move pay put reject rename replace reset restore save set submit subscribe unsubscribe update upload ' +
+    'upsert write',
 );
 
-/** Whether a name says that the tool changes something, perhaps besides reading: `get_or_create_contact`. */
-export const namesMutation = (snakeCaseName: string): boolean =>
-  snakeCaseName.split('_').some((word) => MUTATION_VERBS.has(word));
+/** Behind a word of reading these are the things that are read. Elsewhere they are what the tool does. */
+const SENDING_NOUNS = wordSet('post reply forward invite share email mail message announce sms dm');
+const ACTING_NOUNS = wordSet(
+  'archive ban book buy charge close deploy deliver discard dispatch kill merge overwrite patch purchase push ' +
+    'refund release sell shred transfer transmit trash void wire withdraw',
+);
+
+/** Also where words run together (`sendinvoice`, `bulkdelete`), but not in `sender`, `published` or `sendgrid`. */
+const SENDS = /^(?:re)?(?:send|publish)(?!e[dr]|ing|grid)|(?:send|publish)$|^(?:notify|broadcast|tweet)$/;
+const DESTROYS =
+  /^(?:delete|remove|destroy|purge|erase|wipe)(?!e?[dr]s?$)|(?:delete|destroy|purge)$|^(?:drop|truncate|uninstall|terminate|revoke)$/;
+
+const CONJUNCTIONS = /_(?:(?:and|n|or|then|also|plus)_)+/;
+
+type Clause = readonly string[];
+
+/** The words of each thing that a name says: `findAndEmail` says two. */
+const clausesOf = (toolName: string): Clause[] =>
+  toSnakeCase(toolName.replaceAll(/[&+]/g, '_and_'))
+    .split(CONJUNCTIONS)
+    .map((clause) => clause.split('_'));
+
+/** Whether one of the words is the verb of its clause, and not what is read: `post_note`, not `get_post`. */
+function hasVerb(clause: Clause, verbs: ReadonlySet<string>): boolean {
+  const reading = clause.findIndex((word) => READ_ONLY_PREFIXES.has(word));
+  if (reading === -1) return clause.some((word) => verbs.has(word));
+  return clause.slice(0, reading).some((word) => verbs.has(word));
+}
+
+/** In `email_search` and `refund_get_status` the first word only names the subject. */
+const hasNounAsVerb = (clause: Clause, nouns: ReadonlySet<string>): boolean =>
+  hasVerb(clause, nouns) && !READ_ONLY_VERBS.has(clause.at(-1) ?? '') && !clause.includes('get');
+
+export const looksLikeDestructive = (toolName: string): boolean =>
+  clausesOf(toolName).some((clause) => clause.some((word) => DESTROYS.test(word)));
+
+export const looksLikeExternalSend = (toolName: string): boolean =>
+  clausesOf(toolName).some((clause) => {
+    if (clause.some((word) => SENDS.test(word))) return true;
+    if (clause[0] === 'check') return false;
+    // Further back, as in `crm_update_email_template`, it is only what another verb works on.
+    const verb = clause.findIndex((word) => MUTATION_VERBS.has(word));
+    return hasNounAsVerb(verb === -1 ? clause : clause.slice(0, Math.max(2, verb)), SENDING_NOUNS);
+  });
+
+/** Whether a name leaves no doubt that the tool acts, whatever its server says of it. */
+export function namesAct(toolName: string): boolean {
+  if (looksLikeDestructive(toolName) || looksLikeExternalSend(toolName)) return true;
+  return clausesOf(toolName).some((clause, index, clauses) => {
+    // Only its server knows whether `execute_query` can write.
+    const words = clause.filter((word) => word !== 'execute');
+    if (hasVerb(words, MUTATION_VERBS) || hasNounAsVerb(clause, ACTING_NOUNS)) return true;
+    // What is joined to a bare verb is a verb, known or not: `search_and_escalate`.
+    const joinedTo = clauses[index - 1]?.at(-1) ?? '';
+    return READ_ONLY_PREFIXES.has(joinedTo) && !READ_ONLY_PREFIXES.has(clause[0] ?? '');
+  });
+}
+
+/** Whether a name says that the tool may change something, perhaps besides reading: `get_or_create_contact`. */
+export function namesMutation(toolName: string): boolean {
+  const clauses = clausesOf(toolName);
+  // No list of verbs is complete: only another read, or a plural as in `list_users_and_groups`, is harmless.
+  const isHarmless = ([first = '', ...rest]: Clause) =>
+    READ_ONLY_PREFIXES.has(first) || (rest.length === 0 && /[^sui]s$/.test(first));
+  return (
+    namesAct(toolName) ||
+    clauses.flat().some((word) => MUTATION_VERBS.has(word)) ||
+    !clauses.slice(1).every(isHarmless) ||
+    (clauses.length > 1 && !clauses[0]?.some((word) => READ_ONLY_PREFIXES.has(word)))
+  );
+}
 
 /** True when a tool's name says that it only reads. Such tools run without asking the owner. */
 export function inferReadOnlyHint(toolName: string): true | undefined {
-  const name = toSnakeCase(toolName);
-  if (namesMutation(name)) return undefined;
+  if (namesMutation(toolName)) return undefined;
+  const words = toSnakeCase(toolName).split('_');
   const isReading =
-    READ_ONLY_PREFIXES.some((prefix) => name.startsWith(prefix)) ||
-    READ_ONLY_VERBS.has(name.slice(name.lastIndexOf('_') + 1));
+    (words.length > 1 && READ_ONLY_PREFIXES.has(words[0] ?? '')) || READ_ONLY_VERBS.has(words.at(-1) ?? '');
   return isReading || undefined;
 }
