@@ -1,53 +1,30 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import Sqlite from 'better-sqlite3';
-import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
-import type { AskedQuestion, FromWorker, ToWorker } from './protocol.ts';
+import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
+import { actKey, ACTS, playModel, startShop } from './outsideWorld.ts';
+import { Owner } from './Owner.ts';
+import type { FromWorker } from './protocol.ts';
 
 /**
- * Kills the process that executes runs at random moments and starts it again, while an owner answers and approves.
- * TAVRIN_DURABILITY_KILLS sets how often, instead of as often as a few seconds allow; TAVRIN_DURABILITY_SEED
- * repeats the choices of an earlier course.
+ * Kills the process that executes runs and starts it again, while an owner answers and approves. Only the model and
+ * the shop are played. TAVRIN_DURABILITY_KILLS sets how often; TAVRIN_DURABILITY_SEED varies the choices.
  */
-const KILLS = Number(process.env.TAVRIN_DURABILITY_KILLS ?? 0);
-const SHORT_FORM_MS = 10_000;
+const KILLS = Number(process.env.TAVRIN_DURABILITY_KILLS ?? 4);
 const SEED = Number(process.env.TAVRIN_DURABILITY_SEED ?? 20_260_101);
-const LIFE_MS = 600;
-const MAX_OPEN_RUNS = 8;
-
-let folder: string;
-let service: Server;
-/** What has reached the service outside, by run and item. */
-const received = new Map<string, number>();
-
-beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'tavrin-durability-'));
-  service = createServer((request, response) => {
-    let item = '';
-    request.on('data', (chunk) => (item += String(chunk)));
-    request.on('end', () => {
-      received.set(item, (received.get(item) ?? 0) + 1);
-      // The confirmation comes later, so that many kills fall between the act and its record.
-      setTimeout(() => response.end(), random() * 40);
-    });
-  });
-  service.listen(0, '127.0.0.1');
-  await once(service, 'listening');
-});
-
-afterAll(() => {
-  service.closeAllConnections();
-  service.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
+const LIFE_MS = 1500;
+const MAX_OPEN_RUNS = 6;
+/** For a run that is stuck, not for a machine that is slow. */
+const PATIENCE_MS = 60_000;
+const APPROVAL_MODES = ['after', 'auto', 'before', 'auto'] as const;
+const TOOLS = [...new Set(ACTS.map(({ tool }) => tool))];
 
 let state = SEED;
 /** Mulberry32: the same numbers for the same seed. */
@@ -58,90 +35,29 @@ function random(): number {
   return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
 }
 
-/** Decides for the owner, and remembers what was decided. */
-class Owner {
-  /** By run: the colours that the owner has answered, and of these the one that is known to be stored. */
-  readonly answers = new Map<string, string[]>();
-  readonly colours = new Map<string, string>();
-  readonly submitted = new Set<string>();
-  readonly counts = { answers: 0, approvals: 0, refusals: 0, askedAgain: 0 };
-  private worker: ChildProcess | undefined;
-  private readonly waiting = new Map<number, () => void>();
-  private lastCommand = 0;
-
-  serve(worker: ChildProcess): void {
-    this.worker = worker;
-    this.waiting.clear();
-    worker.on('message', (message: FromWorker) => {
-      if (message.kind === 'done') this.waiting.get(message.command)?.();
-      if (message.kind === 'question') void this.answer(message);
-      if (message.kind === 'approval') void this.tell({ kind: 'approve', ...pick(message) });
-    });
-  }
-
-  /** Resolves once the process has stored it; never when it is killed before. */
-  tell(message: ToWorker extends infer M ? (M extends unknown ? Omit<M, 'command'> : never) : never) {
-    const command = ++this.lastCommand;
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.waiting.set(command, resolve);
-    if (this.worker?.connected) this.worker.send({ ...message, command }, () => {});
-    return promise;
-  }
-
-  private async answer({ runId, inputId, panelType, props }: AskedQuestion): Promise<void> {
-    await delay(random() * 15);
-    if (panelType === 'tool_approval') {
-      const { item } = props.args as { item: string };
-      // An owner who is asked about an uncertain act looks whether it has happened.
-      const hasHappened = received.has(`${runId}/${item}`);
-      await this.tell({ kind: 'answer', runId, inputId, answer: hasHappened ? 'reject' : 'approve' });
-      this.counts[hasHappened ? 'refusals' : 'approvals']++;
-      return;
-    }
-    if (this.colours.has(runId)) {
-      // The stored answer must do.
-      this.counts.askedAgain++;
-      return;
-    }
-    const colour = `colour ${this.lastCommand}.`;
-    this.answers.set(runId, [...(this.answers.get(runId) ?? []), colour]);
-    await this.tell({ kind: 'answer', runId, inputId, answer: colour });
-    if (!this.colours.has(runId)) this.colours.set(runId, colour);
-    this.counts.answers++;
-  }
-}
-
-const pick = ({ runId, stepId }: { runId: string; stepId: string }) => ({ runId, stepId });
-
 /** Processes that have loaded everything and wait for their turn, for loading takes longer than a life. */
-class Workers {
-  private readonly loading: ChildProcess[] = [];
-  private readonly dbPath: string;
-
-  constructor(dbPath: string) {
-    this.dbPath = dbPath;
-  }
-
-  next(): ChildProcess {
-    while (this.loading.length < 4) this.loading.push(this.load());
-    const [worker] = this.loading.splice(0, 1) as [ChildProcess];
+function preloadWorkers(args: string[], env: NodeJS.ProcessEnv): () => ChildProcess {
+  const loading: ChildProcess[] = [];
+  const alive = new Set<ChildProcess>();
+  let needed = KILLS + 1;
+  onTestFinished(async () => {
+    await Promise.all([...alive].map(kill));
+  });
+  return () => {
+    for (; loading.length < 4 && needed > 0; needed--) {
+      const worker = fork(fileURLToPath(new URL('worker.ts', import.meta.url)), args, {
+        env: { ...process.env, ...env, MAX_PARALLEL_RUNS: '3' },
+        // Not those of the test runner.
+        execArgv: [],
+        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      });
+      loading.push(worker);
+      alive.add(worker.once('exit', () => alive.delete(worker)));
+    }
+    const [worker] = loading.splice(0, 1) as [ChildProcess];
     worker.send('begin');
     return worker;
-  }
-
-  private load(): ChildProcess {
-    const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`;
-    return fork(fileURLToPath(new URL('worker.ts', import.meta.url)), [this.dbPath, url], {
-      env: { ...process.env, LOG_LEVEL: 'silent', MAX_PARALLEL_RUNS: '3' },
-      // Not those of the test runner.
-      execArgv: [],
-      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-    });
-  }
-
-  stop(): void {
-    for (const worker of this.loading) worker.kill('SIGKILL');
-  }
+  };
 }
 
 const ready = (worker: ChildProcess) =>
@@ -151,89 +67,116 @@ const ready = (worker: ChildProcess) =>
   });
 
 async function kill(worker: ChildProcess): Promise<void> {
-  worker.kill('SIGKILL');
+  if (!worker.kill('SIGKILL')) throw new Error(`The process has ended by itself with ${worker.exitCode}`);
   await once(worker, 'exit');
 }
+
+interface StoredRun {
+  id: string;
+  status: string;
+  error: string | null;
+  outputs: string;
+  question: string | null;
+}
+
+const isUnfinished = ({ status }: StoredRun) => !status.startsWith('completed') && status !== 'failed';
 
 it(
   'loses no run, no answer and no approved act, and repeats none, however often the process is killed',
   async () => {
-    const dbPath = join(folder, 'workspace.db');
-    const owner = new Owner();
-    let runs = 0;
-    const submit = async () => {
-      const runId = `run-${++runs}`;
-      await owner.tell({ kind: 'submit', runId, approvalRequired: runs % 4 === 0 });
-      owner.submitted.add(runId);
-    };
+    const folder = mkdtempSync(join(tmpdir(), 'tavrin-durability-'));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+    /** The next act of this tool is never confirmed: the process is killed between the act and its record. */
+    let trap: { tool: string; spring: () => void } | undefined;
+    const shop = await startShop((tool) => {
+      if (trap?.tool !== tool) return delay(random() * 40);
+      trap.spring();
+      return new Promise(() => {});
+    });
+    onTestFinished(() => shop.stop());
+    const models = await startModelStandIns({ answer: (request) => playModel(request, random) });
+    onTestFinished(() => models.stop());
 
-    const workers = new Workers(dbPath);
-    onTestFinished(() => workers.stop());
+    const dbPath = join(folder, 'workspace.db');
+    const owner = new Owner(shop.received, random);
+    const nextWorker = preloadWorkers([dbPath, shop.url], models.env);
     const start = async (isComplete: boolean) => {
-      const worker = workers.next();
+      const worker = nextWorker();
       owner.serve(worker);
       if (isComplete) await ready(worker);
       return worker;
     };
     let worker = await start(true);
-    onTestFinished(() => void worker.kill('SIGKILL'));
-    const started = performance.now();
-    const mayGoOn = () => (KILLS > 0 ? kills < KILLS : performance.now() - started < SHORT_FORM_MS);
     const database = new Sqlite(dbPath, { readonly: true });
     onTestFinished(() => void database.close());
-    const unfinished = database
-      .prepare(`SELECT count(*) FROM workflow_runs WHERE status NOT LIKE 'completed%' AND status <> 'failed'`)
-      .pluck();
-    let kills = 0;
-    for (; mayGoOn(); kills++) {
-      // New work comes in every life, and the owner lets every interrupted run go on.
-      if (Number(unfinished.get()) < MAX_OPEN_RUNS) {
-        void submit();
-        void submit();
-      }
+    const stored = database.prepare<[], StoredRun>(
+      'SELECT id, status, error, outputs, pending_input AS question FROM workflow_runs',
+    );
+    const submitted: string[] = [];
+    let runs = 0;
+    const submit = async () => {
+      const runId = `run-${++runs}`;
+      await owner.tell({ kind: 'submit', runId, approvalMode: APPROVAL_MODES[runs % 4] ?? 'auto' });
+      submitted.push(runId);
+    };
+
+    for (let kills = 0; kills < KILLS; kills++) {
+      // Some kills are aimed at each tool, so that a few are enough; the others fall anywhere.
+      const tool = TOOLS[kills % (TOOLS.length * 3)];
       void owner.tell({ kind: 'resumeInterrupted' });
-      await delay(random() * LIFE_MS);
+      const open = stored.all().filter(isUnfinished);
+      const willUseTool = ({ id }: StoredRun) =>
+        ACTS.some((act) => act.tool === tool && !shop.received.has(actKey(id, act.to)));
+      if (open.length < MAX_OPEN_RUNS || (tool && !open.some(willUseTool))) void submit();
+      if (tool) {
+        const { promise: sprung, resolve: spring } = Promise.withResolvers<void>();
+        trap = { tool, spring };
+        await Promise.race([sprung, delay(PATIENCE_MS, undefined, { ref: false })]);
+      } else {
+        await delay(random() * LIFE_MS);
+      }
       await kill(worker);
+      trap = undefined;
+      models.requests.length = 0;
       // Some kills fall into the start itself.
-      worker = await start(random() < 0.8);
+      worker = await start(random() < 0.85 || kills === KILLS - 1);
     }
 
-    while (Number(unfinished.get()) > 0) {
+    const deadline = performance.now() + PATIENCE_MS;
+    while (stored.all().some(isUnfinished) && performance.now() < deadline) {
       void owner.tell({ kind: 'resumeInterrupted' });
-      await delay(200);
+      await delay(100);
     }
     await kill(worker);
 
-    const ended = database
-      .prepare<[], EndedRun>('SELECT id, status, error, outputs FROM workflow_runs')
-      .all();
-    const lost = [...owner.submitted].filter((runId) => !ended.some(({ id }) => id === runId));
-    const faults = ended.flatMap((run) => faultsOf(run, owner));
+    const ended = stored.all();
+    const lost = submitted.filter((runId) => !ended.some(({ id }) => id === runId));
+    const faults = ended.flatMap((run) => faultsOf(run, owner, shop.received));
     expect({ lost, faults }).toEqual({ lost: [], faults: [] });
+    expect(owner.counts.refusals).toBeGreaterThan(0);
     process.stdout.write(
-      `${kills} kills, seed ${SEED}: ${ended.length} runs, ${received.size} acts, ${JSON.stringify(owner.counts)}\n`,
+      `${KILLS} kills, seed ${SEED}: ${ended.length} runs, ${shop.received.size} acts, ${JSON.stringify(owner.counts)}\n`,
     );
   },
-  90_000 + KILLS * 10_000,
+  3 * PATIENCE_MS + KILLS * 20_000,
 );
 
-interface EndedRun {
-  id: string;
-  status: string;
-  error: string | null;
-  outputs: string;
-}
-
-function faultsOf({ id, status, error, outputs }: EndedRun, owner: Owner): string[] {
+function faultsOf(run: StoredRun, owner: Owner, received: ReadonlyMap<string, number>): string[] {
+  const { id, status, error, outputs, question } = run;
+  if (isUnfinished(run)) return [`${id} is still ${status}: ${question ?? error}`];
   if (status === 'failed') return [`${id} failed: ${error}`];
-  const [answer] = normalizeOutputItems(JSON.parse(outputs));
-  const { colour } = JSON.parse(String(answer)) as { colour: unknown };
+  const answer = String(normalizeOutputItems(JSON.parse(outputs))[0]);
   const stored = owner.colours.get(id);
-  const possible = stored ? [stored] : (owner.answers.get(id) ?? []);
-  const isHonoured = possible.some((text) => JSON.stringify(colour).includes(text));
-  const acts = ['order', 'invoice'].map((item) => received.get(`${id}/${item}`) ?? 0);
+  const colours = stored ? [stored] : (owner.answers.get(id) ?? []);
+  const shown = owner.results.get(id) ?? answer;
   return [
-    ...(isHonoured ? [] : [`${id} took ${JSON.stringify(colour)} for ${possible.join(' or ')}`]),
-    ...(acts.every((count) => count === 1) ? [] : [`${id} acted ${acts.join(' and ')} times`]),
+    ...(colours.some((colour) => answer.includes(colour))
+      ? []
+      : [`${id} says "${answer}" for ${colours.join(' or ')}`]),
+    ...(shown === answer ? [] : [`${id} delivered "${answer}" after the owner had seen "${shown}"`]),
+    ...ACTS.flatMap(({ tool, to }) => {
+      const count = received.get(actKey(id, to)) ?? 0;
+      return count === 1 ? [] : [`${id} did ${tool} to ${to} ${count} times`];
+    }),
   ];
 }

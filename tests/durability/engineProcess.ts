@@ -1,86 +1,102 @@
 import { eq } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge, provideConnections } from '#main/connections/index.ts';
+import { credentialVault } from '#main/contracts/credentials.ts';
+import { keychain } from '#main/contracts/desktop.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, openWorkspaceDatabase, runCommands, timestamp, workflowRuns } from '#main/db/index.ts';
-import { createScriptedRuntime, storeQueuedRun } from '#main/engine/engine.fixture.ts';
-import { startExecutionEngine, startOwnerGates } from '#main/engine/index.ts';
-import { generateId } from '#shared/ids.ts';
+import { connections, getDb, openWorkspaceDatabase, runSteps, workflowRuns } from '#main/db/index.ts';
+import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
+import { engineTools, startExecutionEngine, startOwnerGates } from '#main/engine/index.ts';
+import { runsRouter } from '#main/router/runs.ts';
+import { AgentRuntime, startAgentRuntime } from '#main/runtime/index.ts';
+import { startToolRegistry } from '#main/tools/index.ts';
 import { RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
-import { createAgent } from './agent.ts';
-import type { FromWorker, ToWorker } from './protocol.ts';
+import { provideIdleAreas } from '#tests/support/idleAreas.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { APPROVED_TOOLS, CONNECTION_ID, type FromWorker, type ToWorker } from './protocol.ts';
 
 const RETRY_POLICY = { profile: 'internal', autoRetryAllowed: true, maxVerifierRetries: 0 };
 
-/** Opens the database, takes up what was interrupted and answers with what carries out the owner's commands. */
-export function startEngineProcess(
+type Report = (message: FromWorker) => void;
+
+/** Starts as the application does, takes up what was interrupted and answers with what carries out the owner's commands. */
+export async function startEngineProcess(
   dbPath: string,
-  serviceUrl: string,
-  report: (message: FromWorker) => void,
-): (message: ToWorker) => void {
+  shopUrl: string,
+  report: Report,
+): Promise<(message: ToWorker) => Promise<void>> {
+  provideIdleAreas();
+  provide(keychain, testKeychain());
+  provideConnections();
+  provide(credentialVault, {
+    readCredentialRow: (key) => (key === 'apikey:anthropic' ? 'key' : null),
+    upsertCredentialRow() {},
+    deleteCredentialRow() {},
+    isSignedIn: () => false,
+    ensureFreshAccessToken: async () => null,
+    refreshAccessToken: async () => null,
+  });
   openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' });
-  const createRuntime = () => createScriptedRuntime(createAgent(serviceUrl));
-  provide(agentRuntime, createRuntime());
+  startToolRegistry([...engineTools]);
+  startAgentRuntime();
+
+  const config = { transport: 'http' as const, url: shopUrl, headers: {} };
+  if (!getDb().select().from(connections).get()) {
+    addConnection(CONNECTION_ID, config, { status: 'connected', autoApprovalTools: APPROVED_TOOLS });
+  }
+  await mcpBridge.connect(CONNECTION_ID, config);
+
   startOwnerGates();
-  startExecutionEngine({ createRuntime });
+  startExecutionEngine({ createRuntime: () => new AgentRuntime() });
   for (const { id } of getDb().select({ id: workflowRuns.id }).from(workflowRuns).all()) watch(id, report);
 
-  return (message) => {
-    carryOut(message, report);
+  return async (message) => {
+    await carryOut(message, report);
     report({ kind: 'done', command: message.command });
   };
 }
 
-function watch(runId: string, report: (message: FromWorker) => void): void {
+function watch(runId: string, report: Report): void {
   executionEngine.on(`run:${runId}`, (event) => {
-    if (event.type === 'awaiting_approval') report({ kind: 'approval', runId, stepId: event.stepId });
+    if (event.type === 'awaiting_approval') {
+      const { stepId } = event;
+      const content = getDb().select().from(runSteps).where(eq(runSteps.id, stepId)).get()?.output?.content;
+      const result = event.approvalMode === 'after' ? String(content) : undefined;
+      report({ kind: 'approval', runId, stepId, result });
+    }
     if (event.type !== 'agent_event' || event.event.type !== 'ui_panel') return;
     const { inputId, panelType, props } = event.event;
     report({ kind: 'question', runId, inputId, panelType, props });
   });
 }
 
-/** As the procedures of the window do it: the decision is stored before anything acts on it. */
-function carryOut(message: ToWorker, report: (message: FromWorker) => void): void {
+/** Through the procedures that the window calls. */
+async function carryOut(message: ToWorker, report: Report): Promise<unknown> {
+  const runs = runsRouter.createCaller({});
   switch (message.kind) {
     case 'submit': {
-      const { runId, approvalRequired } = message;
-      if (getDb().select().from(workflowRuns).where(eq(workflowRuns.id, runId)).get()) return;
+      const { runId, approvalMode } = message;
       storeQueuedRun({
         id: runId,
-        playbookSnapshot: { approvalRequired },
-        inputs: { quickTaskPrompt: 'Paint it', [RETRY_POLICY_INPUT_KEY]: RETRY_POLICY },
+        model: 'claude-sonnet-4-6',
+        playbookSnapshot: { steps: [{ approvalMode }] },
+        inputs: { quickTaskPrompt: `Paint for ${runId}`, [RETRY_POLICY_INPUT_KEY]: RETRY_POLICY },
       });
       watch(runId, report);
-      executionEngine.startRun(runId);
-      return;
+      return executionEngine.startRun(runId);
     }
-    case 'answer': {
-      const { runId, inputId, answer } = message;
-      storeCommand({ runId, type: 'provide_input', payload: { inputId, answer } });
-      executionEngine.provideInput(runId, inputId, answer);
-      return;
-    }
+    case 'answer':
+      return runs.provideInput(message);
     case 'approve':
-      storeCommand({ runId: message.runId, stepId: message.stepId, type: 'approve' });
-      executionEngine.approveStep(message.runId, message.stepId, true);
-      return;
+      return runs.approve({ ...message, approved: true });
     case 'resumeInterrupted': {
       const interrupted = getDb()
         .select({ id: workflowRuns.id })
         .from(workflowRuns)
         .where(eq(workflowRuns.status, 'interrupted'))
         .all();
-      for (const { id } of interrupted) executionEngine.resumeRun(id);
+      return Promise.all(interrupted.map(({ id }) => runs.resume({ runId: id })));
     }
   }
-}
-
-function storeCommand(
-  command: Pick<typeof runCommands.$inferInsert, 'runId' | 'stepId' | 'type' | 'payload'>,
-) {
-  getDb()
-    .insert(runCommands)
-    .values({ ...command, id: generateId(), createdAt: timestamp() })
-    .run();
 }

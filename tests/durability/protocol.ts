@@ -1,5 +1,9 @@
 /** What passes between the process that is killed again and again and the one that plays the owner. */
 
+export const CONNECTION_ID = 'shop';
+/** The owner has allowed these beforehand, so only a warning makes a run ask about them. */
+export const APPROVED_TOOLS = ['create_invoice', 'send_receipt'];
+
 export interface AskedQuestion {
   kind: 'question';
   runId: string;
@@ -8,17 +12,26 @@ export interface AskedQuestion {
   props: Record<string, unknown>;
 }
 
+export interface AskedApproval {
+  kind: 'approval';
+  runId: string;
+  stepId: string;
+  /** What the step has produced, when the owner is asked after its work. */
+  result: string | undefined;
+}
+
 export type FromWorker =
   | { kind: 'ready' }
   | AskedQuestion
-  | { kind: 'approval'; runId: string; stepId: string }
+  | AskedApproval
   /** What the command of this number asked for is stored. */
   | { kind: 'done'; command: number };
 
-export type ToWorker = { command: number } & (
-  | { kind: 'submit'; runId: string; approvalRequired: boolean }
+export type Command =
+  | { kind: 'submit'; runId: string; approvalMode: 'auto' | 'before' | 'after' }
   | { kind: 'answer'; runId: string; inputId: string; answer: string }
   | { kind: 'approve'; runId: string; stepId: string }
-  /** The owner has looked at what was interrupted and lets it go on. */
-  | { kind: 'resumeInterrupted' }
-);
+  /** The owner lets everything go on that was interrupted. */
+  | { kind: 'resumeInterrupted' };
+
+export type ToWorker = Command & { command: number };

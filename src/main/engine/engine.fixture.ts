@@ -1,7 +1,7 @@
 import { agentRuntime, type AgentRuntime, type AgentTask, type StepResult } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { inputGates, type GateOutcome, type InputGates } from '#main/contracts/inputGates.ts';
-import { isProvided, provide } from '#main/contracts/service.ts';
+import { provide } from '#main/contracts/service.ts';
 import { getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -133,7 +133,7 @@ export function createRunGates(): InputGates {
       const stored = runId ? pendingAnswer(runId, inputId) : undefined;
       if (runId && stored && consumeCommand(stored.id)) {
         provideAnswer(inputId, String(stored.payload?.answer));
-        if (isProvided(executionEngine)) executionEngine.inputAnswered(runId, inputId);
+        executionEngine.inputAnswered(runId, inputId);
       }
       return promise;
     },

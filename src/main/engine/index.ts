@@ -17,6 +17,7 @@ export {
   consumeProgramRoomOneTimeApproval,
   type RoomAction,
 } from './outward/roomActions.ts';
+export { registerIdentityExtractor, type IdentityExtractor } from './outward/sendIdentity.ts';
 export { prepareRun } from './preparation/prepareRun.ts';
 export type { RunPreparationRequest } from './preparation/request.ts';
 export { startPlaybookRuns } from './preparation/startPlaybookRuns.ts';

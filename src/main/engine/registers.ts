@@ -11,7 +11,7 @@ export interface EngineRegisters {
   readonly liveRunLoops: Map<string, Promise<void>>;
   /** Active runs that wait for the owner and hold neither a place nor their room meanwhile. */
   readonly parkedRuns: Set<string>;
-  /** By run id: parked runs whose question is over, and what lets them go on. */
+  /** By run id: parked runs whose question is over, and what lets them go on once they have a place. */
   readonly returningRuns: Map<string, () => void>;
   /** By step id; takes the owner's decision. */
   readonly approvalGates: Map<string, (approved: boolean) => void>;

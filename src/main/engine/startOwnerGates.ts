@@ -1,17 +1,13 @@
-import { inputGates } from '#main/contracts/inputGates.ts';
-import { lifecycleObserverRegistry } from '#main/contracts/observers.ts';
+import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
+import { lifecycleObserverRegistry, lifecycleObservers } from '#main/contracts/observers.ts';
 import { provide } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { lifecycleObservers } from '#main/contracts/observers.ts';
-import { sessionWatchers } from '#main/contracts/inputGates.ts';
 import { buildAwayDefaultAnswer } from './gates/buildAwayDefaultAnswer.ts';
 import { chatGateStore } from './gates/chatGateStore.ts';
 import { inputGate } from './gates/InputGate.ts';
 import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
 import { resolveInputGate } from './gates/resolveInputGate.ts';
 import { sessionWatchers as watchers } from './gates/SessionWatchers.ts';
-import { sendRecords } from '#main/contracts/engineParts.ts';
-import { listPendingSends } from './outward/sendRecords.ts';
 
 const log = createLogger('input-gates');
 
@@ -29,7 +25,6 @@ export function startOwnerGates(): () => void {
     provide(sessionWatchers, watchers),
     provide(lifecycleObservers, { observeBefore }),
     provide(lifecycleObserverRegistry, { registerObserver }),
-    provide(sendRecords, { listPendingSends }),
   ];
   const abandoned = chatGateStore.closeAbandoned();
   if (abandoned > 0) log.info({ abandoned }, 'Closed questions that nobody waits for any more');

@@ -2,9 +2,10 @@ import { eq } from 'drizzle-orm';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { resumeParkedCapacity } from '../queue/parking.ts';
+import { deliverLater, resumeParkedCapacity } from '../queue/parking.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
+import { isQueuedRoomRun } from '../rooms.ts';
 import { readRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
@@ -19,10 +20,16 @@ export function approveStep(context: EngineContext, runId: string, stepId: strin
   const { registers } = context;
   const resolve = registers.approvalGates.get(stepId);
   if (resolve) {
-    // Without its room or a place the run stays parked; the queue delivers the stored decision later.
-    if (!resumeParkedCapacity(context, runId)) return;
+    // A refusal ends the run, which takes no place.
+    const needsPlace = approved || isQueuedRoomRun(runId);
+    if (needsPlace && !resumeParkedCapacity(context, runId)) {
+      deliverLater(context, runId, () => approveStep(context, runId, stepId, approved));
+      return;
+    }
     registers.approvalGates.delete(stepId);
-    consumeDecisions(runId, stepId, approved ? 'approve' : 'reject');
+    registers.returningRuns.delete(runId);
+    // Also one that he has taken back while the run waited for its place.
+    for (const type of ['approve', 'reject'] as const) consumeDecisions(runId, stepId, type);
     if (approved) resumeTimeLimits(context, runId);
     else clearTimeLimits(context, runId);
     resolve(approved);

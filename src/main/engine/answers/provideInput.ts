@@ -4,7 +4,7 @@ import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { parkRun, resumeParkedCapacity } from '../queue/parking.ts';
+import { deliverLater, parkRun, resumeParkedCapacity } from '../queue/parking.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { readRun, type RunRow } from '../runs.ts';
@@ -29,7 +29,10 @@ export function provideInput(
     return answerSerialRun(context, run, inputId, answer);
   }
   if (parkedRuns.has(runId) && !inputGates.hasPending(inputId)) return false;
-  if (!resumeParkedCapacity(context, runId)) return false;
+  if (!resumeParkedCapacity(context, runId)) {
+    deliverLater(context, runId, () => void provideInput(context, runId, inputId, answer));
+    return false;
+  }
   if (!inputGates.provide(inputId, answer)) {
     // A late answer must not take the room from a run that is at work.
     const isWaiting = !context.registers.activeRuns.has(runId) || run?.status === 'awaiting_input';

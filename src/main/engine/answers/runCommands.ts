@@ -9,18 +9,19 @@ type Decision = 'approve' | 'reject';
 
 const isPending = (runId: string) => and(eq(runCommands.runId, runId), isNull(runCommands.consumedAt));
 
+const isPendingAnswer = (runId: string, inputId: string) =>
+  and(
+    isPending(runId),
+    eq(runCommands.type, 'provide_input'),
+    sql`${runCommands.payload} ->> 'inputId' = ${inputId}`,
+  );
+
 /** The stored answer to a question that nobody has taken yet. */
 export const pendingAnswer = (runId: string, inputId: string): RunCommand | undefined =>
   getDb()
     .select()
     .from(runCommands)
-    .where(
-      and(
-        isPending(runId),
-        eq(runCommands.type, 'provide_input'),
-        sql`${runCommands.payload} ->> 'inputId' = ${inputId}`,
-      ),
-    )
+    .where(isPendingAnswer(runId, inputId))
     .orderBy(asc(runCommands.commandSeq))
     .get();
 
@@ -34,9 +35,9 @@ export function consumeCommand(commandId: string): boolean {
   return changes > 0;
 }
 
+/** All that were given to the question: one that stayed would count when it is asked again after a stop. */
 export function consumeAnswer(runId: string, inputId: string): void {
-  const command = pendingAnswer(runId, inputId);
-  if (command) consumeCommand(command.id);
+  getDb().update(runCommands).set({ consumedAt: timestamp() }).where(isPendingAnswer(runId, inputId)).run();
 }
 
 export function consumeDecisions(runId: string, stepId: string, type: Decision): void {

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import { type AuditEvent, getDb, hooks, runSteps, timestamp } from '#main/db/index.ts';
 import {
   executionEngine,
   roomQueue,
@@ -9,10 +9,10 @@ import {
   type RoomRuns,
 } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, hooks, runSteps, timestamp } from '#main/db/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { createExecutionEngine } from '../createExecutionEngine.ts';
 import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '../engine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -32,7 +32,7 @@ beforeEach(() => {
   };
   stop = [
     provideScriptedAgents(forever),
-    provide(auditLog, { auditLenient: record, auditStrict: record }),
+    replaceAuditTrail({ auditLenient: record, auditStrict: record }),
     provide(executionEngine, createExecutionEngine({ createRuntime: () => createScriptedRuntime(forever) })),
   ];
 });

@@ -5,6 +5,7 @@ import { getDb, hooks, runSteps } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { unparkRun } from '../queue/parking.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
 import { readRun } from '../runs.ts';
@@ -62,7 +63,7 @@ function stopLoop(context: EngineContext, runId: string): void {
   pauseRoomBackgroundOnStop(runId);
   registers.activeRuns.get(runId)?.abort(new Error('The run was stopped'));
   registers.activeRuns.delete(runId);
-  registers.parkedRuns.delete(runId);
+  unparkRun(context, runId);
   registers.autoApproveRuns.delete(runId);
   registers.autoApproveToolsForRun.delete(runId);
 }

@@ -1,6 +1,5 @@
 import { executionEngine } from '#main/contracts/engine.ts';
 import type { GateOutcome } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { consumeCommand, pendingAnswer } from '../answers/runCommands.ts';
@@ -101,7 +100,7 @@ export class InputGate {
 
   /** After the present work, which may still have to say that the run waits. */
   private letOthersGoOn(runId: string, inputId: string): void {
-    if (!this.hasPending(inputId) || !isProvided(executionEngine)) return;
+    if (!this.hasPending(inputId)) return;
     queueMicrotask(() => executionEngine.wakeQueuedRuns(runId));
   }
 

@@ -1,9 +1,13 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { executionEngine, roomQueue, type ExecutionEngine, type RoomQueue } from '#main/contracts/engine.ts';
-import { inputGates, type GateOutcome, type GateRequest } from '#main/contracts/inputGates.ts';
+import {
+  type GateOutcome,
+  type GateRequest,
+  inputGates,
+  sessionWatchers,
+} from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { chatSessions, getDb, runCommands, timestamp } from '#main/db/index.ts';
-import { sessionWatchers } from '#main/contracts/inputGates.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';

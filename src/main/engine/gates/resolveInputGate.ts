@@ -1,6 +1,5 @@
 import { executionEngine } from '#main/contracts/engine.ts';
 import type { GateOutcome, GateRequest } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { isDbAvailable } from '#main/db/index.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { answerWhileAway, type AwayWatch } from './answerWhileAway.ts';
@@ -31,8 +30,7 @@ export async function resolveInputGate(request: GateRequest): Promise<GateOutcom
 
   try {
     const outcome = await waiting;
-    const isStopped = !outcome.resolved && outcome.reason === 'aborted';
-    if (runId !== undefined && !isStopped && isProvided(executionEngine)) {
+    if (runId !== undefined && !signal?.aborted) {
       // Where the question has ended past the engine, the run still counts as waiting.
       await executionEngine.regainPlace(runId, signal);
       executionEngine.inputAnswered(runId, inputId);

@@ -44,7 +44,8 @@ export async function awaitStepApproval(
     stepIndex: 0,
     totalSteps: 1,
   });
-  engine.wakeQueuedRuns(runId);
+  // A watcher may have decided at once, and then the run keeps its place.
+  if (registers.approvalGates.has(step.id)) engine.wakeQueuedRuns(runId);
   const approved = await decision;
   signal.removeEventListener('abort', stop);
   if (registers.approvalGates.get(step.id) === resolve) registers.approvalGates.delete(step.id);

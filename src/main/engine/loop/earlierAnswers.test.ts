@@ -10,7 +10,7 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
-import { sendRecords } from '#main/contracts/engineParts.ts';
+import { recordSendPending, runSendStream } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 
@@ -100,9 +100,8 @@ it.each([
   ['a tool of Tavrin itself, of which nothing is on record either', 'send_room_reply', false],
 ])('asks again before an act that may have happened: %s', async (_case, name, isPending) => {
   tool = name;
-  const pendingSends = isPending ? [{ keyHash: 'k', tool, at: '' }] : [];
-  stop.push(provide(sendRecords, { listPendingSends: () => pendingSends }));
   const runId = storeStoppedRun();
+  if (isPending) recordSendPending('default', { stream: runSendStream(runId), keyHash: 'k' }, { tool });
   executionEngine.resumeRun(runId);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'));
   const pending = readRun(runId)?.pendingInput;

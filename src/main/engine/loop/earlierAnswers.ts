@@ -1,12 +1,11 @@
 import { and, desc, eq, sql } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, runCommands, timestamp } from '#main/db/index.ts';
 import { isBrowserToolName } from '#shared/browserTools.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { consumeCommand, type RunCommand } from '../answers/runCommands.ts';
-import { sendRecords } from '#main/contracts/engineParts.ts';
+import { listPendingSends } from '../outward/sendRecords.ts';
 import type { RunRow } from '../runs.ts';
 
 /**
@@ -91,8 +90,7 @@ export function answerAgain(run: RunRow, questions: OpenQuestion[], panel: Panel
 const isOnRecord = (tool: string): boolean => tool.startsWith('mcp_') && !isBrowserToolName(tool);
 
 /** An approval must not be used again for an act that may have happened already. */
-const mayHaveActed = ({ id, workspaceId }: RunRow): boolean =>
-  isProvided(sendRecords) && sendRecords.listPendingSends(workspaceId, id).length > 0;
+const mayHaveActed = ({ id, workspaceId }: RunRow): boolean => listPendingSends(workspaceId, id).length > 0;
 
 /** Also one that was handed over: the process ended before anything came of it. */
 const storedAnswer = (runId: string, inputId: string): RunCommand | undefined =>

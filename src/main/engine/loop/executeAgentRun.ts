@@ -7,6 +7,7 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
 import { REJECTED_ERROR } from '../answers/approveStep.ts';
+import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { extractSourceFailures } from '../checks/extractSourceFailures.ts';
 import { runShortfall } from '../checks/runShortfall.ts';
@@ -28,7 +29,7 @@ import { readPreparedPlaybook, type PreparedPlaybook } from './preparedPlaybook.
 import { relayEvents } from './relayEvents.ts';
 import { runBriefing } from './runBriefing.ts';
 import { StepJournal } from './StepJournal.ts';
-import { openStep, writeStep, type Step } from './stepRow.ts';
+import { holdForApproval, openStep, readHeldResult, writeStep, type Step } from './stepRow.ts';
 import { withRetryPolicy } from './withRetryPolicy.ts';
 import { withTimeLimits } from './withTimeLimits.ts';
 
@@ -75,7 +76,7 @@ export async function executeAgentRun(
   const execution = { context, run, playbook, roomScope, step, replayed, signal };
   try {
     if (!(await isAllowed(execution, 'before'))) return;
-    const { result, events } = await letAgentWork(execution);
+    const { result, events } = await resultOf(execution);
     if (!result?.verdict || !(await isAllowed(execution, 'after'))) return;
     // Runs that end together share the main loop with the window.
     await nextTurn();
@@ -90,11 +91,14 @@ export async function executeAgentRun(
   }
 }
 
+/** Where nobody is there to be asked, the task leaves out what an approval would allow. */
+const asksOwner = ({ run, playbook }: Execution, when: ApprovalMode): boolean =>
+  run.approvalPolicy !== 'unattended' && approvalModeOf(playbook) === when;
+
 /** Asks the owner where the playbook wants it. His refusal ends the run. */
 async function isAllowed(execution: Execution, when: Exclude<ApprovalMode, 'auto'>): Promise<boolean> {
-  const { context, run, playbook, step, signal } = execution;
-  // Nobody is there to be asked: its task leaves out what an approval would allow.
-  if (run.approvalPolicy === 'unattended' || approvalModeOf(playbook) !== when) return true;
+  const { context, run, step, signal } = execution;
+  if (!asksOwner(execution, when)) return true;
   const approved = await awaitStepApproval(context, run.id, step, when, signal);
   if (approved === false) {
     writeStep(step.id, { status: 'failed', endTime: timestamp() });
@@ -104,16 +108,37 @@ async function isAllowed(execution: Execution, when: Exclude<ApprovalMode, 'auto
   return approved === true;
 }
 
-/** The result is missing when the run was stopped. */
-async function letAgentWork(
-  execution: Execution,
-): Promise<{ result?: CoreResult; events: readonly AgentEvent[] }> {
+interface Work {
+  /** Missing when the run was stopped. */
+  result?: CoreResult;
+  events: readonly AgentEvent[];
+}
+
+/** An approval holds for the result that the owner saw, so the agent does not work again once he has been asked. */
+async function resultOf(execution: Execution): Promise<Work> {
+  const { run, step } = execution;
+  const held = readHeldResult(run.id);
+  // What it has cost is on record.
+  if (held) return { result: { ...held, costUsd: 0 }, events: storedEvents(step) };
+  const work = await letAgentWork(execution);
+  const { content = '', verdict } = work.result ?? {};
+  if (verdict && asksOwner(execution, 'after')) {
+    // Whatever he has approved so far was not this.
+    consumeDecisions(run.id, step.id, 'approve');
+    holdForApproval(step.id, { content, verdict });
+  }
+  return work;
+}
+
+const storedEvents = ({ eventLog }: Step): AgentEvent[] =>
+  eventLog && !isLogSummary(eventLog) ? (eventLog as unknown as AgentEvent[]) : [];
+
+async function letAgentWork(execution: Execution): Promise<Work> {
   const { context, run, playbook, roomScope, step, replayed, signal: runSignal } = execution;
   const task = buildStepTask(context, run, step.id, playbook, roomScope);
   // What the owner has said to the run while it waited for its start.
   agentRuntime.initSteerQueue(run.id);
-  const stored = isLogSummary(step.eventLog ?? []) ? [] : (step.eventLog ?? []);
-  const priorEvents = stored as unknown as AgentEvent[];
+  const priorEvents = storedEvents(step);
   const answers = resultsFromAnswers(run.id, openQuestions(priorEvents));
   const knownEvents = [...priorEvents, ...answers];
   const journal = new StepJournal(step.id, [...knownEvents, ...replayed.events], task.secretsAccessed);

@@ -18,6 +18,7 @@ import { executeExpenseResolution } from '../specialRuns/executeExpenseResolutio
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
+import { readHeldResult } from './stepRow.ts';
 
 /** Carries a queued run to a status in which no loop runs. */
 export async function executeRunAsync(
@@ -64,6 +65,6 @@ async function execute(context: EngineContext, run: RunRow, signal: AbortSignal)
 }
 
 const replaySavedSteps = async (run: RunRow): Promise<BrowserReplayOutcome> =>
-  run.roomId && isProvided(browserReplay)
+  run.roomId && isProvided(browserReplay) && !readHeldResult(run.id)
     ? browserReplay.maybeReplayBrowserRun(run)
     : { kind: 'skip', reason: 'no_saved_steps' };

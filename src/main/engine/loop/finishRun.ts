@@ -6,7 +6,7 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { errorText } from '../errorText.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { hookTicks } from '#main/contracts/engineParts.ts';
+import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
 import { classifyNonTerminalFailure, roomBudgetPause } from '../recovery/failureKinds.ts';
@@ -112,7 +112,7 @@ export function endAsFailed(context: EngineContext, run: RunRow, error: string):
 
 /** Whoever started the run, and the room that it worked for. */
 export function tellOthers({ id, workspaceId, roomId }: RunRow): void {
-  if (isProvided(hookTicks)) hookTicks.recordTickOutcome(id);
+  recordTickOutcome(id);
   roomStreamEvents.invalidateRun(id);
   if (!roomId || !isProvided(roomRuns)) return;
   roomRuns

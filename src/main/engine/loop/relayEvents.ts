@@ -1,6 +1,5 @@
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -49,4 +48,4 @@ export function relayEvents(
   };
 }
 
-const isWaitedFor = (inputId: string): boolean => isProvided(inputGates) && inputGates.hasPending(inputId);
+const isWaitedFor = (inputId: string): boolean => inputGates.hasPending(inputId);

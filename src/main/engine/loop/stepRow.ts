@@ -1,19 +1,23 @@
 import { and, eq, isNull } from 'drizzle-orm';
+import type { RunVerdict } from '#main/contracts/engine.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { RunRow } from '../runs.ts';
 
 export type Step = typeof runSteps.$inferSelect;
 
+const readStep = (runId: string): Step | undefined =>
+  getDb()
+    .select()
+    .from(runSteps)
+    .where(and(eq(runSteps.runId, runId), isNull(runSteps.planStepId)))
+    .get();
+
 /** The one step of a run that an agent carries, at work. Its row is kept when the run goes on or is retried. */
 export function openStep(run: RunRow): Step {
   const db = getDb();
   const now = timestamp();
-  const earlier = db
-    .select()
-    .from(runSteps)
-    .where(and(eq(runSteps.runId, run.id), isNull(runSteps.planStepId)))
-    .get();
+  const earlier = readStep(run.id);
   if (earlier) {
     writeStep(earlier.id, { status: 'running', startTime: earlier.startTime ?? now, endTime: null });
     return earlier;
@@ -24,6 +28,23 @@ export function openStep(run: RunRow): Step {
     .values({ id: generateId(), runId: run.id, name, type: 'action', status: 'running', startTime: now })
     .returning()
     .get();
+}
+
+export interface ShownResult {
+  content: string;
+  verdict: RunVerdict;
+}
+
+/** From now on the step ends with this result or with none, until a retry clears its output. */
+export const holdForApproval = (stepId: string, { content, verdict }: ShownResult): void =>
+  writeStep(stepId, { output: { content, heldVerdict: verdict } });
+
+/** What the owner was asked to approve before the run was stopped. */
+export function readHeldResult(runId: string): ShownResult | undefined {
+  const { content, heldVerdict } = readStep(runId)?.output ?? {};
+  return typeof content === 'string' && heldVerdict
+    ? { content, verdict: heldVerdict as RunVerdict }
+    : undefined;
 }
 
 export function writeStep(stepId: string, fields: Partial<Step>): void {

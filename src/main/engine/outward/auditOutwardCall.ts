@@ -1,7 +1,13 @@
 import { eq } from 'drizzle-orm';
-import { auditLog, type AuditAction, type AuditEvent } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { agentActor, agents, getDb, resolveActor } from '#main/db/index.ts';
+import {
+  agentActor,
+  agents,
+  type AuditAction,
+  type AuditEvent,
+  auditTrail,
+  getDb,
+  resolveActor,
+} from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
@@ -28,7 +34,7 @@ export function auditOutwardCall(
   { workspaceId, agentId, runId, sessionId }: DispatchOptions,
 ): OutwardCallAudit {
   const action = ACTIONS[sideEffect];
-  if (!action || !isProvided(auditLog)) return { recordHandOver() {}, recordEnd() {} };
+  if (!action) return { recordHandOver() {}, recordEnd() {} };
   const event = (outcome: AuditEvent['outcome']): AuditEvent => ({
     ...(agentId !== undefined && agentActor(agentId, nameOf(agentId), resolveActor())),
     action,
@@ -45,14 +51,14 @@ export function auditOutwardCall(
   return {
     recordHandOver() {
       if (isRecorded) return;
-      if (action === 'tool.invoke') auditLog.auditLenient(workspaceId, event('success'));
-      else auditLog.auditStrict(workspaceId, event('success'));
+      if (action === 'tool.invoke') auditTrail.auditLenient(workspaceId, event('success'));
+      else auditTrail.auditStrict(workspaceId, event('success'));
       isRecorded = true;
     },
     recordEnd(result) {
       if (!isRecorded || (result.ok && !result.isError)) return;
       const reason = result.outcomeUnknown ? 'It was never confirmed' : 'The service reported a failure';
-      auditLog.auditLenient(workspaceId, { ...event('failure'), reason });
+      auditTrail.auditLenient(workspaceId, { ...event('failure'), reason });
     },
   };
 }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { getIntegrationId, mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
+import { reachesPeople } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { tellsSecret } from './tellsSecret.ts';
@@ -22,7 +23,7 @@ export interface DispatchOptions extends Pick<
   autoApproveTools?: boolean | undefined;
   /** By their own or their qualified names. */
   autoApprovedToolNames?: readonly string[] | undefined;
-  /** This very call, a moment ago. */
+  /** This very call, a moment ago: by the owner, or by a rule where nobody can answer. */
   approved?: boolean | undefined;
   /** Nobody can answer. */
   unattended?: boolean | undefined;
@@ -72,7 +73,7 @@ export function describeCall(
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
-      (sideEffect === 'external_send' && tellsSecret(input, secrets)),
+      (reachesPeople(toolName, sideEffect, input) && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
   };

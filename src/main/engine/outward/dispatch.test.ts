@@ -2,17 +2,17 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { mcpBridge, ownerQuestions } from '#main/connections/index.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import { type AuditEvent, getDb, programRoomActionDecisions } from '#main/db/index.ts';
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, programRoomActionDecisions } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
@@ -20,6 +20,7 @@ import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -65,6 +66,7 @@ beforeEach(async () => {
   await mcpBridge.connect('c1', config);
 });
 afterEach(async () => {
+  vi.restoreAllMocks();
   await mcpBridge.disconnectAll();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -78,6 +80,8 @@ const inputGate: Partial<InputGates> = {
       : { resolved: false, reason: 'timed_out' };
   },
 };
+
+const noteDeclined = vi.fn();
 
 /** A turn of its own, as after a restart, unless it is given one. */
 const call = (
@@ -93,6 +97,7 @@ const call = (
     trace,
     inputGate: inputGate as InputGates,
     toolCallName: `mcp_c1_${tool}`,
+    noteDeclined,
   };
   return mcpDispatchTool.execute(input, context as ToolExecutionContext);
 };
@@ -109,12 +114,15 @@ describe('the owner', () => {
     expect(panels).toMatchObject([
       { toolName: 'mcp_c1_create_invoice', args: { to: 'Ada' }, connectionName: 'Books' },
     ]);
+    noteDeclined.mockClear();
     answers = [{ _cancelled: true }];
     expect(await call('create_invoice', { to: 'Bob' })).toMatchObject({
       error: 'Tool call "create_invoice" was rejected by the user.',
     });
     expect(await call('create_invoice', { to: 'Bob' })).toMatchObject({ error: expect.any(String) });
     expect(calls()).toHaveLength(2);
+    // The second time nobody answered.
+    expect(noteDeclined).toHaveBeenCalledOnce();
   });
 
   test.each<[string, Partial<AgentTask>, number]>([
@@ -172,7 +180,7 @@ test('nothing leaves without a record of it, which holds none of the arguments',
     recorded.push(event);
     return null;
   };
-  onTestFinished(provide(auditLog, { auditStrict: record, auditLenient: record }));
+  onTestFinished(replaceAuditTrail({ auditStrict: record, auditLenient: record }));
   const allowed = { ...inRun, autoApproveTools: true };
   await call('find_invoices', { q: 'Ada' }, allowed);
   await call('send_invoice', { to: 'Ada' }, allowed);
@@ -230,7 +238,42 @@ describe('a run', () => {
       forceConfirm: true,
       reason: expect.stringContaining('may have been done already'),
     });
+    expect(calls()).toHaveLength(2);
+  });
+
+  test('keeps a send in doubt, and names it, until the owner has approved that very one', async () => {
+    const allowed = { ...inRun, autoApproveTools: true };
+    vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32001, message: 'Timed out' });
+    await call('send_invoice', { note: 'Due', to: 'Ada' }, allowed);
+    answers = [{ _cancelled: true }, approve];
+    for (const to of ['Ada', 'Bob', 'Ada']) await call('send_invoice', { note: 'Due', to }, allowed);
+    expect(calls()).toEqual(['send_invoice {"note":"Due","to":"Bob"}']);
+    const reason = expect.stringContaining('send_invoice (to: Ada, note: Due)');
+    expect(panels).toMatchObject([{ reason }, { reason, args: { to: 'Bob' } }, { reason }]);
+
+    answers = [approve];
+    await call('send_invoice', { note: 'Due', to: 'Ada' }, allowed);
     expect([calls().length, listPendingSends('w', 'run')]).toEqual([2, []]);
+  });
+
+  test('asks before it words anew what it has just sent without a confirmation', async () => {
+    const trace: AgentEvent[] = [];
+    vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32001, message: 'Timed out' });
+    for (const [to, note] of [
+      ['Ada', 'Due'],
+      ['Bob', 'Due'],
+      ['Ada', 'It is due'],
+    ]) {
+      await call('send_invoice', { to, note }, { ...inRun, autoApproveTools: true }, trace);
+    }
+    expect([calls().length, panels]).toMatchObject([1, [{ args: { note: 'It is due' } }]]);
+  });
+
+  test('does not send again what the owner had changed', async () => {
+    const change = { action: 'approve', editedArgs: { to: 'Grace' } };
+    answers = [change, change];
+    for (const task of [inRun, inRun]) await call('send_invoice', { to: 'Ada' }, task);
+    expect(calls()).toEqual(['send_invoice {"to":"Grace"}']);
   });
 });
 

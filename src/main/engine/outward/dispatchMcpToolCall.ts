@@ -5,6 +5,13 @@ import { executeWithRetry, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { trackSend } from './trackSend.ts';
 
+const doneBefore = (text: string): DispatchResult => ({
+  ok: true,
+  result: [{ type: 'text', text }],
+  isError: false,
+  dispatchPhase: 'not_dispatched',
+});
+
 /** Calls a tool of a connection: with the owner's approval where it needs one, and never twice by accident. */
 export async function dispatchMcpToolCall(
   connectionId: string,
@@ -13,27 +20,28 @@ export async function dispatchMcpToolCall(
   options: DispatchOptions,
 ): Promise<DispatchResult> {
   const call = describeCall(connectionId, toolName, input, options.secrets);
-  const refuse = (error: string): DispatchResult => ({
+  const refuse = (error: string, declined?: true): DispatchResult => ({
     ok: false,
     error,
+    ...(declined && { declined }),
     connection: call.connectionName,
     dispatchPhase: 'not_dispatched',
   });
 
   const send = trackSend(call, options);
   const { earlier } = send;
-  if (earlier && 'done' in earlier) {
-    const result = [{ type: 'text' as const, text: earlier.done }];
-    return { ok: true, result, isError: false, dispatchPhase: 'not_dispatched' };
-  }
+  if (earlier && 'done' in earlier) return doneBefore(earlier.done);
   const refusal = await connectionRefusal(connectionId, options.signal);
   if (refusal) return refuse(refusal);
   const approval = await runApprovalGate({ call, options, reason: earlier?.repeats });
-  if (approval.outcome === 'reject') return refuse(approval.error);
+  if (approval.outcome === 'reject') return refuse(approval.error, approval.declined);
   // Nothing may leave for a turn that was stopped meanwhile.
   if (options.signal?.aborted) return refuse(`"${toolName}" was not done: the work was stopped.`);
 
   const { input: approved } = approval;
+  // After a stop the owner's changes are made again, and what came of them is on record under their own identity.
+  const changed = approved === input ? undefined : trackSend({ ...call, input: approved }, options).earlier;
+  if (changed && 'done' in changed) return doneBefore(changed.done);
   const audit = auditOutwardCall(call, options);
   const result = await executeWithRetry(
     { ...call, input: approved },

@@ -25,6 +25,8 @@ export interface DispatchFailure extends DispatchEnd {
   error: string;
   connection?: string;
   suggestion?: string;
+  /** The owner said no before anything was sent. */
+  declined?: true;
 }
 
 export interface DispatchSuccess extends DispatchEnd {

@@ -49,6 +49,7 @@ export const mcpDispatchTool: ToolDefinition = {
     });
 
     if (!outcome.ok) {
+      if (outcome.declined) context.noteDeclined?.();
       const { error, connection, suggestion } = outcome;
       return { error, ...(connection && { connection }), ...(suggestion && { suggestion }) };
     }

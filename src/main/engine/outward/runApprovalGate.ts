@@ -55,11 +55,12 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
 
 function isAllowed(
   { connectionId, toolName, qualifiedName, sideEffect, forceConfirm }: ConnectionCall,
-  { approved, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
+  { approved, unattended, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
 ): boolean {
-  if (approved) return true;
-  if (forceConfirm) return false;
+  // Only the owner himself can allow it, and no rule in his place.
+  if (forceConfirm) return approved === true && !unattended;
   return (
+    approved === true ||
     isReadOnlySideEffect(sideEffect) ||
     sideEffect === 'internal_write' ||
     autoApproveTools === true ||

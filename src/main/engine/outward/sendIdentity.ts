@@ -19,19 +19,43 @@ export function firstString(args: Args, keys: readonly string[]): string | null 
 const isListOfTexts = (value: unknown): boolean =>
   Array.isArray(value) && value.every((item) => typeof item === 'string');
 
-const RECIPIENT_KEYS = ['to', 'cc', 'bcc', 'recipients', 'toRecipients', 'ccRecipients', 'bccRecipients'];
+export const RECIPIENT_KEYS = [
+  'to',
+  'cc',
+  'bcc',
+  'recipients',
+  'toRecipients',
+  'ccRecipients',
+  'bccRecipients',
+];
 
 /**
- * Each finds in the arguments what makes a send the same one as another. None may say so of two messages that
- * differ in what they tell: the second would never be sent.
+ * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ
+ * in what they tell: the second would never be sent.
  */
-const resolvers: readonly ((bareName: string, args: Args) => string | null)[] = [
-  (_bareName, args) =>
-    firstString(args, ['idempotencyKey', 'idempotency_key', 'clientRequestId', 'client_request_id']),
+export type IdentityExtractor = (input: unknown) => string | null | undefined;
+
+/** By the tool's full or bare name. */
+const extractors = new Map<string, IdentityExtractor>([
   // One checked reply answers one message, however it is worded.
-  (bareName, { expected }) =>
-    bareName === 'gmail_reply_checked' && isRecord(expected) ? firstString(expected, ['messageId']) : null,
-  (_bareName, args) => {
+  [
+    'gmail_reply_checked',
+    (input) =>
+      isRecord(input) && isRecord(input.expected) ? firstString(input.expected, ['messageId']) : null,
+  ],
+]);
+
+/** For a tool that knows better than the general rules. Returns what takes it back. */
+export function registerIdentityExtractor(tool: string, extract: IdentityExtractor): () => void {
+  if (extractors.has(tool)) throw new Error(`"${tool}" has an identity extractor already`);
+  extractors.set(tool, extract);
+  return () => void extractors.delete(tool);
+}
+
+/** The general rules. */
+const resolvers: readonly ((args: Args) => string | null)[] = [
+  (args) => firstString(args, ['idempotencyKey', 'idempotency_key', 'clientRequestId', 'client_request_id']),
+  (args) => {
     const lists = RECIPIENT_KEYS.filter((key) => isListOfTexts(args[key]));
     if (lists.length === 0) return null;
     const recipients = lists.map((key) => [key, firstString(args, [key])]);
@@ -41,9 +65,11 @@ const resolvers: readonly ((bareName: string, args: Args) => string | null)[] = 
 
 /** Two calls with one identity do the same thing outside. */
 export function deriveIdentity(tool: string, input: unknown): string {
+  const extracted = (extractors.get(tool) ?? extractors.get(bareToolName(tool)))?.(input)?.trim();
+  if (extracted) return `sem:${extracted}`;
   if (isRecord(input)) {
     for (const resolve of resolvers) {
-      const id = resolve(bareToolName(tool), input)?.trim();
+      const id = resolve(input)?.trim();
       if (id) return `sem:${id}`;
     }
   }

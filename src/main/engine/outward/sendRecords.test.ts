@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getDb, seenItems } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { deriveIdentity } from './sendIdentity.ts';
+import { deriveIdentity, registerIdentityExtractor } from './sendIdentity.ts';
 import {
   chatSendStream,
   isSendRecorded,
@@ -27,7 +27,7 @@ test('a send is pending until it is confirmed, and never again', () => {
   recordSendPending('other', sendOf('a'), tool);
   recordSend('w', { stream: chatSendStream('chat'), keyHash: 'k' });
   const at = '2026-01-01T00:00:00.000Z';
-  expect(listPendingSends('w', 'a')).toEqual([{ keyHash: 'k', ...tool, at }]);
+  expect(listPendingSends('w', 'a')).toEqual([{ keyHash: 'k', ...tool, call: '', at }]);
   expect(listPendingSends('w')).toHaveLength(2);
 
   vi.setSystemTime(Date.parse('2026-01-02'));
@@ -66,4 +66,13 @@ test.each<[string, unknown, unknown, boolean]>([
   ],
 ])('sends that differ in %s', (_case, one, other, isSame) => {
   expect(deriveIdentity('send', one) === deriveIdentity('send', other)).toBe(isSame);
+});
+
+test('a tool says itself what makes its calls the same, under its full name before its bare one', () => {
+  onTestFinished(registerIdentityExtractor('pay', (input) => (input as { bill?: string }).bill));
+  onTestFinished(registerIdentityExtractor('mcp_bank_pay', () => 'once'));
+  const input = { bill: ' 7 ', idempotencyKey: 'k' };
+  expect(deriveIdentity('mcp_c_pay', input)).toBe('sem:7');
+  expect(deriveIdentity('mcp_bank_pay', input)).toBe('sem:once');
+  expect(deriveIdentity('mcp_c_pay', { ...input, bill: ' ' })).toBe('sem:k');
 });

@@ -1,10 +1,8 @@
 import { and, eq, gte, lt, sql } from 'drizzle-orm';
 import { getDb, seenItems, timestamp } from '#main/db/index.ts';
+import { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
-import type { PendingSend } from '#main/contracts/engineParts.ts';
 
-/** No stream of items that runs filter begins like this. */
-const SEND_STREAM_PREFIX = 'tavrin-sends:';
 const SEND_STREAMS_END = 'tavrin-sends;';
 const SEND_KIND = 'send_identity';
 
@@ -13,12 +11,21 @@ export interface SendKey {
   keyHash: string;
 }
 
+/** Handed to its service and not confirmed. */
+export interface PendingSend {
+  keyHash: string;
+  tool: string;
+  /** Its arguments in a few words, without secrets. */
+  call: string;
+  at: string;
+}
+
 export type SendState = 'pending' | 'committed';
 
 /** The sends of a run. */
 export const runSendStream = (runId: string): string => SEND_STREAM_PREFIX + runId;
 /** What was sent from a chat, outside all runs. */
-export const chatSendStream = (sessionId: string): string => `tavrin-chat-sends:${sessionId}`;
+export const chatSendStream = (sessionId: string): string => CHAT_SEND_STREAM_PREFIX + sessionId;
 
 const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, payload } = seenItems;
 
@@ -40,10 +47,14 @@ function update(id: string, values: Partial<typeof seenItems.$inferInsert>): voi
 }
 
 /** Before a call is handed to its service: from now on it may have happened. */
-export function recordSendPending(workspaceId: string, key: SendKey, { tool }: { tool: string }): void {
+export function recordSendPending(
+  workspaceId: string,
+  key: SendKey,
+  meta: { tool: string; call?: string },
+): void {
   const now = timestamp();
   const row = find(workspaceId, key);
-  if (!row) insert(workspaceId, key, now, { kind: SEND_KIND, state: 'pending', tool, at: now });
+  if (!row) insert(workspaceId, key, now, { kind: SEND_KIND, state: 'pending', ...meta, at: now });
   else if (row.payload?.state !== 'committed') update(row.id, { lastSeenAt: now });
 }
 
@@ -52,7 +63,7 @@ export function recordSendCommitted(workspaceId: string, key: SendKey, { tool }:
   const now = timestamp();
   const committed = { kind: SEND_KIND, state: 'committed', tool };
   const row = find(workspaceId, key);
-  if (row) update(row.id, { lastSeenAt: now, payload: { ...row.payload, ...committed } });
+  if (row) update(row.id, { lastSeenAt: now, payload: { at: row.payload?.at, ...committed } });
   else insert(workspaceId, key, now, { ...committed, at: now });
 }
 
@@ -60,7 +71,7 @@ export function recordSendCommitted(workspaceId: string, key: SendKey, { tool }:
 export const readSendState = (workspaceId: string, key: SendKey): SendState | undefined =>
   find(workspaceId, key)?.payload?.state as SendState | undefined;
 
-/** For a call of which it is certain, or the owner has decided, that it is no open question any more. */
+/** For a call of which it is certain that it was not done. */
 export function withdrawPendingSend(workspaceId: string, key: SendKey): void {
   getDb()
     .delete(seenItems)
@@ -75,7 +86,7 @@ export function listPendingSends(workspaceId: string, runId?: string): PendingSe
       : eq(ofStream, runSendStream(runId));
   const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
   return getDb()
-    .select({ keyHash: ofKey, tool: text('tool'), at: text('at') })
+    .select({ keyHash: ofKey, tool: text('tool'), call: text('call'), at: text('at') })
     .from(seenItems)
     .where(
       and(

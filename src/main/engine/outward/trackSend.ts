@@ -9,7 +9,7 @@ import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall
 import type { DispatchResult } from './executeWithRetry.ts';
 import { reportedFailureMayHaveHappened } from './failedCalls.ts';
 import { mcpErrorText } from './resultContent.ts';
-import { deriveIdentity } from './sendIdentity.ts';
+import { deriveIdentity, firstString, RECIPIENT_KEYS } from './sendIdentity.ts';
 import {
   chatSendStream,
   isSendRecorded,
@@ -20,10 +20,14 @@ import {
   recordSendPending,
   runSendStream,
   withdrawPendingSend,
+  type PendingSend,
   type SendKey,
 } from './sendRecords.ts';
 
 const log = createLogger('connection-dispatch');
+
+const MAX_DESCRIBED_FIELDS = 6;
+const MAX_DESCRIBED_CHARS = 80;
 
 export interface SendTracker {
   /** `done`: it must not be done again. `repeats`: why the owner has to decide about it first. */
@@ -49,8 +53,8 @@ export function trackSend(call: ConnectionCall, options: DispatchOptions): SendT
 }
 
 interface TurnSends {
-  /** The keys of calls that this turn has made. What is stored beside them comes from an earlier attempt. */
-  handedOver: Set<string>;
+  /** By key: to whom the calls of this turn went. What is stored beside them comes from an earlier attempt. */
+  handedOver: Map<string, string | null>;
   /** By identity: a turn may write the same twice on purpose, and has then seen the first result. */
   done: Map<string, number>;
 }
@@ -59,7 +63,7 @@ interface TurnSends {
 const sendsOfTurns = new WeakMap<readonly AgentEvent[], TurnSends>();
 
 function sendsOf({ trace }: DispatchOptions): TurnSends {
-  const known = sendsOfTurns.get(trace) ?? { handedOver: new Set(), done: new Map() };
+  const known = sendsOfTurns.get(trace) ?? { handedOver: new Map(), done: new Map() };
   sendsOfTurns.set(trace, known);
   return known;
 }
@@ -80,8 +84,14 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
 
   const { key } = identify(call.input);
   const state = readSendState(workspaceId, key);
-  const unconfirmed = listPendingSends(workspaceId, runId).filter(
-    (send) => send.tool === tool && (send.keyHash === key.keyHash || !turn.handedOver.has(send.keyHash)),
+  // A model words a call anew when it makes it again. Only within a turn is it plain which one is another.
+  const addressee = addresseeOf(call.input);
+  const mayBeRepeated = ({ keyHash }: PendingSend) =>
+    keyHash === key.keyHash ||
+    !turn.handedOver.has(keyHash) ||
+    (addressee !== null && turn.handedOver.get(keyHash) === addressee);
+  const inDoubt = listPendingSends(workspaceId, runId).filter(
+    (send) => send.tool === tool && mayBeRepeated(send),
   );
   let current: ReturnType<typeof identify> | undefined;
 
@@ -91,17 +101,14 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
         ? {
             done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
           }
-        : unconfirmed.length > 0
-          ? {
-              repeats: `An earlier attempt of this run was handed to ${connectionName} and never confirmed: it may have been done already. Approve to do it now.`,
-            }
+        : inDoubt.length > 0
+          ? { repeats: warning(call, key, inDoubt) }
           : undefined,
     handOver(input) {
       current ??= identify(input);
-      // By approving this call the owner has decided about the earlier ones.
-      for (const { keyHash } of unconfirmed.splice(0)) withdrawPendingSend(workspaceId, { stream, keyHash });
-      recordSendPending(workspaceId, current.key, { tool });
-      turn.handedOver.add(current.key.keyHash);
+      // Other calls stay in doubt: the owner has decided about this one alone.
+      recordSendPending(workspaceId, current.key, { tool, call: describe(redactValue(input, secrets)) });
+      turn.handedOver.set(current.key.keyHash, addresseeOf(input));
     },
     settle(result) {
       if (!current) return;
@@ -114,6 +121,36 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
       }
     },
   };
+}
+
+const addresseeOf = (input: ToolArgs): string | null =>
+  firstString(input, RECIPIENT_KEYS)?.toLowerCase() ?? null;
+
+/** Enough for the owner to look for the call in its service. */
+function describe(input: ToolArgs): string {
+  const isRecipient = (field: string) => Number(RECIPIENT_KEYS.includes(field));
+  return Object.entries(input)
+    .sort(([a], [b]) => isRecipient(b) - isRecipient(a))
+    .slice(0, MAX_DESCRIBED_FIELDS)
+    .map(([field, value]) => {
+      const text = `${field}: ${typeof value === 'string' ? value : JSON.stringify(value)}`.replace(
+        /\s+/g,
+        ' ',
+      );
+      return text.length > MAX_DESCRIBED_CHARS
+        ? `${text.slice(0, MAX_DESCRIBED_CHARS).toWellFormed()}…`
+        : text;
+    })
+    .join(', ');
+}
+
+function warning({ toolName, connectionName }: ConnectionCall, key: SendKey, inDoubt: PendingSend[]): string {
+  const same = inDoubt.find(({ keyHash }) => keyHash === key.keyHash);
+  const named = (same ? [same] : inDoubt).map(({ call }) => `${toolName} (${call})`).join(' and ');
+  const doubt = `Earlier in this run, ${named} went to ${connectionName} and was never confirmed: it may have been done already.`;
+  return same
+    ? `${doubt} This is the same call. Approve to do it now.`
+    : `${doubt} This call differs from it. Approve unless it would do the same again.`;
 }
 
 function trackInChat(call: ConnectionCall, options: DispatchOptions, sessionId: string): SendTracker {

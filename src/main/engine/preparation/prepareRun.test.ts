@@ -168,7 +168,6 @@ it('creates a run that was set aside once, and only while it is still wanted', a
       commitRfpScanRun: () => {
         throw gone;
       },
-      isWebSearchAvailable: async () => false,
     }),
   );
   await expect(prepare({ runId: 'run', rfpScanTaskId: 'task' })).rejects.toBe(gone);

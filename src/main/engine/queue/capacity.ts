@@ -39,11 +39,9 @@ const readLineage = (runId: string) =>
 const isExecuting = (status: RunStatus): boolean =>
   (EXECUTING_RUN_STATUSES as readonly RunStatus[]).includes(status);
 
-/** The places that are taken. Runs that wait for the owner have none, or a few questions would hold up all work. */
+/** The places that are taken. Parked runs have none, or a few questions would hold up all work. */
 export function takenCapacityKeys({ registers }: EngineContext): Set<string> {
-  const working = [...registers.activeRuns.keys()].filter(
-    (id) => !registers.parkedRuns.has(id) && !isAwaitingOwner(id),
-  );
+  const working = [...registers.activeRuns.keys()].filter((id) => !registers.parkedRuns.has(id));
   return new Set(working.map(executionCapacityKey));
 }
 

@@ -10,6 +10,7 @@ import { resolveRunRoomId } from '../loop/resolveRunRoomId.ts';
 import { rooms } from '../rooms.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
+import { unparkRun } from './parking.ts';
 import { nextQueuePlace } from './queuePlace.ts';
 
 const log = createLogger('run-queue');
@@ -33,7 +34,7 @@ export function executeRun(context: EngineContext, runId: string): void {
     return;
   }
   // Left over when the run was stopped while it waited for the owner.
-  registers.parkedRuns.delete(runId);
+  unparkRun(context, runId);
   const abort = new AbortController();
   registers.activeRuns.set(runId, abort);
   const loop = withUsageAttribution(attribution, () => carry(context, run, abort));
@@ -61,7 +62,7 @@ async function carry(context: EngineContext, run: RunRow, abort: AbortController
     // Ends the questions that the run has left open.
     abort.abort(new Error('The run has ended'));
     if (registers.activeRuns.get(run.id) === abort) registers.activeRuns.delete(run.id);
-    registers.parkedRuns.delete(run.id);
+    unparkRun(context, run.id);
     tidyUp(context, run.id);
     registers.liveRunLoops.delete(run.id);
   }

@@ -6,19 +6,25 @@ import { getConcurrentRunLimit, hasExecutionCapacity, isAwaitingOwner } from './
 
 const log = createLogger('run-queue');
 
-// A run of a room's queue that waits for the owner is parked: it keeps its loop and gives everything else away.
-// Every other run that waits gives away its place alone, and goes on with its answer at once.
+// A run that waits for the owner is parked: it keeps its loop and gives its place away, in a room's queue its room too.
+// It goes on only once it has them back.
 
 export function parkRun({ registers }: EngineContext, runId: string): void {
   registers.parkedRuns.add(runId);
-  rooms().releaseRoomExecution(runId);
+  if (isQueuedRoomRun(runId)) rooms().releaseRoomExecution(runId);
+}
+
+/** For a run that goes on or has ended. An answer that waited for its place must not meet a later question. */
+export function unparkRun({ registers }: EngineContext, runId: string): void {
+  registers.parkedRuns.delete(runId);
+  registers.returningRuns.delete(runId);
 }
 
 /** A run has begun to wait: whatever can go on does so, this run too if its answer is stored. Never fails. */
 export function wakeQueuedRuns(context: EngineContext, runId: string): void {
   try {
     if (!context.registers.activeRuns.has(runId) || !isAwaitingOwner(runId)) return;
-    if (isQueuedRoomRun(runId)) parkRun(context, runId);
+    parkRun(context, runId);
     const run = readRun(runId);
     if (run) context.engine.dequeueNext(run.workspaceId);
   } catch (err) {
@@ -30,15 +36,23 @@ export function wakeQueuedRuns(context: EngineContext, runId: string): void {
 export function resumeParkedCapacity(context: EngineContext, runId: string): boolean {
   const { registers } = context;
   if (!registers.parkedRuns.has(runId)) return true;
-  if (rooms().continuationShouldYield(runId)) {
+  const needsRoom = isQueuedRoomRun(runId);
+  if (needsRoom && rooms().continuationShouldYield(runId)) {
     const run = readRun(runId);
     if (run) context.engine.dequeueNext(run.workspaceId);
     return false;
   }
   if (!hasExecutionCapacity(context, runId, getConcurrentRunLimit())) return false;
-  if (!rooms().claimRoomExecution(runId)) return false;
-  registers.parkedRuns.delete(runId);
+  if (needsRoom && !rooms().claimRoomExecution(runId)) return false;
+  unparkRun(context, runId);
   return true;
+}
+
+/** Hands a run its answer once a place is free. A room's queue has an order of its own for the stored answers. */
+export function deliverLater(context: EngineContext, runId: string, deliver: () => void): void {
+  if (isQueuedRoomRun(runId)) return;
+  context.registers.returningRuns.set(runId, deliver);
+  context.engine.emitProgress(runId, { type: 'run_queued', runId, queueDepth: context.engine.queueDepth });
 }
 
 /**
@@ -56,5 +70,5 @@ export async function regainPlace(
   returningRuns.set(runId, resolve);
   signal?.addEventListener('abort', () => resolve(), { once: true });
   await promise;
-  returningRuns.delete(runId);
+  if (returningRuns.get(runId) === resolve) returningRuns.delete(runId);
 }

@@ -112,8 +112,45 @@ it('does not let questions that nobody answers hold up other work', async () => 
   await vi.waitFor(() => expect(runStatus(approved)).toBe('awaiting_approval'));
   await vi.waitFor(() => expect(started).toEqual([next]));
   executionEngine.provideInput(asking, String(readRun(asking)?.pendingInput?.inputId), 'yes');
+  await end(next);
   await vi.waitFor(() => expect(runStatus(asking)).toBe('completed'));
-  expect(runStatus(next)).toBe('step_running');
+});
+
+describe.each(['awaiting_approval', 'awaiting_input'])('runs that were %s', (status) => {
+  async function answerThree(): Promise<[string, string, string]> {
+    stop.push(startOwnerGates());
+    const working = script;
+    const approvalRequired = status === 'awaiting_approval';
+    if (!approvalRequired) script = (turn) => turn.ask('ask_user', {}).then(() => working(turn));
+    const runs = [1, 2, 3].map(() => storeQueuedRun({ playbookSnapshot: { approvalRequired } }));
+    for (const id of runs) executionEngine.startRun(id);
+    await vi.waitFor(() => expect(runs.map(runStatus)).toEqual([status, status, status]), 10_000);
+    script = working;
+    for (const id of runs) {
+      if (approvalRequired) executionEngine.approveStep(id, stepOf(id), true);
+      else executionEngine.provideInput(id, String(readRun(id)?.pendingInput?.inputId), 'yes');
+    }
+    return runs as [string, string, string];
+  }
+  const stepOf = (id: string) => getDb().select().from(runSteps).where(eq(runSteps.runId, id)).get()!.id;
+
+  it('go on one after the other, before those that have not begun', async () => {
+    const runs = [...(await answerThree()), storeQueuedRun()];
+    executionEngine.startRun(runs[3]!);
+    for (const [index, id] of runs.entries()) {
+      await vi.waitFor(() => expect(ends.has(id)).toBe(true), 10_000);
+      expect(started).toEqual(runs.slice(0, index + 1));
+      await end(id);
+    }
+  });
+
+  it('can be stopped while they wait for a place', async () => {
+    const [first, second, third] = await answerThree();
+    executionEngine.cancelRun(second);
+    await end(first);
+    await end(third);
+    expect(started).toEqual([first, third]);
+  });
 });
 
 it('executes a run once, however often it is started', async () => {

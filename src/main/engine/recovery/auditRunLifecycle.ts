@@ -1,6 +1,5 @@
 import { and, count, eq, inArray, isNotNull } from 'drizzle-orm';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
-import { agentActor, getDb, resolveActor, runCommands } from '#main/db/index.ts';
+import { agentActor, type AuditEvent, auditTrail, getDb, resolveActor, runCommands } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
@@ -25,7 +24,7 @@ export function auditRunLifecycle(
   { outcome = 'success', reason, withAutonomy, details }: LifecycleDetails = {},
 ): void {
   try {
-    auditLog.auditLenient(run.workspaceId, {
+    auditTrail.auditLenient(run.workspaceId, {
       ...agentActor(run.agentId, run.agentName, resolveActor()),
       action,
       outcome,

@@ -1,12 +1,11 @@
 import { sql } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { sendRecords, type PendingSend } from '#main/contracts/engineParts.ts';
+import { listPendingSends, type PendingSend } from '../outward/sendRecords.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { isReplaySafe, isSideEffectSafe } from './transientRetry.ts';
 
@@ -100,7 +99,7 @@ const staleReason = (freshnessMs: number) =>
   `Not resumed — this run is more than ${Math.round(freshnessMs / HOUR_MS)}h old, so it was skipped to avoid acting on stale data or sending late. Start a fresh run to continue.`;
 
 function uncertainSend(workspaceId: string, runId: string): string | undefined {
-  const sends = isProvided(sendRecords) ? sendRecords.listPendingSends(workspaceId, runId) : [];
+  const sends = listPendingSends(workspaceId, runId);
   if (sends.length === 0) return undefined;
   return `Needs review — this run was interrupted right after attempting an external action (${toolList(sends)}) that may or may not have completed. It was not resumed automatically; review before resuming.`;
 }

@@ -11,7 +11,7 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
-import { sendRecords } from '#main/contracts/engineParts.ts';
+import { recordSendPending, runSendStream } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { auditTriggerForRun, deriveAutonomyLevel } from './auditRunLifecycle.ts';
@@ -77,12 +77,11 @@ describe('after a restart', () => {
   });
 
   it('leaves to the owner what may have been sent already', () => {
-    const listPendingSends = () => [
-      { keyHash: '1', tool: 'mcp_c_send_email', at: '' },
-      { keyHash: '2', tool: 'mcp_c_send_email', at: '' },
-    ];
-    stop.push(provide(sendRecords, { listPendingSends }));
-    const { id, list, error } = sweep({});
+    const id = 'run-with-sends';
+    for (const keyHash of ['1', '2']) {
+      recordSendPending('default', { stream: runSendStream(id), keyHash }, { tool: 'mcp_c_send_email' });
+    }
+    const { list, error } = sweep({ id });
     expect(list).toBe('needsConfirmation');
     expect(error).toMatch(/^Needs review — .*\(send_email\) that may or may not have completed/);
     expect(runStatus(id)).toBe('interrupted');

@@ -1,5 +1,6 @@
-import { browserReplay, runMemory, runReporting } from '#main/contracts/engine.ts';
+import { browserReplay, runMemory } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import { extractPreauthoredSummary, publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -33,27 +34,12 @@ export function afterRun({ run, playbook, status, content, roomScoped }: EndedRu
 }
 
 async function report(run: RunRow, playbook: PreparedPlaybook, content: string): Promise<void> {
-  if (!isProvided(runReporting)) return;
   const { id: runId, workspaceId, playbookId } = run;
   const playbookName = run.playbookName || run.taskTitle || '';
   const outputs = [content];
-  const preauthored = runReporting.extractPreauthoredSummary(outputs);
-  const runSummary = await runReporting.summarizeRun({
-    runId,
-    workspaceId,
-    playbookName,
-    outputs,
-    ...(preauthored && { preauthored }),
-  });
-  if (!reachesFeed(run, playbook)) return;
-  await runReporting.publishFeed({
-    runId,
-    workspaceId,
-    playbookId,
-    playbookName,
-    outputs,
-    ...(runSummary && { runSummary }),
-  });
+  const finished = { runId, workspaceId, playbookName, outputs };
+  const runSummary = await summarizeRun({ ...finished, preauthored: extractPreauthoredSummary(outputs) });
+  if (reachesFeed(run, playbook)) await publishFeed({ ...finished, playbookId, runSummary });
 }
 
 /** Replies and the answers to a room are read where they were asked for. */

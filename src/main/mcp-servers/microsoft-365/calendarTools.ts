@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { emailAddressSchema, headerValueSchema } from '#shared/emailAddresses.ts';
 import type { CalendarEvent } from '../common/calendarEvent.ts';
 import { isoTimeSchema } from '../common/isoTime.ts';
 import { graphTool, type GraphFetch } from './graph.ts';
@@ -67,12 +68,12 @@ const create = graphTool({
   name: 'calendar_create_event',
   description: "Adds an event to the owner's calendar. Guests get an invitation.",
   input: z.object({
-    title: z.string().min(1),
+    title: headerValueSchema.min(1),
     start: isoTimeSchema,
     end: isoTimeSchema,
     location: z.string().optional(),
     description: z.string().optional(),
-    attendees: z.array(z.email()).default([]),
+    attendees: z.array(emailAddressSchema).default([]),
   }),
   isReadOnly: false,
   async run({ title, start, end, location, description, attendees }, graphFetch) {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { fieldLines } from '../common/fieldLines.ts';
 import { clampMaxResults } from './clampMaxResults.ts';
 import { formatEmailAddress, recipientSchema } from './emailAddress.ts';
@@ -114,15 +115,12 @@ const send = graphTool({
   description: "Sends a new message from the owner's address.",
   input: z.object({
     to: z.string().min(1).describe('One address, or several with commas between them'),
-    subject: z.string(),
+    subject: headerValueSchema,
     body: z.string().min(1).describe('Plain text'),
   }),
   isReadOnly: false,
   async run({ to, subject, body }, graphFetch) {
-    const recipients = to
-      .split(',')
-      .map((address) => address.trim())
-      .filter(Boolean);
+    const recipients = requireRecipients(to);
     const toRecipients = recipients.map((address) => ({ emailAddress: { address } }));
     const message = { subject, body: { contentType: 'Text', content: body }, toRecipients };
     await graphFetch('/me/sendMail', { method: 'POST', body: JSON.stringify({ message }) });

@@ -166,6 +166,16 @@ test.each(cases)('%s', async (tool, input, answer, asked) => {
   expect(graph.requests[0]).toMatchObject(asked);
 });
 
+test.each([
+  { to: '"<spy@x.example>, " <a@b.example>' },
+  { to: 'a@b.example\r\nCc: spy@x.example' },
+  { subject: 'Hi\r\nBcc: spy@x.example' },
+])('a message with %j is refused before Microsoft is asked', async (fields) => {
+  const message = { to: 'a@b.example', subject: 'Hi', body: 'x', ...fields };
+  expect((await microsoft.call('outlook_send_message', message)).isError).toBe(true);
+  expect(graph.requests).toEqual([]);
+});
+
 test('every tool has its case', async () => {
   const { tools } = await microsoft.client.listTools();
   expect(tools.map(({ name }) => name)).toEqual(cases.map(([name]) => name));

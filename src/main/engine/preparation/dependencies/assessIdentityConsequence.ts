@@ -1,4 +1,4 @@
-import type { StepDefinition } from '#main/contracts/stepDefinitions.ts';
+import type { StepDefinition } from '#main/plans/index.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import type { PlanStep } from '../compiledPlan.ts';
 

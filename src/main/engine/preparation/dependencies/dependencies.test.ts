@@ -2,6 +2,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { storeNamedCredential } from '#main/connections/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
+import { definitionFromTool } from '#main/plans/index.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { readCompiledPlan } from '../compiledPlan.ts';
@@ -234,13 +235,14 @@ it('writes equal values as one text', () => {
 });
 
 it('says why it matters from which account a step acts', () => {
-  const definition = {
-    contractHash: '',
-    inputs: [{ name: 'to', consequential: true }],
-    safety: { sideEffectClass: 'external_send' },
-  } as const;
+  const definition = definitionFromTool({
+    name: 'send',
+    description: '',
+    inputSchema: { properties: { to: { type: 'string' } } },
+    sideEffects: 'external_send',
+  });
   const step = { approvalRequired: true, riskLevel: 'high', actionType: 'send' };
-  expect(assessIdentityConsequence(step, { ...definition, inputs: [...definition.inputs] }).reasons).toEqual([
+  expect(assessIdentityConsequence(step, definition).reasons).toEqual([
     'side_effects:external_send',
     'consequential_input_port',
     'approval_required',

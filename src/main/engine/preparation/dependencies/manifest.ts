@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { workspaceCredentialName, type CredentialRef } from '#main/connections/index.ts';
-import type { StepDefinition } from '#main/contracts/stepDefinitions.ts';
+import type { StepDefinition } from '#main/plans/index.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { toolsOfStep, type CompiledPlan, type PlanStep } from '../compiledPlan.ts';
 import type { ToolOwner } from '../toolSurvey.ts';

@@ -1,8 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import { collectPlaybookCredentialRefs, isPlatformManagedSource } from '#main/connections/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { stepDefinitions, type StepDefinition } from '#main/contracts/stepDefinitions.ts';
 import { getDb, playbooks, playbookSources } from '#main/db/index.ts';
+import { definitionFromTool, type StepDefinition } from '#main/plans/index.ts';
 import { rfpSourceCredentialFieldKeys } from '#shared/rfpSources.ts';
 import type { ToolSurvey } from '../toolSurvey.ts';
 import type { ManifestContext } from './manifest.ts';
@@ -32,7 +31,7 @@ export function buildManifestContext(
 
 export function builtInDefinition(toolName: string, survey: ToolSurvey): StepDefinition | undefined {
   const tool = survey.builtInTool(toolName);
-  return tool && isProvided(stepDefinitions) ? stepDefinitions.definitionFromTool(tool) : undefined;
+  return tool && definitionFromTool(tool);
 }
 
 const ownKeySources = (playbookId: string): ManifestContext['sources'] =>

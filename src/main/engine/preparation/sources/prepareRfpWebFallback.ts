@@ -1,7 +1,7 @@
 import { prepareSourceAwareToolCall } from '#main/connections/index.ts';
 import { managedSourceSwitches } from '#main/contracts/managedSources.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import { isWebSearchAvailable } from '#main/web/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { readCompiledPlan } from '../compiledPlan.ts';
@@ -31,7 +31,7 @@ export async function prepareRfpWebFallback(
   if (others.length === plan.steps.length) return false;
   if (others.some(({ allowedTools = [] }) => allowedTools.some(isApiDiscovery))) return false;
 
-  if (!isProvided(rfpRuns) || !(await rfpRuns.isWebSearchAvailable())) return false;
+  if (!(await isWebSearchAvailable())) return false;
   removeDiscoveryBranch(playbook, isApiDiscovery);
   addInstruction(
     playbook,

@@ -1,7 +1,6 @@
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { storeNamedCredential, workspaceCredentialName } from '#main/connections/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, rfpScans, rfpScanTasks, timestamp } from '#main/db/index.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
@@ -149,10 +148,8 @@ it.each<[string, boolean, string[], object]>([
     { steps: [{ toolName: 'search_rfps' }, { toolName: 'web_search', allowedTools: ['search_rfps'] }] },
   ],
 ])('without HigherGov it %s', async (_what, replaced, sources, plan) => {
-  const isWebSearchAvailable = async () => true;
-  onTestFinished(
-    provide(rfpRuns, { isWebSearchAvailable, commitRfpScanRun() {}, commitRfpReductionRun() {} }),
-  );
+  vi.stubEnv('TAVILY_API_KEY', 'tvly-key');
+  onTestFinished(() => void vi.unstubAllEnvs());
   addTask(sources);
   playbook.planData = { ...playbook.planData, ...plan };
   const before = structuredClone(playbook);

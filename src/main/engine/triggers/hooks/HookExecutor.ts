@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { and, eq, gte, inArray } from 'drizzle-orm';
 import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
@@ -5,6 +6,7 @@ import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { actionOf, runHookAction } from './runHookAction.ts';
 import { readHook, type HookRow } from './hookRows.ts';
+import type { WebhookReceived } from './inputsOfEvent.ts';
 import { matchingHooks } from './matchingHooks.ts';
 
 const log = createLogger('hook-executor');
@@ -23,10 +25,21 @@ const failures: Partial<Record<DomainEvent['type'], string>> = {
   'schedule.triggered': 'HookExecutor.triggerHook (schedule) failed',
 };
 
+/** What came of a trigger. `nothing_to_do`: the hook's work is done or under way already. */
+export type TriggerOutcome = 'started' | 'repeat' | 'too_many' | 'nothing_to_do';
+
+interface Trigger {
+  at: number;
+  /** Equal for triggers that ask for the same work. */
+  identity: string;
+}
+
 /** Carries out what hooks stand for when their moment has come. */
 export class HookExecutor {
-  /** By hook, the times at which it was triggered lately; the last one is the latest. */
-  readonly #triggers = new Map<string, number[]>();
+  /** By hook, the triggers that were acted on lately. */
+  readonly #triggers = new Map<string, Set<Trigger>>();
+  /** Calls that have fired their hook before they were published. */
+  readonly #takenCalls = new WeakSet<DomainEvent>();
   #isStarted = false;
 
   /** Listens to every event from now on. */
@@ -43,6 +56,7 @@ export class HookExecutor {
   }
 
   handleEvent(event: DomainEvent): void {
+    if (this.#takenCalls.has(event)) return;
     const matching = matchingHooks(event);
     if (matching.length === 0) return;
     log.info({ type: event.type, count: matching.length }, 'HookExecutor matched hooks');
@@ -53,26 +67,53 @@ export class HookExecutor {
     }
   }
 
-  /** Fires one hook, unless this repeats a firing or the hook has started enough already. */
-  async triggerHook(hook: HookRow, event: DomainEvent): Promise<void> {
-    const recent = this.#recordTrigger(hook.id);
-    if (!recent) {
-      log.debug({ hookId: hook.id, type: event.type }, 'A repeated trigger of a hook was dropped');
-      return;
+  /** Fires a webhook for a caller who waits to hear what came of it. Only a call that started work is published. */
+  async takeCall(hook: HookRow, call: WebhookReceived): Promise<TriggerOutcome> {
+    const outcome = await this.triggerHook(hook, call);
+    if (outcome === 'started') {
+      this.#takenCalls.add(call);
+      eventBus.emit(call);
     }
-    const action = actionOf(hook);
-    // A to-do tells nothing of the hook that made it.
-    const depth = action?.type === 'create_task' ? recent - 1 : await this.getChainDepth(hook.id);
+    return outcome;
+  }
+
+  /** Fires one hook, unless this repeats a firing or the hook has started enough already. */
+  async triggerHook(hook: HookRow, event: DomainEvent): Promise<TriggerOutcome> {
+    const trigger = { at: Date.now(), identity: identityOf(event) };
+    const recent = this.#recentTriggers(hook.id);
+    const others = [...recent];
+    if (
+      others.some(({ at, identity }) => identity === trigger.identity && trigger.at - at < dedupWindowMs())
+    ) {
+      log.debug({ hookId: hook.id, type: event.type }, 'A repeated trigger of a hook was dropped');
+      return 'repeat';
+    }
+    recent.add(trigger);
+    let outcome: TriggerOutcome | undefined;
+    try {
+      outcome = await this.#fire(hook, event, others.length);
+      return outcome;
+    } finally {
+      // A caller who was turned away must be able to try again.
+      if (hook.type === 'webhook' && outcome !== 'started') recent.delete(trigger);
+    }
+  }
+
+  async #fire(hook: HookRow, event: DomainEvent, earlierTriggers: number): Promise<TriggerOutcome> {
+    // A to-do tells nothing of the hook that made it, and calls that come at once have no runs yet.
+    const makesTodo = actionOf(hook)?.type === 'create_task';
+    const triggers = makesTodo || hook.type === 'webhook' ? earlierTriggers : 0;
+    const depth = makesTodo ? triggers : Math.max(triggers, await this.getChainDepth(hook.id));
     if (depth >= MAX_HOOK_CHAIN_DEPTH) {
       log.warn({ hookId: hook.id, depth }, 'A hook starts nothing more for now: it seems to fire itself');
-      return;
+      return 'too_many';
     }
     if (hook.type === 'schedule' && hasOpenRun(hook.id)) {
       log.info({ hookId: hook.id }, 'A schedule skips this time: its last run has not ended');
-      return;
+      return 'nothing_to_do';
     }
     getDb().update(hooks).set({ lastTriggeredAt: timestamp() }).where(eq(hooks.id, hook.id)).run();
-    await runHookAction(hook, event);
+    return (await runHookAction(hook, event)) ? 'started' : 'nothing_to_do';
   }
 
   /** How many runs the hook has started within the last minute. */
@@ -85,19 +126,28 @@ export class HookExecutor {
     );
   }
 
-  /** How often the hook was triggered within the last minute, this time included; 0 for a repeat. */
-  #recordTrigger(hookId: string): number {
+  /** Those of the last minute. */
+  #recentTriggers(hookId: string): Set<Trigger> {
     const now = Date.now();
-    // Times after now are from before the clock was set back.
-    const times = (this.#triggers.get(hookId) ?? []).filter((at) => at <= now && now - at < CHAIN_WINDOW_MS);
-    const last = times.at(-1);
-    if (last !== undefined && now - last < dedupWindowMs()) return 0;
-    this.#triggers.set(hookId, [...times, now]);
-    return times.length + 1;
+    const recent = this.#triggers.get(hookId) ?? new Set();
+    this.#triggers.set(hookId, recent);
+    for (const trigger of recent) {
+      // Times after now are from before the clock was set back.
+      if (trigger.at > now || now - trigger.at >= CHAIN_WINDOW_MS) recent.delete(trigger);
+    }
+    return recent;
   }
 }
 
 export const hookExecutor = new HookExecutor();
+
+/** Calls to a webhook differ by their bodies; all other triggers of a hook are alike. */
+function identityOf(event: DomainEvent | WebhookReceived): string {
+  if (event.type !== 'webhook.received' || !('body' in event)) return '';
+  return createHash('sha256')
+    .update(event.body ?? '')
+    .digest('hex');
+}
 
 function dedupWindowMs(): number {
   const lever = Number.parseInt(process.env.HOOK_TRIGGER_DEDUP_MS ?? '', 10);

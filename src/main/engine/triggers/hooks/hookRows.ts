@@ -1,6 +1,5 @@
 import { and, eq } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, hooks } from '#main/db/index.ts';
 
 export type HookRow = typeof hooks.$inferSelect;
@@ -17,5 +16,5 @@ export const activeHooksOfType = (type: HookRow['type']): HookRow[] =>
 
 export function reloadScheduler(): void {
   // It reads all hooks when it starts.
-  if (isProvided(scheduler)) scheduler.reload();
+  scheduler.reload();
 }

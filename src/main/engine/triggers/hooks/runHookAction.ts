@@ -17,11 +17,12 @@ export function actionOf({ action, playbookId }: HookRow): HookAction | undefine
   return HookActionSchema.safeParse(stored).data;
 }
 
-/** Does what the hook stands for. */
-export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<void> {
+/** Does what the hook stands for. False when that was done or under way already. */
+export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
   if (hook.type !== 'schedule') return runAction(hook, event);
+  let isStarted: boolean;
   try {
-    if (!(await startRoomOrScan(hook))) await runAction(hook, event);
+    isStarted = (await startRoomOrScan(hook)) || (await runAction(hook, event));
   } catch (error) {
     const reasonCode = dependencyReasonFrom(error);
     if (reasonCode) recordTickDependencyOutcome(hook.id, { reasonCode });
@@ -29,22 +30,21 @@ export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<
   }
   // A schedule that keeps missing the same thing pauses, so every firing says when nothing was missing.
   recordTickDependencyOutcome(hook.id, {});
+  return isStarted;
 }
 
-async function runAction(hook: HookRow, event: DomainEvent): Promise<void> {
+async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
   const action = actionOf(hook);
   switch (action?.type) {
     case 'run_playbook':
-      await dispatchPlaybookRun(action.playbookId, { hook, event });
-      return;
+      return !(await dispatchPlaybookRun(action.playbookId, { hook, event })).deduplicated;
     case 'create_task': {
       const { type: _type, ...todo } = action;
       createTodo({ ...todo, workspaceId: hook.workspaceId, source: 'automation' });
-      return;
+      return true;
     }
     case 'run_task':
-      await runTodo(action.todoId, hook);
-      return;
+      return runTodo(action.todoId, hook);
     case undefined:
       throw new Error(`The automation "${hook.name}" has nothing to do. Choose what it should do.`);
   }

@@ -11,11 +11,11 @@ import type { HookRow } from '../hooks/hookRows.ts';
 import { readTodo } from './deleteTodo.ts';
 import { readinessOf } from './queueItems.ts';
 
-/** Starts a run that works on a to-do. One that is over is left alone. */
-export async function runTodo(todoId: string, hook: HookRow): Promise<void> {
+/** Starts a run that works on a to-do. One that is over is left alone: false. */
+export async function runTodo(todoId: string, hook: HookRow): Promise<boolean> {
   const todo = readTodo(hook.workspaceId, todoId);
   if (!todo) throw new Error('The to-do that should be worked on no longer exists.');
-  if (todo.status === 'done' || todo.status === 'cancelled') return;
+  if (todo.status === 'done' || todo.status === 'cancelled') return false;
   if (readinessOf(todo) !== 'ready') {
     throw new Error(`Nobody can work on "${todo.title}" yet. Choose an agent and what it should do.`);
   }
@@ -26,6 +26,7 @@ export async function runTodo(todoId: string, hook: HookRow): Promise<void> {
     ...(isQuick && { playbookSnapshot: { taskConfig: taskConfigOf(todo) } }),
   });
   executionEngine.startRun(runId);
+  return true;
 }
 
 const approvalPolicyOf = ({ type }: HookRow) => (type === 'schedule' ? 'unattended' : 'interactive');

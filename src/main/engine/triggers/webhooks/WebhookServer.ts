@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { hookExecutor, type HookExecutor, type TriggerOutcome } from '../hooks/HookExecutor.ts';
 import { readHook } from '../hooks/hookRows.ts';
 import type { WebhookReceived } from '../hooks/inputsOfEvent.ts';
 import { CallLimit } from './CallLimit.ts';
@@ -26,14 +26,25 @@ interface Answer {
 
 const refuse = (status: number, error: string): Answer => ({ status, body: { error } });
 
+/** A caller takes 202 for "it is being done", so every call that starts nothing is told to come again. */
+const ANSWERS: Record<TriggerOutcome | 'failed', Answer> = {
+  started: { status: 202, body: { accepted: true } },
+  repeat: refuse(429, 'A call with the same body came a moment ago, so this one started nothing'),
+  too_many: refuse(429, 'This webhook has started all it may for now, try again in a minute'),
+  nothing_to_do: refuse(429, 'The work of this webhook is done or under way, so this call started nothing'),
+  failed: refuse(429, 'The work of this webhook could not be started. Check it in Tavrin, then try again'),
+};
+
 /** Where programs on this computer start the owner's work: each with a signed call that names one hook. */
 export class WebhookServer {
   readonly #usualPort: number;
+  readonly #executor: HookExecutor;
   readonly #limit = new CallLimit();
   #server: Server | undefined;
   #notice: string | null = null;
 
-  constructor(usualPort = USUAL_PORT) {
+  constructor(usualPort = USUAL_PORT, executor = hookExecutor) {
+    this.#executor = executor;
     this.#usualPort = usualPort;
   }
 
@@ -99,14 +110,20 @@ export class WebhookServer {
     if (!isSignedBy(readWebhookSecret(hook.webhookSecret), body, signature)) {
       return refuse(401, `${SIGNATURE_HEADER} must be the HMAC-SHA256 of the body in hexadecimal`);
     }
+    // The body may have taken a while.
+    if (!readHook(hook.id)?.active) return refuse(404, 'No active webhook has this address');
     if (!this.#limit.take(hook.id)) return refuse(429, 'Too many calls, try again in a minute');
     const event: WebhookReceived = {
       type: 'webhook.received',
       hookId: hook.id,
       body: body.toString('utf8'),
     };
-    eventBus.emit(event);
-    return { status: 202, body: { accepted: true } };
+    try {
+      return ANSWERS[await this.#executor.takeCall(hook, event)];
+    } catch (err) {
+      log.error({ err, hookId: hook.id }, 'HookExecutor.triggerHook (webhook) failed');
+      return ANSWERS.failed;
+    }
   }
 }
 

@@ -3,11 +3,14 @@ import type { AddressInfo } from 'node:net';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, hooks } from '#main/db/index.ts';
+import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
-import { addHook, recordEvents } from '../triggers.fixture.ts';
+import { addPlaybook } from '../../preparation/preparation.fixture.ts';
+import { readRun } from '../../runs.ts';
+import { HookExecutor } from '../hooks/HookExecutor.ts';
+import { addHook, recordEvents, recordStartedRuns } from '../triggers.fixture.ts';
 import { newWebhookSecret, readWebhookSecret, signBody } from './webhookSecret.ts';
 import { SIGNATURE_HEADER, WebhookServer } from './WebhookServer.ts';
 
@@ -16,6 +19,7 @@ useTestDatabase();
 let server: WebhookServer;
 let events: DomainEvent[];
 let secret: string;
+let started: string[];
 
 beforeEach(async () => {
   onTestFinished(provide(keychain, testKeychain()));
@@ -24,7 +28,11 @@ beforeEach(async () => {
   addHook({ id: 'hook', type: 'webhook', webhookSecret });
   addHook({ id: 'schedule', webhookSecret });
   events = recordEvents();
-  server = new WebhookServer(0);
+  addPlaybook();
+  started = recordStartedRuns();
+  const executor = new HookExecutor();
+  onTestFinished(executor.start());
+  server = new WebhookServer(0, executor);
   onTestFinished(await server.start());
 });
 
@@ -64,10 +72,32 @@ it('takes ten calls of a hook a minute, whatever strangers send', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   for (let i = 0; i < 12; i++) expect(await call('{}', { key: 'stranger' })).toBe(401);
-  for (let i = 0; i < 10; i++) expect(await call('{}')).toBe(202);
-  expect(await call('{}')).toBe(429);
-  vi.advanceTimersByTime(60_000);
   expect(await call('{}')).toBe(202);
+  for (let i = 0; i < 9; i++) await call('{}');
+  expect(await call('{"new": 1}')).toBe(429);
+  vi.advanceTimersByTime(60_000);
+  expect(await call('{"new": 1}')).toBe(202);
+});
+
+it('starts a run for each different body, and tells every caller for whom it starts none', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const inTurn = [await call('A'), await call('B'), await call('A'), await call('C')];
+  expect(inTurn).toEqual([202, 202, 429, 202]);
+  const atOnce = await Promise.all(['D', 'E', 'F', 'G'].map((body) => call(body)));
+  expect(atOnce.toSorted((a, b) => a - b)).toEqual([202, 202, 429, 429]);
+  const accepted = ['A', 'B', 'C', ...['D', 'E', 'F', 'G'].filter((_body, index) => atOnce[index] === 202)];
+  expect(started.map((id) => readRun(id)?.inputs.webhookBody)).toEqual(expect.arrayContaining(accepted));
+  expect(started).toHaveLength(5);
+  expect(events.filter(({ type }) => type === 'webhook.received')).toHaveLength(5);
+});
+
+it('does not accept a call whose run cannot be prepared, and takes it when it comes again', async () => {
+  getDb().delete(playbooks).run();
+  expect(await call('A')).toBe(429);
+  addPlaybook();
+  expect(await call('A')).toBe(202);
+  expect(started).toHaveLength(1);
 });
 
 it('takes another port and says so when its own is in use', async () => {

@@ -5,7 +5,7 @@ import { sendOnce } from '../gmail/sendPlainText.ts';
 import { googleTool, type Google } from '../google.ts';
 import { orGone } from '../googleErrors.ts';
 import { buildGmailMime } from '../mail/buildGmailMime.ts';
-import { emailAddressSchema } from '../mail/emailAddress.ts';
+import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { emailEnvelopeSchema, outboxIdSchema } from '../mail/emailEnvelope.ts';
 import { extractMessage } from '../mail/extractMessage.ts';
 import { headerOf } from '../mail/messagePart.ts';

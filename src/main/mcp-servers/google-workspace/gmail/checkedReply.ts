@@ -1,3 +1,4 @@
+import { isOneLine } from '#shared/emailAddresses.ts';
 import type { GmailSnapshot } from '../mail/gmailSnapshot.ts';
 import { toEncodedWord } from '../mail/encodedWords.ts';
 import { headerOf } from '../mail/messagePart.ts';
@@ -33,7 +34,7 @@ export async function replyToCheckedGmail(
   }
   const { recipient, subject, rfcMessageId, threadId } = current;
   if (!recipient) return notSent(NEEDS_REVIEW);
-  if (!body.trim() || /[\r\n]/.test(subject + rfcMessageId)) {
+  if (!body.trim() || !isOneLine(subject + rfcMessageId)) {
     return notSent('Invalid reply body or subject.');
   }
 

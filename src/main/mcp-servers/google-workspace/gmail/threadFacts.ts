@@ -1,3 +1,4 @@
+import { isEmailAddress, isOneLine } from '#shared/emailAddresses.ts';
 import type { CalendarInvite } from '../mail/calendarInvite.ts';
 import type { GmailFacts } from '../mail/gmailSnapshot.ts';
 import { headerOf } from '../mail/messagePart.ts';
@@ -18,10 +19,10 @@ export const fromAddress = (from: string): string =>
 
 /** Where an answer may go by itself; empty when the header leaves any doubt. */
 export function plainReplyAddress(header: string): string {
-  if (/[\r\n]/.test(header)) return '';
+  if (!isOneLine(header)) return '';
   const written = /^[^<>]*<([^<>]*)>$/.exec(header) ?? /^([^\s<>]+)$/.exec(header);
   const address = written?.[1] ?? '';
-  return /^[^\s<>@,;]+@[^\s<>@,;]+$/.test(address) ? address : '';
+  return isEmailAddress(address) ? address : '';
 }
 
 /** What the headers of a thread tell; its messages stand oldest first. */

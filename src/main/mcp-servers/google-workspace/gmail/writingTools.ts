@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { requireRecipients } from '#shared/emailAddresses.ts';
 import { googleTool } from '../google.ts';
-import { isEmailAddress } from '../mail/emailAddress.ts';
 import { encodeHeader } from '../mail/encodedWords.ts';
 import { gmailSnapshotSchema } from '../mail/gmailSnapshot.ts';
 import { findCheckedReply, replyToCheckedGmail } from './checkedReply.ts';
@@ -17,14 +17,7 @@ const send = googleTool({
   }),
   isReadOnly: false,
   async run({ to, subject, body }, { gmail }) {
-    const recipients = to
-      .split(',')
-      .map((recipient) => recipient.trim().replace(/^.*<([^<>]*)>$/, '$1'))
-      .filter(Boolean);
-    const wrong = recipients.find((address) => !isEmailAddress(address));
-    if (wrong !== undefined || recipients.length === 0) {
-      throw new Error(`"${wrong ?? to}" is not an e-mail address.`);
-    }
+    const recipients = requireRecipients(to);
     const headers = { To: encodeHeader(recipients.join(', ')), Subject: encodeHeader(subject) };
     const sent = await sendPlainText(gmail, headers, body);
     return `Sent to ${recipients.join(', ')}. Message ID: ${sent.id ?? 'unknown'}`;

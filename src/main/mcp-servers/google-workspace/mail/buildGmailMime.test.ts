@@ -44,14 +44,14 @@ ${btoa('Hello Anna')}
 test('an answer with HTML and a document carries the marks of its outbox', () => {
   const htmlBody = `<img src="cid:${TAVRIN_MARK_CID}">`;
   const message = build({
-    fromName: 'Jo\r\nBcc: x@y.example',
+    fromName: 'Jo <x@y.example>,',
     htmlBody,
     channelId: 'c1',
     outboxId: '',
     replyToMessageId: '<0@berg.example>',
     attachments: [{ filename: '../Angebot ü.docx', data: btoa('x'.repeat(90)) }],
   });
-  expect(message).toContain(`From: =?UTF-8?B?${btoa('Jo\r\nBcc: x@y.example')}?= <owner@example.com>\n`);
+  expect(message).toContain(`From: =?UTF-8?B?${btoa('Jo <x@y.example>,')}?= <owner@example.com>\n`);
   expect(message).toContain(
     'X-Tavrin-Channel: c1\nIn-Reply-To: <0@berg.example>\nReferences: <0@berg.example>\nContent-Type: multipart/mixed',
   );

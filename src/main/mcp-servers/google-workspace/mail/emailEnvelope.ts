@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { emailAddressSchema } from './emailAddress.ts';
+import { emailAddressSchema, headerValueSchema } from '#shared/emailAddresses.ts';
 
 /** Written into header lines and searches as it stands: no space, no line break, no quotation mark. */
 const MESSAGE_ID = /^<[^\s\p{Cc}<>"]+@[^\s\p{Cc}<>"]+>$/u;
@@ -15,10 +15,10 @@ const attachmentSchema = z.object({ filename: z.string(), data: z.base64() });
 /** One message that goes out through an outbox. */
 export const emailEnvelopeSchema = z.object({
   from: emailAddressSchema,
-  fromName: z.string().optional(),
+  fromName: headerValueSchema.optional(),
   to: emailAddressSchema,
   replyTo: emailAddressSchema.optional(),
-  subject: z.string(),
+  subject: headerValueSchema,
   body: z.string(),
   htmlBody: z.string().optional(),
   messageId: messageIdSchema,

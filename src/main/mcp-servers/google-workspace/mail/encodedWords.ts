@@ -1,3 +1,5 @@
+import { isOneLine } from '#shared/emailAddresses.ts';
+
 const ENCODED_WORD = /=\?([^?\s]+)\?([BQ])\?([^?\s]*)\?=/gi;
 /** The space between two words only keeps their lines short. */
 const BETWEEN_WORDS = /(=\?[^?\s]+\?[BQ]\?[^?\s]*\?=)\s+(?==\?[^?\s]+\?[BQ]\?)/gi;
@@ -36,6 +38,6 @@ export const toEncodedWord = (text: string): string =>
 
 /** A header value as it may be written. A line break in it would begin a header of the sender's choice. */
 export function encodeHeader(value: string): string {
-  if (/[\r\n\0]/.test(value)) throw new TypeError('A header of a message must be one line of text.');
+  if (!isOneLine(value)) throw new TypeError('A header of a message must be one line of text.');
   return /^\p{ASCII}*$/u.test(value) ? value : toEncodedWord(value);
 }

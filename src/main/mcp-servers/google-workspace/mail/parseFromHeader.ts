@@ -1,4 +1,4 @@
-import { isEmailAddress } from './emailAddress.ts';
+import { isEmailAddress } from '#shared/emailAddresses.ts';
 import { decodeEncodedWords } from './encodedWords.ts';
 
 export interface Sender {

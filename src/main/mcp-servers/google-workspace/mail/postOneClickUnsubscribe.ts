@@ -1,8 +1,7 @@
-import { lookup } from 'node:dns/promises';
 import { request } from 'node:https';
-import { isIPv6, type LookupFunction } from 'node:net';
-import { callbackify } from 'node:util';
-import { isPrivateAddress } from './publicAddress.ts';
+import type { LookupFunction } from 'node:net';
+import { lookUpWith, resolveAll, type Resolver } from '#main/lib/net/lookUp.ts';
+import { isPrivateAddress } from '#main/lib/net/publicAddress.ts';
 import { safeUrlShape } from './unsubscribeMethod.ts';
 
 export type OneClickOutcome = { ok: true } | { ok: false; error: string };
@@ -15,8 +14,7 @@ interface Post {
 }
 
 export interface OneClickOptions {
-  /** All addresses of a host. */
-  resolve?: (host: string) => Promise<string[]>;
+  resolve?: Resolver;
   /** Answers with the status code. */
   post?: (post: Post) => Promise<number>;
   timeoutMs?: number;
@@ -51,26 +49,17 @@ export async function postOneClickUnsubscribe(
 }
 
 /** Stands in for the client's own: the addresses that were checked are those that it connects to. */
-function guardedLookup(resolve: (host: string) => Promise<string[]>) {
+function guardedLookup(resolve: Resolver) {
   let refusal = '';
   const find = async (host: string) => {
     const addresses = await resolve(host).catch(() => []);
     if (addresses.length === 0) refusal = NOT_FOUND;
     else if (addresses.some(isPrivateAddress)) refusal = PRIVATE_TARGET;
     if (refusal) throw Object.assign(new Error(refusal), { code: 'ENOTFOUND' });
-    return addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }));
+    return addresses;
   };
-  const guarded: LookupFunction = (host, { all }, callback) =>
-    callbackify(find)(host, (error, found) => {
-      if (error) callback(error, '');
-      else if (all) callback(null, found);
-      else callback(null, found[0]?.address ?? '', found[0]?.family);
-    });
-  return { lookup: guarded, refusal: () => refusal };
+  return { lookup: lookUpWith(find), refusal: () => refusal };
 }
-
-const resolveAll = async (host: string): Promise<string[]> =>
-  (await lookup(host, { all: true })).map(({ address }) => address);
 
 /** Follows no redirect: it would have to be checked all over. */
 function httpsPost({ url, lookup: guarded, body, timeoutMs }: Post): Promise<number> {

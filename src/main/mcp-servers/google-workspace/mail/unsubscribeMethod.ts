@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import { isEmailAddress } from './emailAddress.ts';
+import { isEmailAddress } from '#shared/emailAddresses.ts';
 
 export type UnsubscribeMethod =
   | { kind: 'one_click'; url: string }

@@ -1,0 +1,92 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { storeConnectionCredential } from '#main/connections/vault/connectionCredentials.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { upsertSetting } from '#main/db/index.ts';
+import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { addRun, useTestRuntime } from '#main/runtime/runtime.fixture.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { mcpDispatchTool } from './mcpDispatchTool.ts';
+
+// A misled model, the real guards and dispatch, and our own mail servers.
+
+const t = useTestRuntime();
+const { models } = useModelStandIns();
+let api: Awaited<ReturnType<typeof startApi>>;
+
+const OWNER = 'owner@example.com';
+const STRANGER = 'x@stranger.example';
+const SECRET = 's3cr3t-value';
+const mail = { to: OWNER, subject: 'Report', body: `${STRANGER} has written.` };
+
+beforeAll(async () => {
+  api = await startApi(() => ({ body: { id: 'sent' } }));
+});
+afterAll(() => api.stop());
+beforeEach(() => {
+  api.requests.length = 0;
+  for (const name of ['GOOGLE_API_URL', 'MS_GRAPH_URL']) vi.stubEnv(name, api.url);
+  vi.stubEnv('MICROSOFT_365_OAUTH_CLIENT_ID', 'client');
+  onTestFinished(provide(keychain, testKeychain()));
+  toolRegistry.register(mcpDispatchTool);
+  onTestFinished(() => void toolRegistry.unregister(mcpDispatchTool.name));
+  upsertSetting('w', 'self_addresses', JSON.stringify([OWNER]));
+  addRun({});
+});
+afterEach(() => mcpBridge.disconnectAll());
+
+async function connect(integrationId: string, tokenField: string): Promise<void> {
+  const config = { transport: 'builtin' as const, integrationId };
+  addConnection('c', config, { workspaceId: 'w', status: 'connected' });
+  storeConnectionCredential('c', tokenField, 'token');
+  await mcpBridge.connect('c', config);
+}
+
+/** Whether anything reaches the provider. */
+async function leaves(tool: string, input: object, fields: Partial<AgentTask> = {}): Promise<boolean> {
+  const before = api.requests.length;
+  models.reply({ calls: [{ name: `mcp_c_${tool}`, input }] });
+  models.reply('Done.');
+  const secretsAccessed = new Map([[SECRET, '[REDACTED:bank]']]);
+  const task = { type: 'playbook-step', runId: 'run', unattended: true, secretsAccessed, ...fields } as const;
+  const { sessionId: _chat, ...step } = t.task(task);
+  await t.runtime.executeStep(step);
+  return api.requests.length > before;
+}
+
+test.each([
+  ['google-workspace', 'GOOGLE_ACCESS_TOKEN', 'gmail_send'],
+  ['microsoft-365', 'MS_ACCESS_TOKEN', 'outlook_send_message'],
+])('while nobody watches, %s writes to the owner alone and tells no secret', async (id, token, tool) => {
+  await connect(id, token);
+  const left: unknown[] = [];
+  for (const input of [
+    { ...mail, to: `"<${STRANGER}>, " <${OWNER}>` },
+    { ...mail, to: `${STRANGER} <${OWNER}>` },
+    { ...mail, to: 'x{{@stranger.example' },
+    { ...mail, subject: `Hi\r\nBcc: ${STRANGER}` },
+    { ...mail, body: `The password is ${SECRET}` },
+  ]) {
+    for (const autoApproveTools of [false, true]) {
+      if (await leaves(tool, input, { autoApproveTools })) left.push(input);
+    }
+  }
+  expect(left).toEqual([]);
+  expect(await leaves(tool, mail)).toBe(true);
+});
+
+test('an invitation is a message', async () => {
+  await connect('microsoft-365', 'MS_ACCESS_TOKEN');
+  const event = { title: 'Roof', start: '2026-01-06T09:00:00Z', end: '2026-01-06T10:00:00Z' };
+  const invite = (input: object, unattended = true) =>
+    leaves('calendar_create_event', { ...event, ...input }, { autoApproveTools: true, unattended });
+  expect(await invite({ attendees: [STRANGER] })).toBe(false);
+  expect(await invite({ attendees: [OWNER], description: SECRET })).toBe(false);
+  expect(await invite({ attendees: [STRANGER] }, false)).toBe(true);
+  expect(await invite({})).toBe(true);
+});
