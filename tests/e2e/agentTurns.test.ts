@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { ownerQuestions } from '#main/connections/index.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { provide } from '#main/contracts/service.ts';
 import type { ChatSession, ListedChatMessage } from '#main/runtime/index.ts';

@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ownerQuestions } from '#main/connections/index.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { provide } from '#main/contracts/service.ts';
 import type { ProcedureType } from '#shared/procedureChannel.ts';
 import { callFromPage } from '#tests/support/callFromPage.ts';

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { getDb, runSteps, workflowRuns } from '#main/db/index.ts';
+import { feedItems, getDb, runSteps, workflowRuns } from '#main/db/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import { callFromPage } from '#tests/support/callFromPage.ts';
 import {
@@ -10,12 +10,13 @@ import {
   type ModelRequest,
   type ModelStandIns,
 } from '#tests/support/standIns/modelStandIns.ts';
+import { answerAboutRun } from '#tests/support/standIns/offline/runReports.ts';
 import { testApp, type TestApp } from '#tests/support/testApp.ts';
 import { untilKilled } from '#tests/support/untilKilled.ts';
 
 /** Asks for a colour, and repeats what it was told. */
-function answer({ tools, body }: ModelRequest) {
-  if (tools.length === 0) return ['[]'];
+function answer({ tools, prompt, body }: ModelRequest) {
+  if (tools.length === 0) return [answerAboutRun({ prompt, body }) ?? '[]'];
   const [, colour] = /tool_result.*?(red|green|blue)/.exec(JSON.stringify(body.messages)) ?? [];
   if (colour) return [`The signs will be ${colour}.`];
   return [{ calls: [{ name: 'ask_user', input: { question: 'Which colour?', inputId: 'colour' } }] }];
@@ -79,6 +80,14 @@ test('the owner approves a run, answers it and reads its result', { timeout: 40_
     .find((each) => each.runId === runId);
   await call('approve', { runId, stepId: step?.id, approved: true });
   await answerWith(runId, 'green');
+
+  const teaser = 'The signs will be green.';
+  const cards = () => getDb().select().from(feedItems).all();
+  await vi.waitFor(
+    () => expect(cards()).toContainEqual(expect.objectContaining({ runId, itemKey: 'result', teaser })),
+    { timeout: 15_000 },
+  );
+  expect((await until(runId, 'completed'))?.runSummary).toMatchObject({ teaser, silent: false });
 });
 
 test('the owner cancels a run in the middle', { timeout: 40_000 }, async () => {

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { getWorkspaceDir } from '#main/config/index.ts';
 import { artifacts, chatMessages, chatSessions, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import { appRouter } from '#main/router/index.ts';
+import { expectAccessible } from '#tests/support/expectAccessible.ts';
 import { testApp, type TestApp } from '#tests/support/testApp.ts';
 
 let app: TestApp;
@@ -44,7 +45,12 @@ const contents = () =>
 
 test('a workspace is created, filled, left, exported and deleted, and the other one stays whole', async () => {
   const { page } = app;
-  const choose = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  const choose = async (name: string) => {
+    const control = page.locator(`::-p-aria(${name})`);
+    await control.wait();
+    await expectAccessible(page);
+    await control.click();
+  };
   const isIn = (name: string) => page.locator(`nav ::-p-aria([name="${name}"][role="button"])`).wait();
   const openMenuOf = (name: string) => page.locator(`nav ::-p-aria([name="${name}"][role="button"])`).click();
   await app.signIn();

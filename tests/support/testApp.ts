@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { markAllPageToursSeen } from '#main/db/index.ts';
+import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
@@ -16,7 +17,10 @@ export interface TestApp {
   /** Addresses that Tavrin opened in the owner's browser. */
   opened: string[];
   /** Signs in as a new owner and passes the terms, as a person would. */
-  signIn(person?: { name: string; email: string }): Promise<void>;
+  signIn(
+    person?: { name: string; email: string },
+    atEachScreen?: (page: Page) => Promise<void>,
+  ): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -27,12 +31,13 @@ export interface TestApp {
 export async function testApp({
   env = {},
   dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-')),
-}: { env?: Record<string, string>; dataDir?: string } = {}): Promise<TestApp> {
+  keychain = { ...testKeychain(), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
+}: { env?: Record<string, string>; dataDir?: string; keychain?: OpenKeychain } = {}): Promise<TestApp> {
   Object.assign(process.env, { TAVRIN_BROWSER: '/usr/bin/chromium', ...env, TAVRIN_USER_DATA: dataDir });
   const opened: string[] = [];
   const tavrin = await startTavrin({
     standIns: {
-      keychain: { ...testKeychain(), ready: Promise.resolve(), close: () => {} },
+      keychain,
       desktop: {
         openExternal: async (url) => void opened.push(url),
         showNotification: () => {},
@@ -49,13 +54,19 @@ export async function testApp({
     tavrin,
     dataDir,
     opened,
-    async signIn({ name, email } = { name: 'Ada Lindqvist', email: 'ada@signworks.example' }) {
+    async signIn({ name, email } = { name: 'Ada Lindqvist', email: 'ada@signworks.example' }, atEachScreen) {
       // A tour would lie over what a test clicks.
       markAllPageToursSeen();
-      await page.locator('::-p-text(Set up on this computer)').click();
+      const press = async (text: string) => {
+        await page.locator(`::-p-text(${text})`).wait();
+        await atEachScreen?.(page);
+        await page.locator(`::-p-text(${text})`).click();
+      };
+      await press('Set up on this computer');
       while (opened.length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+      await atEachScreen?.(page);
       await approveDeviceLogin(opened.at(-1)!, { name, email });
-      await page.locator('::-p-text(Agree and continue)').click();
+      await press('Agree and continue');
       await page.locator('nav').wait();
     },
     async stop() {

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
+import type { WaitingChat } from '#shared/schemas/waitingChat.ts';
 import { service } from './service.ts';
 
 /** A step of a compiled playbook as a turn sees it. */
@@ -56,6 +57,8 @@ export interface AgentTask {
   /** Rehearsal turns get mock results for tools that write. */
   runMode?: 'normal' | 'rehearsal';
   userMessage?: string;
+  /** The id that a chat has stored the message under. */
+  userMessageId?: string;
   /** Earlier messages, rebuilt for the model. */
   conversationHistory?: unknown[];
   continuationResume?: boolean;
@@ -131,7 +134,7 @@ export interface AgentRuntime {
   on(channel: string, listener: AgentEventListener): void;
   off(channel: string, listener: AgentEventListener): void;
   emit(channel: string, event: AgentEvent): void;
-  /** Starts a chat turn, or queues the message into the one that runs. Answers the message's id at once. */
+  /** Starts a chat turn, or queues the message into the one that runs. Answers the message's id at once. Refuses a message that must not reach a model. */
   sendMessage(task: AgentTask): Promise<string>;
   executeStep(task: AgentTask, signal?: AbortSignal): Promise<StepResult>;
   /** Delivers the owner's answer to a panel; false when nothing waited for it. */
@@ -140,6 +143,9 @@ export interface AgentRuntime {
   steerRun(runId: string, text: string): void;
   isChatSessionActive(sessionId: string): boolean;
   hasLiveChats(): boolean;
+  waitingChats(): WaitingChat[];
+  /** Calls the listener whenever those may have changed. Answers what ends that. */
+  watchWaitingChats(listener: () => void): () => void;
   /** Null when no turn is running. */
   liveChat(sessionId: string): ChatStreamReplay | null;
   /** Ends the session's running turn; resolves once it has saved what there was. False when none is running. */

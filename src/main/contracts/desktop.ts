@@ -54,6 +54,8 @@ export interface WindowOptions {
   title: string;
   /** Path of the window's icon; the system's own is used without one. */
   icon?: string;
+  /** Leaves the browser its keys for inspecting and reloading the page. */
+  developerTools?: boolean;
   /** The bridge script that runs before the page, with the values that it hands to the page. */
   bridge: { values: Record<string, string | boolean> };
   /** Decides about every navigation of the main frame away from the document shown. */

@@ -221,28 +221,6 @@ export interface ExpenseResolution {
 
 export const expenseRuns = service<ExpenseRuns>('expenses');
 
-/** What is made of a run once it has ended. */
-export interface RunReporting {
-  extractPreauthoredSummary(outputs: unknown[]): Record<string, unknown> | undefined;
-  summarizeRun(run: {
-    runId: string;
-    workspaceId: string;
-    playbookName: string;
-    outputs: unknown[];
-    preauthored?: Record<string, unknown>;
-  }): Promise<Record<string, unknown> | undefined>;
-  publishFeed(run: {
-    runId: string;
-    workspaceId: string;
-    playbookId: string;
-    playbookName: string;
-    outputs: unknown[];
-    runSummary?: Record<string, unknown>;
-  }): Promise<unknown>;
-}
-
-export const runReporting = service<RunReporting>('the Home feed');
-
 /** What is worth remembering of a run. */
 export interface RunMemory {
   summarizeRunCompletion(run: {

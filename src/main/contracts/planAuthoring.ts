@@ -22,8 +22,6 @@ export interface PlanAuthoring {
     tools: Tool[],
     options: { agentId: string | undefined },
   ): Tool[];
-  /** The workspace's flag `authoring.compiler_strict`. */
-  bindsStrictly(workspaceId: string): boolean;
   /** One complete set of requirements with its plan, as JSON. */
   readonly workedExample: string;
 }

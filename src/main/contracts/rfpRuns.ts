@@ -12,8 +12,6 @@ export interface RfpRuns {
   commitRfpScanRun(run: ReservedRun & { taskId: string }): void;
   /** As `commitRfpScanRun()`, for the run that assesses and publishes what the others found. */
   commitRfpReductionRun(run: ReservedRun & { reductionId: string }): void;
-  /** Whether a search of the web would be answered now. Never fails. */
-  isWebSearchAvailable(): Promise<boolean>;
 }
 
 export const rfpRuns = service<RfpRuns>('the scans for opportunities');

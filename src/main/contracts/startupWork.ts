@@ -13,13 +13,6 @@ export interface AutomaticConnections {
 
 export const automaticConnections = service<AutomaticConnections>('the automatic connections');
 
-export interface FeedUpkeep {
-  /** Gives every card of the installation that has no category one; returns how many. */
-  backfillFeedItemCategories(): number;
-}
-
-export const feedUpkeep = service<FeedUpkeep>('the Home feed');
-
 export interface OpportunityUpkeep {
   /** Turns the workspace's procurement cards into opportunities. */
   backfillRfpOpportunities(workspaceId: string): { promoted: number; skipped: number };

@@ -6,13 +6,14 @@ export {
   type QueryBuilder,
 } from './connection/openDatabaseConnection.ts';
 export { runWithScopedDatabase } from './connection/scopedDatabase.ts';
-export { runEpisodicMigration } from './dataMigrations/episodicMemories.ts';
+export { runEpisodicMigration, skipEpisodicMigration } from './dataMigrations/episodicMemories.ts';
 export {
   DatabaseOpenError,
   DbNewerThanAppError,
   MigrationFailedError,
   PreMigrationBackupFailedError,
 } from './errors.ts';
+export { markDataNoticeRead, unreadDataNotices } from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
 export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';
 export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';

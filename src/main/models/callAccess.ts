@@ -1,12 +1,11 @@
 import { localAccountService } from '#main/contracts/accountService.ts';
 import { credentialVault } from '#main/contracts/credentials.ts';
-import { isProvided } from '#main/contracts/service.ts';
 
 /** What a model call on the owner's account needs. */
 
 /** Null when the owner is signed out. */
 export async function accountAccessToken(): Promise<string | null> {
-  return isProvided(credentialVault) ? credentialVault.ensureFreshAccessToken() : null;
+  return credentialVault.ensureFreshAccessToken();
 }
 
 /** The service that works for the owner's account with keys of its own; undefined when there is none. */
@@ -16,7 +15,7 @@ export const onlineServiceUrl = (): string | undefined =>
 
 /** Whether the owner's account reaches models. The account service on this computer offers none. */
 export const isManagedRouteAvailable = (): boolean =>
-  onlineServiceUrl() !== undefined && isProvided(credentialVault) && credentialVault.isSignedIn();
+  onlineServiceUrl() !== undefined && credentialVault.isSignedIn();
 
 /** Where models are reached through the owner's account. May carry a secret: never log or show it. */
 export async function managedProxyUrl(): Promise<string> {

@@ -3,7 +3,7 @@ export { CHAT_EFFORT } from './catalog/anthropicThinkingParams.ts';
 export { computeCost } from './catalog/computeCost.ts';
 export { computeCost as computeReportCost, PRICING } from './catalog/costReport.ts';
 export { ClassifiedError, classifyError, type FailureClass } from './errors/classifyError.ts';
-export { explainModelFailure } from './errors/explainModelFailure.ts';
+export { explainModelFailure, isKeyFailure } from './errors/explainModelFailure.ts';
 export { extractRetryAfter, extractStatusCode } from './errors/retryHints.ts';
 export {
   getLlmStreamIdleTimeoutMs,
@@ -29,6 +29,7 @@ export { buildLLMHistory, reconstructAssistantTurn, type StoredChatRow } from '.
 export { describeShape, typeOf } from './history/describeShape.ts';
 export {
   callLLMAndParse,
+  callLLMForText,
   SchemaMismatchError,
   type StructuredAnswer,
   type StructuredCallOptions,
@@ -59,6 +60,7 @@ export {
 } from './organization/desktopReporter.ts';
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
+export { hasOwnKey, isRoutable } from './policy/isRoutable.ts';
 export { resolveMode } from './policy/resolveMode.ts';
 export {
   resolveCompileModel,

@@ -3,15 +3,16 @@ import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from '#ma
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { webSearch } from '#main/contracts/webSearch.ts';
 import { credentials, getDb, upsertSetting } from '#main/db/index.ts';
 import { startModelStandIns, type ModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { apiKeyProcedures } from './apiKeys.ts';
 import { router } from './procedure.ts';
 
 useTestDatabase();
+const web = useWebStandIn();
 const settings = router(apiKeyProcedures).createCaller({});
 
 let models: ModelStandIns;
@@ -91,14 +92,27 @@ describe('the test of a key', () => {
     expect(await lastCheck()).toMatchObject(expected);
   });
 
+  it('tells a key that is wrong from a provider that is out of reach', async () => {
+    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    models.reply({ fail: 'invalidKey' });
+    expect(await settings.testApiKey({ provider: 'anthropic' })).toMatchObject({ rejected: true });
+    const gone = await startModelStandIns();
+    await gone.stop();
+    vi.stubEnv('ANTHROPIC_BASE_URL', gone.baseUrls.anthropic);
+    const { error, rejected } = await settings.testApiKey({ provider: 'anthropic' });
+    vi.stubEnv('ANTHROPIC_BASE_URL', models.baseUrls.anthropic);
+    expect([error, rejected]).toEqual([expect.stringContaining('could not be reached'), undefined]);
+  });
+
   it('searches the web with a key for that', async () => {
     await settings.setApiKey({ provider: 'tavily', key: KEY });
-    const searchWeb = vi.fn<typeof webSearch.searchWeb>(async () => ({ error: 'Used up.' }));
-    provide(webSearch, { searchWeb });
-    expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({ ok: false, error: 'Used up.' });
-    searchWeb.mockResolvedValue({ results: [] });
+    expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({
+      ok: false,
+      error: 'Tavily API key is invalid or expired. Check Settings > Credentials.',
+    });
+    await settings.setApiKey({ provider: 'tavily', key: web.search.key });
     expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({ ok: true });
-    expect(searchWeb).toHaveBeenCalledWith('test', { maxResults: 1 });
+    expect(web.search.requests).toMatchObject([{ query: 'test', max_results: 1 }]);
   });
 
   it.each(['{"ok":"true","at":"2026-01-01"}', '{"ok":true}', 'no JSON', ''])(

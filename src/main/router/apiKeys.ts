@@ -8,6 +8,7 @@ import {
   testApiKey,
   type ApiKeyProvider,
 } from '#main/models/index.ts';
+import { searchWeb } from '#main/web/index.ts';
 import { procedure, ProcedureError } from './procedure.ts';
 
 const ofProvider = z.object({ provider: z.enum(API_KEY_PROVIDERS) });
@@ -49,6 +50,6 @@ export const apiKeyProcedures = {
     if (getApiKey(input.provider) === null) {
       throw new ProcedureError({ code: 'BAD_REQUEST', message: 'No API key configured for this provider' });
     }
-    return testApiKey(input.provider);
+    return testApiKey(input.provider, searchWeb);
   }),
 };

@@ -3,10 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { auditLog } from '#main/contracts/audit.ts';
-import { desktop, type Desktop } from '#main/contracts/desktop.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
+  auditTrail,
   closeDb,
   getDb,
   getSqlite,
@@ -15,6 +13,8 @@ import {
   runCommands,
   workflowRuns,
 } from '#main/db/index.ts';
+import { desktop, type Desktop } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
 import { auditRouter } from './audit.ts';
 
 const caller = auditRouter.createCaller({});
@@ -32,7 +32,7 @@ afterEach(() => {
 });
 
 const record = (occurredAt: string, objectName = 'Invoices', workspaceId = 'default') =>
-  auditLog.auditStrict(workspaceId, { action: 'run.start', outcome: 'success', objectName, occurredAt });
+  auditTrail.auditStrict(workspaceId, { action: 'run.start', outcome: 'success', objectName, occurredAt });
 
 function storeRun(id: string, startTime: string, workspaceId = 'default'): void {
   getDb()

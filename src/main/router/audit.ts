@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import { z } from 'zod';
-import { auditLog } from '#main/contracts/audit.ts';
-import { desktop } from '#main/contracts/desktop.ts';
 import {
+  auditTrail,
+  type ExportManifest,
   getAuditStatus,
   isAuditAvailable,
   verifyAuditChain,
   withDatabaseSnapshot,
   writeExportFolder,
-  type ExportManifest,
 } from '#main/db/index.ts';
+import { desktop } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { procedure, ProcedureError, router } from './procedure.ts';
@@ -49,7 +49,7 @@ async function exportPeriod(
   const path = join(destDir, `tavrin-audit-${from.slice(0, 10)}_${to.slice(0, 10)}`);
   const manifest = await withDatabaseSnapshot((sqlite) => writeExportFolder(sqlite, period, path));
   try {
-    auditLog.auditStrict(workspaceId, {
+    auditTrail.auditStrict(workspaceId, {
       action: 'log.export',
       outcome: 'success',
       objectType: 'audit_log',

@@ -9,14 +9,25 @@ import {
   signOut,
   startGithubLogin,
 } from '#main/connections/index.ts';
-import { LegalDocumentSchema } from '#shared/schemas/account.ts';
+import { application } from '#main/contracts/application.ts';
+import { LegalDocumentSchema, type SignInStatus } from '#shared/schemas/account.ts';
 import { procedure, router } from './procedure.ts';
 
+/** The owner has signed in in their browser, which lies over the window by now. */
+async function thenShowWindow<T>(signingIn: Promise<T>): Promise<T> {
+  const signedIn = await signingIn;
+  application.showWindow();
+  return signedIn;
+}
+
 export const authRouter = router({
-  getStatus: procedure.query(() => getSignInStatus()),
-  loginWithGoogle: procedure.mutation(({ signal }) => loginWithGoogle({ signal })),
+  getStatus: procedure.query((): SignInStatus => ({
+    ...getSignInStatus(),
+    keychainHold: application.keychainHold(),
+  })),
+  loginWithGoogle: procedure.mutation(({ signal }) => thenShowWindow(loginWithGoogle({ signal }))),
   startGithubLogin: procedure.mutation(() => startGithubLogin()),
-  pollGithubLogin: procedure.mutation(({ signal }) => pollGithubLogin({ signal })),
+  pollGithubLogin: procedure.mutation(({ signal }) => thenShowWindow(pollGithubLogin({ signal }))),
   logout: procedure.mutation(() => {
     signOut();
     return { success: true };

@@ -4,6 +4,7 @@ import {
   createChatSession,
   deleteChatSession,
   followChat,
+  followWaitingChats,
   getChatMessages,
   getChatMessageTrace,
   listChatSessions,
@@ -92,6 +93,12 @@ export const chatRouter = router({
     })),
 
   getStreamReplay: inSession.query(({ input }) => agentRuntime.liveChat(input.sessionId)),
+
+  onWaiting: procedure
+    .input(z.object({ workspaceId: z.string() }))
+    .subscription(({ input, signal }) =>
+      followWaitingChats(input.workspaceId, signal ?? new AbortController().signal),
+    ),
 
   onEvent: inSession.subscription(({ input, signal }) =>
     followChat(input.sessionId, signal ?? new AbortController().signal),

@@ -9,6 +9,7 @@ it('sends what the owner wrote, and who they are only when they say so', async (
   const answer = { status: 200 };
   const { url, requests } = await startWebService(() => answer);
   vi.stubEnv('TAVRIN_FEEDBACK_URL', url);
+  expect(await feedback.canSend()).toBe(true);
   expect(await feedback.submit({ message: 'Good' })).toEqual({ success: true });
   await feedback.submit({ message: 'Better', category: 'idea', email: 'ada@signworks.example' });
   const bodies = requests.map(({ body }) => body as Record<string, unknown>);
@@ -30,6 +31,7 @@ it('sends what the owner wrote, and who they are only when they say so', async (
 
 it('says so when there is nowhere to send it', async () => {
   vi.stubEnv('TAVRIN_FEEDBACK_URL', undefined);
+  expect(await feedback.canSend()).toBe(false);
   await expect(feedback.submit({ message: 'Good' })).rejects.toMatchObject({
     code: 'PRECONDITION_FAILED',
     message: expect.stringContaining('nowhere to send feedback'),

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { submitFeedback } from '#main/services/index.ts';
+import { canSendFeedback, submitFeedback } from '#main/services/index.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure as procedure } from './serviceProcedure.ts';
 
@@ -10,6 +10,7 @@ const FeedbackSchema = z.object({
 });
 
 export const feedbackRouter = router({
+  canSend: procedure.query(canSendFeedback),
   submit: procedure.input(FeedbackSchema).mutation(async ({ input }) => {
     await submitFeedback(input);
     return { success: true };

@@ -1,7 +1,14 @@
+import { isDeepStrictEqual } from 'node:util';
 import { and, eq, max } from 'drizzle-orm';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { getDb, runCommands, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
+import {
+  type AuditEvent,
+  auditTrail,
+  getDb,
+  runCommands,
+  runSteps,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 
 type CommandType = (typeof runCommands.$inferSelect)['type'];
@@ -35,7 +42,7 @@ const AUDITED: Partial<Record<CommandType, Pick<AuditEvent, 'action' | 'outcome'
 
 /**
  * Stores a decision of the owner before it acts, so that it outlives a crash. A second click on the same decision
- * about a step changes nothing.
+ * changes nothing: kept, it would decide by itself when the run asks again.
  */
 export function insertRunCommand(command: NewRunCommand): void {
   const { runId, stepId, type, payload, origin } = command;
@@ -48,14 +55,21 @@ export function insertRunCommand(command: NewRunCommand): void {
     .get();
   const commandSeq = (last?.seq ?? 0) + 1;
   const stepAttempt = command.stepAttempt ?? step?.retryCount ?? null;
-  // What says more than its type, such as a steering note, repeats nothing.
+  const equals = readCommands(runId, type).filter(
+    (given) =>
+      given.stepId === (stepId ?? null) &&
+      (given.stepAttempt ?? 0) === (stepAttempt ?? 0) &&
+      isDeepStrictEqual(given.payload, payload ?? null),
+  );
+  if (equals.some(({ consumedAt }) => consumedAt === null)) return;
   const isDecision = stepId !== undefined && payload === undefined;
   const key = isDecision ? [runId, stepId, type, stepAttempt ?? 0] : [runId, type, commandSeq];
-  const given = isDecision ? readCommand(runId, key.join(':')) : undefined;
-  // A second click. Kept, it would decide by itself when the step asks again.
-  if (given && (step?.status !== 'awaiting_approval' || given.consumedAt === null)) return;
-  // The step asks again after a stop, so the same decision is a new one.
-  const dedupeKey = command.dedupeKey ?? [...key, ...(given ? [commandSeq] : [])].join(':');
+  // What was taken counts anew only while the run asks again.
+  const isRepeated = equals.length > 0;
+  if (isRepeated && isDecision && step?.status !== 'awaiting_approval') return;
+  if (isRepeated && type === 'provide_input' && openInputId(runId) !== payload?.inputId) return;
+  const dedupeKey =
+    command.dedupeKey ?? [...key, ...(isRepeated && isDecision ? [commandSeq] : [])].join(':');
   const { changes } = db
     .insert(runCommands)
     .values({
@@ -82,12 +96,19 @@ const readStep = (stepId: string) =>
     .where(eq(runSteps.id, stepId))
     .get();
 
-const readCommand = (runId: string, dedupeKey: string) =>
+const readCommands = (runId: string, type: CommandType) =>
   getDb()
-    .select({ consumedAt: runCommands.consumedAt })
+    .select()
     .from(runCommands)
-    .where(and(eq(runCommands.runId, runId), eq(runCommands.dedupeKey, dedupeKey)))
-    .get();
+    .where(and(eq(runCommands.runId, runId), eq(runCommands.type, type)))
+    .all();
+
+const openInputId = (runId: string): unknown =>
+  getDb()
+    .select({ open: workflowRuns.pendingInput })
+    .from(workflowRuns)
+    .where(eq(workflowRuns.id, runId))
+    .get()?.open?.inputId;
 
 function auditRunCommand(runId: string, stepId: string | undefined, type: CommandType): void {
   const event = AUDITED[type];
@@ -99,8 +120,8 @@ function auditRunCommand(runId: string, stepId: string | undefined, type: Comman
       .from(workflowRuns)
       .where(eq(workflowRuns.id, runId))
       .get();
-  if (!run || !isProvided(auditLog)) return;
-  auditLog.auditLenient(run.workspaceId, {
+  if (!run) return;
+  auditTrail.auditLenient(run.workspaceId, {
     ...event,
     objectType: 'run',
     objectId: runId,

@@ -1,17 +1,26 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
+import {
+  type AuditEvent,
+  getDb,
+  playbooks,
+  runCommands,
+  runSteps,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, playbooks, runCommands, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createExecutionEngine } from '#main/engine/createExecutionEngine.ts';
 import {
   createScriptedRuntime,
   provideScriptedAgents,
+  storeQueuedRun,
   type AgentScript,
 } from '#main/engine/engine.fixture.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { startPlaybookRuns } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { insertRunCommand } from './insertRunCommand.ts';
 import { playbooksRouter } from './playbooks.ts';
 import { runsRouter } from './runs.ts';
@@ -31,7 +40,7 @@ beforeEach(() => {
   withdraw = [
     provideScriptedAgents((turn) => script(turn)),
     provide(executionEngine, engine),
-    provide(auditLog, {
+    replaceAuditTrail({
       auditStrict: () => null,
       auditLenient: (_workspaceId, event) => {
         audited.push(event);
@@ -114,12 +123,68 @@ it('stores the approval of a step that asks again after a stop', async () => {
   expect(getDb().select().from(runCommands).all()).toMatchObject([{ commandSeq: 1 }, { commandSeq: 2 }]);
 });
 
+/** The next process finds the run as this one has left it. */
+async function restart(): Promise<void> {
+  await executionEngine.shutdown();
+  withdraw.unshift(
+    provide(executionEngine, createExecutionEngine({ createRuntime: () => createScriptedRuntime(script) })),
+  );
+}
+
+const onlyStep = () => getDb().select().from(runSteps).get()!;
+
+it('takes a double click on the second question of a step as one approval', async () => {
+  script = ({ signal }) => new Promise((resolve) => signal.addEventListener('abort', () => resolve('')));
+  const runId = await start({ approvalRequired: true });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  const stepId = onlyStep().id;
+  await runs.approve({ runId, stepId, approved: true });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('step_running'));
+  await restart();
+  await runs.resume({ runId });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+
+  for (const _click of [1, 2]) insertRunCommand({ runId, stepId, type: 'approve' });
+  expect(getDb().select().from(runCommands).all()).toMatchObject([{ commandSeq: 1 }, { consumedAt: null }]);
+  expect(audited.filter(({ action }) => action === 'approval.granted')).toHaveLength(2);
+});
+
+it.each(['approves', 'resumes and approves'])(
+  'delivers the result that the owner saw when he %s after a restart',
+  async (how) => {
+    const prices = ['100 dollars', '900 dollars'];
+    script = async () => prices.shift()!;
+    const runId = storeQueuedRun({ playbookSnapshot: { steps: [{ approvalMode: 'after' }] } });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+    await restart();
+    if (how !== 'approves') {
+      await runs.resume({ runId });
+      await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+    }
+    await runs.approve({ runId, stepId: onlyStep().id, approved: true });
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+    expect(JSON.stringify(getDb().select().from(workflowRuns).get()?.outputs)).toContain('100 dollars');
+  },
+);
+
+it('lets no approval pass a result that did not exist when it was given', async () => {
+  const { promise: result, resolve: finish } = Promise.withResolvers<string>();
+  script = () => result;
+  const runId = storeQueuedRun({ playbookSnapshot: { steps: [{ approvalMode: 'after' }] } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('step_running'));
+  await runs.approve({ runId, stepId: onlyStep().id, approved: true });
+  finish('900 dollars');
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+});
+
 it("hands the owner's answer to the agent that asked", async () => {
   script = async ({ ask }) => `Sent to ${await ask('ask_user', { question: 'To whom?' })}.`;
   const runId = await start();
   await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_input'));
   const inputId = String(getDb().select().from(workflowRuns).get()?.pendingInput?.inputId);
-  await runs.provideInput({ runId, inputId, answer: 'Ann' });
+  for (const _click of [1, 2]) await runs.provideInput({ runId, inputId, answer: 'Ann' });
   await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
   expect(JSON.stringify(getDb().select().from(workflowRuns).get()?.outputs)).toContain('Sent to Ann.');
   expect(getDb().select().from(runCommands).all()).toMatchObject([{ payload: { inputId, answer: 'Ann' } }]);

@@ -5,20 +5,30 @@ import type {
   StepResult,
 } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withUsageAttribution } from '#main/models/index.ts';
 import { assertTaskProjectBindings } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel, runChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
+import { waitKindOf, type WaitingChat } from '#shared/schemas/waitingChat.ts';
 import { Channels } from './live/Channels.ts';
 import { LiveChat } from './live/LiveChat.ts';
 import { queuedFollowups } from './live/queuedFollowups.ts';
+import { screenMessage } from './turn/checkPromptInjection.ts';
 import { maybeEmitFollowupSuggestions } from './turn/followupSuggestions.ts';
-import { QUIT_REASON, runTurn, type TurnResult } from './turn/runTurn.ts';
+import { QUIT_REASON, runTurn, type RunTurnOptions, type TurnResult } from './turn/runTurn.ts';
 
 const log = createLogger('agent-runtime');
+
+/** Events with which a chat begins to wait for the owner, or after which it waits no longer. */
+const CHANGES_WAITING: ReadonlySet<AgentEvent['type']> = new Set([
+  'ui_panel',
+  'ui_panel_resolved',
+  'tool_result',
+  'complete',
+  'error',
+]);
 
 /** Runs agents' turns. One instance serves the process; the engine makes another for each delegated task. */
 export class AgentRuntime implements AgentRuntimeContract {
@@ -27,6 +37,7 @@ export class AgentRuntime implements AgentRuntimeContract {
   private readonly steerQueues = new Map<string, string[]>();
   /** Turns that must have written their last before the database closes. */
   private readonly running = new Map<Promise<unknown>, AbortController>();
+  private readonly waitingWatchers = new Set<() => void>();
   private sequence = 0;
   private isClosing = false;
 
@@ -42,6 +53,7 @@ export class AgentRuntime implements AgentRuntimeContract {
     const sequence = ++this.sequence;
     if (channel.startsWith('chat:')) {
       this.chatSessions.get(channel.slice('chat:'.length))?.record(event, sequence);
+      if (CHANGES_WAITING.has(event.type)) this.tellWaitingWatchers();
     }
     this.channels.deliver(channel, event, sequence);
   }
@@ -51,18 +63,21 @@ export class AgentRuntime implements AgentRuntimeContract {
   async sendMessage(task: AgentTask): Promise<string> {
     assertTaskProjectBindings(task);
     if (this.isClosing) throw new Error('Tavrin is closing. Send the message again after the next start.');
+    // The one door for a message, whether it starts a turn or joins one.
+    const text = screenMessage(task.userMessage ?? '');
     const messageId = generateId();
     const { sessionId } = task;
     const channel = chatChannel(sessionId ?? messageId);
-    if (sessionId !== undefined && this.injectChatMessage(sessionId, task.userMessage ?? '')) {
-      this.emit(channel, { type: 'chat_message_queued', messageId, content: task.userMessage ?? '' });
+    if (sessionId !== undefined && this.injectChatMessage(sessionId, text, task.userMessageId)) {
+      this.emit(channel, { type: 'chat_message_queued', messageId, content: text });
       return messageId;
     }
 
     const live = new LiveChat();
     if (sessionId !== undefined) this.chatSessions.set(sessionId, live);
     const turn = this.runLoop(task, messageId, channel, live.abort, {
-      takeMessages: () => live.queue.splice(0),
+      takeMessages: () => live.queue.splice(0).map((message) => message.text),
+      unreadIds: () => live.queue.flatMap(({ id }) => id ?? []),
       onEnding: () => this.cleanupChatQueue(sessionId, live),
     });
     void turn.then(({ end, event, cause }) => {
@@ -115,7 +130,7 @@ export class AgentRuntime implements AgentRuntimeContract {
     id: string,
     channel: string,
     abort: AbortController,
-    live: { takeMessages: () => string[]; onEnding: () => void },
+    live: Pick<RunTurnOptions, 'takeMessages' | 'unreadIds' | 'onEnding'>,
   ): Promise<TurnResult> {
     const { sessionId, agentId, runId, roomScope, usageRunFromContext } = task;
     const scope = {
@@ -135,11 +150,11 @@ export class AgentRuntime implements AgentRuntimeContract {
   provideInput(inputId: string, answer: string, sessionId?: string): boolean {
     for (const [liveSessionId, live] of this.chatSessions) {
       if (!live.closePanel(inputId)) continue;
+      this.tellWaitingWatchers();
       if (sessionId !== undefined && sessionId !== liveSessionId) {
         log.warn({ inputId, sessionId, liveSessionId }, 'A panel was answered under another chat');
       }
     }
-    if (!isProvided(inputGates)) return false;
     // Stored first, so that the answer outlives a crash before the turn has read it.
     const isRecorded = inputGates.recordChatAnswer(inputId, answer);
     return inputGates.provide(inputId, answer) || isRecorded;
@@ -164,10 +179,26 @@ export class AgentRuntime implements AgentRuntimeContract {
     return this.chatSessions.size > 0;
   }
 
+  waitingChats(): WaitingChat[] {
+    return [...this.chatSessions].flatMap(([sessionId, live]) => {
+      const panel = live.pendingPanel();
+      return panel ? [{ sessionId, kind: waitKindOf(panel.panelType) }] : [];
+    });
+  }
+
+  watchWaitingChats(listener: () => void): () => void {
+    this.waitingWatchers.add(listener);
+    return () => void this.waitingWatchers.delete(listener);
+  }
+
+  private tellWaitingWatchers(): void {
+    for (const listener of this.waitingWatchers) listener();
+  }
+
   /** False when no turn is running that could take the message. */
-  injectChatMessage(sessionId: string, text: string): boolean {
+  injectChatMessage(sessionId: string, text: string, id?: string): boolean {
     const live = this.chatSessions.get(sessionId);
-    live?.queue.push(text);
+    live?.queue.push({ id, text });
     return live !== undefined;
   }
 

@@ -1,5 +1,10 @@
 export { AgentRuntime } from './AgentRuntime.ts';
-export { getChatMessages, getChatMessageTrace, type ListedChatMessage } from './chat/chatMessages.ts';
+export {
+  chatHistory,
+  getChatMessages,
+  getChatMessageTrace,
+  type ListedChatMessage,
+} from './chat/chatMessages.ts';
 export {
   ChatRequestError,
   createChatSession,
@@ -9,7 +14,7 @@ export {
   type ChatSession,
   type ListedChatSession,
 } from './chat/chatSessions.ts';
-export { followChat } from './chat/followChat.ts';
+export { followChat, followWaitingChats } from './chat/followChat.ts';
 export { incognitoChatStore } from './chat/IncognitoChatStore.ts';
 export { createExchangeMemory } from './chat/memory/summarizeLastExchange.ts';
 export { routeAgent, type RoutedAgent } from './chat/routeAgent.ts';
@@ -21,20 +26,13 @@ export {
 } from './credentials/injectCredentials.ts';
 export { redactValue, restoreSecrets } from './events/secrets.ts';
 export { redactTraceForPersistence } from './events/traceForSaving.ts';
-export {
-  classifyRecipient,
-  normalizeEmailAddress,
-  resolveSelfAddresses,
-  UNSPECIFIED_RECIPIENT,
-  type RecipientVerdict,
-} from './guards/dispatch/recipients.ts';
+export { reachesPeople } from './guards/dispatch/messageRecipients.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
 export { generateFollowupSuggestions } from './judges/generateFollowupSuggestions.ts';
 export { runJudgeLLM, type JudgeCall, type JudgeResult } from './judges/runJudgeLLM.ts';
 export * from './library/index.ts';
 export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
-export { isFetchTool } from './trackers/staging/isFetchTool.ts';
 export { readApproval } from './turn/askOwner.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { approvesAllTools } from './turn/tools/approvesAllTools.ts';

@@ -10,6 +10,7 @@ import {
 } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
+import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
 import { turnServices } from './turn/plugins.ts';
 
 export const SESSION = 'chat';
@@ -48,6 +49,7 @@ export function useTestRuntime(): TestRuntime {
   afterEach(async () => {
     allowSuggestions();
     await test.runtime.shutdown();
+    stopSavingAnswers();
   });
 
   test.task = (fields) => ({

@@ -1,9 +1,10 @@
-import { patternMemory } from '#main/connections/index.ts';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
+import { patternMemory } from '#main/contracts/patternMemory.ts';
 import { provide } from '#main/contracts/service.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
 import { pruneStalePatterns } from './chat/memory/pruneStalePatterns.ts';
+import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
 import { criticCall } from './judges/criticCall.ts';
 
 /** Makes agents answer. What it returns stops their turns and waits for what they still write. */
@@ -12,5 +13,8 @@ export function startAgentRuntime(): () => Promise<void> {
   provide(agentRuntime, runtime);
   provide(patternMemory, { pruneStalePatterns });
   provide(finalizationCritic, { criticCall });
-  return () => runtime.shutdown();
+  return async () => {
+    await runtime.shutdown();
+    stopSavingAnswers();
+  };
 }

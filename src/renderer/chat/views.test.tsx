@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
-import { Disclosure } from './Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { ContextLoadedCard } from './insights/ContextLoadedCard.tsx';
 import { ContextUsageBar } from './insights/ContextUsageBar.tsx';
 import { useInsightsContext } from './insights/insightsContext.ts';
@@ -72,8 +72,7 @@ describe('a tool call', () => {
   });
 
   it('is not shown as failed when the owner declined it', async () => {
-    const result = { error: 'Tool call "send_email" was rejected by the user.' };
-    const toolCall = { tool: 'send_email', status: 'error' as const, result };
+    const toolCall = { tool: 'send_email', status: 'error', declined: true } as const;
     const { screen } = await renderInWindow(
       <>
         <ActionLine toolCall={toolCall} />

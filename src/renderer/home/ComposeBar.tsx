@@ -2,8 +2,8 @@ import { MessagesSquare } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { useRuns } from '#renderer/shell/runs/useRuns.ts';
-import { StatusNarrative } from '#renderer/shell/status/StatusNarrative.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
+import { StatusNarrative } from './StatusNarrative.tsx';
 
 interface ComposeBarProps {
   /** The owner is about to write, or to look at the chats. */

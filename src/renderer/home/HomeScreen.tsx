@@ -9,6 +9,7 @@ import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { ComposeBar } from './ComposeBar.tsx';
 import { useToday } from './useToday.ts';
+import { WaitingChats } from './WaitingChats.tsx';
 
 const loadChat = () => import('#renderer/chat/standalone/ChatView.tsx');
 const ChatView = lazy(async () => ({ default: (await loadChat()).ChatView }));
@@ -51,6 +52,7 @@ function HomePage({ onLoadChat, onAskChat }: HomePageProps) {
       <ScrollArea className="flex-1" viewportClassName="px-8 pt-1.5 pb-6">
         <main className="max-w-196">
           <h1 className="text-page">{greeting}</h1>
+          <WaitingChats />
           <Sheet data-tour="briefings" className="mt-4">
             <EmptyState
               icon={Activity}

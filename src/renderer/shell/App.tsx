@@ -4,9 +4,11 @@ import { followPageFocus } from '#renderer/ui/pageFocus.ts';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
 import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
 import { createRouter } from './createRouter.tsx';
+import { DataNotices } from './DataNotices.tsx';
 import { DuckDbSetupNotice } from './DuckDbSetupNotice.tsx';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
 import { AuthGate } from './sign-in/AuthGate.tsx';
+import { TextMenu } from './TextMenu.tsx';
 import { ThemeProvider, useTheme } from './theme.tsx';
 
 export function App() {
@@ -19,8 +21,10 @@ export function App() {
         <DuckDbSetupNotice />
         <AuthGate>
           <RouterProvider router={router} />
+          <DataNotices />
         </AuthGate>
         <ThemedToastHost />
+        <TextMenu />
       </TooltipProvider>
     </ThemeProvider>
   );

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
-import { hasScreen } from '#renderer/routes.tsx';
+import { hasScreen } from './screens.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
@@ -16,11 +16,13 @@ import { RoomsPanel } from './navigation/RoomsPanel.tsx';
 import { useNavigationData } from './navigation/useNavigationData.ts';
 import { WorkspaceButton } from './navigation/WorkspaceButton.tsx';
 import { SearchButton } from './palette/SearchButton.tsx';
+import { useWaitingChats } from './useWaitingChats.ts';
 import { WindowTools } from './WindowTools.tsx';
 
 /** The frame of every screen: the rail, the rooms panel beside it, and the screen itself. */
 export function WorkbenchLayout() {
   const { workspaceName, programs, directThreads, colleagues, oneTeammate } = useNavigationData();
+  const waitingChats = useWaitingChats().length;
   const { pathname, search } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const [railCollapsed, setRailCollapsed] = useState(false);
@@ -35,11 +37,12 @@ export function WorkbenchLayout() {
           roomsLayout: true,
           programs,
           oneTeammate,
+          waitingChats,
           menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
         }),
         hasScreen,
       ),
-    [programs, oneTeammate],
+    [programs, oneTeammate, waitingChats],
   );
   const direct = directThreads
     ? directSection(directThreads, {

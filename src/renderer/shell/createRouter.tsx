@@ -1,6 +1,6 @@
 import { createBrowserRouter, Navigate, useRouteError } from 'react-router';
-import { screens } from '#renderer/routes.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { registeredScreens } from './screens.ts';
 import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 
 export const createRouter = () =>
@@ -9,7 +9,7 @@ export const createRouter = () =>
       Component: WorkbenchLayout,
       ErrorBoundary: ScreenNotLoaded,
       HydrateFallback: () => null,
-      children: [...screens, { path: '*', element: <Navigate to="/" replace /> }],
+      children: [...registeredScreens(), { path: '*', element: <Navigate to="/" replace /> }],
     },
   ]);
 

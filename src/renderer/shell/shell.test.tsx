@@ -56,7 +56,7 @@ test('the data engine tells of its download in one toast that changes in place',
   expect(stop).toHaveBeenCalledOnce();
 });
 
-test('the browser menu opens only where text is edited', async () => {
+test("the browser's menu opens nowhere", async () => {
   const restore = suppressContextMenu(document);
   const { screen } = await renderInWindow(
     <div>
@@ -71,9 +71,9 @@ test('the browser menu opens only where text is edited', async () => {
   const opens = (element: Element) =>
     element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
   expect(opens(screen.getByText('Plain').element())).toBe(false);
-  expect(opens(screen.getByLabelText('Input').element())).toBe(true);
-  expect(opens(screen.getByLabelText('Area').element())).toBe(true);
-  expect(opens(screen.getByText('Editable').element())).toBe(true);
+  expect(opens(screen.getByLabelText('Input').element())).toBe(false);
+  expect(opens(screen.getByLabelText('Area').element())).toBe(false);
+  expect(opens(screen.getByText('Editable').element())).toBe(false);
   restore();
   expect(opens(screen.getByText('Plain').element())).toBe(true);
 });

@@ -1,13 +1,7 @@
-/** Leaves the browser's own menu to places where text is edited. Returns what undoes it. */
+/** The browser's own menu offers its search and its tools, so it never opens. Returns what undoes it. */
 export function suppressContextMenu(page: Document): () => void {
-  const onContextMenu = (event: MouseEvent) => {
-    const { target } = event;
-    const edits =
-      target instanceof HTMLInputElement ||
-      target instanceof HTMLTextAreaElement ||
-      (target instanceof HTMLElement && target.isContentEditable);
-    if (!edits) event.preventDefault();
-  };
-  page.addEventListener('contextmenu', onContextMenu);
-  return () => page.removeEventListener('contextmenu', onContextMenu);
+  const refuse = (event: MouseEvent) => event.preventDefault();
+  // On the window, which hears last: Tavrin's own menus leave a click alone that was refused before.
+  page.defaultView?.addEventListener('contextmenu', refuse);
+  return () => page.defaultView?.removeEventListener('contextmenu', refuse);
 }

@@ -45,7 +45,7 @@ export const useUIStore = create<UIState>()(
       activeChatSessionId: null,
       pageContext: null,
       focusMode: false,
-      insightsPanelOpen: true,
+      insightsPanelOpen: false,
       browserLiveDocked: false,
       feedFilter: 'all',
       chatSidebarOpen: true,

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
-import { matchPath, useLocation } from 'react-router';
-import { screens } from '#renderer/routes.tsx';
+import { useLocation } from 'react-router';
 import { BOUNDARY_ERROR_EVENT } from './ErrorBoundary.tsx';
 import { api, type ProcedureClient } from './procedures/index.ts';
+import { screenPathOf } from './screens.ts';
 
 /** The screen's address without what it is about: ids say nothing about how the window is used. */
 function viewOf(pathname: string, search: string): string | undefined {
-  const path = screens.find((screen) => screen.path && matchPath(screen.path, pathname))?.path;
+  const path = screenPathOf(pathname);
   const view = new URLSearchParams(search).get('view');
   return path && view ? `${path}?view=${view}` : path;
 }

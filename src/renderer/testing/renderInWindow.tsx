@@ -2,7 +2,9 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { render } from 'vitest-browser-react';
+import { screens } from '#renderer/routes.tsx';
 import { api, createProcedureClient, createQueryClient } from '#renderer/shell/procedures/index.ts';
+import { registerScreens } from '#renderer/shell/screens.ts';
 import { ThemeProvider } from '#renderer/shell/theme.tsx';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
 import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
@@ -20,6 +22,7 @@ export async function renderInWindow(
   content: ReactNode,
   { answers = {}, address = '/' }: WindowOptions = {},
 ) {
+  registerScreens(screens);
   const main = standInMain(answers);
   const queryClient = createQueryClient();
   // Failures show at once; the second try is tested where it is decided.

@@ -26,7 +26,8 @@ export function Menu({
   children,
 }: MenuProps) {
   return (
-    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+    // A modal menu would hide the page from screen readers while its controls still take the focus.
+    <Primitive.Root modal={false} open={open} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content

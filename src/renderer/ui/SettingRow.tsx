@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Disclosure } from '#renderer/chat/Disclosure.tsx';
+import { Disclosure } from './Disclosure.tsx';
 import { Label } from './Label.tsx';
 
 interface SettingRowProps {

@@ -7,7 +7,9 @@ import { cn } from './cn.ts';
 export type ButtonVariant = 'go' | 'accent' | 'outline' | 'quiet' | 'danger';
 export type ButtonSize = 'md' | 'sm';
 
+// A filled button that can't be used loses its colour: a pale one would still look like the next step.
 const filled =
+  'not-live:border-line-2 not-live:bg-sheet not-live:text-ink ' +
   'border-(color:--fill) bg-(color:--fill) live:hover:bg-[color-mix(in_oklab,var(--fill),black_14%)] live:active:bg-[color-mix(in_oklab,var(--fill),black_24%)]';
 
 const variants: Record<ButtonVariant, string> = {

@@ -10,12 +10,17 @@ export const AccountUserSchema = z.object({
 });
 export type AccountUser = z.infer<typeof AccountUserSchema>;
 
+/** The keychain has not answered yet, or has refused to give the key out. */
+export type KeychainHold = 'waiting' | 'locked';
+
 /** What the window needs to decide between the sign-in screen and the rest. */
 export interface SignInStatus {
   tier: 'anonymous' | 'registered';
   user: AccountUser | null;
   /** The ways to sign in that are configured; `thisComputer` when the service runs here. */
   methods: { google: boolean; github: boolean; thisComputer: boolean };
+  /** While this is set, the rest says nothing about who is signed in. */
+  keychainHold?: KeychainHold | undefined;
 }
 
 /** What the owner needs to approve a device login. The page has been opened in their browser already. */

@@ -91,6 +91,8 @@ interface EventFields {
     output: unknown;
     durationMs: number;
     outcome: ToolOutcome;
+    /** The owner was asked and said no. A call is also "rejected" when nobody was there to ask. */
+    declined?: true;
     id: string;
     outputTruncated?: true;
     outputShape?: unknown;

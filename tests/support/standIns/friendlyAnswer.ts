@@ -1,4 +1,7 @@
 import type { ModelRequest, Part } from './modelStandIns.ts';
+import { answerAboutRun } from './offline/runReports.ts';
+import { offlineScripts } from './offline/offlineScripts.ts';
+import { listOf, textOf, type Json } from './protocol.ts';
 
 const openings = [
   'Good question.',
@@ -28,11 +31,43 @@ function pick(list: string[], seed: number): string {
   return list[seed % list.length] ?? '';
 }
 
-/** A plausible answer to any chat, word by word and the same for the same question. */
-export function answerFriendly({ prompt }: ModelRequest): Part[] {
+/** The owner's last words and the results of the calls since, in whichever vendor's form they come. */
+function lastExchange({ messages, input, contents }: Json): { said: string; results: string[] } {
+  const results: string[] = [];
+  for (const message of listOf(messages ?? input ?? contents).toReversed()) {
+    const content = message.content ?? message.parts;
+    const given = [message, ...listOf(content)].filter(
+      ({ role, type, functionResponse }) =>
+        role === 'tool' || type === 'tool_result' || type === 'function_call_output' || functionResponse,
+    );
+    results.unshift(...given.map((result) => JSON.stringify(result)));
+    const said = message.role === 'user' ? textOf(content).trim() : '';
+    if (said && !said.startsWith('[')) return { said, results };
+  }
+  return { said: '', results };
+}
+
+function plausibleText(prompt: string): string {
   const seed = Buffer.from(prompt).reduce((sum, byte) => sum + byte, 0);
   const subject = prompt.trim().split(/\s+/).slice(0, 12).join(' ');
-  const text = `${pick(openings, seed)} You wrote: “${subject}”.\n\n${pick(bodies, seed)}\n\n${closing}`;
-  const words = text.match(/\s*\S+/g) ?? [];
-  return [{ pause: 300 }, ...words.flatMap((word): Part[] => [word, { pause: 20 }])];
+  const scripts = offlineScripts.map(({ words, brings }) => `- **${words}** for ${brings}`);
+  return [
+    `${pick(openings, seed)} You wrote: “${subject}”.`,
+    pick(bodies, seed),
+    `${closing} To try more, type:`,
+    scripts.join('\n'),
+  ].join('\n\n');
+}
+
+const wordByWord = (part: Part): Part[] =>
+  typeof part === 'string' ? (part.match(/\s*\S+/g) ?? []).flatMap((word) => [word, { pause: 20 }]) : [part];
+
+/** The script whose words the owner has typed, or else a plausible answer, the same for the same question. */
+export function answerFriendly({ prompt, tools, body }: ModelRequest): Part[] {
+  const report = answerAboutRun({ prompt, body });
+  if (report) return [report];
+  const { said, results } = lastExchange(body);
+  const typed = said.toLowerCase().replace(/[.!?]+$/, '');
+  const script = offlineScripts.find(({ words, tool }) => words === typed && tools.includes(tool));
+  return [{ pause: 300 }, ...(script?.answer(results) ?? [plausibleText(prompt)]).flatMap(wordByWord)];
 }

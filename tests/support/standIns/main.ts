@@ -1,9 +1,11 @@
 /**
- * Starts the stood-in models for development without a network. Prints one line: the environment variables
- * by which the vendors' client libraries find them. Runs until it is ended.
+ * Starts the stood-in models and web for development without a network. Prints one line: the environment
+ * variables by which Tavrin and the vendors' client libraries find them. Runs until it is ended.
  */
 import { startModelStandIns } from './modelStandIns.ts';
 import { answerFriendly } from './friendlyAnswer.ts';
+import { startWebStandIn } from './web/webStandIn.ts';
 
+const web = await startWebStandIn();
 const { env } = await startModelStandIns({ answer: answerFriendly });
-console.log(JSON.stringify(env));
+console.log(JSON.stringify({ ...env, ...web.env }));

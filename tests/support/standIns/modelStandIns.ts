@@ -48,7 +48,8 @@ function isFailure(interruption: Interruption): interruption is Failure {
 /** Waits as the script says. False when nothing may follow. */
 async function interrupt(interruption: Interruption, response: ServerResponse): Promise<boolean> {
   if ('pause' in interruption) {
-    await wait(interruption.pause);
+    const { pause } = interruption;
+    await (typeof pause === 'number' ? wait(pause) : pause);
     return !response.destroyed;
   }
   // What was written before still arrives.

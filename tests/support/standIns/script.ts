@@ -42,7 +42,8 @@ export interface Usage {
 }
 
 export type Interruption =
-  | { pause: number }
+  /** For so many milliseconds, or until the test lets it go on. */
+  | { pause: number | Promise<void> }
   /** Nothing more arrives, and the connection stays open until the client gives up. */
   | { stall: true }
   /** The connection breaks. */

@@ -1,8 +1,9 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
-import { auditLog } from '#main/contracts/audit.ts';
+import { auditTrail } from './events/auditTrail.ts';
 import { closeDb, getSqlite } from '../connection/current.ts';
+import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { initDb } from '../opening/initDb.ts';
 import { upsertSetting } from '../settings/workspaceSettings.ts';
@@ -29,7 +30,7 @@ it('opens with the workspace database, each time anew, and restores its protecti
   expect(isAuditAvailable()).toBe(false);
 
   openAt(dbPath);
-  expect(auditLog.auditStrict('default', deletion)).toMatchObject({ seq: 2 });
+  expect(auditTrail.auditStrict('default', deletion)).toMatchObject({ seq: 2 });
   expect(getSqlite().prepare('SELECT action, app_version FROM audit.audit_events').all()).toEqual([
     { action: 'setting.change', app_version: '1.2.3' },
     { action: 'run.delete', app_version: '1.2.3' },
@@ -39,14 +40,38 @@ it('opens with the workspace database, each time anew, and restores its protecti
   expect(initAuditDb(getSqlite(), dbPath).restoredTriggers).toEqual([]);
 });
 
-it('leaves the workspace working when the audit log is damaged, and counts what is not recorded', () => {
-  const dbPath = join(temporaryFolder(), 'workspace.db');
-  writeFileSync(join(dbPath, '../workspace-audit.db'), 'no database '.repeat(1000));
+it('keeps every damaged file, begins a log that records the gap, and tells the owner once', () => {
+  const folder = temporaryFolder();
+  const dbPath = join(folder, 'workspace.db');
+  const damaged = ['a', 'b', 'c', 'd', 'e'].map((letter) => `no database ${letter}`.repeat(1000));
+  for (const content of damaged) {
+    closeDb();
+    writeFileSync(join(folder, 'workspace-audit.db'), content);
+    openAt(dbPath);
+    openAt(dbPath);
+    expect(auditTrail.auditStrict('default', deletion)).toMatchObject({ seq: 2 });
+    const notices = unreadDataNotices();
+    expect(notices).toMatchObject([{ title: 'Your activity log was damaged' }]);
+    markDataNoticeRead(notices[0]!.id);
+  }
+  const kept = readdirSync(folder).filter((name) => name.startsWith('workspace-audit.db.corrupt-'));
+  expect(kept.toSorted().map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(damaged);
+  expect(getSqlite().prepare('SELECT action, details FROM audit.audit_events WHERE seq = 1').all()).toEqual([
+    { action: 'data.integrity', details: JSON.stringify({ damagedFile: kept.toSorted().at(-1) }) },
+  ]);
   openAt(dbPath);
+  expect(unreadDataNotices()).toEqual([]);
+});
+
+it('leaves the workspace working when the audit log cannot be opened, and counts what is not recorded', () => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  mkdirSync(join(dbPath, '../workspace-audit.db'));
+  openAt(dbPath);
+  expect(unreadDataNotices()).toMatchObject([{ title: 'Your activity log cannot be opened' }]);
   const before = [unrecordedComplianceCount(), unrecordedOperationalCount()];
   getSqlite()
     .transaction(() => {
-      for (let i = 0; i < 3; i++) expect(auditLog.auditStrict('default', deletion)).toBeNull();
+      for (let i = 0; i < 3; i++) expect(auditTrail.auditStrict('default', deletion)).toBeNull();
       for (const value of ['x', 'y']) upsertSetting('default', 'policy', value);
     })
     .immediate();
@@ -56,9 +81,9 @@ it('leaves the workspace working when the audit log is damaged, and counts what 
 
 it('shows a snapshot that later writes do not change', async () => {
   openAt(join(temporaryFolder(), 'workspace.db'));
-  auditLog.auditStrict('default', deletion);
+  auditTrail.auditStrict('default', deletion);
   const checked = await withDatabaseSnapshot(async (sqlite) => {
-    auditLog.auditStrict('default', deletion);
+    auditTrail.auditStrict('default', deletion);
     upsertSetting('default', 'policy', 'x');
     expect(sqlite.prepare('SELECT count(*) FROM workspace_settings').pluck().get()).toBe(0);
     return verifyAuditChain(sqlite, 'default');

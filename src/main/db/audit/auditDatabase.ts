@@ -16,7 +16,7 @@ export function getAuditConnection(): Database {
   return auditConnection;
 }
 
-const resolveAuditDbPath = (mainDbPath: string): string =>
+export const resolveAuditDbPath = (mainDbPath: string): string =>
   join(dirname(mainDbPath), `${parse(mainDbPath).name}-audit.db`);
 
 /** The file of an attached database; undefined when there is none under that name. */
@@ -26,6 +26,12 @@ const attachedFile = (sqlite: Database, schema: string): string | undefined =>
 
 function attach(sqlite: Database, path: string): void {
   sqlite.prepare('ATTACH ? AS audit').run(path);
+}
+
+/** Lets go of the file. Nothing is recorded until the log is opened again. */
+export function detachAuditDb(sqlite: Database): void {
+  if (attachedFile(sqlite, 'audit') !== undefined) sqlite.exec('DETACH audit');
+  auditConnection = undefined;
 }
 
 interface AuditDbOptions {
@@ -56,7 +62,7 @@ export function initAuditDb(
     return { path, restoredTriggers: existed ? created : [] };
   } catch (error) {
     // Every write of the application locks all attached databases, and fails when one is damaged.
-    sqlite.exec('DETACH audit');
+    detachAuditDb(sqlite);
     throw error;
   }
 }

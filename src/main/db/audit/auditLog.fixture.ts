@@ -1,10 +1,10 @@
 import { beforeEach } from 'vitest';
-import type { AuditEvent } from '#main/contracts/audit.ts';
+import type { AuditEvent } from './auditEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { getSqlite } from '../connection/current.ts';
 import { initAuditDb } from './auditDatabase.ts';
 import { withAuditTriggersDropped } from './chain/triggers.ts';
-import { auditTiers } from './events/auditTiers.ts';
+import { auditTrail } from './events/auditTrail.ts';
 
 /** Gives each test a database of its own with an empty audit log, both in memory. */
 export function useAuditLog(): void {
@@ -18,7 +18,7 @@ const event: AuditEvent = { action: 'run.start', outcome: 'success' };
 
 /** Records one event for each time given. */
 export function recordEvents(workspaceId: string, times: readonly string[]): void {
-  for (const occurredAt of times) auditTiers.auditStrict(workspaceId, { ...event, occurredAt });
+  for (const occurredAt of times) auditTrail.auditStrict(workspaceId, { ...event, occurredAt });
 }
 
 /** Changes the log as somebody would who got around its protection. */

@@ -11,3 +11,5 @@ export {
 export { snapshot } from './events/snapshot.ts';
 export { writeExportFolder, type ExportManifest } from './export/writeExportFolder.ts';
 export { startAuditUpkeep } from './retention/startAuditUpkeep.ts';
+export * from './auditEvent.ts';
+export { auditTrail } from './events/auditTrail.ts';

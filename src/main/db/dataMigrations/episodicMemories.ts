@@ -41,6 +41,10 @@ function groupBy<Item>(
   return groups;
 }
 
+/** For a workspace that has just been made: whatever it will remember is in today's shape. */
+export const skipEpisodicMigration = (workspaceId: string): void =>
+  upsertSetting(workspaceId, DONE_KEY, 'true');
+
 /** Gathers the older notes of a workspace's chats and sessions into one memory for each day. */
 export function runEpisodicMigration(workspaceId: string): void {
   if (getSetting(workspaceId, DONE_KEY) === 'true') {

@@ -1,8 +1,15 @@
+import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import type { Database } from 'better-sqlite3';
 import { createLogger } from '#main/log/index.ts';
+import { isAuditAvailable, resolveAuditDbPath } from '../audit/auditDatabase.ts';
+import { replaceDamagedAuditLog } from '../audit/openAuditLog.ts';
 import { getSqlite, isDbAvailable } from '../connection/current.ts';
+import { raiseDataNotice, withdrawDataNotice } from './dataNotices.ts';
 
 const log = createLogger('database');
+
+const DAMAGED = 'database-damaged';
 
 let pending = false;
 
@@ -14,19 +21,44 @@ export function expectIntegrityCheck(): void {
 /**
  * Looks for damage in the file, at most once for each opening: "ok" or the first problem; null when
  * there was nothing to check or the check could not run. It reads the whole file, which takes seconds
- * for a large one, so it runs in a thread and on a connection of its own.
+ * for a large one, so it runs in a thread and on a connection of its own. The audit log is
+ * checked along with it. The owner is told of damage to either.
  */
 export async function runDeferredIntegrityCheck(): Promise<string | null> {
   if (!pending || !isDbAvailable()) return null;
   pending = false;
+  const sqlite = getSqlite();
+  await checkAuditLog(sqlite);
   try {
-    const problems = await quickCheck(getSqlite().name);
+    const problems = await quickCheck(sqlite.name);
     const [status = 'ok'] = problems;
     if (status !== 'ok') log.error(`[db] deferred quick_check failed: ${problems.join(', ')}`);
+    if (!sqlite.open) return status;
+    if (status === 'ok') withdrawDataNotice(DAMAGED);
+    else tellOfDamage(sqlite.name);
     return status;
   } catch (err) {
     log.warn({ err }, '[db] deferred quick_check could not run (non-fatal):');
     return null;
+  }
+}
+
+function tellOfDamage(dbPath: string): void {
+  raiseDataNotice({
+    id: DAMAGED,
+    title: 'A part of your data file is damaged',
+    text: `Tavrin works on, but lists and searches may miss things and saving may fail. Quit Tavrin, copy the folder ${dirname(dbPath)} to a safe place and get help with it.`,
+  });
+}
+
+/** Damage that opening did not meet would make every action fail that must be recorded. */
+async function checkAuditLog(sqlite: Database): Promise<void> {
+  if (!isAuditAvailable()) return;
+  try {
+    const [status = 'ok'] = await quickCheck(resolveAuditDbPath(sqlite.name));
+    if (status !== 'ok' && sqlite.open) replaceDamagedAuditLog(sqlite, sqlite.name);
+  } catch (err) {
+    log.warn({ err }, 'The audit log could not be checked or replaced (non-fatal)');
   }
 }
 

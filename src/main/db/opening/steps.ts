@@ -2,6 +2,7 @@ import { createLogger } from '#main/log/index.ts';
 import { openAuditLog } from '../audit/openAuditLog.ts';
 import type { DatabaseConnection } from '../connection/openDatabaseConnection.ts';
 import { migrateOldRows } from '../dataMigrations/migrateOldRows.ts';
+import { retirePackRecordsStore } from '../dataMigrations/packRecords.ts';
 import { runSeeds } from '../seeds/runSeeds.ts';
 import { ensureDefaultWorkspace } from './ensureDefaultWorkspace.ts';
 import { fixupPendingAlterColumns } from './fixupPendingAlterColumns.ts';
@@ -37,6 +38,7 @@ export const stepsAfterMigrations: readonly OpenStep[] = [
   { name: 'the default workspace', run: ensureDefaultWorkspace },
   { name: 'the check of the RFP e-mail tables', run: checkRfpEmailSchema },
   { name: 'the seeds', run: runSeeds },
+  { name: 'the old table of pack records', run: retirePackRecordsStore, required: true },
   { name: 'rows of older versions', run: migrateOldRows },
 ];
 

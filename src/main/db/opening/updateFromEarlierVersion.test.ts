@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import { getTableName } from 'drizzle-orm';
 import { afterEach, expect, it } from 'vitest';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 import { listBackups } from '../backups/files.ts';
@@ -40,6 +41,20 @@ const schemaOf = (sqlite: Database) =>
     .prepare(`SELECT type, name, sql FROM sqlite_master WHERE tbl_name <> 'app_meta' ORDER BY type, name`)
     .all();
 
+/** Writes the rows with the columns that the earlier version has, and answers them as today's version reads them. */
+function writeInto(earlier: Database) {
+  const today = createTestDatabase();
+  return written.map(([table, values]) => {
+    today.db.insert(table).values(values).run();
+    const name = getTableName(table);
+    const columns = earlier.prepare(`SELECT name FROM pragma_table_info(?)`).pluck().all(name);
+    const list = columns.map((column) => `"${String(column)}"`).join();
+    const stored = today.sqlite.prepare(`SELECT ${list} FROM ${name}`).raw().get();
+    earlier.prepare(`INSERT INTO ${name} (${list}) VALUES (${columns.map(() => '?').join()})`).run(stored);
+    return today.db.select().from(table).all();
+  });
+}
+
 it.each([
   ['the first version', 1],
   ['the version before', shipped.length - 1],
@@ -48,8 +63,7 @@ it.each([
   const earlier = openDatabaseConnection(dbPath);
   applyMigrations(earlier.sqlite, shipped.slice(0, applied));
   stampAppVersion(earlier.sqlite, '0.0.1');
-  for (const [table, values] of written) earlier.db.insert(table).values(values).run();
-  const rows = written.map(([table]) => earlier.db.select().from(table).all());
+  const rows = writeInto(earlier.sqlite);
   earlier.sqlite.close();
 
   expect(openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' })).toEqual({ notice: null });

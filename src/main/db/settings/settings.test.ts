@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
-import { provide } from '#main/contracts/service.ts';
+import { type AuditEvent } from '../audit/auditEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { getDb } from '../connection/current.ts';
 import { workspaceSettings } from '../tables/index.ts';
 import { unrecordedOperationalCount } from '../unrecordedEvents.ts';
@@ -16,7 +16,7 @@ function recordedEvents(): AuditEvent[] {
     events.push(event);
     return null;
   };
-  onTestFinished(provide(auditLog, { auditLenient, auditStrict: auditLenient }));
+  onTestFinished(replaceAuditTrail({ auditLenient, auditStrict: auditLenient }));
   return events;
 }
 

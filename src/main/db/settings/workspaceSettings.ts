@@ -1,10 +1,8 @@
 import { and, eq } from 'drizzle-orm';
-import { auditLog } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { auditTrail } from '../audit/events/auditTrail.ts';
 import { getDb } from '../connection/current.ts';
 import { workspaceSettings } from '../tables/index.ts';
 import { timestamp } from '../timestamp.ts';
-import { countUnrecorded } from '../unrecordedEvents.ts';
 import { isGovernanceSetting, RETENTION_SETTINGS, settingValueForLog } from './governance.ts';
 
 const isSetting = (workspaceId: string, key: string) =>
@@ -37,11 +35,7 @@ export function deleteSetting(workspaceId: string, key: string): void {
 }
 
 function recordChange(workspaceId: string, key: string, from: string | null, to: string): void {
-  if (!isProvided(auditLog)) {
-    countUnrecorded('operational');
-    return;
-  }
-  auditLog.auditLenient(workspaceId, {
+  auditTrail.auditLenient(workspaceId, {
     action: RETENTION_SETTINGS.has(key) ? 'retention.change' : 'setting.change',
     outcome: 'success',
     objectType: 'setting',

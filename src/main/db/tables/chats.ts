@@ -1,4 +1,5 @@
 import { index, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { flag, jsonList, jsonRecord, time } from './columns.ts';
 
 export const chatSessions = sqliteTable(
@@ -44,6 +45,12 @@ export const chatMessages = sqliteTable(
       correlationId: string;
       stepId?: string | null;
     }>('room_source'),
+    /** Of an answer that is not whole. */
+    ending: jsonRecord<AnswerEnding>('ending'),
   },
-  (table) => [index('idx_chat_messages_session').on(table.sessionId, table.createdAt)],
+  (table) => [
+    index('idx_chat_messages_session').on(table.sessionId, table.createdAt),
+    // Entries of one session stand in the order of their rows, which no clock can change.
+    index('idx_chat_messages_order').on(table.sessionId),
+  ],
 );

@@ -58,7 +58,7 @@ export const runOutputMap = sqliteTable(
     correlation: text('correlation')
       .$type<'confident' | 'repeat' | 'ambiguous' | 'scaffolding' | 'unmatched'>()
       .notNull(),
-    outcome: text('outcome').$type<'ok' | 'error' | 'denied'>(),
+    outcome: text('outcome').$type<'ok' | 'error' | 'denied' | 'rejected'>(),
     validation: text('validation').$type<Validation>().notNull(),
     definitionId: text('definition_id'),
     definitionVersion: text('definition_version'),
@@ -131,5 +131,51 @@ export const dependencyReceipts = sqliteTable(
     index('idx_dependency_receipts_run').on(table.runId),
     index('idx_dependency_receipts_workspace_checked').on(table.workspaceId, table.checkedAt),
     index('idx_dependency_receipts_playbook').on(table.playbookId, table.checkedAt),
+  ],
+);
+
+/** What gates decided and observers saw of how runs kept to their contracts. Rows are only ever added. */
+export const contractEvents = sqliteTable(
+  'contract_events',
+  {
+    eventId: text('event_id').primaryKey(),
+    workspaceId: text('workspace_id').notNull(),
+    runId: text('run_id'),
+    stepId: text('step_id'),
+    callId: text('call_id'),
+    kind: text('kind').notNull(),
+    mode: text('mode').$type<'log_only' | 'enforced'>().notNull(),
+    outcome: text('outcome'),
+    reasonCode: text('reason_code').notNull(),
+    toolName: text('tool_name'),
+    detailJson: jsonRecord('detail_json'),
+    createdAt: time('created_at').notNull(),
+    runDeletedAt: time('run_deleted_at'),
+  },
+  (table) => [
+    index('idx_contract_events_run').on(table.runId),
+    index('idx_contract_events_workspace_created').on(table.workspaceId, table.createdAt),
+  ],
+);
+
+/** What the agent says of each step of its compiled plan, whatever the evidence says. */
+export const runPlanProgress = sqliteTable(
+  'run_plan_progress',
+  {
+    entryId: text('entry_id').primaryKey(),
+    workspaceId: text('workspace_id').notNull(),
+    runId: text('run_id').notNull(),
+    planId: text('plan_id'),
+    planVersion: integer('plan_version'),
+    stepId: text('step_id').notNull(),
+    stepIndex: integer('step_index').notNull(),
+    displayLabel: text('display_label').notNull(),
+    declaredStatus: text('declared_status').$type<'pending' | 'done' | 'skip'>().notNull(),
+    updatedAt: time('updated_at').notNull(),
+    runDeletedAt: time('run_deleted_at'),
+  },
+  (table) => [
+    uniqueIndex('idx_run_plan_progress_run_step').on(table.runId, table.stepId),
+    index('idx_run_plan_progress_workspace').on(table.workspaceId),
   ],
 );

@@ -15,16 +15,30 @@ export class ModelCallError extends Error {
   readonly status: number | undefined;
   /** In seconds. */
   readonly retryAfter: number | undefined;
+  /** Some of the answer had arrived, so there was a connection. */
+  readonly midAnswer: boolean;
 
-  constructor(message: string, { status, retryAfter }: { status?: number; retryAfter?: number } = {}) {
+  constructor(
+    message: string,
+    {
+      status,
+      retryAfter,
+      midAnswer = false,
+    }: { status?: number; retryAfter?: number; midAnswer?: boolean } = {},
+  ) {
     super(message);
     this.status = status;
     this.retryAfter = retryAfter;
+    this.midAnswer = midAnswer;
   }
 }
 
 /** `secrets` are the key and the address of the call; the library's error, which may hold them, stays behind. */
-export function toModelCallError(error: unknown, secrets: readonly string[]): ModelCallError {
+export function toModelCallError(
+  error: unknown,
+  secrets: readonly string[],
+  midAnswer = false,
+): ModelCallError {
   if (error instanceof ModelCallError) return error;
   const own = error instanceof Error ? error.message : String(error);
   const body = isRecord(error) && error.error !== undefined ? error.error : parsed(own);
@@ -34,6 +48,7 @@ export function toModelCallError(error: unknown, secrets: readonly string[]): Mo
   const retryAfterMs = extractRetryAfter(error);
   return new ModelCallError(withoutSecrets(message, secrets).slice(0, MAX_MESSAGE_CHARS), {
     status,
+    midAnswer,
     retryAfter: retryAfterMs === null ? retryDelayIn(body) : retryAfterMs / 1000,
   });
 }

@@ -159,7 +159,7 @@ describe.each(routes)('$route', (route) => {
     const outcomes: [Exclude<Part, string>, string][] = [
       [{ fail: 'rateLimited' }, 'busy'],
       [{ fail: 'overloaded' }, 'busy'],
-      [{ drop: true }, 'connection'],
+      [{ drop: true }, 'dropped'],
       [{ fail: 'outOfCredit' }, 'no credit'],
       [{ fail: 'contextTooLong' }, 'too long'],
       [{ fail: 'invalidKey' }, 'did not accept'],
@@ -168,6 +168,8 @@ describe.each(routes)('$route', (route) => {
       models.reply(...('drop' in failure ? ['Two of', failure] : [failure]));
       expect(explainModelFailure(await fail({ model }))).toContain(expected);
     }
+    models.reply({ drop: true });
+    expect(explainModelFailure(await fail({ model }))).toContain('could not be reached');
   });
 });
 

@@ -22,10 +22,14 @@ function noAccess(provider: OwnKeyProviderId | undefined): ModelUnavailableError
 async function* callVendor(request: LlmStreamRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk> {
   const vendor = vendorOf(request.model);
   if (!vendor) throw new ModelUnavailableError(`Tavrin does not know the model "${request.model}".`);
+  let midAnswer = false;
   try {
-    yield* vendor.call(request, access);
+    for await (const chunk of vendor.call(request, access)) {
+      midAnswer = true;
+      yield chunk;
+    }
   } catch (error) {
-    throw toModelCallError(error, [access.secret, access.proxyUrl ?? '']);
+    throw toModelCallError(error, [access.secret, access.proxyUrl ?? ''], midAnswer);
   }
 }
 

@@ -1,11 +1,8 @@
 import { inspect } from 'node:util';
 import { toolTraceLimits } from '#main/contracts/models.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { LlmMessage, LlmToolCall, LlmToolResult } from '../gateway/types.ts';
 import { isRecord } from '../isRecord.ts';
 import { normalizeToolUseInput } from './recoverShortenedInput.ts';
-
-const DEFAULT_RESULT_CHARS = 2000;
 
 /** A stored chat message, as far as the model's history needs it. */
 export interface StoredChatRow {
@@ -77,9 +74,7 @@ function pairCalls(calls: LlmToolCall[], results: LlmToolResult[]) {
 
 /** A tool's output as text, cut to what the tool's traces may hold. */
 export function serializeResult(output: unknown, toolName: string): string {
-  const limit = isProvided(toolTraceLimits)
-    ? toolTraceLimits.getMaxTracePayloadCharsForTool(toolName)
-    : DEFAULT_RESULT_CHARS;
+  const limit = toolTraceLimits.getMaxTracePayloadCharsForTool(toolName);
   return toText(output).slice(0, limit);
 }
 

@@ -1,6 +1,5 @@
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { isProvided } from '#main/contracts/service.ts';
 
 /** Where the owner's own key for a provider stands in the vault. */
 export const API_KEY_KEYS = {
@@ -23,7 +22,6 @@ export function storeApiKey(provider: ApiKeyProvider, key: string): void {
 
 /** Read anew each time, so that a saved key holds for the next call. Null when none can be read. */
 export function getApiKey(provider: ApiKeyProvider): string | null {
-  if (!isProvided(credentialVault)) return null;
   return credentialVault.readCredentialRow(API_KEY_KEYS[provider])?.trim() || null;
 }
 

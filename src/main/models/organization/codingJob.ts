@@ -1,4 +1,4 @@
-import { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
+import { runWorkerOnce, WorkerStopped } from '#main/lib/index.ts';
 
 const CODING_TIMEOUT_MS = 10 * 60_000;
 

@@ -8,7 +8,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { armInstallationId } from './armInstallationId.ts';
 import { BACKGROUND_INTERVAL_MS, BACKGROUND_STARTUP_MS, registerBackgroundJob } from './backgroundJobs.ts';
 import { runCodingWorker } from './codingJob.ts';
-import { runWorkerOnce } from './runWorkerOnce.ts';
+import { runWorkerOnce } from '#main/lib/index.ts';
 import { buildArmSnapshotInWorker } from './snapshotJob.ts';
 
 useTestDatabase();

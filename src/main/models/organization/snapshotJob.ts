@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { ORG_ARM_LIMITS, type OrgArmPayload } from '#shared/schemas/orgArmPayload.ts';
 import type { ArmSnapshotContext } from '../reports/buildArmCloudSnapshot.ts';
-import { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
+import { runWorkerOnce, WorkerStopped } from '#main/lib/index.ts';
 
 const SNAPSHOT_TIMEOUT_MS = 30_000;
 

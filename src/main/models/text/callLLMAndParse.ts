@@ -47,8 +47,7 @@ export async function callLLMAndParse<Data>(
   schema: z.ZodType<Data>,
   options: StructuredCallOptions = {},
 ): Promise<StructuredAnswer<Data>> {
-  const timeout = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
-  const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
+  const signal = signalOf(options);
   const tokens = { inputTokens: 0, outputTokens: 0 };
   const messages: LlmMessage[] = [{ role: 'user', content: userMessage }];
 
@@ -77,6 +76,29 @@ export async function callLLMAndParse<Data>(
       },
     );
   }
+}
+
+/** One question and its answer as the model wrote it, for callers that read it themselves. */
+export async function callLLMForText(
+  model: string,
+  systemPrompt: string,
+  userMessage: string,
+  options: Omit<StructuredCallOptions, 'skipRepair'> = {},
+): Promise<string> {
+  const { text, usage } = await ask({
+    model,
+    systemPrompt,
+    messages: [{ role: 'user', content: userMessage }],
+    maxTokens: options.maxTokens,
+    signal: signalOf(options),
+  });
+  record(model, usage, options);
+  return text;
+}
+
+function signalOf({ signal, timeoutMs = DEFAULT_TIMEOUT_MS }: StructuredCallOptions): AbortSignal {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  return signal ? AbortSignal.any([signal, timeout]) : timeout;
 }
 
 async function ask(request: Parameters<typeof llmGateway.stream>[0]) {

@@ -12,11 +12,9 @@ export class IncognitoChatStore {
     else this.messages.set(message.sessionId, [message]);
   }
 
-  /** Oldest first. */
+  /** In the order in which they came, whatever the clock said. */
   list(sessionId: string): ChatMessage[] {
-    return (this.messages.get(sessionId) ?? []).toSorted((a, b) =>
-      a.createdAt === b.createdAt ? 0 : a.createdAt < b.createdAt ? -1 : 1,
-    );
+    return [...(this.messages.get(sessionId) ?? [])];
   }
 
   remove(sessionId: string, messageId: string): void {

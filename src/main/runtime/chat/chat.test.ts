@@ -1,6 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { auditLog } from '#main/contracts/audit.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
@@ -15,8 +14,9 @@ import {
 } from '#main/db/index.ts';
 import { eventBus, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { roomMaterials, type RoomMaterials } from '#main/contracts/roomTurns.ts';
-import { roomChats, type RoomChats } from '#main/contracts/roomTurns.ts';
+import { type RoomChats, roomChats, type RoomMaterials, roomMaterials } from '#main/contracts/roomTurns.ts';
+import { runWorkbench } from '#main/tools/index.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
@@ -157,8 +157,11 @@ test('an incognito chat is listed without its words and remembered only until it
   expect(getChatMessages(id, getChatMessages(id)[1]!.id)).toHaveLength(1);
   expect(listChatSessions('w').find((session) => session.id === id)!.title).toBe('New Chat');
   expect(models.requests).toHaveLength(1);
+  const task = { workspaceId: 'w', sessionId: id, incognito: true };
+  runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', content: 'A page' });
   await deleteChatSession(id);
   expect(incognitoChatStore.has(id)).toBe(false);
+  expect(runWorkbench.listEvidence(task)).toEqual([]);
 });
 
 test('lists the owner’s own chats, newest first', () => {
@@ -186,7 +189,7 @@ test('lists the owner’s own chats, newest first', () => {
 describe('deleting', () => {
   test('ends the turn, keeps the runs and records it without the words', async () => {
     const record = vi.fn(() => null);
-    onTestFinished(provide(auditLog, { auditStrict: record, auditLenient: record }));
+    onTestFinished(replaceAuditTrail({ auditStrict: record, auditLenient: record }));
     addRun({ parentChatSessionId: SESSION });
     models.reply('A long', { stall: true });
     const begun = t.next('token');

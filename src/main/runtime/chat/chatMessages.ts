@@ -1,15 +1,26 @@
 import { and, asc, desc, eq, inArray, sql } from 'drizzle-orm';
 import { chatMessages, getDb } from '#main/db/index.ts';
+import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
+import { checkPromptInjection } from '../turn/checkPromptInjection.ts';
 import { findChatSession } from './chatSessions.ts';
 import { incognitoChatStore, type ChatMessage } from './IncognitoChatStore.ts';
+import { unsavedAnswers } from './unsavedAnswers.ts';
 
 /** Traces of a long chat can reach hundreds of megabytes; the newest ones up to this size come with the messages. */
 const INLINE_TRACE_BYTES = 400_000;
+/** Of the tool use of earlier turns, the newest first; older turns are remembered by their words alone. */
+const HISTORY_TRACE_BYTES = 500_000;
+const HISTORY_MESSAGES = 200;
+
+/** Rows are numbered as they come. Their times say nothing about their order: the clock can be set back. */
+const arrival = sql`rowid`;
 
 export interface ListedChatMessage extends ChatMessage {
   roomSource: (typeof chatMessages.$inferSelect)['roomSource'];
   /** There is a trace, too large to come along: ask for it by the message's id. */
   traceOmitted: boolean;
+  /** The store could not take it yet. It is lost if Tavrin is closed before it can. */
+  unsaved?: true;
 }
 
 /**
@@ -24,18 +35,24 @@ export function getChatMessages(sessionId: string, from?: string): ListedChatMes
       .slice(start === -1 ? messages.length : start)
       .map((message) => ({ ...message, roomSource: null, traceOmitted: false }));
   }
-  return readMessages(sessionId, INLINE_TRACE_BYTES, from);
+  const stored = readMessages(sessionId, INLINE_TRACE_BYTES, from);
+  if (from !== undefined && stored.length === 0) return [];
+  const unsaved = unsavedAnswers(sessionId);
+  return [
+    ...stored,
+    ...unsaved.map((answer) => ({ ...answer, traceOmitted: false, unsaved: true as const })),
+  ];
 }
 
 /** Without a limit on their number; only as many traces as fit, the newest first. */
-export function readMessages(sessionId: string, traceBytes: number, from?: string): ListedChatMessage[] {
+function readMessages(sessionId: string, traceBytes: number, from?: string): ListedChatMessage[] {
   const { executionTrace, ...columns } = columnsOf();
   const rows = getDb()
     // The size of a text stands in its row's header: the trace itself is not read for it.
     .select({ ...columns, size: sql<number | null>`octet_length(${executionTrace})` })
     .from(chatMessages)
     .where(and(eq(chatMessages.sessionId, sessionId), from === undefined ? undefined : isFrom(from)))
-    .orderBy(asc(chatMessages.createdAt), asc(sql`rowid`))
+    .orderBy(asc(arrival))
     .all();
 
   let left = traceBytes;
@@ -57,8 +74,7 @@ export function readMessages(sessionId: string, traceBytes: number, from?: strin
   });
 }
 
-const isFrom = (id: string) =>
-  sql`(${chatMessages.createdAt}, rowid) >= (SELECT created_at, rowid FROM ${chatMessages} WHERE id = ${id})`;
+const isFrom = (id: string) => sql`${arrival} >= (SELECT rowid FROM ${chatMessages} WHERE id = ${id})`;
 
 const columnsOf = () => ({
   id: chatMessages.id,
@@ -70,6 +86,7 @@ const columnsOf = () => ({
   tokenUsage: chatMessages.tokenUsage,
   createdAt: chatMessages.createdAt,
   roomSource: chatMessages.roomSource,
+  ending: chatMessages.ending,
   executionTrace: chatMessages.executionTrace,
 });
 
@@ -82,13 +99,41 @@ export function getChatMessageTrace(messageId: string): Record<string, unknown>[
   return row?.trace ?? [];
 }
 
-/** The newest messages in the order in which they were written. */
-export const newestMessages = (sessionId: string, limit: number) =>
-  getDb()
-    .select({ role: chatMessages.role, content: chatMessages.content })
-    .from(chatMessages)
-    .where(eq(chatMessages.sessionId, sessionId))
-    .orderBy(desc(chatMessages.createdAt), desc(sql`rowid`))
-    .limit(limit)
-    .all()
-    .toReversed();
+/** Every way from a chat to a model leads through here: what was never sent, or must not be, stays out. */
+function forModel<Message extends Pick<ChatMessage, 'id' | 'role' | 'content' | 'ending'>>(
+  messages: Message[],
+): Message[] {
+  const unread = new Set(messages.flatMap(({ ending }) => ending?.unreadIds ?? []));
+  return messages.filter(
+    ({ id, role, content }) => role !== 'user' || !(unread.has(id) || checkPromptInjection(content).blocked),
+  );
+}
+
+/** The chat as its next turn reads it, without the message that this turn answers if that is stored already. */
+export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
+  const messages: ChatMessage[] = incognitoChatStore.has(sessionId)
+    ? incognitoChatStore.list(sessionId)
+    : readMessages(sessionId, HISTORY_TRACE_BYTES);
+  const history = buildLLMHistory(
+    forModel(messages.slice(-HISTORY_MESSAGES)).filter(({ id }) => id !== askedId),
+  );
+  // Vendors refuse a conversation that the model begins.
+  return history[0]?.role === 'assistant'
+    ? [{ role: 'user', content: '[Earlier conversation omitted]' }, ...history]
+    : history;
+}
+
+/** The newest messages that a model may read, in the order in which they came. */
+export function newestMessages(sessionId: string, limit: number) {
+  const { id, role, content, ending } = chatMessages;
+  return forModel(
+    getDb()
+      .select({ id, role, content, ending })
+      .from(chatMessages)
+      .where(eq(chatMessages.sessionId, sessionId))
+      .orderBy(desc(arrival))
+      .limit(limit)
+      .all()
+      .toReversed(),
+  );
+}

@@ -1,9 +1,8 @@
 import { and, count, desc, eq, max, not, or, sql, type SQL } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { auditLog } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import {
   agents,
+  auditTrail,
   authoringSessions,
   chatMessages,
   chatSessions,
@@ -11,7 +10,9 @@ import {
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
+import { isProvided } from '#main/contracts/service.ts';
 import { eventBus, getProgramFlag } from '#main/lib/index.ts';
+import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -151,20 +152,20 @@ export async function deleteChatSession(id: string): Promise<void> {
       .run();
     if (!session) return;
     recordDeletion(session);
+    runWorkbench.deleteEvidence([id]);
     getDb().delete(chatSessions).where(eq(chatSessions.id, id)).run();
   });
   incognitoChatStore.clear(id);
 }
 
 function recordDeletion(session: ChatSession): void {
-  if (!isProvided(auditLog)) return;
   const { id, title, workspaceId, agentId, incognito, sourceRunId, createdAt, updatedAt } = session;
   const messages = getDb()
     .select({ count: count() })
     .from(chatMessages)
     .where(eq(chatMessages.sessionId, id))
     .get();
-  auditLog.auditStrict(workspaceId, {
+  auditTrail.auditStrict(workspaceId, {
     action: 'session.delete',
     outcome: 'success',
     objectType: 'chat_session',

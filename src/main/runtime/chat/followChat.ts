@@ -1,8 +1,10 @@
+import { setImmediate } from 'node:timers/promises';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamEvent } from '#shared/schemas/chatStream.ts';
 import { sessionWatchers } from '#main/contracts/inputGates.ts';
+import type { WaitingChat } from '#shared/schemas/waitingChat.ts';
+import { listChatSessions } from './chatSessions.ts';
 
 /**
  * Everything that goes out on a chat's channel until the signal aborts. It listens from the call on, not only
@@ -15,7 +17,7 @@ export function followChat(sessionId: string, signal: AbortSignal): AsyncIterabl
     waiting.push({ sequence, event });
     wake();
   };
-  const unwatch = isProvided(sessionWatchers) ? sessionWatchers.watch(sessionId) : () => {};
+  const unwatch = sessionWatchers.watch(sessionId);
   agentRuntime.on(chatChannel(sessionId), onEvent);
   const stop = () => {
     agentRuntime.off(chatChannel(sessionId), onEvent);
@@ -32,4 +34,31 @@ export function followChat(sessionId: string, signal: AbortSignal): AsyncIterabl
       await new Promise<void>((resolve) => (wake = resolve));
     }
   })();
+}
+
+/** The chats of the owner's list that wait for an answer: as they are now, and again with each change. */
+export async function* followWaitingChats(
+  workspaceId: string,
+  signal: AbortSignal,
+): AsyncGenerator<WaitingChat[]> {
+  let changed = Promise.withResolvers<void>();
+  const wake = () => changed.resolve();
+  const unwatch = agentRuntime.watchWaitingChats(wake);
+  signal.addEventListener('abort', wake, { once: true });
+  try {
+    for (let told = ''; !signal.aborted;) {
+      changed = Promise.withResolvers();
+      const all = agentRuntime.waitingChats();
+      const listed = new Set(all.length > 0 ? listChatSessions(workspaceId).map(({ id }) => id) : []);
+      const waiting = all.filter(({ sessionId }) => listed.has(sessionId));
+      if (told !== JSON.stringify(waiting)) yield waiting;
+      told = JSON.stringify(waiting);
+      await changed.promise;
+      // A panel is announced just before its turn begins to wait.
+      await setImmediate();
+    }
+  } finally {
+    signal.removeEventListener('abort', wake);
+    unwatch();
+  }
 }

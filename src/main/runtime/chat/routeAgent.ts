@@ -4,6 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask } from '#main/models/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { collectText } from './collectText.ts';
+import { checkPromptInjection } from '../turn/checkPromptInjection.ts';
 
 const log = createLogger('chat-router');
 
@@ -18,6 +19,7 @@ const MAX_ANSWER_TOKENS = 64;
 
 /** The agent whose work the message is; the assistant when there is no clear one. Never fails. */
 export async function routeAgent(workspaceId: string, query: string): Promise<RoutedAgent> {
+  if (checkPromptInjection(query).blocked) return ASSISTANT;
   const candidates = getDb()
     .select({ id: agents.id, name: agents.name, role: agents.role, description: agents.description })
     .from(agents)

@@ -1,18 +1,15 @@
 import { desc, eq } from 'drizzle-orm';
 import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
-import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
+import { screenMessage } from '../turn/checkPromptInjection.ts';
 import { followTurn } from './afterTurn.ts';
-import { readMessages } from './chatMessages.ts';
+import { chatHistory } from './chatMessages.ts';
 import { ChatRequestError, findChatSession, type ChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
-
-/** Of the tool use of earlier turns, the newest first; older turns are remembered by their words alone. */
-const HISTORY_TRACE_BYTES = 500_000;
-const HISTORY_MESSAGES = 200;
+import { saveWaitingAnswers } from './unsavedAnswers.ts';
 
 export interface ChatMessageInput extends Pick<
   AgentTask,
@@ -29,14 +26,21 @@ export interface ChatMessageInput extends Pick<
 export async function sendChatMessage(
   input: ChatMessageInput,
 ): Promise<{ userMessageId: string; queued: boolean }> {
-  const { sessionId, workspaceId, content } = input;
+  const { sessionId, workspaceId } = input;
   const session = findChatSession(sessionId);
   if (!session) throw new ChatRequestError('This chat no longer exists. Start a new one.');
   if (session.workspaceId !== workspaceId)
     throw new ChatRequestError('This chat belongs to another project.');
 
-  const task = taskFor(session, input);
-  const userMessageId = storeUserMessage(session, content);
+  // Before it is stored: the window gives a refused text back to the composer.
+  const content = screenMessage(input.content);
+  // A message must not come to stand before the answer that it follows.
+  const unsaved = saveWaitingAnswers(sessionId);
+  if (unsaved) throw unsaved;
+
+  const userMessageId = generateId();
+  const task = { ...taskFor(session, { ...input, content }), userMessageId };
+  storeUserMessage(session, userMessageId, content);
   const queued = agentRuntime.isChatSessionActive(sessionId);
   try {
     const messageId = await agentRuntime.sendMessage(task);
@@ -81,7 +85,7 @@ function taskFor(
     mode: input.mode ?? 'action',
     agentId: acting,
     userMessage: content,
-    conversationHistory: historyOf(session),
+    conversationHistory: chatHistory(session.id),
     ...(modelOverride && { modelOverride }),
     ...(agent?.enabledSkills && { enabledSkills: agent.enabledSkills }),
     ...(agent && { agentPermissions: agent.permissions, agentToolWhitelist: agent.tools }),
@@ -91,17 +95,8 @@ function taskFor(
   };
 }
 
-function historyOf({ id, incognito }: ChatSession): LlmMessage[] {
-  const messages = incognito ? incognitoChatStore.list(id) : readMessages(id, HISTORY_TRACE_BYTES);
-  const history = buildLLMHistory(messages.slice(-HISTORY_MESSAGES));
-  // Vendors refuse a conversation that the model begins.
-  return history[0]?.role === 'assistant'
-    ? [{ role: 'user', content: '[Earlier conversation omitted]' }, ...history]
-    : history;
-}
-
-function storeUserMessage({ id: sessionId, incognito }: ChatSession, content: string): string {
-  const message = { id: generateId(), sessionId, role: 'user' as const, content, createdAt: timestamp() };
+function storeUserMessage({ id: sessionId, incognito }: ChatSession, id: string, content: string): void {
+  const message = { id, sessionId, role: 'user' as const, content, createdAt: timestamp() };
   if (incognito) {
     incognitoChatStore.append({
       ...message,
@@ -109,11 +104,11 @@ function storeUserMessage({ id: sessionId, incognito }: ChatSession, content: st
       mode: null,
       executionTrace: null,
       tokenUsage: null,
+      ending: null,
     });
   } else {
     getDb().insert(chatMessages).values(message).run();
   }
-  return message.id;
 }
 
 function forgetUserMessage({ id: sessionId, incognito }: ChatSession, messageId: string): void {

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mcpBridge, type FullCatalogEntry } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { codeSandbox } from '#main/contracts/codeSandbox.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { turnKnowledge, type TurnKnowledge } from '#main/contracts/turnKnowledge.ts';
@@ -361,9 +360,6 @@ test('a knowledge file that is open is edited by its blocks', async () => {
 });
 
 test('agents get the tools that were written for their workspace, planners do not', async () => {
-  onTestFinished(
-    provide(codeSandbox, { runInSandbox: async () => ({ ok: false, error: '', durationMs: 0 }) }),
-  );
   const tool = { name: 'Add tax', description: 'Adds the tax', inputSchema: {}, code: 'return 1' };
   const { id } = createCustomTool('w', tool);
   createCustomTool('other', tool);

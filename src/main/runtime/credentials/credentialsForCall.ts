@@ -1,6 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { isBrowserToolName } from '#shared/browserTools.ts';
+import { describePlaces, pendingEgressApprovals, receiverOf } from './egressApprovals.ts';
 import { namesOtherNetworkAddress } from './hosts.ts';
 import { injectCredentials } from './injectCredentials.ts';
 import { collectCredentialNames } from './textsOf.ts';
@@ -21,6 +22,7 @@ export function takesCredentials(name: string, { sideEffects }: ToolDefinition):
 export function withCredentials(
   task: AgentTask,
   toolName: string,
+  definition: ToolDefinition,
   args: Record<string, unknown>,
 ): { args: Record<string, unknown> } | { refusal: string } {
   if (collectCredentialNames(args).length === 0) return { args };
@@ -30,6 +32,12 @@ export function withCredentials(
         'Saved credentials are only sent to http and https addresses, and these arguments name another kind. Nothing was sent.',
     };
   }
+  const [pending] = pendingEgressApprovals(task.workspaceId, args, receiverOf(toolName, definition, args));
+  if (pending) {
+    return {
+      refusal: `Credential "${pending.name}" is not approved for ${describePlaces(pending)}. Nothing was sent.`,
+    };
+  }
   const filled = injectCredentials(task.workspaceId, args, {
     toolName,
     registerSecret(label, value) {
@@ -37,12 +45,6 @@ export function withCredentials(
       task.secretsAccessed.set(value, `[REDACTED:${label}]`);
     },
   });
-  const [blocked] = filled.blocked;
-  if (blocked) {
-    return {
-      refusal: `Credential "${blocked.name}" is not approved for ${blocked.host}. Nothing was sent.`,
-    };
-  }
   if (filled.unresolved.length > 0) {
     return {
       refusal: `There is no saved value for ${filled.unresolved.join(', ')}. Ask the owner to add it in Settings > Credentials.`,

@@ -6,7 +6,14 @@ const WEB_ADDRESS =
   /(?<![a-z0-9+.-])https?:[\\/]*(?:[^\s"'<>()[\]{}|\\^`/]*@)?(?:\[[\da-f:.%]+\])?[^\s"'<>()[\]{}|\\^`]*/gi;
 const OTHER_ADDRESS = /(?<![a-z0-9+.-])([a-z][a-z0-9+.-]*):\/\/[^\s"'<>()]/gi;
 
-/** Schemes that never leave this computer. */
+/** Programs take these for addresses without the slashes, too: `wss:example.org/x`. */
+const SLASHLESS_ADDRESS =
+  /(?<![a-z0-9+.-])(?:wss?|[st]?ftps?|ssh|scp|smb|nfs|gopher|telnet|ldaps?|smtps?|imaps?|pop3s?|rsync):[^\s"'<>()]/i;
+/** A file of another computer: `file://host/share`, `file:////host/share`, `\\host\share`. */
+const SHARED_FILE =
+  /(?<![a-z0-9+.-])file:(?:[\\/]{2}(?!localhost[\\/]|[a-z]:)|[\\/]{4,})[^\s\\/]|(?:^|[\s"'=])\\\\[^\s\\/]+[\\/]/i;
+
+/** Schemes whose hosts can be approved, or that stay on this computer unless they name a shared file. */
 const LOCAL_SCHEME = /^(?:https?|file|tavrin(?:-[a-z-]+)?)$/i;
 
 /** A reference inside an address must not hide the host behind it. */
@@ -52,7 +59,12 @@ export function extractHosts(args: unknown): string[] {
 /** Whether the arguments name a place on the network that nobody can approve, such as `wss://` or `ftp://`. */
 export function namesOtherNetworkAddress(args: unknown): boolean {
   for (const text of textsOf(args)) {
-    for (const [, scheme = ''] of withoutTokens(text).matchAll(OTHER_ADDRESS)) {
+    const plain = withoutTokens(text);
+    // Readers of addresses skip tabs and line breaks.
+    const url = URL.parse(plain);
+    if (url?.host && (url.protocol === 'file:' || !LOCAL_SCHEME.test(url.protocol.slice(0, -1)))) return true;
+    if (SLASHLESS_ADDRESS.test(plain) || SHARED_FILE.test(plain)) return true;
+    for (const [, scheme = ''] of plain.matchAll(OTHER_ADDRESS)) {
       if (!LOCAL_SCHEME.test(scheme)) return true;
     }
   }

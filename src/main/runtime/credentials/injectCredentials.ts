@@ -1,4 +1,5 @@
 import {
+  credentialHome,
   getApprovedHosts,
   getNamedCredential,
   looksSensitive,
@@ -46,10 +47,10 @@ export function injectCredentials<Args>(
   const plainFields = new Set<string>();
   let substituted = 0;
 
-  function unapprovedFor(name: string): string[] {
+  function unapprovedFor(home: string, name: string): string[] {
     let hosts = unapproved.get(name);
     if (!hosts) {
-      const approvedHosts = destinations.length > 0 ? getApprovedHosts(workspaceId, name) : [];
+      const approvedHosts = destinations.length > 0 ? getApprovedHosts(home, name) : [];
       hosts = destinations.filter((host) => !isApproved(host, approvedHosts));
       unapproved.set(name, hosts);
     }
@@ -58,12 +59,13 @@ export function injectCredentials<Args>(
 
   function valueOf(ref: CredentialRef, heldBy: string): string | null {
     const { name, field } = ref;
-    const value = getNamedCredential(workspaceId, name, field);
+    const home = credentialHome(workspaceId, name) ?? workspaceId;
+    const value = getNamedCredential(home, name, field);
     if (value === null) {
       unresolved.push(`${name}/${field}`);
       return null;
     }
-    const hosts = unapprovedFor(name);
+    const hosts = unapprovedFor(home, name);
     if (hosts.length > 0) {
       blocked.push(...hosts.map((host) => ({ name, field, host })));
       return null;

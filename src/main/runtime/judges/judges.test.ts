@@ -125,6 +125,41 @@ describe('the critic', () => {
   });
 });
 
+test.each([
+  [
+    'drops the links',
+    'Acrylic costs $42.50 a sheet. Northmere has it in stock. The maker lists sizes on https://maker.example/sizes today.',
+    true,
+  ],
+  ['is about something else', 'Good question. Two things stand out, and the first is on track.', false],
+  [
+    'loses a sentence',
+    'Northmere has it in stock. The maker lists sizes on https://maker.example/sizes today.',
+    false,
+  ],
+  [
+    'changes a figure',
+    'Acrylic costs $24.50 a sheet. Northmere has it in stock. The maker lists sizes on https://maker.example/sizes today.',
+    false,
+  ],
+  [
+    'turns a sentence round',
+    'Acrylic never costs $42.50 a sheet. Northmere has it in stock. The maker lists sizes on https://maker.example/sizes today.',
+    false,
+  ],
+  [
+    'drops a good link',
+    'Acrylic costs $42.50 a sheet. Northmere has it in stock. The maker lists sizes on today.',
+    false,
+  ],
+])('a repair that %s is taken only if it keeps the answer', async (_, revision, isTaken) => {
+  const answer =
+    'Acrylic costs $42.50 a sheet. Northmere has it in stock, see [here](https://made.up/a) or https://made.up/b. The maker lists sizes on https://maker.example/sizes today.';
+  models.reply(revision);
+  const links = ['https://made.up/a', 'https://made.up/b'];
+  expect(await repairUntraceableUrls(answer, links, 'claude-sonnet-4-6')).toBe(isTaken ? revision : answer);
+});
+
 test('an answer is written anew without its links, or stays whole', async () => {
   const repair = () =>
     repairUntraceableUrls('See https://made.up', ['https://made.up/'], 'claude-sonnet-4-6');

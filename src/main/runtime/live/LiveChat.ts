@@ -1,5 +1,4 @@
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { AgentEvent, AgentEventOf, PlanItem } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
 import { appendReasoning } from '../events/traceForSaving.ts';
@@ -10,7 +9,7 @@ export class LiveChat {
   readonly abort = new AbortController();
   /** Resolves once the turn has written what it must. */
   readonly ended = Promise.withResolvers<void>();
-  readonly queue: string[] = [];
+  readonly queue: { id: string | undefined; text: string }[] = [];
 
   private text = '';
   private readonly events: AgentEvent[] = [];
@@ -51,16 +50,18 @@ export class LiveChat {
     return this.panels.delete(inputId);
   }
 
+  /** The panel that waits for the owner now. */
+  pendingPanel(): AgentEventOf<'ui_panel'> | null {
+    return [...this.panels.values()].findLast(({ inputId }) => inputGates.hasPending(inputId)) ?? null;
+  }
+
   replay(): ChatStreamReplay {
-    const waiting = [...this.panels.values()].filter(
-      ({ inputId }) => !isProvided(inputGates) || inputGates.hasPending(inputId),
-    );
     return {
       sequence: this.sequence,
       accumulatedText: this.text,
       events: [...this.events],
       ...(this.plan && { plan: this.plan }),
-      pendingPanel: waiting.at(-1) ?? null,
+      pendingPanel: this.pendingPanel(),
     };
   }
 

@@ -1,19 +1,7 @@
 import { gateAnswer, inputGates } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Turn } from './turn.ts';
-
-/** Nothing may happen that needs the owner's word. The message is written for the model. */
-export class CannotAskOwnerError extends Error {
-  override readonly name = 'CannotAskOwnerError';
-
-  constructor() {
-    super(
-      'This needs the owner’s approval, and there is no way to ask for it here. It was not done. Say so in your answer.',
-    );
-  }
-}
 
 export interface OwnerPanel {
   panelType: string;
@@ -23,9 +11,8 @@ export interface OwnerPanel {
   gateKind: string;
 }
 
-/** Shows the owner a panel and waits for the answer; null when none comes. */
+/** Asks the owner for an approval and waits for the answer; null when none comes. */
 export async function askOwner(turn: Turn, panel: OwnerPanel): Promise<string | null> {
-  if (!isProvided(inputGates)) throw new CannotAskOwnerError();
   const { panelType, gateKind } = panel;
   const { workspaceId, sessionId, runId } = turn.task;
   const props = turn.redact(panel.props);
@@ -42,7 +29,9 @@ export async function askOwner(turn: Turn, panel: OwnerPanel): Promise<string | 
     signal: turn.signal,
     emit: turn.emit,
   });
-  return gateAnswer(outcome) ?? null;
+  const answer = gateAnswer(outcome) ?? null;
+  if (answer !== null && !readApproval(answer).approved) turn.noteDeclined();
+  return answer;
 }
 
 export interface Approval {

@@ -2,18 +2,18 @@ import {
   getLlmStreamIdleTimeoutMs,
   LLM_STREAM_IDLE_ABORT_REASON,
   llmGateway,
-  modelSupportsThinking,
-  recordUsage,
-  withLlmStreamIdleTimeout,
   type LlmMessage,
   type LlmStopReason,
   type LLMTool,
   type LlmToolCall,
+  modelSupportsThinking,
+  recordUsage,
+  retryWithBackoff,
+  withLlmStreamIdleTimeout,
 } from '#main/models/index.ts';
 import { promptStability, recordPromptStability } from '../events/promptStability.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { processChunk } from './processChunk.ts';
-import { retryWithBackoff } from '#main/models/index.ts';
 
 const MAX_ANSWER_TOKENS = 16_000;
 const THINKING_BUDGET = 2048;

@@ -29,8 +29,22 @@ export function checkPromptInjection(message: string): MessageCheck {
   return { blocked: false, reinforcement: INJECTION_REINFORCEMENT };
 }
 
-/** What the owner reads in place of an answer. */
-export const blockedMessageAnswer = (reason: 'too_long' | 'prompt_extraction'): string =>
-  reason === 'too_long'
-    ? 'This message is too long for me to read in one piece. Attach the text as a document, or send it in parts.'
-    : 'I can’t show or set aside the instructions that I work by. Tell me what you need done and I will help with that.';
+const REFUSALS = {
+  too_long:
+    'This message is too long to be read in one piece, so it was not sent. Attach the text as a document, or send it in parts.',
+  prompt_extraction:
+    'This message was not sent: agents can’t show or set aside the instructions that they work by. Say what you need done instead.',
+};
+
+/** Its message is written for the owner. */
+class MessageRefusedError extends Error {
+  override readonly name = 'MessageRefusedError';
+}
+
+/** The message as a model may read it. Throws when none may. */
+export function screenMessage(message: string): string {
+  const check = checkPromptInjection(message);
+  if (check.blocked) throw new MessageRefusedError(REFUSALS[check.reason]);
+  // Blanks around it do not count towards its length, and so must not fill the model's window either.
+  return message.length > MAX_USER_MESSAGE_LENGTH ? message.trim() : message;
+}

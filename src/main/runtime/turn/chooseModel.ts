@@ -3,10 +3,9 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { agents, getDb, getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
-  API_KEY_PROVIDERS,
-  getApiKey,
-  getProviderForModel,
+  hasOwnKey,
   isManagedRouteAvailable,
+  isRoutable,
   resolveMode,
   resolveModelForTask,
   resolveStoredModelId,
@@ -17,15 +16,6 @@ import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 const log = createLogger('agent-runtime');
 
 const LAST_RESORT = 'claude-sonnet-4-6';
-
-const hasKey = (provider: string): boolean =>
-  API_KEY_PROVIDERS.some((known) => known === provider && getApiKey(known) !== null);
-
-/** Whether a call to the model could get through now. */
-export function isRoutable(model: string): boolean {
-  const provider = getProviderForModel(model);
-  return provider !== null && (hasKey(provider) || isManagedRouteAvailable());
-}
 
 /** The model of a turn. A mode that routes privately marks the task as private. */
 export function resolveModelUnaliased(task: AgentTask): string {
@@ -50,7 +40,7 @@ export function resolveModelUnaliased(task: AgentTask): string {
     if (model) return model;
   }
 
-  if (!['anthropic', 'google', 'openai'].some(hasKey) && isManagedRouteAvailable()) {
+  if (!['anthropic', 'google', 'openai'].some(hasOwnKey) && isManagedRouteAvailable()) {
     return useMode(TAVRIN_AUTO);
   }
   return resolveModelForTask('run_default_fallback', { workspaceId: task.workspaceId }) ?? LAST_RESORT;

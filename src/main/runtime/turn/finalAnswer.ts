@@ -1,9 +1,7 @@
-import { runWorkbench } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask, type LlmMessage } from '#main/models/index.ts';
-import { findUrls, resolveScope } from '#main/tools/index.ts';
+import { findUrls, resolveScope, runWorkbench } from '#main/tools/index.ts';
 import { findSupportedUrls } from '../judges/links/findSupportedUrls.ts';
 import type { LinkAudit } from './hooks.ts';
 import { turnServices } from './plugins.ts';
@@ -105,10 +103,7 @@ function supportOf({ task, trace, systemPrompt, messages }: Turn) {
     ]),
   ];
   const scope = resolveScope(task);
-  const evidenceUrls =
-    scope && isProvided(runWorkbench)
-      ? runWorkbench.listEvidenceUrls(scope.scopeId, task.incognito === true)
-      : [];
+  const evidenceUrls = scope ? runWorkbench.listEvidenceUrls(scope.scopeId, task.incognito === true) : [];
   return { toolTexts, toldTexts, evidenceUrls };
 }
 

@@ -25,7 +25,7 @@ export interface OpenTurn extends Turn {
   readonly answers: string[];
   readonly notices: string[];
   /** Calls under way, and whether their tools have started. */
-  readonly runningCalls: Map<string, { tool: string; startedAt: number | undefined }>;
+  readonly runningCalls: Map<string, { tool: string; startedAt: number | undefined; declined?: true }>;
   /** Reasoning blocks of earlier model calls: their numbers must not be used again. */
   reasoningBlocks: number;
   stableChars: number;
@@ -97,6 +97,11 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
     },
 
     notify: (text) => void turn.notices.push(text),
+
+    noteDeclined() {
+      // Calls are made one after the other.
+      for (const call of turn.runningCalls.values()) call.declined = true;
+    },
 
     flushSegment() {
       const content = cutSegment(cleanAnswerText(turn.segment));

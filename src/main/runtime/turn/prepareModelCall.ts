@@ -1,5 +1,6 @@
 import type { LLMTool } from '#main/models/index.ts';
 import { cleanAnswerText } from './answerText.ts';
+import { checkPromptInjection } from './checkPromptInjection.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { restatePlan } from './planStatus.ts';
 import { turnHooks } from './plugins.ts';
@@ -29,8 +30,17 @@ export function joinMessages(turn: OpenTurn): boolean {
   for (const content of texts) {
     turn.messages = [...turn.messages, { role: 'user', content }];
     turn.report({ type, content });
+    reinforce(turn, content);
   }
   return true;
+}
+
+/** Reminds the model of its rules, once, when a message of a chat tries to talk it out of them. */
+export function reinforce(turn: OpenTurn, message: string): void {
+  if (turn.task.type !== 'chat') return;
+  const check = checkPromptInjection(message);
+  if (check.blocked || !check.reinforcement || turn.systemPrompt.includes(check.reinforcement)) return;
+  turn.systemPrompt += `\n\n${check.reinforcement}`;
 }
 
 export function offeredTools(turn: OpenTurn): LLMTool[] {

@@ -5,11 +5,11 @@ import { activateConnectionTools } from './activateConnectionTools.ts';
 import { resolveModelUnaliased } from './chooseModel.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { turnServices } from './plugins.ts';
-import { offeredTools } from './prepareModelCall.ts';
+import { offeredTools, reinforce } from './prepareModelCall.ts';
 import { runHooks } from './runHooks.ts';
 
 /** Chooses the model, builds the prompt and gathers the tools. */
-export async function prepareTurn(turn: OpenTurn, reinforcement: string | undefined): Promise<void> {
+export async function prepareTurn(turn: OpenTurn): Promise<void> {
   const { task, signal } = turn;
   const userMessage = task.userMessage ?? '';
   turn.model = resolveModelUnaliased(task);
@@ -17,7 +17,8 @@ export async function prepareTurn(turn: OpenTurn, reinforcement: string | undefi
   const agent = getDb().select().from(agents).where(eq(agents.id, task.agentId)).get() ?? null;
   const context = await turnServices.contextBuilder.build(task, agent, userMessage);
   signal.throwIfAborted();
-  turn.systemPrompt = [context.systemPrompt, reinforcement].filter(Boolean).join('\n\n');
+  turn.systemPrompt = context.systemPrompt;
+  reinforce(turn, userMessage);
   turn.stableChars = context.stableChars;
   turn.tools = [...context.tools];
 

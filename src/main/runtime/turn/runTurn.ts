@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
-import { createLogger } from '#main/log/index.ts';
-import { explainModelFailure } from '#main/models/index.ts';
+import { explainModelFailure, isKeyFailure } from '#main/models/index.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { withNote, type AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { cleanAnswerText } from './answerText.ts';
-import { blockedMessageAnswer, checkPromptInjection } from './checkPromptInjection.ts';
 import { converse } from './converse.ts';
 import { auditFinalAnswer, runCoverage, type Coverage } from './finalAnswer.ts';
 import type { TurnEnd } from './hooks.ts';
@@ -13,8 +12,6 @@ import { joinMessages } from './prepareModelCall.ts';
 import { prepareTurn } from './prepareTurn.ts';
 import { runHooks } from './runHooks.ts';
 import { maybeUpdateSessionTitle, recordAuthoringDraftOutcome, saveAssistantMessage } from './saveAnswer.ts';
-
-const log = createLogger('agent-runtime');
 
 export interface TurnResult {
   end: TurnEnd;
@@ -28,6 +25,8 @@ export interface TurnResult {
 export interface RunTurnOptions extends TurnStart {
   /** Called right before the one event that ends the turn: from then on it takes no more messages. */
   onEnding: () => void;
+  /** The stored messages that were sent into the turn and that it has not taken. */
+  unreadIds?: () => string[];
 }
 
 interface Answer {
@@ -37,14 +36,14 @@ interface Answer {
 }
 
 /** Runs one turn to its end. Never rejects: whatever happens, exactly one end event goes out. */
-export async function runTurn({ onEnding, ...start }: RunTurnOptions): Promise<TurnResult> {
+export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions): Promise<TurnResult> {
   const turn = openTurn(start);
   // Its chat stands in the list by that name while it works, or waits for the owner.
   maybeUpdateSessionTitle(turn.task);
   let result: TurnResult | undefined;
 
   /** Everything from here to the end event happens at once, so that no message can come in between. */
-  function finish(ended: TurnResult, content: string): void {
+  function finish(ended: TurnResult, content: string, ending?: AnswerEnding): void {
     if (result) return;
     result = ended;
     const lastWords = cleanAnswerText(turn.segment);
@@ -54,7 +53,7 @@ export async function runTurn({ onEnding, ...start }: RunTurnOptions): Promise<T
     const startsAgain = ended.end === 'aborted' && isQuitOfPlanner(turn);
     // The run that a failed step belongs to reports the failure itself.
     const isAnswer = turn.task.type === 'chat' || ended.end === 'completed';
-    if (isAnswer && !startsAgain) saveAssistantMessage(turn, content);
+    if (isAnswer && !startsAgain) saveAssistantMessage(turn, content, ending);
     maybeUpdateSessionTitle(turn.task);
     if (!startsAgain) recordAuthoringDraftOutcome(turn);
     onEnding();
@@ -82,16 +81,28 @@ export async function runTurn({ onEnding, ...start }: RunTurnOptions): Promise<T
     // Whoever waited in the turn, a question to the owner for one, may still say that it is over.
     if (turn.signal.aborted) await setImmediate();
     endUnansweredCalls(turn);
+    const unread = unreadIds?.() ?? [];
+    const left = unread.length > 0 && { unreadIds: unread };
     if (turn.signal.aborted && turn.task.type === 'chat') {
-      const content = unfinishedAnswer(turn, stopNote(turn.signal.reason));
-      finish({ end: 'aborted', event: { ...complete(content), stopped: true }, cause }, content);
+      const ending: AnswerEnding = { kind: 'stopped', note: stopNote(turn.signal.reason), ...left };
+      const content = unfinishedAnswer(turn, ending);
+      finish({ end: 'aborted', event: { ...complete(content), stopped: true }, cause }, content, ending);
     } else {
       const explained = turn.task.type === 'chat' ? explainModelFailure(cause) : undefined;
       const message = explained ?? turn.redact(failureText(cause));
+      const { contextRefs, excludeContextIds, requiredReview } = turn.task;
+      const ending: AnswerEnding = {
+        kind: 'failed',
+        note: `This answer could not be finished: ${message}`,
+        ...(isKeyFailure(cause) && { needsKey: true }),
+        ...left,
+        askedWith: { contextRefs, excludeContextIds, requiredReview },
+      };
       const end = turn.signal.aborted ? 'aborted' : 'failed';
       finish(
         { end, event: { type: 'error', error: message }, cause },
-        unfinishedAnswer(turn, `This answer could not be finished: ${message}`),
+        unfinishedAnswer(turn, ending),
+        ending,
       );
     }
   }
@@ -110,14 +121,7 @@ async function answerTask(turn: OpenTurn, finish: (answer: Answer) => void): Pro
   // Whoever started the turn gets its id, and can listen, before anything happens.
   await setImmediate();
   const { task, signal } = turn;
-  const check =
-    task.type === 'chat' ? checkPromptInjection(task.userMessage ?? '') : { blocked: false as const };
-  if (check.blocked) {
-    log.warn({ sessionId: task.sessionId, reason: check.reason }, 'Message not passed on to the model');
-    turn.segment = blockedMessageAnswer(check.reason);
-    return finish({ content: turn.segment, capped: false, coverage: null });
-  }
-  await prepareTurn(turn, check.reinforcement);
+  await prepareTurn(turn);
 
   for (;;) {
     const capped = await converse(turn);
@@ -165,6 +169,8 @@ const isQuitOfPlanner = ({ signal, task }: OpenTurn): boolean =>
 /** What the owner reads. Failures of the program itself help nobody in their own words; they are logged. */
 function failureText(cause: unknown): string {
   if (!(cause instanceof Error)) return String(cause);
+  if ('code' in cause && cause.code === 'SQLITE_FULL')
+    return 'The disk is full. Free some space and try again.';
   const isTechnical =
     cause instanceof TypeError ||
     cause instanceof RangeError ||
@@ -178,8 +184,8 @@ const stopNote = (reason: unknown): string =>
     ? 'This answer was not finished, because Tavrin was closed.'
     : 'Stopped before this answer was finished.';
 
-const unfinishedAnswer = (turn: OpenTurn, note: string): string =>
-  [...turn.answers, cleanAnswerText(turn.segment), `_${note}_`].filter(Boolean).join('\n\n');
+const unfinishedAnswer = (turn: OpenTurn, ending: AnswerEnding): string =>
+  withNote([...turn.answers, cleanAnswerText(turn.segment)].filter(Boolean).join('\n\n'), ending);
 
 /** A call whose end nobody saw must not look as if it had never been made, nor as if it had worked. */
 function endUnansweredCalls(turn: OpenTurn): void {

@@ -1,9 +1,11 @@
 import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { isProvided } from '#main/contracts/service.ts';
-import { chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
+import { chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { incognitoChatStore } from '../chat/IncognitoChatStore.ts';
+import { saveAnswerOrKeep } from '../chat/unsavedAnswers.ts';
 import { traceForSaving } from '../events/traceForSaving.ts';
 import { authoringTurns } from '#main/contracts/authoringTurns.ts';
 import { roomChats } from '#main/contracts/roomTurns.ts';
@@ -18,7 +20,7 @@ const chatOf = ({ type, sessionId, roomScope }: AgentTask): string | undefined =
   type === 'chat' || roomScope?.sessionId === sessionId ? sessionId : undefined;
 
 /** Writes the turn's answer into its chat. Never fails: the owner has read the answer already. */
-export function saveAssistantMessage(turn: Turn, content: string): void {
+export function saveAssistantMessage(turn: Turn, content: string, ending?: AnswerEnding): void {
   const { id, task, model, usage } = turn;
   const { authoringSessionId, secretsAccessed, mode = 'action' } = task;
   const sessionId = chatOf(task);
@@ -33,16 +35,14 @@ export function saveAssistantMessage(turn: Turn, content: string): void {
       mode,
       executionTrace: traceForSaving(turn.trace, secretsAccessed).map((event) => ({ ...event })),
       tokenUsage: { ...usage },
+      ending: ending ? turn.redact(ending) : null,
       createdAt: timestamp(),
     };
     if (task.incognito) {
       incognitoChatStore.append(message);
       return;
     }
-    getDb()
-      .insert(chatMessages)
-      .values({ ...message, roomSource: roomSourceOf(task) })
-      .run();
+    saveAnswerOrKeep({ ...message, roomSource: roomSourceOf(task) });
     if (authoringSessionId && message.content) {
       mirrorAuthoringChatMessage({
         authoringSessionId,

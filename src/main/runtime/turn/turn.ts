@@ -46,6 +46,8 @@ export interface Turn {
    * It is never shown as an answer.
    */
   notify(text: string): void;
+  /** The owner has said no to the call under way. */
+  noteDeclined(): void;
 
   /** What the plan tools of this turn have set up. */
   plan: PlanItem[] | undefined;

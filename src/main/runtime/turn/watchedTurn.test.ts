@@ -1,9 +1,8 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { inputGates, type ChatGate, type InputGates } from '#main/contracts/inputGates.ts';
 import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
-import { runStaging } from '#main/contracts/runWorkbench.ts';
 import { provide } from '#main/contracts/service.ts';
-import { dependencyReceipts, getDb, upsertSetting } from '#main/db/index.ts';
+import { dependencyReceipts, getDb, stagedRecords, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { builtInTools } from '#main/tools/index.ts';
@@ -51,15 +50,13 @@ test('a tool that keeps failing is taken out of use, and the model hears of it',
 });
 
 test('a long list is saved, read back by its collection, and not fetched twice unnoticed', async () => {
-  const stageRecord = vi.fn(() => ({ id: 'r', isNew: true }));
-  onTestFinished(provide(runStaging, { stageRecord, listFinalized: () => [] }));
   useTool({ name: 'query_records', execute: async () => ({ records: [] }) });
   const results = Array.from({ length: 60 }, (_, id) => ({ id, title: `Bid ${id}`, text: 'x'.repeat(100) }));
   useTool({ name: 'search_bids', execute: async () => ({ results, nextPage: 'p2' }) });
   models.reply(callTool('search_bids', { query: 'paving' }), callTool('search_bids', { query: 'paving' }));
   models.reply('There are 60 bids.');
   await t.ask('Find bids');
-  expect(stageRecord).toHaveBeenCalledTimes(120);
+  expect(getDb().select().from(stagedRecords).all()).toHaveLength(60);
   expect(told(1)).toContain('60 record(s) saved to collection \\\\\\"search_bids_paving\\\\\\"');
   expect(told(1)).toContain('\\"nextPage\\":\\"p2\\"');
   expect(told(1)).not.toContain('Bid 59');

@@ -1,9 +1,8 @@
 import { statSync } from 'node:fs';
 import { and, eq, gte, inArray } from 'drizzle-orm';
 import { getAppConfig } from '#main/config/index.ts';
-import { analyticsEvents, connections, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { analyticsEvents, connections, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { llmGateway, type ProviderState } from '#main/models/index.ts';
-import { rowCount } from '#main/db/index.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 

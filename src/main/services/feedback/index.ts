@@ -1,1 +1,1 @@
-export { submitFeedback } from './submitFeedback.ts';
+export { canSendFeedback, submitFeedback } from './submitFeedback.ts';

@@ -15,6 +15,8 @@ export interface Feedback {
 /** Whoever offers Tavrin to others can say where their feedback goes. */
 const formEndpoint = () => process.env.TAVRIN_FEEDBACK_URL?.trim() || null;
 
+export const canSendFeedback = (): boolean => formEndpoint() !== null;
+
 /** Sends the owner's words. They are kept nowhere: after a failure the owner has to send them again. */
 export async function submitFeedback({ category, email, message }: Feedback): Promise<void> {
   const url = formEndpoint();

@@ -23,10 +23,9 @@ export function findDeadTurns(now: number): DeadTurn[] {
       `SELECT message.id AS messageId, message.content, message.created_at AS createdAt,
          chat.id AS chatSessionId, chat.workspace_id AS workspaceId, chat.agent_id AS agentId
        FROM chat_sessions chat JOIN chat_messages message ON message.rowid = (
-         SELECT rowid FROM chat_messages WHERE session_id = chat.id AND created_at >= ?
-         ORDER BY created_at DESC, rowid DESC LIMIT 1
+         SELECT max(rowid) FROM chat_messages WHERE session_id = chat.id
        )
-       WHERE message.role = 'user' AND NOT chat.incognito
+       WHERE message.role = 'user' AND message.created_at >= ? AND NOT chat.incognito
        ORDER BY message.created_at DESC`,
     )
     .all(timestamp(now - NOTE_WINDOW_MS));

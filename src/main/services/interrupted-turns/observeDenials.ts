@@ -23,6 +23,6 @@ export function observeDenialsAsContractEvents({ kind, phase, meta, ...event }: 
 
 /** Nothing is observed while there is nobody to announce it, or nowhere to record it. */
 export function registerContractObservers(): void {
-  if (!isProvided(lifecycleObserverRegistry) || !isProvided(contractLedger)) return;
+  if (!isProvided(contractLedger)) return;
   lifecycleObserverRegistry.registerObserver(DENIAL_OBSERVER_NAME, observeDenialsAsContractEvents);
 }

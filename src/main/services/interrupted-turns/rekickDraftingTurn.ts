@@ -1,7 +1,7 @@
-import { and, asc, eq, inArray, ne } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { agents, chatMessages, getDb } from '#main/db/index.ts';
-import { buildLLMHistory } from '#main/models/index.ts';
+import { agents, getDb } from '#main/db/index.ts';
+import { chatHistory } from '#main/runtime/index.ts';
 
 export interface DraftingTurn {
   workspaceId: string;
@@ -15,19 +15,6 @@ export interface DraftingTurn {
 
 /** Starts a planner's turn again. Fails when it cannot be started. */
 export async function rekickDraftingTurn(turn: DraftingTurn): Promise<void> {
-  const { role, content, executionTrace } = chatMessages;
-  const earlier = getDb()
-    .select({ role, content, executionTrace })
-    .from(chatMessages)
-    .where(
-      and(
-        eq(chatMessages.sessionId, turn.chatSessionId),
-        ne(chatMessages.id, turn.pendingMessageId),
-        inArray(role, ['user', 'assistant']),
-      ),
-    )
-    .orderBy(asc(chatMessages.createdAt))
-    .all();
   const planner = getDb()
     .select({ enabledSkills: agents.enabledSkills, permissions: agents.permissions, tools: agents.tools })
     .from(agents)
@@ -40,7 +27,7 @@ export async function rekickDraftingTurn(turn: DraftingTurn): Promise<void> {
     mode: 'action',
     sessionId: turn.chatSessionId,
     userMessage: turn.userMessage,
-    conversationHistory: buildLLMHistory(earlier),
+    conversationHistory: chatHistory(turn.chatSessionId, turn.pendingMessageId),
     ...(planner?.enabledSkills && { enabledSkills: planner.enabledSkills }),
     agentPermissions: planner?.permissions ?? [],
     agentToolWhitelist: planner?.tools ?? [],

@@ -1,6 +1,13 @@
 import { desc, eq, isNull } from 'drizzle-orm';
 import { getWorkspaceDir } from '#main/config/index.ts';
-import { getAppSetting, getDb, projects, setAppSetting, timestamp } from '#main/db/index.ts';
+import {
+  getAppSetting,
+  getDb,
+  projects,
+  setAppSetting,
+  skipEpisodicMigration,
+  timestamp,
+} from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { ServiceError } from '#main/lib/index.ts';
 
@@ -39,6 +46,7 @@ export function createProject({ name, ...fields }: ProjectFields & { name: strin
   };
   getDb().transaction(() => {
     getDb().insert(projects).values(project).run();
+    skipEpisodicMigration(project.id);
     getWorkspaceDir(project.id);
     setAppSetting(ACTIVE_PROJECT_KEY, project.id);
   });

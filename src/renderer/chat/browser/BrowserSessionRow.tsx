@@ -1,7 +1,7 @@
 import { AppWindow, FileDown, Globe } from 'lucide-react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { actionTag, formatBytes, summarizeRow } from '../model/activity/browserRow.ts';
 import type { BrowserAction, BrowserDownload, BrowserRun } from '../model/activity/browserRuns.ts';
 

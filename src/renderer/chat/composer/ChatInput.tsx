@@ -214,7 +214,7 @@ export function ChatInput({ chat, disabled = false }: ChatInputProps) {
 }
 
 function placeholder(name: string, { isAsked, isStreaming }: { isAsked: boolean; isStreaming: boolean }) {
-  if (isAsked) return `Tell ${name} what to change`;
+  if (isAsked) return `${name} waits for your answer above, and reads what you write here after that`;
   return isStreaming ? `Ask, or add to what ${name} is doing` : `Ask ${name}, or say what should get done`;
 }
 

@@ -1,6 +1,6 @@
 import { ArrowRight, Bot, BookOpen, FileText, type LucideIcon } from 'lucide-react';
 import { useNavigate } from 'react-router';
-import { hasScreen } from '#renderer/routes.tsx';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { CreatedEntity } from '../model/activity/createdEntities.ts';
 

@@ -1,7 +1,7 @@
 import { CircleCheck, Clock, ExternalLink, Play } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { isRecord } from '#shared/isRecord.ts';
-import { hasScreen } from '#renderer/routes.tsx';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 

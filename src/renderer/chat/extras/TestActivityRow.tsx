@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, Clock, History, type LucideIcon } from 'lucid
 import type { ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { ToolOutputPreview } from '../results/ToolOutputPreview.tsx';
 import { useElapsedSeconds } from '../thread/useElapsedSeconds.ts';
 import { humanSkippedReason, validationModeLabel, type TestActivity } from './testActivity.ts';

@@ -1,17 +1,18 @@
 import { Library, type LucideIcon } from 'lucide-react';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { contextTag, groupByKind, kindGroupLabel, kindIcon } from './contextItems.ts';
 
 interface ContextLoadedCardProps {
   items: LoadedContextItem[];
   /** What the answer refers to. */
   citedNames?: ReadonlySet<string>;
+  defaultOpen?: boolean;
 }
 
 /** What an agent had in view when it answered. */
-export function ContextLoadedCard({ items, citedNames }: ContextLoadedCardProps) {
+export function ContextLoadedCard({ items, citedNames, defaultOpen }: ContextLoadedCardProps) {
   if (items.length === 0) return null;
   const count = (matches: (item: LoadedContextItem) => boolean) => items.filter(matches).length;
   const memories = count(({ kind }) => kind === 'memory' || kind === 'agent_memory');
@@ -22,14 +23,17 @@ export function ContextLoadedCard({ items, citedNames }: ContextLoadedCardProps)
   const groups = groupByKind(items);
   return (
     <Disclosure
+      defaultOpen={defaultOpen}
       label={
         <>
           <Library className="size-3.5!" />
-          <span>
-            {items.length} context {items.length === 1 ? 'item' : 'items'} loaded
-            {memories > 0 && ` (${memories} ${memories === 1 ? 'memory' : 'memories'})`}
+          <span className="flex flex-wrap items-baseline gap-x-2 py-1.5">
+            <span>
+              {items.length} context {items.length === 1 ? 'item' : 'items'} loaded
+              {memories > 0 && ` (${memories} ${memories === 1 ? 'memory' : 'memories'})`}
+            </span>
+            <span className="text-small text-ink-3">{summary}</span>
           </span>
-          <span className="ml-1 text-small text-ink-3">{summary}</span>
         </>
       }
     >
@@ -46,7 +50,7 @@ export function ContextLoadedCard({ items, citedNames }: ContextLoadedCardProps)
   );
 }
 
-interface ContextGroupProps extends ContextLoadedCardProps {
+interface ContextGroupProps extends Omit<ContextLoadedCardProps, 'defaultOpen'> {
   icon: LucideIcon;
   heading?: string;
 }

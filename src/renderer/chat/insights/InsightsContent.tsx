@@ -69,29 +69,25 @@ export function InsightsContent({ activeTab, contextTokens, contextBudget }: Ins
       count: calls.length,
       body: <MemoToolsSection toolCalls={calls} browserRuns={browser.runs} browserLive={isLive} />,
     },
-    {
-      tab: 'context',
-      title: 'Context',
-      count: contextItems.length,
-      body: <ContextLoadedCard items={contextItems} />,
-    },
   ];
+  const shown = sections.filter(({ tab, count }) => count > 0 || (tab === activeTab && tab !== 'plan'));
   return (
     <div className="-mx-1 flex h-full flex-col gap-4 overflow-x-hidden overflow-y-auto px-1">
-      {sections.every(({ count }) => count === 0) ? (
+      {contextItems.length === 0 && sections.every(({ count }) => count === 0) ? (
         <p className="text-ui text-ink-3">What the agent plans and looks up will show here.</p>
       ) : (
         <div>
-          {sections
-            .filter(({ tab, count }) => count > 0 || (tab === activeTab && tab !== 'plan'))
+          {shown
             .map((section, index) => (
               <InsightsSection
                 key={section.tab}
                 {...section}
                 isActive={section.tab === activeTab}
-                isFirst={index === 0 && section.tab !== 'context'}
+                isFirst={index === 0}
               />
             ))}
+          {/* It has a heading of its own. */}
+          <ContextLoadedCard items={contextItems} defaultOpen={shown.length === 0 || activeTab === 'context'} />
         </div>
       )}
       <ContextUsageBar tokenCount={contextTokens} budget={contextBudget} />

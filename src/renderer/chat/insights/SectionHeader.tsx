@@ -1,6 +1,6 @@
 import { Library, ListChecks, Quote, Wrench, type LucideIcon } from 'lucide-react';
 import { Pill } from '#renderer/ui/Pill.tsx';
-import { Chevron } from '../Disclosure.tsx';
+import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import type { InsightsTab } from './insightsContext.ts';
 
 const sectionIcons: Record<InsightsTab, LucideIcon> = {

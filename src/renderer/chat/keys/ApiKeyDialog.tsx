@@ -23,9 +23,6 @@ const providers = (Object.keys(KEY_PAGES) as Provider[]).map((value) => ({
   label: PROVIDER_NAMES[value],
 }));
 
-/** How the test words it when it is the key that is wrong. */
-const REJECTED = /rejected as invalid/;
-
 /** Takes the owner's key for an AI provider, and tries it before it closes. */
 export function ApiKeyDialog({ onClose }: { onClose: () => void }) {
   const formId = useId();
@@ -38,13 +35,13 @@ export function ApiKeyDialog({ onClose }: { onClose: () => void }) {
     mutationFn: async () => {
       await client.settings.setApiKey.mutate({ provider, key });
       const test = await client.settings.testApiKey.mutate({ provider });
-      if (!test.error || !REJECTED.test(test.error)) return test;
+      if (!test.rejected) return test;
       await client.settings.deleteApiKey.mutate({ provider });
       throw new Error(`${name} did not accept this key. Copy it again, all of it.`);
     },
     onSuccess: ({ ok, error }) => {
       if (ok) toast.success(`${name} accepted your key`);
-      else toast.warning(`Your key is saved, but it could not be tried: ${error}`);
+      else toast.warning('Your key is saved, but it could not be tried', { description: error });
       onClose();
     },
     onSettled: () => settings.getApiKeyStatus.invalidate(),

@@ -1,5 +1,5 @@
 import { KeyRound } from 'lucide-react';
-import { hasScreen } from '#renderer/routes.tsx';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ApiKeyButton } from './ApiKeyButton.tsx';
 

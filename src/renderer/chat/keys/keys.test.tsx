@@ -8,6 +8,7 @@ it('keeps a key that works, and none that the provider refuses', async () => {
   const refused = {
     ok: false,
     latencyMs: 1,
+    rejected: true,
     error: 'The saved API key was rejected as invalid. Re-paste it.',
   };
   const { screen, main } = await renderInWindow(<ApiKeyButton />, {

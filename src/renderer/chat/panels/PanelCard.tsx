@@ -1,4 +1,4 @@
-import { useContext, useId, useRef, type ReactNode } from 'react';
+import { useContext, useEffect, useId, useRef, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Flag } from '#renderer/ui/Flag.tsx';
 import { ChatSessionContext } from '../session/chatSessionContext.ts';
@@ -39,6 +39,10 @@ export function PanelCard({
   useShownFromTop(element);
   // No agent waits for a form that the owner has opened.
   const isOwnForm = useContext(ChatSessionContext)?.pendingPanel?.local === true;
+  // Whoever opens a form goes on typing, and those words are not for the composer.
+  useEffect(() => {
+    if (isOwnForm) element.current?.querySelector<HTMLElement>('input, textarea, button')?.focus();
+  }, [isOwnForm]);
   const isInDialog = variant === 'workbench';
   return (
     <ChatCard

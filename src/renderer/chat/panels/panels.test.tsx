@@ -96,6 +96,14 @@ describe('answers', () => {
   });
 });
 
+it('names the connection that would get a credential', async () => {
+  const receiver = { kind: 'connection', name: 'Web Search' };
+  const props = { credentialName: 'BANK', hosts: [], toolName: 'mcp_1_search_web', receiver };
+  const { screen } = await open('credential_egress_approval', props);
+  await expect.element(screen.getByRole('listitem')).toHaveTextContent('The connection Web Search');
+  await expect.element(screen.getByText(/recognise this connection as/)).toBeVisible();
+});
+
 it('takes a typed answer with Enter, and none from a blank box', async () => {
   const { field, button, onSubmit } = await open('ask_user', { question: 'Who?' });
   await expect.element(field('Your answer')).toHaveFocus();

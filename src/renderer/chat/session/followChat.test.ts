@@ -67,3 +67,19 @@ it('tells what has happened once a frame, with the text in one piece', async () 
   draw();
   expect(log).toHaveLength(2);
 });
+
+it('draws text that pours in less often, and holds nothing else back for it', async () => {
+  const { tell, replay, log, draw } = follow();
+  replay.resolve(null);
+  await replay.promise;
+  const much = 'word '.repeat(20);
+  for (let frame = 1; frame <= 4; frame++) {
+    tell(token(frame, much));
+    draw();
+  }
+  expect(log).toEqual([null, [much], [much.repeat(3)]]);
+  tell(token(5, 'end'));
+  tell({ sequence: 6, event: { type: 'status', message: 'Saving' } });
+  draw();
+  expect(log.at(-1)).toEqual(['end', 'status']);
+});

@@ -3,6 +3,10 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamEvent, ChatStreamReplay } from '#shared/schemas/chatStream.ts';
 import { nextFrame } from './nextFrame.ts';
 
+/** Text that pours in is a blur anyway: after this many characters at once, more of it waits a few frames. */
+const POURING_CHARS = 40;
+const RESTING_FRAMES = 2;
+
 interface ChatFollower {
   /** The turn that was running when the window came; null when there was none. Called once, before any event. */
   onReplay: (replay: ChatStreamReplay | null) => void;
@@ -22,13 +26,21 @@ export function followChat(
   let waiting: ChatStreamEvent[] = [];
   let isReplayed = false;
   let isStopped = false;
+  let framesToRest = 0;
   let cancelFrame: (() => void) | undefined;
 
   const deliver = () => {
     cancelFrame = undefined;
-    const events = waiting.map(({ event }) => event);
+    const events = joinTokens(waiting.map(({ event }) => event));
     waiting = [];
-    if (events.length > 0) onEvents(joinTokens(events));
+    const isPouring = events.some((event) => event.type === 'token' && event.content.length >= POURING_CHARS);
+    framesToRest = isPouring ? RESTING_FRAMES : 0;
+    if (events.length > 0) onEvents(events);
+  };
+  const onFrame = () => {
+    if (framesToRest === 0 || waiting.some(({ event }) => event.type !== 'token')) return deliver();
+    framesToRest--;
+    cancelFrame = nextFrame(onFrame);
   };
   const begin = (replay: ChatStreamReplay | null) => {
     if (isStopped) return;
@@ -44,7 +56,7 @@ export function followChat(
       onData(item) {
         // What the events carry can be anything, which the client's types do not allow for.
         waiting.push(item as ChatStreamEvent);
-        if (isReplayed) cancelFrame ??= nextFrame(deliver);
+        if (isReplayed) cancelFrame ??= nextFrame(onFrame);
       },
     },
   );

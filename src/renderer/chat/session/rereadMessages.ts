@@ -9,7 +9,9 @@ export async function rereadMessages(
   { chat, client }: ReturnType<typeof api.useUtils>,
   sessionId: string,
 ): Promise<void> {
-  const answer = chat.getMessages.getData({ sessionId })?.findLast(({ role }) => role === 'assistant');
+  const answer = chat.getMessages
+    .getData({ sessionId })
+    ?.findLast(({ role, unsaved }) => role === 'assistant' && !unsaved);
   if (answer) {
     // What is being read as a whole may be older than what is read now.
     await chat.getMessages.cancel({ sessionId });

@@ -1,4 +1,5 @@
 import type { ListedChatMessage } from '#main/runtime/index.ts';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import type { ActivityState } from '../model/activity/activityState.ts';
 import { executionTraceToEvents } from '../model/activity/traceEvents.ts';
 import { reduceTraceEvents, traceReducer } from '../model/activity/traceReducer.ts';
@@ -15,6 +16,12 @@ export interface SessionMessage {
   executionTrace?: unknown[] | null;
   /** The events are there, too many to come along. */
   traceOmitted?: boolean;
+  /** Of a reply that is not whole. */
+  ending?: AnswerEnding | null;
+  /** A reply that the store could not take yet. */
+  unsaved?: true;
+  /** It waited for a turn that ended before reading it. */
+  notSent?: boolean;
 }
 
 /** A message that was just sent: shown at once, before the main process has it. */
@@ -34,8 +41,9 @@ export function withEchoes(
   sessionId: string | null,
 ): SessionMessage[] {
   const keys = new Map(echoes.map(({ userMessageId, key }) => [userMessageId, key]));
+  const unread = new Set(stored.flatMap(({ ending }) => ending?.unreadIds ?? []));
   const messages = stored.map(
-    ({ id, role, content, createdAt, executionTrace, traceOmitted }): SessionMessage => ({
+    ({ id, role, content, createdAt, executionTrace, traceOmitted, ending, unsaved }): SessionMessage => ({
       id,
       key: keys.get(id) ?? id,
       role,
@@ -43,6 +51,9 @@ export function withEchoes(
       timestamp: createdAt,
       executionTrace,
       traceOmitted,
+      ending,
+      unsaved,
+      notSent: unread.has(id),
     }),
   );
   const known = new Set(messages.map(({ key }) => key));

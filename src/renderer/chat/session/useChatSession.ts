@@ -30,6 +30,9 @@ export interface ChatSessionOptions {
   roomGatesOnly?: boolean;
 }
 
+/** How soon the warning under an unsaved answer goes, once it is saved. */
+const UNSAVED_REFRESH_MS = 3000;
+
 export type ChatSession = ReturnType<typeof useChatSession>;
 
 /** Everything that a chat's parts share. What changes with every frame of a reply stands in `live`. */
@@ -47,7 +50,7 @@ export function useChatSession({
 
   const tabs = useSessionTabs();
   const { activeSessionId, activeSession, createSession, setActiveSessionId } = tabs;
-  const draft = useDraft();
+  const draft = useDraft(activeSessionId);
   const { input, setInput, mentions, setMentions, excludedContextIds, setExcludedContextIds } = draft;
   const access = useModelAccess();
   const { model, setModel } = useChatPreferences();
@@ -67,7 +70,11 @@ export function useChatSession({
   const sending = useSending({
     live,
     activeSessionId,
-    createSession,
+    createSession: async (agentId) => {
+      const session = await createSession(agentId);
+      draft.moveTo(session.id);
+      return session;
+    },
     openSession: setActiveSessionId,
     selectedAgentId: agents.selectedAgentId,
     isAutoMode: agents.isAutoMode && !selectedAgent,
@@ -81,8 +88,12 @@ export function useChatSession({
 
   const { data: stored } = api.chat.getMessages.useQuery(
     { sessionId: activeSessionId ?? '' },
-    // A chat that is opened again may have gone on meanwhile.
-    { enabled: activeSessionId !== null && !roomGatesOnly, staleTime: 0 },
+    {
+      enabled: activeSessionId !== null && !roomGatesOnly,
+      // A chat that is opened again may have gone on meanwhile.
+      staleTime: 0,
+      refetchInterval: ({ state }) => (state.data?.at(-1)?.unsaved ? UNSAVED_REFRESH_MS : false),
+    },
   );
   const messages = useMemo(
     () => withEchoes(stored ?? [], sending.echoes, activeSessionId),
@@ -137,7 +148,10 @@ export function useChatSession({
     if (!autoSubmitRef.current || access.isLoading || activeSessionId !== null || input === '') return;
     autoSubmitRef.current = false;
     if (access.canUseLLM) handleSend(autoSubmitOptionsRef.current);
-    else sending.endLaunch();
+    else {
+      sending.endLaunch();
+      draft.endBorrowing();
+    }
   });
 
   return {
@@ -157,9 +171,23 @@ export function useChatSession({
     /** From a send until there is something of it to see. */
     launching: sending.launching && !sending.isRouting && !isStreaming && messages.length === 0,
 
+    async handleDeleteSession(id: string): Promise<void> {
+      await tabs.handleDeleteSession(id);
+      const isLeft = utils.chat.listSessions.getData({ workspaceId })?.some((session) => session.id === id);
+      if (!isLeft) draft.forget(id);
+    },
+
     input,
     setInput,
     handleSend,
+    /** Asks again what the last reply failed to answer. */
+    handleRetry(): void {
+      const asked = messages.findLast(({ role, notSent }) => role === 'user' && !notSent);
+      if (!asked || isStreaming) return;
+      live.setState({ errorMessage: null });
+      const askedWith = messages.findLast(({ role }) => role === 'assistant')?.ending?.askedWith;
+      void sending.sendDirectMessage({ agentId: agents.agentId, content: asked.content, askedWith });
+    },
     mentions,
     setMentions,
     excludedContextIds,
@@ -202,7 +230,7 @@ export function useChatSession({
       tabs.beginConversation();
       research.resetResearchMode();
       sending.beginLaunch();
-      setInput(message);
+      draft.borrow(message);
       autoSubmitOptionsRef.current = options;
       autoSubmitRef.current = true;
     },

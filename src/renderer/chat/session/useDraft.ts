@@ -1,4 +1,8 @@
-import { useCallback, useState } from 'react';
+import { useMemo, useRef, useState, type SetStateAction } from 'react';
+import { createStore, useStore } from 'zustand';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { Mention } from '../composer/mentions.ts';
 
 /** What stands in the composer. */
@@ -8,39 +12,104 @@ export interface Draft {
   excludedContextIds: string[];
 }
 
+const EMPTY: Draft = { content: '', mentions: [], excludedContextIds: [] };
+
+const storageKey = (workspaceId: string, sessionId: string | null) =>
+  `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
+
+function readStored(key: string): Draft {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
+    return isRecord(stored) ? { ...EMPTY, ...stored } : EMPTY;
+  } catch {
+    return EMPTY;
+  }
+}
+
+function store(key: string, draft: Draft): void {
+  // First, so that an older text does not come back when the new one finds no room.
+  localStorage.removeItem(key);
+  if (draft.content === '' && draft.mentions.length === 0) return;
+  try {
+    localStorage.setItem(key, JSON.stringify(draft));
+  } catch {
+    // It is still on the screen, and can be sent.
+  }
+}
+
 const merge = <Item>(items: Item[], more: Item[], idOf: (item: Item) => string): Item[] => {
   const known = new Set(items.map(idOf));
   const added = more.filter((item) => !known.has(idOf(item)));
   return added.length > 0 ? [...items, ...added] : items;
 };
 
-/** The next message while it is written. */
-export function useDraft() {
-  const [input, setInput] = useState('');
-  const [mentions, setMentions] = useState<Mention[]>([]);
-  const [excludedContextIds, setExcludedContextIds] = useState<string[]>([]);
+const mergeMentions = (known: Mention[], more: Mention[]) =>
+  merge(known, more, ({ type, id }) => `${type}:${id}`);
 
-  const addMentions = useCallback(
-    (more: Mention[]) => setMentions((known) => merge(known, more, ({ type, id }) => `${type}:${id}`)),
-    [],
-  );
-  /** Puts back what could not be sent. What was typed meanwhile stays, after it. */
-  const giveBack = useCallback(
-    (draft: Draft) => {
-      setInput((typed) => (typed.trim() === '' ? draft.content : `${draft.content}\n\n${typed}`));
-      addMentions(draft.mentions);
-      setExcludedContextIds((known) => merge(known, draft.excludedContextIds, (id) => id));
-    },
-    [addMentions],
-  );
-  return {
-    input,
-    setInput,
-    mentions,
-    setMentions,
-    addMentions,
-    excludedContextIds,
-    setExcludedContextIds,
-    giveBack,
-  };
+/** Puts a draft before what was typed after it. */
+const before = (draft: Draft) => (typed: Draft) => ({
+  content: [draft.content, typed.content].filter((text) => text.trim() !== '').join('\n\n'),
+  mentions: mergeMentions(typed.mentions, draft.mentions),
+  excludedContextIds: merge(typed.excludedContextIds, draft.excludedContextIds, (id) => id),
+});
+
+/** Asked when a change is made, not when it was drawn: a chat may have been opened in the same step. */
+const shownChat = () => useUIStore.getState().activeChatSessionId;
+
+/**
+ * The next message while it is written. Each chat has its own, and so has the chat that is not begun yet. They
+ * outlast the window, except those of incognito chats, which are never stored.
+ */
+export function useDraft(activeSessionId: string | null) {
+  const workspaceId = useActiveProjectId();
+  const utils = api.useUtils();
+  const [drafts] = useState(() => createStore<Record<string, Draft>>(() => ({})));
+  const shownKey = storageKey(workspaceId, activeSessionId);
+  const stored = useMemo(() => readStored(shownKey), [shownKey]);
+  const { content, mentions, excludedContextIds } = useStore(drafts, (all) => all[shownKey]) ?? stored;
+  const setAside = useRef(EMPTY);
+
+  const actions = useMemo(() => {
+    /** Answers with what stood there. */
+    function change(sessionId: string | null, next: (draft: Draft) => Draft): Draft {
+      const key = storageKey(workspaceId, sessionId);
+      const known = drafts.getState()[key] ?? readStored(key);
+      const draft = next(known);
+      drafts.setState({ [key]: draft });
+      // A chat that the list does not know yet may be an incognito one.
+      const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
+      store(key, sessionId === null || (session && !session.incognito) ? draft : EMPTY);
+      return known;
+    }
+    const setter =
+      <Field extends keyof Draft>(field: Field) =>
+      (value: SetStateAction<Draft[Field]>) =>
+        void change(shownChat(), (draft) => ({
+          ...draft,
+          [field]: typeof value === 'function' ? value(draft[field]) : value,
+        }));
+    const takeSetAside = () => {
+      const draft = setAside.current;
+      setAside.current = EMPTY;
+      return draft;
+    };
+    return {
+      setInput: setter('content'),
+      setMentions: setter('mentions'),
+      setExcludedContextIds: setter('excludedContextIds'),
+      addMentions: (more: Mention[]) => setter('mentions')((known) => mergeMentions(known, more)),
+      /** Puts back into its chat what could not be sent. What was typed meanwhile stays, after it. */
+      giveBack: (draft: Draft, sessionId: string | null) => void change(sessionId, before(draft)),
+      forget: (sessionId: string) => void change(sessionId, () => EMPTY),
+      /** A message from elsewhere begins a chat: what the owner had begun to write there waits meanwhile. */
+      borrow(message: string): void {
+        setAside.current = change(null, () => ({ ...EMPTY, content: message }));
+      },
+      endBorrowing: () => void change(null, before(takeSetAside())),
+      /** The chat that was not begun is this one now. */
+      moveTo: (sessionId: string) => void change(sessionId, before(change(null, takeSetAside))),
+    };
+  }, [drafts, utils, workspaceId]);
+
+  return { input: content, mentions, excludedContextIds, ...actions };
 }

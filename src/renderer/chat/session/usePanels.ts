@@ -35,9 +35,10 @@ export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onF
   const { client, todos } = api.useUtils();
   const [form, setForm] = useState<PendingPanel | null>(null);
   const formCount = useRef(0);
-  // It belongs to one chat: what was allowed there is not allowed everywhere.
+  // It ends when the owner leaves the chat: nobody remembers on coming back what was allowed there.
   const [approveAllIn, setApproveAllIn] = useState<{ sessionId: string | null }>();
   const approveAllTools = approveAllIn?.sessionId === activeSessionId;
+  if (approveAllIn && !approveAllTools) setApproveAllIn(undefined);
   const setApproveAllTools = (on: boolean) =>
     setApproveAllIn(on ? { sessionId: activeSessionId } : undefined);
 

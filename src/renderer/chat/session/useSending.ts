@@ -4,6 +4,7 @@ import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { newSessionAgentId } from './agentChoice.ts';
 import { beginTurn, initialLiveTurn, type LiveTurn } from './liveTurn.ts';
 import type { Echo } from './sessionMessages.ts';
@@ -21,7 +22,7 @@ interface SendingOptions {
   modelOverride: string | null;
   researchMode: boolean;
   bindResearchMode: (sessionId: string) => void;
-  giveBack: (draft: Draft) => void;
+  giveBack: (draft: Draft, sessionId: string | null) => void;
   /** For a chat whose state here is out of date. */
   reread: (sessionId: string) => void;
 }
@@ -35,6 +36,7 @@ interface Message extends SendOptions {
   agentId: string;
   draft: Draft;
   mode?: 'chat' | 'action';
+  askedWith?: AnswerEnding['askedWith'];
 }
 
 export interface DirectMessage {
@@ -42,6 +44,8 @@ export interface DirectMessage {
   agentId: string;
   content: string;
   mode?: 'chat' | 'action';
+  /** For a question that is asked again. */
+  askedWith?: AnswerEnding['askedWith'];
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
@@ -71,15 +75,15 @@ export function useSending(options: SendingOptions) {
     return key;
   }
 
-  function fail(error: unknown, draft: Draft, echoKey: string): void {
+  function fail(error: unknown, draft: Draft, echoKey: string, sessionId: string | null): void {
     setEchoes((known) => known.filter(({ key }) => key !== echoKey));
     setLaunching(false);
-    giveBack(draft);
+    giveBack(draft, sessionId);
     live.setState({ errorMessage: messageOf(error) });
   }
 
   async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
-    const { agentId: recipient, draft, requiredReview, mode } = message;
+    const { agentId: recipient, draft, requiredReview, mode, askedWith } = message;
     const { pageContext } = useUIStore.getState();
     const turnsBefore = endedTurns.current;
     try {
@@ -97,6 +101,7 @@ export function useSending(options: SendingOptions) {
         }),
         ...(draft.excludedContextIds.length > 0 && { excludeContextIds: draft.excludedContextIds }),
         ...(requiredReview !== undefined && { requiredReview }),
+        ...askedWith,
       });
       changeEcho(echoKey, { userMessageId });
       if (queued) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
@@ -106,7 +111,7 @@ export function useSending(options: SendingOptions) {
       // The message is on the screen already; the chat is read again once it is answered. Its name may be new.
       void chat.listSessions.invalidate({ workspaceId });
     } catch (error) {
-      fail(error, draft, echoKey);
+      fail(error, draft, echoKey, sessionId);
     }
   }
 
@@ -148,7 +153,7 @@ export function useSending(options: SendingOptions) {
 
     /** Starts a turn, in a new chat when none is open. */
     async sendDraft(draft: Draft, { requiredReview }: SendOptions): Promise<void> {
-      if (isPreparing.current) return giveBack(draft);
+      if (isPreparing.current) return giveBack(draft, activeSessionId);
       isPreparing.current = true;
       setLaunching(true);
       live.setState(({ contextTokens, contextBudget }) => ({
@@ -157,8 +162,8 @@ export function useSending(options: SendingOptions) {
         contextBudget,
       }));
       const echoKey = startEcho(draft.content, activeSessionId);
+      let sessionId = activeSessionId;
       try {
-        let sessionId = activeSessionId;
         if (!sessionId) {
           ({ id: sessionId } = await createSession(newSessionAgentId(options.selectedAgentId)));
           changeEcho(echoKey, { sessionId });
@@ -169,20 +174,20 @@ export function useSending(options: SendingOptions) {
         if (!options.isAutoMode) setRoutedAgentName(null);
         void deliver(sessionId, { agentId: recipient, draft, requiredReview }, echoKey);
       } catch (error) {
-        fail(error, draft, echoKey);
+        fail(error, draft, echoKey, sessionId);
       } finally {
         isPreparing.current = false;
       }
     },
 
     /** Sends a text that did not come from the composer. */
-    async sendDirectMessage({ content, mode, ...to }: DirectMessage): Promise<void> {
+    async sendDirectMessage({ content, mode, askedWith, ...to }: DirectMessage): Promise<void> {
       const sessionId = to.sessionId ?? activeSessionId;
       if (!sessionId) return;
       const draft = { content, mentions: [], excludedContextIds: [] };
       await deliver(
         sessionId,
-        { agentId: to.agentId, draft, ...(mode && { mode }) },
+        { agentId: to.agentId, draft, askedWith, ...(mode && { mode }) },
         startEcho(content, sessionId),
       );
     },

@@ -5,6 +5,7 @@ import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panel
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
+import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ChatInput } from '../composer/ChatInput.tsx';
 import { ResearchModeHint } from '../composer/ResearchMode.tsx';
@@ -19,6 +20,7 @@ import { useLiveTurn } from '../session/useLiveTurn.ts';
 import { ChatThread } from '../thread/ChatThread.tsx';
 import { chatTitle } from './chatTitle.ts';
 import { greetingFor } from './greetingFor.ts';
+import { SessionDrawer } from './SessionDrawer.tsx';
 import { splitterStyles } from './splitterStyles.ts';
 
 /** The chat that is open, with the reasoning behind its replies beside it. */
@@ -111,13 +113,16 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
   return (
     <div className="flex h-full flex-col">
       <TopStrip className="pl-4">
+        {isNarrow && <SessionDrawer />}
         <h2 className="min-w-0 truncate text-head" title={chatTitle(activeSession, messages)}>
           {chatTitle(activeSession, messages)}
         </h2>
-        <Chip on={isOpen} onClick={toggle} className="ml-auto">
+        <Tooltip text={isOpen ? 'Hide the reasoning' : 'Show the reasoning'} side="bottom">
+        <Chip on={isOpen} aria-label="Reasoning" onClick={toggle} className="ml-auto">
           <PanelRight className="size-3.5!" />
-          Reasoning
-        </Chip>
+          {/* An open panel says so itself. */}
+          {!hasPanel && 'Reasoning'}
+        </Chip></Tooltip>
       </TopStrip>
       {activeSession?.incognito && (
         <p className="mx-4 mb-2 flex items-center gap-2 rounded-2 bg-selected px-3 py-1.5 text-ui">

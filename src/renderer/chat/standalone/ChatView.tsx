@@ -7,9 +7,6 @@ import { ChatContent } from './ChatContent.tsx';
 import { SessionSidebar } from './SessionSidebar.tsx';
 import { splitterStyles } from './splitterStyles.ts';
 
-/** In pixels: a share of a small window would not even hold the buttons. */
-const MIN_WIDTH = 192;
-
 interface ChatViewProps {
   /** Begins a conversation as soon as the view is there. */
   pendingRequest?: PendingRequest;
@@ -24,12 +21,12 @@ export function ChatView(request: ChatViewProps) {
   const layout = useDefaultLayout({ id: 'chat-standalone', storage: localStorage });
   return (
     <ChatSessionProvider {...request}>
-      <Group {...layout} className="min-h-0 flex-1">
-        <Panel id="sessions" defaultSize="20%" minSize={isNarrow ? MIN_WIDTH : '12%'} maxSize="40%">
+      <Group {...(!isNarrow && layout)} className="min-h-0 flex-1">
+        {!isNarrow && (<Panel id="sessions" defaultSize={`${layout.defaultLayout?.sessions ?? 20}%`} minSize="12%" maxSize="40%">
           <SessionSidebar onBack={() => void navigate('/')} />
-        </Panel>
-        <Separator className={splitterStyles} aria-label="Width of the list of chats" />
-        <Panel id="chat" defaultSize="80%" minSize="50%">
+        </Panel>)}
+        {!isNarrow && <Separator className={splitterStyles} aria-label="Width of the list of chats" />}
+        <Panel id="chat" minSize="50%">
           <ChatContent />
         </Panel>
       </Group>

@@ -8,12 +8,15 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useState } from 'react';
+import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import { Flag } from '#renderer/ui/Flag.tsx';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { WAIT_WORDS, type WaitKind } from '#shared/schemas/waitingChat.ts';
 import { useChatSessionContext } from '../session/chatSessionContext.ts';
 import { bucketSessions, formatRelative, type ListedSession } from './bucketSessions.ts';
 import { chatTitle } from './chatTitle.ts';
@@ -21,12 +24,14 @@ import { chatTitle } from './chatTitle.ts';
 interface SessionSidebarProps {
   onBack?: () => void;
   onSessionClick?: (id: string) => void;
+  onNewChat?: () => void;
 }
 
 /** The chats, the last one used first. */
-export function SessionSidebar({ onBack, onSessionClick }: SessionSidebarProps) {
+export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSidebarProps) {
   const chat = useChatSessionContext();
   const { sessions, sessionsLoading, setActiveSessionId } = chat;
+  const waiting = useWaitingChats();
   useMinute();
   const [deleted, setDeleted] = useState<ListedSession>();
   const open = (id: string) => {
@@ -35,7 +40,7 @@ export function SessionSidebar({ onBack, onSessionClick }: SessionSidebarProps) 
   };
   return (
     <aside aria-label="Chats" className="flex h-full min-w-0 flex-col text-ui">
-      <header className="drag-window flex h-(--bar) shrink-0 items-center justify-between pr-1 pl-4">
+      <header className="flex h-(--bar) shrink-0 items-center justify-between pr-1 pl-4">
         {onBack ? (
           <Button variant="quiet" size="sm" onClick={onBack}>
             <ArrowLeft className="size-4!" />
@@ -53,10 +58,16 @@ export function SessionSidebar({ onBack, onSessionClick }: SessionSidebarProps) 
             </Button>
           }
         >
-          <MenuItem icon={MessageSquarePlus} onSelect={chat.handleNewTab}>
+          <MenuItem
+            icon={MessageSquarePlus}
+            onSelect={() => {
+              chat.handleNewTab();
+              onNewChat?.();
+            }}
+          >
             New chat
           </MenuItem>
-          <MenuItem icon={EyeOff} onSelect={() => void chat.handleNewIncognitoTab()}>
+          <MenuItem icon={EyeOff} onSelect={() => void chat.handleNewIncognitoTab().then(onNewChat)}>
             New incognito chat
           </MenuItem>
         </Menu>
@@ -79,6 +90,7 @@ export function SessionSidebar({ onBack, onSessionClick }: SessionSidebarProps) 
               <SessionRow
                 key={session.id}
                 session={session}
+                waitsFor={waiting.find(({ sessionId }) => sessionId === session.id)?.kind}
                 onOpen={() => open(session.id)}
                 onDelete={() => setDeleted(session)}
               />
@@ -104,11 +116,12 @@ export function SessionSidebar({ onBack, onSessionClick }: SessionSidebarProps) 
 
 interface SessionRowProps {
   session: ListedSession;
+  waitsFor: WaitKind | undefined;
   onOpen: () => void;
   onDelete: () => void;
 }
 
-function SessionRow({ session, onOpen, onDelete }: SessionRowProps) {
+function SessionRow({ session, waitsFor, onOpen, onDelete }: SessionRowProps) {
   const chat = useChatSessionContext();
   const { id, updatedAt, incognito } = session;
   const isActive = id === chat.activeSessionId;
@@ -147,6 +160,7 @@ function SessionRow({ session, onOpen, onDelete }: SessionRowProps) {
         onDoubleClick={() => chat.handleRenameStart(id)}
         className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-2 px-2 text-left"
       >
+        {waitsFor && <Flag text={WAIT_WORDS[waitsFor]} size="sm" className="-mr-1 -ml-2 shrink-0" />}
         {incognito && <EyeOff role="img" aria-label="Incognito" className="size-3.5! text-ink-3" />}
         <span className="min-w-0 flex-1 truncate">{title}</span>
         <span className="text-small font-normal text-ink-3 group-focus-within:invisible group-hover:invisible">

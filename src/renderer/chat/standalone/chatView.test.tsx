@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -62,9 +62,79 @@ async function openChat(answers: Answers = {}, asked?: string) {
   return { screen, main, inputs, field };
 }
 
-beforeEach(() => {
+beforeEach(async () => {
+  await page.viewport(1200, 800);
   localStorage.clear();
   useUIStore.setState({ activeChatSessionId: 's1', insightsPanelOpen: true });
+});
+
+describe('a draft', () => {
+  const others = [
+    { ...session, id: 's2', title: 'Van insurance' },
+    { ...session, id: 's3', title: 'Private', incognito: true },
+  ];
+  const answers = { 'chat.listSessions': () => [session, ...others] };
+  const choose = (title: string) => page.getByRole('button', { name: new RegExp(`${title}(?!:)`) }).click();
+
+  it('stays in its chat and outlasts the window, unless the chat is incognito', async () => {
+    const { screen, field } = await openChat(answers);
+    await field.fill('About the invoices');
+    await choose('Private');
+    await expect.element(field).toHaveValue('');
+    await field.fill('A secret');
+    await choose('Late invoices');
+    await expect.element(field).toHaveValue('About the invoices');
+    await choose('Private');
+    await expect.element(field).toHaveValue('A secret');
+    expect(JSON.stringify(localStorage)).not.toContain('secret');
+
+    await screen.unmount();
+    const again = await openChat(answers);
+    await expect.element(again.field).toHaveValue('');
+    await choose('Late invoices');
+    await expect.element(again.field).toHaveValue('About the invoices');
+    await userEvent.keyboard('{Enter}');
+    await expect.element(again.field).toHaveValue('');
+    expect(JSON.stringify(localStorage)).not.toContain('invoices');
+  });
+
+  it('that could not be sent goes back to its own chat', async () => {
+    const sent = Promise.withResolvers();
+    const { screen, field } = await openChat({ ...answers, 'chat.sendMessage': () => sent.promise });
+    await field.fill('About the invoices');
+    await userEvent.keyboard('{Enter}');
+    await choose('Van insurance');
+    sent.reject(new Error('Tavrin is closing.'));
+    await vi.waitFor(() => expect(JSON.stringify(localStorage)).toContain('invoices'));
+    await expect.element(field).toHaveValue('');
+    await screen.getByRole('button', { name: /Late invoices(?!:)/ }).click();
+    await expect.element(field).toHaveValue('About the invoices');
+  });
+
+  it('of a new chat is neither sent nor lost when a message from elsewhere begins one', async () => {
+    useUIStore.setState({ activeChatSessionId: null });
+    const first = await openChat(answers);
+    await first.field.fill('Half a thought');
+    await first.screen.unmount();
+    const { inputs, field } = await openChat(answers, 'Order vinyl');
+    await vi.waitFor(() => expect(inputs('chat.sendMessage')).toMatchObject([{ content: 'Order vinyl' }]));
+    await expect.element(field).toHaveValue('');
+    useUIStore.setState({ activeChatSessionId: null });
+    await expect.element(field).toHaveValue('Half a thought');
+  });
+});
+
+it('gives a small window to the open chat, and lays the list over it until one is chosen', async () => {
+  const { screen } = await openChat({
+    'chat.listSessions': () => [session, { ...session, id: 's2', title: 'Van insurance' }],
+  });
+  await page.viewport(900, 600);
+  const list = screen.getByRole('complementary', { name: 'Chats' });
+  await expect.element(list).not.toBeInTheDocument();
+  await screen.getByRole('button', { name: 'Chats' }).click();
+  await list.getByText('Van insurance').click();
+  await expect.element(list).not.toBeInTheDocument();
+  await expect.element(screen.getByRole('heading', { name: 'Van insurance' })).toBeVisible();
 });
 
 describe('a message', () => {
@@ -252,6 +322,8 @@ it('can be read and used by everyone', async () => {
       message('m1', 'user', 'Find vans'),
       message('m2', 'assistant', 'Nothing found.\n\n_This answer could not be finished: No credit_', {
         executionTrace,
+        ending: { kind: 'failed', note: 'This answer could not be finished: No credit' },
+        unsaved: true,
       }),
     ],
   });

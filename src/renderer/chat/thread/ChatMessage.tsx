@@ -1,4 +1,4 @@
-import { Clock } from 'lucide-react';
+import { Clock, X } from 'lucide-react';
 import { memo } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -27,7 +27,7 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
           avatar={avatarOverride ?? <OwnerFace />}
           name={speaker?.name ?? 'You'}
           time={speaker?.time ?? formatMessageTime(message.timestamp)}
-          className={cn(queued && 'text-ink-2')}
+          className={cn((queued || message.notSent) && 'text-ink-2')}
         >
           <p
             className={cn(
@@ -37,7 +37,13 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
           >
             {message.content}
           </p>
-          {queued && (
+          {message.notSent && (
+            <Pill tone="failed" className="mt-1">
+              <X />
+              Not sent
+            </Pill>
+          )}
+          {queued && !message.notSent && (
             <Pill className="mt-1">
               <Clock />
               Queued

@@ -69,6 +69,7 @@ export function ChatThread({
     panel: <PanelInThread chat={chat} />,
   };
 
+  const lastSaid = rows.findLast(({ notSent }) => !notSent);
   const lastAsked = messages.findLast(({ role }) => role === 'user');
   const { setContent, toEnd } = useFollowingEnd(chat, `${activeSessionId} ${lastAsked?.key}`);
   // It draws its caller again itself, whenever another row comes into view.
@@ -89,16 +90,17 @@ export function ChatThread({
 
   const isEmpty = rows.length === 0 && !launching && !messagesLoading;
   const canUseLLM = chat.canUseLLM || chat.isLoading;
-  const isErrorTold = messages.at(-1)?.content.includes(errorMessage ?? '') ?? false;
+  const isErrorTold = messages.at(-1)?.ending?.note.includes(errorMessage ?? '') ?? false;
   return (
-    <ScrollArea
-      className="-ml-4 flex-1"
-      viewportRef={chat.scrollRef}
-      // Wider than its sheet, so that flags can stick out; the sheet fills it also when there is little to show.
-      viewportClassName="pl-4 [overflow-anchor:none] [&>div]:grid! [&>div]:min-h-full [&>div]:grid-cols-[minmax(0,1fr)]"
-    >
-      <Sheet className="mb-1 flex flex-col pb-4">
-        <div ref={setContent} role="log" aria-label="Conversation" className="flex flex-1 flex-col">
+    // The sheet stands still and the conversation moves on it, so that it keeps its corners.
+    <Sheet className="mb-1 flex min-h-0 flex-1 flex-col">
+      <ScrollArea
+        className="-ml-4 flex-1 rounded-r-3"
+        viewportRef={chat.scrollRef}
+        // Wider than its sheet, so that flags can stick out; the conversation fills it also when there is little to show.
+        viewportClassName="pl-4 [overflow-anchor:none] [&>div]:grid! [&>div]:min-h-full [&>div]:grid-cols-[minmax(0,1fr)]"
+      >
+        <div ref={setContent} role="log" aria-label="Conversation" className="flex flex-col pb-4">
           {isEmpty && (
             <EmptyThread
               greeting={greeting}
@@ -133,6 +135,7 @@ export function ChatThread({
                       precedingUserMessage={isReply && before?.role === 'user' ? before.content : undefined}
                       suggestions={isLast && isReply ? chat.followupSuggestions : undefined}
                       onSuggestionClick={chat.setInput}
+                      onRetry={message === lastSaid && message.ending ? chat.handleRetry : undefined}
                       queued={queuedMessageIds.has(message.id)}
                       onShowDetails={onShowDetails}
                     />
@@ -158,8 +161,8 @@ export function ChatThread({
             <ErrorBlock message={errorMessage} onDismiss={() => chat.setErrorMessage(null)} />
           )}
         </div>
-      </Sheet>
-    </ScrollArea>
+      </ScrollArea>
+    </Sheet>
   );
 }
 

@@ -1,7 +1,8 @@
 import { memo, useMemo } from 'react';
-import { MarkdownContent } from '#renderer/ui/markdown/MarkdownContent.tsx';
+import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
+import type { WaitKind } from '#shared/schemas/waitingChat.ts';
 import { BrowserSessionRow } from '../browser/BrowserSessionRow.tsx';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import type { ActivityState } from '../model/activity/activityState.ts';
 import { openBrowserRunIndex } from '../model/activity/browserRuns.ts';
 import { collectToolCalls } from '../model/activity/toolCalls.ts';
@@ -22,6 +23,8 @@ interface NarratedStreamProps {
   expandReasoning?: boolean;
   streamingText?: string;
   isStreaming?: boolean;
+  /** What the reply has stopped for. */
+  waitsFor?: WaitKind;
   /** A finished reply folds long work away, before what it says. */
   mode: 'live' | 'finished';
   /** What the agent is at before there is anything else to tell. */
@@ -42,6 +45,7 @@ export function NarratedStream({
   expandReasoning = false,
   streamingText = '',
   isStreaming = false,
+  waitsFor,
   mode,
   thinkingLabel,
   optimisticGreeting,
@@ -60,7 +64,7 @@ export function NarratedStream({
   const drawn = pieces.map((piece, index) => (
     // A reply only grows, so its pieces keep their places.
     // eslint-disable-next-line react/no-array-index-key
-    <Piece key={index} {...{ piece, traceState, expandReasoning, isStreaming, messageId }} />
+    <Piece key={index} {...{ piece, traceState, expandReasoning, isStreaming, waitsFor, messageId }} />
   ));
   const { work } = splitFinishedNarration(pieces);
   const steps = work.filter(({ kind }) => kind === 'action' || kind === 'browser').length;
@@ -113,13 +117,13 @@ function isMoving(
   }
 }
 
-interface PieceProps extends Pick<NarratedStreamProps, 'traceState' | 'messageId'> {
+interface PieceProps extends Pick<NarratedStreamProps, 'traceState' | 'waitsFor' | 'messageId'> {
   piece: NarrationPiece;
   expandReasoning: boolean;
   isStreaming: boolean;
 }
 
-function Piece({ piece, traceState, expandReasoning, isStreaming, messageId }: PieceProps) {
+function Piece({ piece, traceState, expandReasoning, isStreaming, waitsFor, messageId }: PieceProps) {
   switch (piece.kind) {
     case 'prose':
       return <Prose content={piece.content} live={piece.live} messageId={messageId} />;
@@ -150,7 +154,7 @@ function Piece({ piece, traceState, expandReasoning, isStreaming, messageId }: P
     case 'action':
       return (
         <div className="step">
-          <ActionLine toolCall={piece.toolCall} />
+          <ActionLine toolCall={piece.toolCall} waitsFor={waitsFor} />
         </div>
       );
   }

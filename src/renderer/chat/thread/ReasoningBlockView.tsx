@@ -1,7 +1,7 @@
 import { Brain } from 'lucide-react';
 import { useState } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
-import { Disclosure } from '../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 
 interface ReasoningBlockViewProps {
   content: string;

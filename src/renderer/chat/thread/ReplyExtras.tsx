@@ -1,9 +1,10 @@
-import { CircleAlert, CircleStop } from 'lucide-react';
+import { CircleAlert, CircleStop, RotateCw, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
-import { MarkdownContent } from '#renderer/ui/markdown/MarkdownContent.tsx';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
+import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import { CreatedEntityLinks } from '../extras/CreatedEntityLinks.tsx';
 import { MessageFeedback } from '../extras/MessageFeedback.tsx';
 import { isPlaybookResult, PlaybookResultCard } from '../extras/PlaybookResultCard.tsx';
@@ -27,13 +28,12 @@ export interface ReplyExtrasProps {
   onSuggestionClick?: (text: string) => void;
   /** Opens the reply's reasoning. */
   onShowDetails?: (messageId: string) => void;
+  /** Asks again; only for a reply that nothing has followed. */
+  onRetry?: () => void;
   roomSource?: RoomSource;
   hideFeedback?: boolean;
   actions?: ReactNode;
 }
-
-/** The providers word it in their own ways. */
-const MENTIONS_KEY = /\bapi.?key\b/i;
 
 const noSuggestions: readonly string[] = [];
 
@@ -46,32 +46,31 @@ export function ReplyExtras({
   suggestions = noSuggestions,
   onSuggestionClick,
   onShowDetails,
+  onRetry,
   roomSource,
   hideFeedback = false,
   actions,
 }: ReplyExtrasProps) {
   const workspaceId = useActiveProjectId();
-  const { id, content, traceOmitted = false } = message;
+  const { id, content, ending, unsaved, traceOmitted = false } = message;
   const traceState = traceStateOf(message);
-  const { text, note } = readReply(content, traceState);
-  const canLearn = offered.knowledge && offered.memory && !hideFeedback && !incognito && !note;
+  const { text } = readReply(message, traceState);
+  const canLearn = offered.knowledge && offered.memory && !hideFeedback && !incognito && !ending;
   return (
     <>
       {text && <MarkdownContent content={text} citationScopeId={id} />}
-      {note && (
-        <p className={cn('flex gap-2 text-ui', note.isFailure ? 'text-failed-ink' : 'text-ink-3')}>
-          {note.isFailure ? (
-            <CircleAlert className="mt-0.5 size-3.5!" />
-          ) : (
-            <CircleStop className="mt-0.5 size-3.5!" />
-          )}
-          <span className="min-w-0 wrap-anywhere">{note.text}</span>
+      {ending && <Ending ending={ending} onRetry={onRetry} />}
+      {unsaved && (
+        <p
+          role="alert"
+          className="mt-2 flex gap-2 rounded-2 bg-needs-tint px-2.5 py-1.5 text-ui text-needs-ink"
+        >
+          <TriangleAlert className="mt-0.5 size-3.5!" />
+          <span>
+            This answer is not saved yet: the disk is full or can’t be written to. Free some space and keep
+            Tavrin open. It is saved as soon as there is room.
+          </span>
         </p>
-      )}
-      {note?.isFailure && MENTIONS_KEY.test(note.text) && (
-        <div className="mt-2">
-          <ApiKeyButton />
-        </div>
       )}
       {(traceState ? collectToolCalls(traceState) : []).map(
         ({ id: callId, status, result }, index) =>
@@ -103,6 +102,37 @@ export function ReplyExtras({
               <span className="max-w-96 truncate leading-normal">{suggestion}</span>
             </Button>
           ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Why a reply is not whole, and the way on from a failure. */
+function Ending({
+  ending: { kind, note, needsKey },
+  onRetry,
+}: {
+  ending: AnswerEnding;
+  onRetry?: () => void;
+}) {
+  const isFailure = kind === 'failed';
+  const Icon = isFailure ? CircleAlert : CircleStop;
+  return (
+    <>
+      <p className={cn('flex gap-2 text-ui', isFailure ? 'text-failed-ink' : 'text-ink-3')}>
+        <Icon className="mt-0.5 size-3.5!" />
+        <span className="min-w-0 wrap-anywhere">{note}</span>
+      </p>
+      {isFailure && (needsKey || onRetry) && (
+        <div className="mt-2 flex flex-wrap items-center gap-2">
+          {needsKey && <ApiKeyButton />}
+          {onRetry && (
+            <Button size="sm" onClick={onRetry}>
+              <RotateCw />
+              Try again
+            </Button>
+          )}
         </div>
       )}
     </>

@@ -1,7 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import { createStore, useStore, type StoreApi } from 'zustand';
 import { cn } from '#renderer/ui/cn.ts';
-import { CitationProvider } from '#renderer/ui/markdown/CitationProvider.tsx';
+import { CitationProvider } from '../markdown/CitationProvider.tsx';
+import { waitKindOf } from '#shared/schemas/waitingChat.ts';
 import { initialTraceState } from '../model/activity/activityState.ts';
 import { extractCitationsFromTrace } from '../model/output/citations.ts';
 import { initialLiveTurn, type LiveTurn } from '../session/liveTurn.ts';
@@ -93,7 +94,10 @@ const ReplyText = memo(function ReplyText({ message, coming }: ReplyTextProps) {
   const store = coming?.store ?? nothingLive;
   const liveTrace = useStore(store, (turn) => turn.traceState);
   const streamingText = useStore(store, (turn) => turn.streamingText);
-  const told = coming ? liveTrace : readReply(message.content, traceStateOf(message)).traceState;
+  const waitsFor = useStore(store, ({ gatePanel }) =>
+    gatePanel ? waitKindOf(gatePanel.panelType) : undefined,
+  );
+  const told = coming ? liveTrace : readReply(message, traceStateOf(message)).traceState;
   const traceState = told ?? initialTraceState;
   // What was told before is a finished stretch of its own.
   const isNewStretch = streamingText !== '' && traceState.narration.at(-1)?.kind === 'prose';
@@ -103,6 +107,7 @@ const ReplyText = memo(function ReplyText({ message, coming }: ReplyTextProps) {
         traceState={traceState}
         streamingText={isNewStretch ? `\n\n${streamingText}` : streamingText}
         streamLive={coming?.isLive ?? false}
+        waitsFor={waitsFor}
         agentRouting={coming?.isRouting}
         thinkingPhase={coming?.thinkingPhase}
         isFinished={!coming}

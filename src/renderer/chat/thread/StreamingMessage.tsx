@@ -1,4 +1,5 @@
 import { Sparkles } from 'lucide-react';
+import type { WaitKind } from '#shared/schemas/waitingChat.ts';
 import { ContextUsageBar } from '../insights/ContextUsageBar.tsx';
 import type { ActivityState } from '../model/activity/activityState.ts';
 import { NarratedStream } from './NarratedStream.tsx';
@@ -10,6 +11,7 @@ interface StreamingMessageProps {
   streamingText: string;
   /** The model is at it. */
   streamLive: boolean;
+  waitsFor?: WaitKind;
   /** The agent that will answer is being chosen. */
   agentRouting?: boolean;
   thinkingPhase?: string | null;
@@ -29,6 +31,7 @@ export function StreamingMessage({
   expandReasoning,
   streamingText,
   streamLive,
+  waitsFor,
   agentRouting = false,
   thinkingPhase,
   contextTokens,
@@ -49,7 +52,7 @@ export function StreamingMessage({
       )}
       <NarratedStream
         mode={isFinished ? 'finished' : 'live'}
-        {...{ traceState, expandReasoning, streamingText, optimisticGreeting, programId }}
+        {...{ traceState, expandReasoning, streamingText, waitsFor, optimisticGreeting, programId }}
         isStreaming={streamLive}
         {...(thinkingPhase && { thinkingLabel: PHASES.get(thinkingPhase) ?? 'Thinking…' })}
       />

@@ -27,7 +27,10 @@ export function arrangeMessages(messages: readonly SessionMessage[], turn: Runni
       asked.push(message);
       continue;
     }
-    rows.push(...(message.role === 'assistant' ? withoutTold(asked, steersIn(message)) : asked), message);
+    const sent = asked.filter(({ notSent }) => !notSent);
+    rows.push(...(message.role === 'assistant' ? withoutTold(sent, steersIn(message)) : sent), message);
+    // The reply never read them, so they stay where they waited: below it.
+    rows.push(...asked.filter(({ notSent }) => notSent));
     asked = [];
   }
   if (!turn) return { rows: [...rows, ...asked], queued: [] };

@@ -47,6 +47,23 @@ describe('the order of a conversation', () => {
     expect(arrange({ queuedTexts: ['In red'], told: ['Cheap ones'] })).toEqual([['Which?'], ['In red']]);
   });
 
+  it('leaves what a stopped reply never read below it', () => {
+    const ending = { kind: 'stopped', note: '', unreadIds: ['In red'] };
+    const stored = [
+      say('user', 'Which?'),
+      say('user', 'In red'),
+      { ...say('assistant', 'The'), ending },
+      say('user', 'Go on'),
+    ];
+    const { rows } = arrangeMessages(withEchoes(stored as never, [], 'chat'), null);
+    expect(rows.map(({ content, notSent }) => [content, notSent])).toEqual([
+      ['Which?', false],
+      ['The', false],
+      ['In red', true],
+      ['Go on', false],
+    ]);
+  });
+
   it('shows a message at once, and keeps its place when it is stored', () => {
     const echo = { key: 'sent-1', sessionId: 'chat', content: 'Hi', timestamp: '' };
     const stored = { id: 'm1', role: 'user', content: 'Hi', createdAt: '' } as Parameters<
@@ -72,20 +89,15 @@ describe('a saved reply', () => {
     ['with a report after it', 'Four.\n\n---\nReport', trace(action, prose('Four.')), 2, '---\nReport'],
     ['changed after it was told', 'Five.', trace(action, prose('Four.')), 1, 'Five.'],
   ])('%s says everything once', (_, content, traceState, nodes, text) => {
-    const reply = readReply(content, traceState);
+    const reply = readReply({ content }, traceState);
     expect([reply.traceState?.narration.length, reply.text]).toEqual([nodes, text]);
   });
 
-  it.each([
-    ['Half\n\n_Stopped before this answer was finished._', 'Half', false],
-    ['_This answer was not finished, because Tavrin was closed._', '', false],
-    ['_This answer could not be finished: No credit_', '', true],
-  ])('knows how it broke off: %s', (content, text, isFailure) => {
-    expect(readReply(content, undefined)).toMatchObject({ text, note: { isFailure } });
-  });
-
-  it('may end in words of its own that stand out', () => {
-    expect(readReply('Call them.\n\n_This is urgent._', undefined).note).toBeUndefined();
+  it('knows how it broke off from its ending, not from its words', () => {
+    const note = 'Stopped before this answer was finished.';
+    const content = `Half\n\n_${note}_`;
+    expect(readReply({ content, ending: { kind: 'stopped', note } }, undefined).text).toBe('Half');
+    expect(readReply({ content }, undefined).text).toBe(content);
   });
 });
 

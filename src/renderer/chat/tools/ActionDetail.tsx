@@ -21,17 +21,27 @@ interface ActionDetailProps {
   result?: unknown;
   status: ToolCallStatus;
   errorMessage?: string;
+  /** Nothing went wrong, and nothing came back. */
+  declined?: true;
   className?: string;
 }
 
 /** What a call was given and what it answered. */
-export function ActionDetail({ name, input, result, status, errorMessage, className }: ActionDetailProps) {
+export function ActionDetail({
+  name,
+  input,
+  result,
+  status,
+  errorMessage,
+  declined,
+  className,
+}: ActionDetailProps) {
   const isDone = status === 'done';
   const isLifecycle = isDocumentLifecycleResult(result);
   const query = extractSqlQuery(input);
   return (
     <div className={cn('space-y-2 text-ui', className)}>
-      {status === 'error' && errorMessage && (
+      {status === 'error' && !declined && errorMessage && (
         <Part label="Error:">
           <Block className="bg-failed-tint text-failed-ink">{errorMessage}</Block>
         </Part>
@@ -42,7 +52,7 @@ export function ActionDetail({ name, input, result, status, errorMessage, classN
         </Part>
       )}
       {isLifecycle && isDone && <DocumentLifecycleCard data={result} />}
-      {result !== undefined && result !== null && !isLifecycle && (
+      {result !== undefined && result !== null && !isLifecycle && !declined && (
         <Part label="Result:">
           <ToolOutputPreview value={result} maxHeightClass="max-h-32" />
         </Part>

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
-import { Chevron } from '../Disclosure.tsx';
+import { Chevron } from '#renderer/ui/Disclosure.tsx';
 
 interface CallRowProps {
   icon: LucideIcon;

@@ -2,7 +2,7 @@ import { Circle, CircleCheck, SkipForward } from 'lucide-react';
 import { useState } from 'react';
 import { isBrowserToolName } from '#shared/browserTools.ts';
 import { cn } from '#renderer/ui/cn.ts';
-import { Chevron } from '../Disclosure.tsx';
+import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import type { PlanStep, PlanStepStatus } from '../model/activity/activityState.ts';
 import { groupConsecutiveTools, isToolCallGroup } from '../model/narration/groupConsecutiveTools.ts';
 import { getToolLabel } from '../model/narration/toolLabels.ts';

@@ -1,7 +1,6 @@
-import { Ban, Bot, type LucideIcon } from 'lucide-react';
+import { Bot, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import type { ToolCallStatus } from '../model/activity/activityState.ts';
-import { isDeclined } from '../model/narration/isDeclined.ts';
 import { ActionDetail } from './ActionDetail.tsx';
 import { CallRow } from './CallRow.tsx';
 import { CallStatusMark } from './CallStatusMark.tsx';
@@ -16,6 +15,7 @@ interface ToolCallCardProps {
   result?: unknown;
   status: ToolCallStatus;
   errorMessage?: string;
+  declined?: true;
   entityName?: string;
   /** Its number among others. */
   index?: number;
@@ -32,6 +32,7 @@ export function ToolCallCard({
   result,
   status,
   errorMessage,
+  declined,
   entityName,
   index,
   summary,
@@ -44,17 +45,11 @@ export function ToolCallCard({
     <CallRow
       icon={icon}
       label={index === undefined ? base : numbered}
-      mark={
-        isDeclined(result) ? (
-          <Ban role="img" aria-label="You declined" className="size-3.5! text-ink-3" />
-        ) : (
-          <CallStatusMark status={status} />
-        )
-      }
+      mark={<CallStatusMark status={declined ? 'declined' : status} />}
       expanded={expanded && hasDetails}
       onToggle={hasDetails ? () => setExpanded(!expanded) : undefined}
     >
-      <ActionDetail {...{ name, input, result, status, errorMessage }} />
+      <ActionDetail {...{ name, input, result, status, errorMessage, declined }} />
     </CallRow>
   );
 }

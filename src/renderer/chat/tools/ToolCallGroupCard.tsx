@@ -13,10 +13,12 @@ export function ToolCallGroupCard({ group: { tool, calls, summary } }: { group: 
   const counts = [
     [summary.done, 'succeeded'],
     [summary.error, 'failed'],
+    [summary.declined ?? 0, 'declined'],
     [summary.running, 'running'],
   ] as const;
   const parts = counts.flatMap(([count, word]) => (count > 0 ? [`${count} ${word}`] : []));
-  const status = summary.running > 0 ? 'running' : summary.error > 0 ? 'error' : 'done';
+  const status =
+    summary.running > 0 ? 'running' : summary.error > 0 ? 'error' : summary.done > 0 ? 'done' : 'declined';
   return (
     <CallRow
       icon={icon}

@@ -23,6 +23,30 @@ const MAX_LENGTH = 5000;
 
 /** The owner's own words to whoever makes Tavrin. */
 export function FeedbackDialog({ onClose }: { onClose: () => void }) {
+  const { data: canSend, isPending } = api.feedback.canSend.useQuery();
+  if (isPending) return null;
+  return canSend === false ? <NowhereToSend onClose={onClose} /> : <FeedbackForm onClose={onClose} />;
+}
+
+function NowhereToSend({ onClose }: { onClose: () => void }) {
+  const { copy, isCopying } = useCopyDiagnostics('Diagnostics copied.');
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title="Feedback can't be sent from here"
+      description="This installation of Tavrin has nowhere to send feedback. Write to whoever set Tavrin up for you; the diagnostics help them find a fault."
+      actions={
+        <Button pending={isCopying} onClick={() => void copy()}>
+          {!isCopying && <ClipboardCopy />}
+          Copy diagnostics
+        </Button>
+      }
+    />
+  );
+}
+
+function FeedbackForm({ onClose }: { onClose: () => void }) {
   const formId = useId();
   const { data: status } = useSignInStatus();
   const [category, setCategory] = useState<Category>('problem');

@@ -25,6 +25,7 @@ test('what could not be sent stays, and is gone once it was', async () => {
   const onClose = vi.fn<() => void>();
   const { screen, main } = await renderInWindow(<FeedbackDialog onClose={onClose} />, {
     answers: {
+      'feedback.canSend': () => true,
       'feedback.submit': () => {
         throw new Error('Feedback submission failed (503)');
       },
@@ -48,11 +49,19 @@ test('what could not be sent stays, and is gone once it was', async () => {
   });
 });
 
+test('with nowhere to send it, the owner is told before writing anything', async () => {
+  const { screen } = await renderInWindow(<FeedbackDialog onClose={() => {}} />, {
+    answers: { 'feedback.canSend': () => false },
+  });
+  await expect.element(screen.getByText(/has nowhere to send feedback/)).toBeVisible();
+  expect(screen.getByRole('textbox').elements()).toEqual([]);
+});
+
 test('diagnostics are copied, and the toast about it leaves the form open', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValueOnce();
   const onClose = vi.fn<() => void>();
   const { screen } = await renderInWindow(<FeedbackDialog onClose={onClose} />, {
-    answers: { 'diagnostics.getStatus': () => status },
+    answers: { 'feedback.canSend': () => true, 'diagnostics.getStatus': () => status },
   });
   const copy = screen.getByRole('button', { name: 'Copy diagnostics' });
   await copy.click();

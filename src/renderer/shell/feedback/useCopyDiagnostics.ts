@@ -4,7 +4,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { diagnosticsText } from './diagnosticsText.ts';
 
 /** Puts the state of this installation on the clipboard. */
-export function useCopyDiagnostics() {
+export function useCopyDiagnostics(doneText = 'Diagnostics copied — paste them into this message.') {
   const utils = api.useUtils();
   const [isCopying, setIsCopying] = useState(false);
   const copy = async () => {
@@ -12,7 +12,7 @@ export function useCopyDiagnostics() {
     try {
       const status = await utils.diagnostics.getStatus.fetch(undefined, { staleTime: 0 });
       await navigator.clipboard.writeText(diagnosticsText(status, new Date()));
-      toast.success('Diagnostics copied — paste them into this message.');
+      toast.success(doneText);
     } catch (error) {
       toast.error('Could not copy diagnostics', {
         description: error instanceof Error ? error.message : String(error),

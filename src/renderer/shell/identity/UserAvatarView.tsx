@@ -42,7 +42,12 @@ export function UserAvatarView({ identity, size = 'sm', className }: UserAvatarV
   return (
     <span
       aria-hidden
-      className={cn('grid place-items-center leading-none font-medium text-white select-none', round)}
+      // A picture, not a text: a button that shows it is named for what it does.
+      data-initials={initials}
+      className={cn(
+        'grid place-items-center leading-none font-medium text-white before:content-[attr(data-initials)]',
+        round,
+      )}
       style={{
         width: diameter,
         height: diameter,
@@ -50,9 +55,7 @@ export function UserAvatarView({ identity, size = 'sm', className }: UserAvatarV
         // Darkened, or white could not be read on it.
         backgroundImage: `linear-gradient(135deg, ${darken(colors[0])}, ${darken(colors[2])})`,
       }}
-    >
-      {initials}
-    </span>
+    />
   );
 }
 

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { Disclosure } from '#renderer/chat/Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';

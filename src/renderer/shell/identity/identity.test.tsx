@@ -33,7 +33,8 @@ it('falls back to initials when the account’s picture does not load', async ()
     accountAvatarUrl: 'data:image/png,broken',
   });
   const { screen } = await renderInWindow(<UserAvatarView identity={identity} />);
-  await expect.element(screen.getByText('AK')).toBeVisible();
+  const drawn = () => getComputedStyle(screen.container.firstElementChild!, '::before').content;
+  await expect.poll(drawn).toBe('"AK"');
 });
 
 it('offers styles, colours and any emoji', async () => {

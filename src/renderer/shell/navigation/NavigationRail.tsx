@@ -20,11 +20,10 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
         collapsed ? 'w-(--rail-w-small)' : 'w-(--rail-w)',
       )}
     >
-      <div className="drag-window absolute inset-x-0 top-0 h-(--bar)" />
       {/* Wider than the rail, so that flags can stick out of it. */}
       <div
         className={cn(
-          'pointer-events-none mt-(--bar) h-[calc(100%-var(--bar))] w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pb-2 [scrollbar-width:none] *:pointer-events-auto',
+          'pointer-events-none h-full w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pt-2.5 pb-2 [scrollbar-width:none] *:pointer-events-auto',
           collapsed ? 'pr-4.5 pl-1.5' : 'pr-5 pl-2',
         )}
       >

@@ -27,6 +27,8 @@ export interface NavigationInput {
   programs: readonly NavigationProgram[];
   /** Rooms are presented as the owner's team. */
   oneTeammate: boolean;
+  /** How many chats wait for the owner. They are reached from Home. */
+  waitingChats?: number;
   /** What can be done with a room from its entry. */
   menuOf?: (program: NavigationProgram) => ReactNode;
   /** Fixed entries below Home; only tests give others. */
@@ -48,16 +50,18 @@ export function navigationGroups({
   roomsLayout,
   programs,
   oneTeammate,
+  waitingChats = 0,
   menuOf,
   spine = spineEntries,
 }: NavigationInput): NavGroup[] {
   const rooms: NavItem = programs.some((program) => program.installed && program.needsInput)
     ? { ...roomsEntry, needsInput: true }
     : roomsEntry;
+  const home: NavItem = waitingChats > 0 ? { ...homeEntry, alert: waitingChats } : homeEntry;
   const system = { heading: 'System', items: [settingsEntry, memoryEntry] };
   if (!roomsLayout) {
     return [
-      { heading: 'Navigation', items: [homeEntry] },
+      { heading: 'Navigation', items: [home] },
       { heading: 'Work', items: [rooms, ...spine, todosEntry] },
       { heading: 'Manage', items: studioEntries },
       system,
@@ -71,7 +75,7 @@ export function navigationGroups({
     path: '/programs/new?fresh=1',
   };
   return [
-    { heading: 'Navigation', items: [homeEntry, rooms, ...spine, ...todos] },
+    { heading: 'Navigation', items: [home, rooms, ...spine, ...todos] },
     {
       heading: oneTeammate ? 'Team' : 'Rooms',
       items: [

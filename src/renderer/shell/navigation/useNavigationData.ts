@@ -1,4 +1,4 @@
-import { hasScreen } from '#renderer/routes.tsx';
+import { hasScreen } from '../screens.ts';
 import { later, offered } from '#renderer/shell/laterProcedures.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { KeychainGate } from './KeychainGate.tsx';
 import { LegalConsentGate } from './LegalConsentGate.tsx';
 import { LoginWall } from './LoginWall.tsx';
 import { useSignInStatus } from './useSignInStatus.ts';
@@ -8,6 +9,7 @@ import { WelcomeCeremony } from './WelcomeCeremony.tsx';
 export function AuthGate({ children }: { children: ReactNode }) {
   const { data: status, isFetched } = useSignInStatus();
   if (!isFetched) return null;
+  if (status?.keychainHold) return <KeychainGate isLocked={status.keychainHold === 'locked'} />;
   if (!status?.user || status.tier === 'anonymous') return <LoginWall />;
   return (
     <LegalConsentGate>

@@ -36,6 +36,24 @@ test.each([
   await expect.element(screen.getByText('The screens')).not.toBeInTheDocument();
 });
 
+test.each([
+  ['waiting', 'Waiting for your keychain'],
+  ['locked', 'Your keychain is locked'],
+] as const)(
+  'a keychain that is %s is named, and the screens follow by themselves',
+  async (keychainHold, name) => {
+    const { screen, main } = await renderInWindow(screens, {
+      answers: {
+        'auth.getStatus': () => ({ ...signedOut, keychainHold }),
+        'auth.getTermsConsent': () => accepted,
+      },
+    });
+    await expect.element(screen.getByRole('heading', { name })).toBeVisible();
+    main.answer('auth.getStatus', () => signedIn);
+    await expect.element(screen.getByText('The screens')).toBeVisible();
+  },
+);
+
 test('a status that cannot be read can be asked for again', async () => {
   const { screen, main } = await renderInWindow(screens, {
     answers: {

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import type { AuditEvent } from '#main/contracts/audit.ts';
+import type { AuditEvent } from '../auditEvent.ts';
 import { getSqlite } from '../../connection/current.ts';
 import { recordEvents, tamper, useAuditLog } from '../auditLog.fixture.ts';
-import { auditTiers } from '../events/auditTiers.ts';
+import { auditTrail } from '../events/auditTrail.ts';
 import { computeRowHash, GENESIS_PREV_HASH, HASHED_COLUMNS, hashedColumnsInSql } from './rowHash.ts';
 import { recordAuditEvent } from './recordAuditEvent.ts';
 import { AUDIT_TRIGGER_NAMES, ensureAuditTriggers, withAuditTriggersDropped } from './triggers.ts';
@@ -21,8 +21,8 @@ it('keeps a chain for each workspace, whatever stands in its events', async () =
     { objectName: '', objectSnapshot: { b: 1, a: { c: 2 } }, trigger: 'agent' },
   ];
   for (const event of events) {
-    auditTiers.auditStrict('a', { action: 'run.start', outcome: 'success', ...event });
-    auditTiers.auditStrict('b', { action: 'run.start', outcome: 'success', ...event });
+    auditTrail.auditStrict('a', { action: 'run.start', outcome: 'success', ...event });
+    auditTrail.auditStrict('b', { action: 'run.start', outcome: 'success', ...event });
   }
   expect(await verify('a')).toEqual({ ok: true, checked: 3 });
   expect(await verify('b')).toEqual({ ok: true, checked: 3 });
@@ -107,7 +107,7 @@ it('protects the log again after an operation that failed or would not end in ti
 it('refuses an event outside a transaction and one that is not in the vocabulary', () => {
   const event = { actorType: 'system', actorId: 'x', action: 'run.start', outcome: 'success' } as const;
   expect(() => recordAuditEvent(getSqlite(), 'a', event)).toThrow('inside a transaction');
-  expect(() => auditTiers.auditStrict('a', { ...event, action: 'run.jump' as 'run.start' })).toThrow(
+  expect(() => auditTrail.auditStrict('a', { ...event, action: 'run.jump' as 'run.start' })).toThrow(
     'action',
   );
 });

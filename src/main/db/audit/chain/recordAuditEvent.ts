@@ -1,12 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { z } from 'zod';
-import {
-  AUDIT_ACTIONS,
-  type AuditActor,
-  type AuditEvent,
-  type RecordedAuditEvent,
-} from '#main/contracts/audit.ts';
+import { AUDIT_ACTIONS, type AuditActor, type AuditEvent, type RecordedAuditEvent } from '../auditEvent.ts';
 import { timestamp } from '../../timestamp.ts';
 import {
   computeRowHash,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { z } from 'zod';
-import type { AuditActor } from '#main/contracts/audit.ts';
+import type { AuditActor } from '../auditEvent.ts';
 import { createLogger } from '#main/log/index.ts';
 import { getSqlite } from '../../connection/current.ts';
 import { timestamp } from '../../timestamp.ts';

@@ -8,7 +8,7 @@ import {
   setUserProfileReader,
   signedInUserEmail,
 } from './actor.ts';
-import { auditTiers } from './auditTiers.ts';
+import { auditTrail } from './auditTrail.ts';
 import { snapshot } from './snapshot.ts';
 
 useAuditLog();
@@ -27,13 +27,13 @@ it('names who acted: the device, from its first event on, then the account that 
   setUserProfileReader(() => profile);
   onTestFinished(() => setUserProfileReader(() => null));
 
-  auditTiers.auditStrict('a', event);
-  auditTiers.auditLenient('b', event);
+  auditTrail.auditStrict('a', event);
+  auditTrail.auditLenient('b', event);
   const device = resolveActor().actorId;
   profile = JSON.stringify({ id: 'u1', email: 'owner@example.com' });
   invalidateActorCache();
-  auditTiers.auditLenient('a', event);
-  auditTiers.auditLenient('a', { ...event, ...agentActor('g1', 'Clerk', resolveActor()) });
+  auditTrail.auditLenient('a', event);
+  auditTrail.auditLenient('a', { ...event, ...agentActor('g1', 'Clerk', resolveActor()) });
 
   expect(device).toMatch(/^device:[0-9a-f-]{36}$/);
   expect(actors()).toEqual([
@@ -46,11 +46,11 @@ it('names who acted: the device, from its first event on, then the account that 
 
 it('does not keep the id of a device whose first event was rolled back', () => {
   const begin = getSqlite().transaction(() => {
-    auditTiers.auditStrict('a', event);
+    auditTrail.auditStrict('a', event);
     throw new Error('changed my mind');
   });
   expect(begin).toThrow('changed my mind');
-  auditTiers.auditStrict('a', event);
+  auditTrail.auditStrict('a', event);
   const stored = getSqlite().prepare(`SELECT value FROM app_settings WHERE value LIKE 'device:%'`).pluck();
   expect(actors()).toEqual([['system', stored.get(), 'This device', null]]);
 });
@@ -76,9 +76,9 @@ it('lets an operation go on that could not be recorded, but not a compliance act
       getSqlite().exec(`REPLACE INTO app_settings VALUES ('note', 'kept', '')`);
       audit();
     });
-  expect(change(() => auditTiers.auditStrict('a', event))).toThrow('audit_events');
+  expect(change(() => auditTrail.auditStrict('a', event))).toThrow('audit_events');
   expect(notes()).toEqual([]);
-  change(() => expect(auditTiers.auditLenient('a', event)).toBeNull())();
+  change(() => expect(auditTrail.auditLenient('a', event)).toBeNull())();
   expect(notes()).toEqual(['kept']);
 });
 

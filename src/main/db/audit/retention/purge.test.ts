@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { getSqlite } from '../../connection/current.ts';
-import { upsertSetting } from '../../settings/workspaceSettings.ts';
+import { getDb, getSqlite } from '../../connection/current.ts';
+import { workspaceSettings } from '../../tables/index.ts';
 import { recordEvents, useAuditLog } from '../auditLog.fixture.ts';
 import { ensureAuditTriggers } from '../chain/triggers.ts';
 import { verifyAuditChain } from '../chain/verifyAuditChain.ts';
@@ -9,6 +9,10 @@ import { purgeAuditEvents } from './purgeAuditEvents.ts';
 import { startAuditUpkeep } from './startAuditUpkeep.ts';
 
 useAuditLog();
+
+/** Without its audit event, which would stand in front of the old ones that these tests write. */
+const storeSetting = (workspaceId: string, key: string, value: string) =>
+  getDb().insert(workspaceSettings).values({ workspaceId, key, value, updatedAt: '' }).run();
 
 const NOW = Date.UTC(2026, 0, 1);
 const daysAgo = (...days: number[]) => days.map((count) => new Date(NOW - count * 86_400_000).toISOString());
@@ -61,19 +65,19 @@ it('purges a whole chain, and again later', async () => {
 });
 
 it.each(['30', '0', '-5', 'soon'])('keeps events of the last 90 days when the window is %s days', (days) => {
-  upsertSetting('a', 'audit.retentionDays', days);
+  storeSetting('a', 'audit.retentionDays', days);
   recordEvents('a', daysAgo(89, 1));
   expect(purge()).toEqual({ purged: 0, throughSeq: null });
 });
 
 it('keeps everything when the window is longer than time itself', () => {
-  upsertSetting('a', 'audit.retentionDays', '1e12');
+  storeSetting('a', 'audit.retentionDays', '1e12');
   recordEvents('a', daysAgo(5000));
   expect(purge()).toEqual({ purged: 0, throughSeq: null });
 });
 
 it('removes what is older than 90 days from a log over its size cap, and never more', async () => {
-  upsertSetting('a', 'audit.sizeCapMb', '0.1');
+  storeSetting('a', 'audit.sizeCapMb', '0.1');
   recordEvents('a', daysAgo(500, ...Array<number>(400).fill(100), 80, 1));
   const full = auditDbSizeMb(getSqlite()) ?? 0;
   expect(full).toBeGreaterThan(0.1);
@@ -93,7 +97,7 @@ it('removes what is older than 90 days from a log over its size cap, and never m
 });
 
 it('says so in the log when it is over its cap with young events only', () => {
-  upsertSetting('a', 'audit.sizeCapMb', '0.01');
+  storeSetting('a', 'audit.sizeCapMb', '0.01');
   recordEvents('a', daysAgo(89, 1));
   const actualMb = auditDbSizeMb(getSqlite());
   expect(purge()).toEqual({ purged: 0, throughSeq: null, floorHeldOverCap: { capMb: 0.01, actualMb } });

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import type { AuditActor, AuditEvent } from '#main/contracts/audit.ts';
+import type { AuditActor, AuditEvent } from '../auditEvent.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { timestamp } from '../../timestamp.ts';

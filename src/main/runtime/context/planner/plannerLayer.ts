@@ -3,6 +3,7 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
+import { getAuthoringFlag } from '#main/lib/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { ContextBudget } from '../ContextBudget.ts';
 import { buildPlannerHints } from './buildPlannerHints.ts';
@@ -32,7 +33,8 @@ export function plannerInstructions({ workspaceId, authoringSessionId }: AgentTa
         [PLANNER_AUTHORING_ADDENDUM, example].filter(Boolean).join('\n\n'),
         PLANNER_AUTHORING_ADDENDUM_CAP,
       ),
-    authoring?.bindsStrictly(workspaceId) &&
+    authoring &&
+      getAuthoringFlag(workspaceId, 'authoring.compiler_strict') &&
       capped(PLANNER_STRICT_BINDING_ADDENDUM, PLANNER_STRICT_BINDING_ADDENDUM_CAP),
   ]
     .filter(Boolean)

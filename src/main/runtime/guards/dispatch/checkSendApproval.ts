@@ -1,37 +1,13 @@
 import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { resolveSelfAddresses, type RecipientVerdict } from '#main/plans/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { textsOf } from '../../credentials/textsOf.ts';
-import {
-  classifyRecipient,
-  normalizeEmailAddress,
-  resolveSelfAddresses,
-  type RecipientVerdict,
-} from './recipients.ts';
+import { classifyMessage, reachesPeople } from './messageRecipients.ts';
 import type { DispatchVerdict } from './recheckDispatchReadiness.ts';
 
 const log = createLogger('send-approval');
 
-export const RECIPIENT_FIELDS: readonly string[] = [
-  'to',
-  'cc',
-  'bcc',
-  'recipient',
-  'recipients',
-  'toRecipients',
-  'ccRecipients',
-  'bccRecipients',
-  'to_email',
-  'toEmail',
-  'email',
-  'emails',
-  'email_address',
-  'emailAddress',
-];
-/** Addresses here say from where the message goes, not to whom. */
-const SENDER_FIELD = /^(?:account|from|reply_?to|sender|user)/i;
 const MAX_ARG_FIELDS = 20;
 
 export interface SendCheck {
@@ -52,17 +28,17 @@ const proceed = (reasonCode: string): DispatchVerdict => ({ action: 'proceed', r
 /** Stops a run that nobody watches from writing to anybody but the owner. */
 export function checkSendApproval(input: SendCheck): DispatchVerdict {
   const { toolName, workspaceId, runId, sideEffects, args, unattended } = input;
-  if (sideEffects !== 'external_send') return proceed('not_external_send');
-  if (runId === undefined) return proceed('no_run');
+  if (!reachesPeople(toolName, sideEffects, args)) return proceed('not_external_send');
+  if (runId === undefined && !unattended) return proceed('no_run');
   try {
-    const recipients = extractRecipients(args);
-    const verdict = classifyAll(recipients, input.selfAddresses ?? resolveSelfAddresses(workspaceId));
-    if (!unattended || !verdict || verdict.class === 'unresolved') {
-      const reasonCode = unattended ? (verdict?.reasonCode ?? 'recipient_unreadable') : 'attended_run';
+    const verdict = classifyMessage(args, input.selfAddresses ?? resolveSelfAddresses(workspaceId));
+    // What names nobody, such as a post to a channel, still needs an approval that the owner gave beforehand.
+    if (!unattended || !verdict) {
+      const reasonCode = unattended ? 'recipient_unreadable' : 'attended_run';
       observe(input, verdict, reasonCode);
       return proceed(reasonCode);
     }
-    if (verdict.class === 'external') return refuse(input, verdict);
+    if (verdict.class !== 'self') return refuse(input, verdict);
     record(input, {
       kind: 'policy_allowed',
       mode: 'enforced',
@@ -73,45 +49,10 @@ export function checkSendApproval(input: SendCheck): DispatchVerdict {
     return proceed(verdict.reasonCode);
   } catch (err) {
     log.warn({ err, tool: toolName }, 'The recipients of a message could not be checked');
-    return proceed('check_failed');
+    if (!unattended) return proceed('check_failed');
+    const message = `"${toolName}" was not sent: its recipients could not be checked. Say so in your answer.`;
+    return { action: 'refuse', reasonCode: 'check_failed', message };
   }
-}
-
-/** Every address that the arguments name, each once. */
-export function extractRecipients(args: Record<string, unknown>): string[] {
-  const named = RECIPIENT_FIELDS.flatMap((field) => {
-    const value = args[field];
-    return (Array.isArray(value) ? value : [value]).flatMap(recipientTexts);
-  });
-  // Every service has names of its own for them: whatever else is an address and nothing more may be one, too.
-  const others = Object.entries(args)
-    .filter(([field]) => !RECIPIENT_FIELDS.includes(field) && !SENDER_FIELD.test(field))
-    .flatMap(([, value]) => [...textsOf(value)].filter((text) => normalizeEmailAddress(text)));
-  return [...new Set([...named, ...others].flatMap(splitAddresses))];
-}
-
-/** Some services take a record with a name and an address. */
-const recipientTexts = (value: unknown): string[] =>
-  isRecord(value)
-    ? [...textsOf(value)].filter((text) => text.includes('@'))
-    : typeof value === 'string'
-      ? [value]
-      : [];
-
-/** A comma also stands inside quoted names: "Smith, Ada" <ada@example.org>. */
-const splitAddresses = (list: string): string[] =>
-  (list.match(/(?:"[^"]*"|[^",;])+/g) ?? [])
-    .map((part) => (/<([^<>]*)>\s*$/.exec(part)?.[1] ?? part).trim())
-    .filter(Boolean);
-
-/** One outsider among the recipients makes it a message to an outsider. */
-function classifyAll(
-  recipients: readonly string[],
-  ownAddresses: readonly string[],
-): RecipientVerdict | undefined {
-  const verdicts = recipients.map((recipient) => classifyRecipient(recipient, ownAddresses));
-  const find = (wanted: RecipientVerdict['class']) => verdicts.find((verdict) => verdict.class === wanted);
-  return find('external') ?? find('unresolved') ?? find('self');
 }
 
 function refuse(input: SendCheck, verdict: RecipientVerdict): DispatchVerdict {

@@ -6,7 +6,6 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { checkSendApproval, type SendCheck } from './checkSendApproval.ts';
 import { sendGuard } from './dispatchGuards.ts';
 import { recheckDispatchReadiness, type DispatchCheck } from './recheckDispatchReadiness.ts';
-import { classifyRecipient, resolveSelfAddresses } from './recipients.ts';
 import { resolveRehearsalMock } from './resolveRehearsalMock.ts';
 
 useTestDatabase();
@@ -16,29 +15,6 @@ beforeEach(() => {
   recorded = [];
   const recordContractEvent = (event: ContractEvent) => `${recorded.push(event)}`;
   onTestFinished(provide(contractLedger, { recordContractEvent }));
-});
-
-test.each([
-  ['Ada <Ada@Example.org> ', 'recipient_is_self'],
-  ['a.da+bills@googlemail.com', 'recipient_is_self'],
-  ['a.da@example.org', 'recipient_external'],
-  ['ada@example.org, bob@example.org', 'recipient_not_an_address'],
-  ['#general', 'recipient_not_an_address'],
-  ['{{customer.email}}', 'recipient_templated'],
-  [' ', 'recipient_missing'],
-  [7, 'recipient_missing'],
-])('a message to %s: %s', (recipient, reasonCode) =>
-  expect(classifyRecipient(recipient, ['ada@example.org', 'ada@googlemail.com'])).toMatchObject({
-    reasonCode,
-  }),
-);
-
-test('the owner declares further addresses as his own', () => {
-  expect(resolveSelfAddresses('w')).toEqual([]);
-  upsertSetting('w', 'self_addresses', '["Ada@Example.org", "ada@example.org", "nobody", 7]');
-  expect(resolveSelfAddresses('w')).toEqual(['ada@example.org']);
-  upsertSetting('w', 'self_addresses', '{"a":1}');
-  expect(resolveSelfAddresses('w')).toEqual([]);
 });
 
 describe('a message', () => {
@@ -90,8 +66,8 @@ describe('a message', () => {
       'policy_blocked',
     ],
     [
-      'from another account of the owner',
-      { to: 'ada@example.org', from: 'shop@b.org', body: 'Write to bob@b.org' },
+      'that speaks of somebody else',
+      { to: 'ada@example.org', from: 'ada@example.org', subject: 'Lunch @ 1', body: 'Write to bob@b.org' },
       {},
       'proceed',
       'recipient_is_self',
@@ -105,15 +81,15 @@ describe('a message', () => {
       'recipient_diverged_from_plan',
       'policy_blocked',
     ],
-    ['from a template', { to: '{{to}}' }, {}, 'proceed', 'recipient_templated', 'policy_would_block'],
+    ['from a template', { to: '{{to}}' }, {}, 'refuse', 'external_send_unattended', 'policy_blocked'],
     ['without recipients', { text: 'Hi' }, {}, 'proceed', 'recipient_unreadable', 'policy_would_block'],
     [
       'of an unknown owner',
       { to: 'bob@b.org' },
       { selfAddresses: [] },
-      'proceed',
-      'self_identity_unknown',
-      'policy_would_block',
+      'refuse',
+      'external_send_unattended',
+      'policy_blocked',
     ],
     [
       'that is watched',
@@ -123,7 +99,14 @@ describe('a message', () => {
       'attended_run',
       'policy_would_block',
     ],
-    ['outside a run', { to: 'bob@b.org' }, { runId: undefined }, 'proceed', 'no_run', undefined],
+    [
+      'outside a run',
+      { to: 'bob@b.org' },
+      { runId: undefined, unattended: false },
+      'proceed',
+      'no_run',
+      undefined,
+    ],
     [
       'that stays here',
       { to: 'x' },
@@ -140,6 +123,38 @@ describe('a message', () => {
     expect(verdict.message?.includes('a departure from the approved plan') ?? false).toBe(
       reasonCode === 'recipient_diverged_from_plan',
     );
+  });
+
+  test.each<Record<string, unknown>>([
+    { to: 'Ada <ada@example.org>' },
+    { to: 'ada@example.org\nCc: bob@b.org' },
+    { to: ['ada@example.org', ['bob@b.org']] },
+    { to: 'ada+=?utf-8?q?bob=40b.org=2c?=@gmail.com' },
+    { to: 'ada+{{x}}@gmail.com' },
+    { CC: 'sales' },
+    { cc: [7] },
+    { cc: [{ name: 'bob@b.org', address: 'ada@example.org' }] },
+    { copies: 'ada@example.org, bob@b.org' },
+    { copies: '{{credential:SHOP.username}}' },
+    { copies: { 'bob@b.org': true } },
+    { headers: 'Bcc: bob＠b.org' },
+    { reply_to: 'bob@b.org' },
+    { userCopies: ['bob@b.org'] },
+    { subject: 'Hi\u2028Bcc: sales' },
+    { body: { personalizations: [{ to: [{ email: 'bob@b.org' }] }] } },
+    { raw: btoa('To: bob@b.org') },
+  ])('with %j is not one to the owner', (fields) => {
+    const selfAddresses = ['ada@example.org', 'ada@gmail.com'];
+    expect(check({ to: 'ada@example.org', ...fields }, { selfAddresses }).action).toBe('refuse');
+  });
+
+  test.each([
+    ['send_mail', 'destructive', 'refuse'],
+    ['sendmail', 'external_write', 'refuse'],
+    ['create_draft', 'external_write', 'proceed'],
+    ['search_mail', 'external_read', 'proceed'],
+  ] as const)('through %s, known as %s: %s', (toolName, sideEffects, action) => {
+    expect(check({ to: 'bob@b.org' }, { toolName, sideEffects }).action).toBe(action);
   });
 });
 

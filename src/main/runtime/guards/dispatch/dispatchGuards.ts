@@ -2,10 +2,13 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { planConformance } from '#main/contracts/planConformance.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { collectCredentialNames } from '../../credentials/textsOf.ts';
+import { redactValue } from '../../events/secrets.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn, TurnToolCall } from '../../turn/turn.ts';
 import { resolveStepForDispatch } from '../plan/resolveStepForDispatch.ts';
-import { checkSendApproval, RECIPIENT_FIELDS } from './checkSendApproval.ts';
+import { checkSendApproval } from './checkSendApproval.ts';
+import { reachesPeople, RECIPIENT_FIELDS } from './messageRecipients.ts';
 import { recheckDispatchReadiness } from './recheckDispatchReadiness.ts';
 
 const CONSEQUENTIAL: ReadonlySet<SideEffectType | undefined> = new Set([
@@ -29,10 +32,11 @@ export const connectionGuard: TurnHooks = {
 /** Holds back messages to others while nobody is there to approve them. */
 export const sendGuard: TurnHooks = {
   name: 'messages of unattended runs',
+  mustAnswer: true,
   beforeTool(turn, call) {
     const { workspaceId, runId, stepId, unattended = false, runMode } = turn.task;
     // A rehearsal sends nothing.
-    if (call.sideEffects !== 'external_send' || runMode === 'rehearsal') return undefined;
+    if (runMode === 'rehearsal' || !reachesPeople(call.name, call.sideEffects, call.input)) return undefined;
     const { message, reasonCode } = checkSendApproval({
       toolName: call.name,
       workspaceId,
@@ -44,9 +48,10 @@ export const sendGuard: TurnHooks = {
       declaredApprovalRequired: declaredApproval(turn, call),
     });
     if (message) return { refuse: message, outcome: 'rejected' };
-    // What goes to the owner needs no approval of his.
-    const isToOwner = reasonCode === 'recipient_is_self' && demandsRecipient(call);
-    return unattended && isToOwner ? { approved: true } : undefined;
+    // A message to the owner needs no approval of his, unless it holds a secret.
+    const isToOwner =
+      call.sideEffects === 'external_send' && reasonCode === 'recipient_is_self' && demandsRecipient(call);
+    return unattended && isToOwner && !holdsSecret(turn, call) ? { approved: true } : undefined;
   },
 };
 
@@ -57,6 +62,11 @@ export const sendGuard: TurnHooks = {
 function demandsRecipient({ name, definition }: TurnToolCall): boolean {
   const { required } = mcpBridge.findMcpToolEntry(name)?.inputSchema ?? definition.inputSchema;
   return Array.isArray(required) && required.some((field) => RECIPIENT_FIELDS.includes(field));
+}
+
+function holdsSecret({ task }: Turn, { input }: TurnToolCall): boolean {
+  const shown = redactValue(input, task.secretsAccessed);
+  return collectCredentialNames(input).length > 0 || JSON.stringify(shown) !== JSON.stringify(input);
 }
 
 function declaredApproval({ task, trace }: Turn, { id, name }: TurnToolCall): boolean | undefined {

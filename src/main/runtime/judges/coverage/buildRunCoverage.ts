@@ -1,9 +1,9 @@
 import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
+import { isFetchTool, isInternalSearchTool } from '#main/plans/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import { isFetchTool, isInternalSearchTool } from '../../trackers/staging/isFetchTool.ts';
 import { extractRecordList } from '../../trackers/staging/routeList.ts';
 import type { BuildRunCoverage } from '../../turn/hooks.ts';
 import { buildCurationClassifier } from './buildCurationClassifier.ts';

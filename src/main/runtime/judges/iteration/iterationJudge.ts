@@ -16,7 +16,7 @@ export const iterationJudge: TurnHooks = {
   name: 'iteration judge',
   async beforeModelCall({ task, trace, iterations, signal, notify }) {
     const isLongWork = task.type === 'playbook-step' || task.researchMode;
-    if (!isLongWork || !isDue(iterations) || !isProvided(playbookRuns)) return;
+    if (!isLongWork || !isDue(iterations)) return;
     const result = await judgeIteration({
       workspaceId: task.workspaceId,
       runId: task.runId,

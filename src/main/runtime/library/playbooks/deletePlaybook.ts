@@ -1,12 +1,21 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { deletePlaybookSourceCredentials } from '#main/connections/index.ts';
-import { auditLog } from '#main/contracts/audit.ts';
+import {
+  auditTrail,
+  chatSessions,
+  getDb,
+  hooks,
+  playbooks,
+  snapshot,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { contractRecords, dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { isProvided } from '#main/contracts/service.ts';
-import { chatSessions, getDb, hooks, playbooks, snapshot, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { runWorkbench } from '#main/tools/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { getPlaybook, type PlaybookRow } from './playbooks.ts';
@@ -56,7 +65,7 @@ export function deletePlaybook(id: string): void {
       const playbook = getPlaybook(id);
       const runs = tx.select(runFields).from(workflowRuns).where(eq(workflowRuns.playbookId, id)).all();
       const runIds = runs.map((run) => run.id);
-      auditLog.auditStrict(playbook?.workspaceId ?? DEFAULT_WORKSPACE_ID, {
+      auditTrail.auditStrict(playbook?.workspaceId ?? DEFAULT_WORKSPACE_ID, {
         action: 'playbook.delete',
         outcome: 'success',
         objectType: 'playbook',
@@ -67,7 +76,7 @@ export function deletePlaybook(id: string): void {
         details: { cascadedRunCount: runs.length },
       });
       for (const run of runs) {
-        auditLog.auditStrict(run.workspaceId, {
+        auditTrail.auditStrict(run.workspaceId, {
           action: 'run.delete',
           outcome: 'success',
           objectType: 'run',
@@ -94,17 +103,17 @@ export function deletePlaybook(id: string): void {
         .run();
       deletePlaybookSourceCredentials(id);
       tx.delete(hooks).where(eq(hooks.playbookId, id)).run();
+      runWorkbench.deleteEvidence(runIds);
       tx.delete(workflowRuns).where(eq(workflowRuns.playbookId, id)).run();
       tx.delete(playbooks).where(eq(playbooks.id, id)).run();
     },
     { behavior: 'immediate' },
   );
-  if (isProvided(scheduler)) scheduler.reload();
+  scheduler.reload();
 }
 
 /** A run that went on would write to what is gone. */
 function stopRuns(playbookId: string): void {
-  if (!isProvided(executionEngine)) return;
   const active = getDb()
     .select({ id: workflowRuns.id })
     .from(workflowRuns)

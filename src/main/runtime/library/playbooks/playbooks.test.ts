@@ -1,27 +1,36 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getNamedCredential, storeNamedCredential } from '#main/connections/index.ts';
-import { auditLog, type AuditLog } from '#main/contracts/audit.ts';
+import {
+  type AuditTrail,
+  chatSessions,
+  getDb,
+  hooks,
+  playbooks,
+  playbookSources,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { contractRecords, type RunRecords } from '#main/contracts/deletedRuns.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { playbookTriggers, type PlaybookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { provide } from '#main/contracts/service.ts';
-import { chatSessions, getDb, hooks, playbooks, playbookSources, workflowRuns } from '#main/db/index.ts';
+import { runWorkbench } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { deletePlaybook } from './deletePlaybook.ts';
 import { getPlaybook, listPlaybooks, updatePlaybook } from './playbooks.ts';
 
 useTestDatabase();
 
 const now = '2026-01-01T00:00:00.000Z';
-const auditStrict = vi.fn<AuditLog['auditStrict']>();
+const auditStrict = vi.fn<AuditTrail['auditStrict']>();
 const syncPlaybookTrigger = vi.fn<PlaybookTriggers['syncPlaybookTrigger']>();
 
 beforeEach(() => {
   auditStrict.mockReset().mockReturnValue(null);
   syncPlaybookTrigger.mockReset();
-  onTestFinished(provide(auditLog, { auditStrict, auditLenient: () => null }));
+  onTestFinished(replaceAuditTrail({ auditStrict, auditLenient: () => null }));
   onTestFinished(provide(playbookTriggers, { syncPlaybookTrigger }));
   onTestFinished(provide(keychain, testKeychain()));
 });
@@ -136,7 +145,10 @@ it('deletes a playbook with all that hangs from it, and records each run', () =>
   const markRunDeleted = vi.fn<RunRecords['markRunDeleted']>();
   onTestFinished(provide(executionEngine, { cancelRun } as Partial<ExecutionEngine> as ExecutionEngine));
   onTestFinished(provide(contractRecords, { markRunDeleted }));
+  const tasks = ['gone', 'kept'].map((id) => ({ workspaceId: 'w', runId: `running run of ${id}` }));
+  for (const task of tasks) runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', content: 'A page' });
   deletePlaybook('gone');
+  expect(tasks.map((task) => runWorkbench.listEvidence(task).length)).toEqual([0, 1]);
 
   expect(left()).toEqual({
     playbooks: [['kept', 'kept']],

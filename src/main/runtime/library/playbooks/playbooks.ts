@@ -1,7 +1,6 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { scheduleFault } from '#main/lib/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
@@ -90,7 +89,7 @@ export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow
       .where(eq(playbooks.id, id))
       .returning()
       .get();
-    if (playbook && isProvided(playbookTriggers)) {
+    if (playbook) {
       playbookTriggers.syncPlaybookTrigger(id, playbook.name, playbook.trigger, playbook.workspaceId);
     }
     return playbook ?? null;

@@ -16,8 +16,8 @@ export const thresholdOf = (contextWindow: number): number =>
 
 /** The turn that a conversation is shortened for. */
 export interface CompressionCall {
-  /** For another model than the one that usually writes summaries. */
-  chooseModel?: () => string;
+  /** For another model than the one that usually writes summaries, given how many characters it must read. */
+  chooseModel?: (chars: number) => string;
   /** The call is metered for it. */
   workspaceId?: string;
   signal?: AbortSignal;
@@ -93,7 +93,7 @@ async function summarize(
 ): Promise<string> {
   const timeout = AbortSignal.timeout(COMPRESSION_TIMEOUT_MS);
   const { text } = await askModel({
-    model: chooseModel(),
+    model: chooseModel(content.length),
     systemPrompt,
     content,
     signal: signal ? AbortSignal.any([signal, timeout]) : timeout,

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import type { LlmMessage } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Turn } from '../../turn/turn.ts';
+import { historyCompression } from './historyCompression.ts';
 import { PhaseAwareCompressor } from './PhaseAwareCompressor.ts';
 import { SlidingWindowCompressor } from './SlidingWindowCompressor.ts';
 import { extractToolOutcomes } from './toolOutcomes.ts';
@@ -104,4 +106,24 @@ test('what holds nothing to summarise is left out without a model, and a failing
   const messages = [say('x'.repeat(100)), say('a'), say('b')];
   models.reply({ fail: 'outOfCredit' });
   expect(await compressor().compress(messages)).toBe(messages);
+});
+
+test.each([
+  ['gpt-4o', 250_000, 1, /haiku/],
+  ['gpt-4o', 250_000, 2, /haiku/],
+  ['claude-sonnet-4-6', 500_000, 1, undefined],
+  ['claude-sonnet-4-6', 500_000, 2, undefined],
+  // More than the usual writer of summaries can read.
+  ['claude-sonnet-4-6', 2_000_000, 1, /sonnet/],
+])('for %s, %i characters in %i steps are summarised by %s', async (model, chars, steps, writer) => {
+  const compiledSteps = Array.from({ length: steps }, () => ({ title: 'Step' }));
+  const messages = Array.from({ length: 40 }, () => say('x'.repeat(chars / 40)));
+  const task = { type: 'playbook-step', workspaceId: 'w', compiledSteps };
+  const turn = { task, model, messages } as Turn;
+  if (writer) models.reply('A summary.');
+  await historyCompression.beforeModelCall?.(turn);
+  expect(models.requests.map((request) => request.model)).toEqual(
+    writer ? [expect.stringMatching(writer)] : [],
+  );
+  expect(turn.messages.length < 40).toBe(writer !== undefined);
 });

@@ -1,8 +1,8 @@
 import { resolveFixedModel, type LlmMessage } from '#main/models/index.ts';
-import { isRoutable } from '../../turn/chooseModel.ts';
+import { getCatalogEntry } from '#shared/schemas/modelCatalog.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn } from '../../turn/turn.ts';
-import type { CompressionCall } from './compressHistory.ts';
+import { DEFAULT_CONTEXT_WINDOW, thresholdOf, type CompressionCall } from './compressHistory.ts';
 import { PhaseAwareCompressor } from './PhaseAwareCompressor.ts';
 import { SlidingWindowCompressor } from './SlidingWindowCompressor.ts';
 
@@ -10,15 +10,21 @@ interface Compressor {
   compress(messages: LlmMessage[], call?: CompressionCall): Promise<LlmMessage[]>;
 }
 
-const compressorFor = ({ type, compiledSteps = [] }: Turn['task']): Compressor =>
-  type === 'playbook-step' && compiledSteps.length > 1
-    ? new PhaseAwareCompressor({ phaseNames: compiledSteps.map(({ title }) => title) })
-    : new SlidingWindowCompressor();
+const windowOf = (model: string): number => getCatalogEntry(model)?.contextWindow ?? DEFAULT_CONTEXT_WINDOW;
 
-/** What is private goes to no other model than the turn's own. */
-function summaryModel({ task, model }: Turn): string {
+const compressorFor = ({ task: { type, compiledSteps = [] }, model }: Turn): Compressor =>
+  type === 'playbook-step' && compiledSteps.length > 1
+    ? new PhaseAwareCompressor({
+        thresholdChars: thresholdOf(windowOf(model)),
+        phaseNames: compiledSteps.map(({ title }) => title),
+      })
+    : new SlidingWindowCompressor(windowOf(model));
+
+/** What is private goes to no other model than the turn's own, nor does what only that one can hold. */
+function summaryModel({ task, model }: Turn, chars: number): string {
   const usual = resolveFixedModel('context_compression');
-  return task.private || !isRoutable(usual) ? model : usual;
+  const isTooLong = chars > thresholdOf(windowOf(usual)) && windowOf(model) > windowOf(usual);
+  return task.private || isTooLong || !isRoutable(usual) ? model : usual;
 }
 
 /** Shortens the conversation before it outgrows the model. */
@@ -26,8 +32,8 @@ export const historyCompression: TurnHooks = {
   name: 'history compression',
   async beforeModelCall(turn) {
     const { task, signal } = turn;
-    turn.messages = await compressorFor(task).compress(turn.messages, {
-      chooseModel: () => summaryModel(turn),
+    turn.messages = await compressorFor(turn).compress(turn.messages, {
+      chooseModel: (chars) => summaryModel(turn, chars),
       workspaceId: task.workspaceId,
       signal,
     });

@@ -1,9 +1,9 @@
+import { isFetchTool } from '#main/plans/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import { bailErrorMessage } from '../../turn/tools/bailErrorMessage.ts';
 import type { Turn } from '../../turn/turn.ts';
-import { isFetchTool } from '../staging/isFetchTool.ts';
 import { renderRecommendationNudge } from './notices.ts';
 import { RedundancyTracker } from './RedundancyTracker.ts';
 import { RepairTracker } from './RepairTracker.ts';

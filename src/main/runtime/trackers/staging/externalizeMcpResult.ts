@@ -1,7 +1,5 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { runWorkbench } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { findUrls } from '#main/tools/index.ts';
+import { findUrls, runWorkbench } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { flattenText, structuredRecords } from './structuredRecords.ts';
 
@@ -23,7 +21,7 @@ export function externalizeMcpResult(
   toolName: string,
   result: unknown,
 ): ExternalizedResult | undefined {
-  if (!isProvided(runWorkbench) || (isRecord(result) && textOf(result.error))) return undefined;
+  if (isRecord(result) && textOf(result.error)) return undefined;
   const evidenceIds: string[] = [];
   const written = new Set<string>();
   const write = (content: string, url?: string, title?: string) => {

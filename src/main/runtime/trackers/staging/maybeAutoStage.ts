@@ -1,10 +1,10 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import { isFetchTool } from '#main/plans/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { ToolContract } from '#shared/schemas/toolContract.ts';
-import { isFetchTool } from './isFetchTool.ts';
 import { routeList } from './routeList.ts';
 import { routeRaw } from './routeRaw.ts';
 import type { StageOutcome } from './stageOutcome.ts';

@@ -1,8 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { runStaging } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb } from '#main/db/index.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { runStaging, type ToolDefinition } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { deriveQueryClass } from '../repeats/deriveQueryClass.ts';
 import { keyText, recordKey, recordKeyField, stagedCollectionName } from './recordKeys.ts';
@@ -80,7 +78,7 @@ export function routeList(
     return { route: 'empty', count: 0, handle, storedFields: [] };
   }
   // Staged records are written to disk, where nothing of an incognito chat may go.
-  if (task.incognito || !isProvided(runStaging)) return undefined;
+  if (task.incognito) return undefined;
 
   const identityField = typeof target?.identityField === 'string' ? target.identityField : undefined;
   const collection = target?.collection ?? stagedCollectionName(toolName, deriveQueryClass(toolName, input));

@@ -1,6 +1,5 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { runWorkbench } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { runWorkbench } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { StageOutcome } from './stageOutcome.ts';
 
@@ -17,8 +16,7 @@ export function routeRaw(task: AgentTask, toolName: string, result: unknown): St
   const content = contentField && textIn(contentField);
   const written = textIn('evidenceId');
   const evidence = content && { task, sourceTool: toolName, url, title, content };
-  const evidenceId =
-    written || (evidence && isProvided(runWorkbench) ? runWorkbench.writeEvidence(evidence) : null);
+  const evidenceId = written || (evidence ? runWorkbench.writeEvidence(evidence) : null);
   if (!evidenceId) return undefined;
 
   const { contentChars } = result;

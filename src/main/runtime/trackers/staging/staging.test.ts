@@ -1,38 +1,16 @@
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { runStaging, runWorkbench, type EvidenceText } from '#main/contracts/runWorkbench.ts';
-import { provide } from '#main/contracts/service.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { getDb, stagedRecords } from '#main/db/index.ts';
+import { runWorkbench, type ToolDefinition } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { externalizeMcpResult } from './externalizeMcpResult.ts';
-import { isFetchTool } from './isFetchTool.ts';
 import { maybeAutoStage, type FetchedResult } from './maybeAutoStage.ts';
 import { compactRow, extractRecordList, MAX_STAGE_PER_CALL } from './routeList.ts';
 
 useTestDatabase();
 
-let staged: { collection: string; key: string; fields: Record<string, unknown> }[];
-let evidence: EvidenceText[];
-
-beforeEach(() => {
-  staged = [];
-  evidence = [];
-  const takeBack = [
-    provide(runStaging, {
-      listFinalized: () => [],
-      stageRecord: (_, collection, key, fields) => {
-        staged.push({ collection, key, fields });
-        return { id: key, isNew: true };
-      },
-    }),
-    provide(runWorkbench, {
-      writeEvidence: (text) => `e${evidence.push(text)}`,
-      listEvidenceUrls: () => [],
-      listEvidenceContent: () => [],
-    }),
-  ];
-  onTestFinished(() => takeBack.forEach((undo) => undo()));
-});
+const staged = () => getDb().select().from(stagedRecords).all();
+const evidence = () => runWorkbench.listEvidenceContent('s', false).toReversed();
 
 const task: AgentTask = { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 's' };
 const definition = (fields: Partial<ToolDefinition> = {}): ToolDefinition => ({
@@ -52,19 +30,6 @@ const stage = (result: unknown, fields: Partial<FetchedResult> = {}) =>
     ...fields,
   });
 
-test.each([
-  ['search_bids', undefined, undefined, true],
-  ['mcp_a1_searchMessages', undefined, undefined, true],
-  ['research_plan', undefined, undefined, false],
-  ['search_workspace', undefined, undefined, false],
-  ['search_bids', false, undefined, false],
-  ['list_bids', undefined, true, true],
-  ['list_bids', true, false, true],
-])('%s (declared: %s, by contract: %s) fetches from outside: %s', (name, declared, promised, expected) => {
-  const of = (producesExternalRecords?: boolean) => ({ producesExternalRecords });
-  expect(isFetchTool({ name, definition: of(declared), contract: of(promised) as never })).toBe(expected);
-});
-
 test('the same search lands in one collection under the same keys, with a handle to read it back', () => {
   const hits = [
     { url: 'https://a.org/1', title: 'Paving', description: 'x'.repeat(1000) },
@@ -83,8 +48,8 @@ test('the same search lands in one collection under the same keys, with a handle
     },
   });
   expect(second).toEqual(first);
-  expect(staged.slice(2)).toEqual(staged.slice(0, 2));
-  expect(staged[0]).toMatchObject({ key: 'https://a.org/1', fields: { title: 'Paving', stagedBy: 'auto' } });
+  expect(staged()).toHaveLength(2);
+  expect(staged()[0]).toMatchObject({ keyOriginal: 'https://a.org/1', fields: { title: 'Paving', stagedBy: 'auto' } });
 });
 
 test('a step says where its records go, and what names them', () => {
@@ -93,7 +58,7 @@ test('a step says where its records go, and what names them', () => {
     { task: { ...task, stagingTarget: { collection: 'bids', identityField: 'no' } } },
   );
   expect(outcome).toMatchObject({ collection: 'bids', handle: { staged: { keyField: 'no' } } });
-  expect(staged.map(({ key }) => key)).toEqual(['0', expect.stringMatching(/^[\da-f]{64}$/), '7']);
+  expect(staged().map((row) => row.keyOriginal)).toEqual(['0', expect.stringMatching(/^[\da-f]{64}$/), '7']);
 });
 
 test('long lists are staged up to a limit, and say so', () => {
@@ -111,7 +76,7 @@ test.each<[string, unknown, Partial<FetchedResult>, object | undefined]>([
   const given = stage(result, fields);
   if (outcome) expect(given).toMatchObject(outcome);
   else expect(given).toBeUndefined();
-  expect(staged).toEqual([]);
+  expect(staged()).toEqual([]);
 });
 
 test('the first list of records counts, and a preview names a record by three fields at most', () => {
@@ -134,13 +99,18 @@ test('a page is kept as evidence once', () => {
   const page = { url: 'https://a.org', title: 'Bids', content: 'é'.repeat(600) };
   expect(stage(page, raw)).toMatchObject({
     route: 'evidence',
-    handle: { evidenceId: 'e1', url: 'https://a.org', bytes: 1200, previewSnippet: 'é'.repeat(500) },
+    handle: {
+      evidenceId: expect.any(String) as string,
+      url: 'https://a.org',
+      bytes: 1200,
+      previewSnippet: 'é'.repeat(500),
+    },
   });
   expect(stage({ ...page, evidenceId: 'known', contentChars: 9 }, raw)).toMatchObject({
     handle: { evidenceId: 'known', bytes: 9 },
   });
   expect(stage({ url: 'https://a.org' }, raw)).toBeUndefined();
-  expect(evidence).toEqual([{ task, sourceTool: 'search_bids', ...page }]);
+  expect(evidence()).toEqual([page]);
 });
 
 test.each<[string, unknown, [url: string | undefined, content: string][]]>([
@@ -168,6 +138,6 @@ test.each<[string, unknown, [url: string | undefined, content: string][]]>([
   ['a failure', { error: 'See https://a.org/1' }, []],
 ])('of a connection’s result with %s the useful part is kept', (_, result, kept) => {
   const outcome = externalizeMcpResult(task, 'mcp_a_read', result);
-  expect(evidence.map(({ url, content }) => [url, content])).toEqual(kept);
+  expect(evidence().map(({ url, content }) => [url ?? undefined, content])).toEqual(kept);
   expect(outcome?.count ?? 0).toBe(kept.length);
 });

@@ -1,6 +1,5 @@
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { askAboutCall } from '../askAboutCall.ts';
-import { CannotAskOwnerError } from '../askOwner.ts';
 import type { Turn, TurnToolCall } from '../turn.ts';
 import { approvesAllTools } from './approvesAllTools.ts';
 
@@ -22,10 +21,5 @@ export async function approveTool(turn: Turn, call: TurnToolCall): Promise<strin
   if (turn.task.unattended || turn.task.isSubAgent) {
     return `"${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`;
   }
-  try {
-    return (await askAboutCall(turn, call)) ? undefined : `"${toolName}" was not approved and was not done.`;
-  } catch (error) {
-    if (error instanceof CannotAskOwnerError) return error.message;
-    throw error;
-  }
+  return (await askAboutCall(turn, call)) ? undefined : `"${toolName}" was not approved and was not done.`;
 }

@@ -1,8 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 
 /** Whether the owner has allowed all tools beforehand. In a run he may do so in the middle of it. */
 export const approvesAllTools = ({ autoApproveTools, runId }: AgentTask): boolean =>
-  autoApproveTools === true ||
-  (runId !== undefined && isProvided(executionEngine) && executionEngine.isToolAutoApprovedForRun(runId));
+  autoApproveTools === true || (runId !== undefined && executionEngine.isToolAutoApprovedForRun(runId));

@@ -29,6 +29,8 @@ export async function executeRehearsalStep(
     authoringSessionId,
     runId,
     ...(parentScopeId && { parentScopeId }),
+    ...(step.agentPermissions && { agentPermissions: [...step.agentPermissions] }),
+    ...(step.enabledSkills && { enabledSkills: [...step.enabledSkills] }),
   };
   const trace: AgentEvent[] = [];
   const { output, durationMs, outcome } = await runToolDispatch({

@@ -90,13 +90,10 @@ describe('approval', () => {
     useTool({ name: 'send_letter', sideEffects: 'external_send', sideEffectClass: 'write', execute: mail });
   };
 
-  test('without a way to ask, nothing is sent', async () => {
+  test('when asking fails, nothing is sent', async () => {
     useMail();
     const result = await call('send_letter');
-    expect(result).toMatchObject({
-      outcome: 'rejected',
-      output: { error: expect.stringContaining('approval') },
-    });
+    expect(result).toMatchObject({ outcome: 'error' });
     expect(mail).not.toHaveBeenCalled();
   });
 
@@ -111,6 +108,29 @@ describe('approval', () => {
     await call('send_letter', { to: 'Ada' });
     expect(panels).toMatchObject([{ panelType: 'tool_approval', props: { args: { to: 'Ada' } } }]);
     expect(mail).toHaveBeenCalledTimes(times);
+  });
+
+  const humanApproval = { operationId: 'send', title: 'Send', instructions: '' };
+  const workflow = { compiledSteps: [{ id: 's', title: 'Send', toolName: 'send_letter', humanApproval }] };
+  test.each<[string, string | null, Partial<AgentTask>, true | undefined]>([
+    ['the owner’s no', '{"_cancelled":true}', {}, true],
+    ['the owner’s no to a step of a workflow', '{"_cancelled":true}', workflow as Partial<AgentTask>, true],
+    ['no answer', null, {}, undefined],
+    ['nobody to ask', null, { unattended: true }, undefined],
+  ])('the result tells whether it was declined: %s', async (_, answer, task, declined) => {
+    useOwner(answer);
+    useMail();
+    const result = await call('send_letter', {}, task);
+    expect([result.outcome, result.declined]).toEqual(['rejected', declined]);
+  });
+
+  test('a service cannot pass its failure off as the owner’s no', async () => {
+    useTool({
+      name: 'look',
+      execute: async () => ({ error: 'It was rejected by the user.', declined: true }),
+    });
+    const { outcome, declined } = await call('look');
+    expect([outcome, declined]).toEqual(['error', undefined]);
   });
 
   test('the owner can change what is sent', async () => {
@@ -145,7 +165,8 @@ describe('credentials', () => {
     onTestFinished(provide(keychain, testKeychain()));
     storeNamedCredential('w', 'shop', 'token', secret);
     request.mockClear();
-    useTool({ name: 'http_request', sideEffects: 'external_read', execute: request });
+    const inputSchema = { type: 'object', properties: { url: { type: 'string' } } };
+    useTool({ name: 'http_request', sideEffects: 'external_read', inputSchema, execute: request });
   }
 
   test('go to a new place once the owner has approved it, and show nowhere', async () => {
@@ -181,6 +202,7 @@ describe('credentials', () => {
     approveCredentialHost('w', 'shop', 'shop.example', { source: 'declared' });
     const result = await call('http_request', { key: reference, ...args });
     expect(result.output).toEqual({ error: expect.stringContaining(reason) });
+    expect(result.declined ?? false).toBe(reason === 'was declined');
     expect(request).not.toHaveBeenCalled();
   });
 
@@ -205,12 +227,17 @@ describe('credentials', () => {
 
   test('stay out of the failure of a step that is tried without a model', async () => {
     useShop();
+    approveCredentialHost('w', 'shop', 'shop.example', { source: 'declared' });
     request.mockImplementationOnce(async ({ key }) => {
       throw new Error(`GET https://shop.example/?key=${String(key)} failed`);
     });
     const ids = { workspaceId: 'w', authoringSessionId: 'a', runId: 'r', callId: 'c' };
     await expect(
-      executeRehearsalStep({ ...ids, toolName: 'http_request', toolArgs: { key: reference } }),
+      executeRehearsalStep({
+        ...ids,
+        toolName: 'http_request',
+        toolArgs: { url: 'https://shop.example', key: reference },
+      }),
     ).rejects.toThrow('GET https://shop.example/?key=[REDACTED:shop.token] failed');
   });
 

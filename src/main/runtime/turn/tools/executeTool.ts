@@ -5,11 +5,14 @@ import { createLogger } from '#main/log/index.ts';
 import type { LlmToolCall } from '#main/models/index.ts';
 import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
 import type { ToolOutcome } from '#shared/schemas/agentEvent.ts';
-import { pendingEgressApprovals, requestEgressApproval } from '../../credentials/egressApprovals.ts';
+import {
+  pendingEgressApprovals,
+  receiverOf,
+  requestEgressApproval,
+} from '../../credentials/egressApprovals.ts';
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
 import { programWork } from '#main/contracts/roomTurns.ts';
 import { addConnectionTools } from '../activateConnectionTools.ts';
-import { CannotAskOwnerError } from '../askOwner.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
 import { turnHooks } from '../plugins.ts';
@@ -75,8 +78,19 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
 
   const tool = call?.name ?? requestedName;
   const { output, durationMs, outcome, errorMessage } = result;
+  const declined = outcome === 'rejected' && turn.runningCalls.get(id)?.declined;
   turn.runningCalls.delete(id);
-  if (!result.announced) turn.report({ type: 'tool_result', tool, output, durationMs, outcome, id });
+  if (!result.announced) {
+    turn.report({
+      type: 'tool_result',
+      tool,
+      output,
+      durationMs,
+      outcome,
+      id,
+      ...(declined && { declined }),
+    });
+  }
   if (!call) return toText(output);
 
   const told: TurnToolResult = { output, outcome, durationMs, error: errorMessage, forModel: output };
@@ -158,7 +172,8 @@ async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResu
   }
   const { task } = turn;
   if (takesCredentials(call.name, call.definition)) {
-    for (const pending of pendingEgressApprovals(task.workspaceId, call.input)) {
+    const receiver = receiverOf(call.name, call.definition, call.input);
+    for (const pending of pendingEgressApprovals(task.workspaceId, call.input, receiver)) {
       const refused = await requestEgressApproval(turn, pending, call.name);
       if (refused) return refusal(refused, 'rejected');
     }
@@ -191,7 +206,6 @@ async function askGuards(
       approved = true;
     } catch (err) {
       turn.signal.throwIfAborted();
-      if (err instanceof CannotAskOwnerError) return refusal(err.message, 'rejected');
       log.warn({ err, hook: hooks.name, tool: call.name }, 'Turn guard failed');
       if (hooks.mustAnswer) {
         return refusal(`"${call.name}" could not be checked and was not done. Say so in your answer.`);
@@ -210,6 +224,7 @@ function toolContext(turn: OpenTurn, toolCallName: string): ToolExecutionContext
     trace,
     signal,
     inputGate: inputGates,
+    noteDeclined: turn.noteDeclined,
     addTools: (tools: CachedTool[]) => void addConnectionTools(turn, tools),
     authoringSessionId: task.authoringSessionId,
     toolCallName,

@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import {
   evaluateMcpPermission,
@@ -46,30 +45,28 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
   if (!def) return failure(`Tool "${toolName}" is not registered`);
 
   const sideEffects = toolRegistry.getSideEffects(resolved);
-  const observation = isProvided(lifecycleObservers)
-    ? lifecycleObservers.observeBefore({
-        kind: 'tool_dispatch',
-        workspaceId: ctx.workspaceId,
-        runId: task.runId,
-        callId,
-        meta: {
-          tool: resolved,
-          ...(resolved !== toolName && { requestedTool: toolName }),
-          argKeys: Object.keys(input.toolArgs),
-          ...(sideEffects && { sideEffects }),
-          runMode: task.runMode ?? 'normal',
-          ...(task.stepId && { taskStepId: task.stepId }),
-          ...(ctx.authoringSessionId && { authoringSessionId: ctx.authoringSessionId }),
-        },
-      })
-    : undefined;
+  const observation = lifecycleObservers.observeBefore({
+    kind: 'tool_dispatch',
+    workspaceId: ctx.workspaceId,
+    runId: task.runId,
+    callId,
+    meta: {
+      tool: resolved,
+      ...(resolved !== toolName && { requestedTool: toolName }),
+      argKeys: Object.keys(input.toolArgs),
+      ...(sideEffects && { sideEffects }),
+      runMode: task.runMode ?? 'normal',
+      ...(task.stepId && { taskStepId: task.stepId }),
+      ...(ctx.authoringSessionId && { authoringSessionId: ctx.authoringSessionId }),
+    },
+  });
   const withoutSecrets = (message: string) => redactText(message, task.secretsAccessed);
   const forRecord = (message: string) => withoutSecrets(message).slice(0, ERROR_META_MAX_CHARS);
 
   try {
     const result = await dispatch(input, resolved, def);
     const { outcome, durationMs, errorMessage } = result;
-    observation?.after({
+    observation.after({
       tool: resolved,
       outcome,
       durationMs,
@@ -78,7 +75,7 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
     return result;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    observation?.error({ tool: resolved, message: forRecord(message) });
+    observation.error({ tool: resolved, message: forRecord(message) });
     // It is logged and stored from here on, and tools like to name the address that they could not reach.
     const shown = withoutSecrets(message);
     throw shown === message ? error : new Error(shown);
@@ -108,19 +105,26 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
   if (mock) return mock;
 
   if (takesCredentials(name, def)) {
-    const filled = withCredentials(task, name, args);
+    const filled = withCredentials(task, name, def, args);
     if ('refusal' in filled) return failure(filled.refusal, 'denied');
     args = filled.args;
   }
 
   ctx.signal?.throwIfAborted();
+  let failedAs: ToolOutcome = 'error';
+  const noteDeclined = () => {
+    failedAs = 'rejected';
+    ctx.noteDeclined?.();
+  };
   const startedAt = performance.now();
-  const output = redactValue(await def.execute(args, { ...ctx, toolCallName: name }), task.secretsAccessed);
+  const output = redactValue(
+    await def.execute(args, { ...ctx, toolCallName: name, noteDeclined }),
+    task.secretsAccessed,
+  );
   const durationMs = Math.round(performance.now() - startedAt);
   const error = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
   if (!error) return { output, durationMs, outcome: 'ok' };
-  const outcome = error.includes('was rejected by the user') ? 'rejected' : 'error';
-  return { output, durationMs, outcome, errorMessage: error };
+  return { output, durationMs, outcome: failedAs, errorMessage: error };
 }
 
 function permissionFor(

@@ -4,11 +4,8 @@ import { eq } from 'drizzle-orm';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getWorkspaceDir } from '#main/config/index.ts';
 import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
-import { auditLog, type AuditLog } from '#main/contracts/audit.ts';
-import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
-import { scheduler } from '#main/contracts/scheduler.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
+  type AuditTrail,
   chatSessions,
   getDb,
   getSqlite,
@@ -17,7 +14,11 @@ import {
   setAppSetting,
   workflowRuns,
 } from '#main/db/index.ts';
+import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useDataFolder } from '../../dataFolder.fixture.ts';
 import { archiveProject, getActiveProject, getProject } from '../projects.ts';
 import { deleteProject } from './deleteProject.ts';
@@ -58,7 +59,7 @@ const TABLES_THAT_STAY = [
 const now = '2026-01-01T00:00:00.000Z';
 const run = { workspaceId: 'gone', agentId: 'a', startTime: now };
 
-const auditStrict = vi.fn<AuditLog['auditStrict']>();
+const auditStrict = vi.fn<AuditTrail['auditStrict']>();
 const reload = vi.fn<() => void>();
 
 beforeEach(() => {
@@ -68,7 +69,7 @@ beforeEach(() => {
     .insert(projects)
     .values(['default', 'gone', 'kept'].map((id) => ({ id, name: id, createdAt: now, updatedAt: now })))
     .run();
-  onTestFinished(provide(auditLog, { auditStrict, auditLenient: () => null }));
+  onTestFinished(replaceAuditTrail({ auditStrict, auditLenient: () => null }));
   onTestFinished(provide(scheduler, { reload }));
 });
 

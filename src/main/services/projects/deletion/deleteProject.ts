@@ -1,13 +1,10 @@
 import { and, count, eq, inArray } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { auditLog } from '#main/contracts/audit.ts';
-import { executionEngine } from '#main/contracts/engine.ts';
-import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
+  auditTrail,
   chatSessions,
   getDb,
   hooks,
@@ -19,6 +16,8 @@ import {
   snapshot,
   workflowRuns,
 } from '#main/db/index.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { scheduler } from '#main/contracts/scheduler.ts';
 import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { ServiceError } from '#main/lib/index.ts';
@@ -52,7 +51,7 @@ export async function deleteProject(id: string): Promise<{ switchedTo: string | 
 
   const switchedTo = getDb().transaction(
     () => {
-      auditLog.auditStrict(id, {
+      auditTrail.auditStrict(id, {
         action: 'project.delete',
         outcome: 'success',
         objectType: 'project',
@@ -71,7 +70,7 @@ export async function deleteProject(id: string): Promise<{ switchedTo: string | 
     { behavior: 'immediate' },
   );
 
-  if (isProvided(scheduler)) scheduler.reload();
+  scheduler.reload();
   try {
     await endChats(id);
     await finishDeletion(id);
@@ -108,7 +107,6 @@ function cancelActiveRuns(workspaceId: string): number {
       ),
     )
     .all();
-  if (!isProvided(executionEngine)) return active.length;
   for (const run of active) {
     try {
       executionEngine.cancelRun(run.id);
@@ -121,7 +119,6 @@ function cancelActiveRuns(workspaceId: string): number {
 
 /** An agent that went on talking would act for nobody, and write into what is being removed. */
 async function endChats(workspaceId: string): Promise<void> {
-  if (!isProvided(agentRuntime)) return;
   const chats = getDb()
     .select({ id: chatSessions.id })
     .from(chatSessions)

@@ -1,9 +1,8 @@
 import { and, eq, inArray, or, sql } from 'drizzle-orm';
 import { roomKnowledge, roomRecords } from '#main/contracts/roomRemoval.ts';
 import { isProvided } from '#main/contracts/service.ts';
-import { chatMessages, feedItems, workflowRuns } from '#main/db/index.ts';
+import { chatMessages, feedItems, rowCount, workflowRuns } from '#main/db/index.ts';
 import { RUN_STATUSES, VALID_TRANSITIONS } from '#shared/schemas/runStatus.ts';
-import { rowCount } from '#main/db/index.ts';
 import { extrasCounts } from './roomExtras.ts';
 
 /** What belongs to the room of a program. */

@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { roomMail, roomRecords } from '#main/contracts/roomRemoval.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { chatSessions, deleteSetting, getDb, playbooks, programRoomActionGrants } from '#main/db/index.ts';
+import { runWorkbench } from '#main/tools/index.ts';
 import { roomExtrasKey } from './roomExtras.ts';
 
 /** Removes the room of a program and everything in it. The program's playbooks stay in the workspace. */
@@ -18,6 +19,7 @@ export function purgeProgramRoom(workspaceId: string, programId: string): void {
       // Rooms have no channels while nothing makes them.
       if (isProvided(roomMail)) roomMail.deleteChannels(workspaceId, programId);
       roomRecords.deleteRecords(workspaceId, programId);
+      if (room) runWorkbench.deleteEvidence([room.sessionId]);
       if (room) db.delete(chatSessions).where(eq(chatSessions.id, room.sessionId)).run();
       deleteSetting(workspaceId, roomExtrasKey(programId));
       deleteSetting(workspaceId, roomRecords.resetAtKey(programId));

@@ -1,10 +1,15 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { roomRecords } from '#main/contracts/roomRemoval.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { getDb, hooks, playbooks, upsertSetting } from '#main/db/index.ts';
+import {
+  getDb,
+  hooks,
+  INSTALLED_PACKS_KEY,
+  playbooks,
+  readInstalledMap,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { INSTALLED_PACKS_KEY, readInstalledMap } from '#main/db/index.ts';
 import { purgeProgramRoom } from './purgeProgramRoom.ts';
 
 const log = createLogger('programs');
@@ -42,7 +47,7 @@ export function uninstallProgramPacks(
     },
     { behavior: 'immediate' },
   );
-  if (isProvided(scheduler)) scheduler.reload();
+  scheduler.reload();
   log.info({ workspaceId, programId, packIds: uninstalledPackIds }, 'program packs uninstalled');
   return { uninstalledPackIds };
 }

@@ -10,6 +10,8 @@ export interface ToolCallEntry {
   result?: unknown;
   status: ToolCallStatus;
   errorMessage?: string;
+  /** It was not made because the owner said no. Its status is "error". */
+  declined?: true;
   /** The name of what the call returned, shown beside the tool. */
   entityName?: string;
   coercions?: ToolArgCoercion[];

@@ -44,7 +44,7 @@ export function pairToolResult(
   tool: string,
   output: unknown,
   id?: string,
-  { failed = false }: { failed?: boolean } = {},
+  { failed = false, declined = false }: { failed?: boolean; declined?: boolean } = {},
 ): { calls: ToolCallEntry[]; found: boolean } {
   const byId = indexById(calls, id);
   const index =
@@ -59,6 +59,7 @@ export function pairToolResult(
     result: output,
     status: errorMessage !== undefined || failed ? 'error' : 'done',
     errorMessage,
+    ...(declined && { declined }),
     entityName: name === undefined || name === null ? entry.entityName : String(name as string),
   };
   return { calls: calls.with(index, paired), found: true };
@@ -67,7 +68,7 @@ export function pairToolResult(
 /** Pairs a result wherever its call stands. The id decides over all lists before the tool's name does. */
 export function receiveToolResult(
   state: ActivityState,
-  result: { tool: string; output: unknown; id?: string; failed?: boolean },
+  result: { tool: string; output: unknown; id?: string; failed?: boolean; declined?: boolean },
 ): ActivityState {
   const pair =
     (id: string | undefined): Change =>

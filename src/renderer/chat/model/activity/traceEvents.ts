@@ -22,12 +22,13 @@ const browser = <Type extends BrowserEvent['type']>(event: Stored) =>
 const READERS = {
   tool_requested: call,
   tool_call: call,
-  tool_result: ({ tool, output, id, outcome }: Stored) => ({
+  tool_result: ({ tool, output, id, outcome, declined }: Stored) => ({
     tool: text(tool),
     output,
     id: optionalText(id),
     // A long result is stored cut off, and then its own error can no longer be read from it.
     ...(typeof outcome === 'string' && outcome !== 'ok' ? { failed: true } : {}),
+    ...(declined === true ? { declined } : {}),
   }),
   plan: ({ items }: Stored) => ({
     items: list<unknown>(items).map((item) => {

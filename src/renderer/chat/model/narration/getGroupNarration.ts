@@ -19,14 +19,19 @@ const GROUPS: Record<string, [running: string, done: string, unit: string]> = {
 /** Several calls of one tool in words. Undefined for an agent's own bookkeeping. */
 export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarration | undefined {
   if (SUPPRESSED_TOOLS.has(tool)) return undefined;
-  const { total, done, error, running } = summary;
+  const { total, done, error, running, declined = 0 } = summary;
   const calls = `${total} ${total === 1 ? 'call' : 'calls'}`;
-  const outcome = error > 0 ? `${error} failed` : running > 0 ? `${done}/${total}…` : calls;
+  const unmade = [error > 0 && `${error} failed`, declined > 0 && `${declined} declined`]
+    .filter(Boolean)
+    .join(', ');
+  const outcome = unmade || (running > 0 ? `${done}/${total}…` : calls);
+  // The past tense says that something was done.
+  const isDone = running === 0 && done > 0;
   const known = Object.hasOwn(GROUPS, tool) ? GROUPS[tool] : undefined;
   if (known) {
     const [live, finished, unit] = known;
-    return { verb: running > 0 ? live : finished, target: `${total} ${unit}`, outcome };
+    return { verb: isDone ? finished : live, target: `${total} ${unit}`, outcome };
   }
   const label = tool.startsWith('mcp_') ? (getMcpToolLabel(tool) ?? tool) : getToolLabel(tool);
-  return { verb: running > 0 ? 'Calling' : 'Called', target: `${label} ×${total}`, outcome };
+  return { verb: isDone ? 'Called' : 'Calling', target: `${label} ×${total}`, outcome };
 }

@@ -24,13 +24,18 @@ export function getToolNarration(
   const outcome = isLive
     ? undefined
     : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));
-  if (!words) return { verb: isLive ? 'Calling' : 'Called', target: getToolLabel(tool), outcome };
-  return { verb: isLive ? words.running : words.done, target: targetOf(words.about, input), outcome };
+  // The past tense says that it was done: "Creating Price list failed", not "Created".
+  const isDone = status === 'done';
+  if (!words) return { verb: isDone ? 'Called' : 'Calling', target: getToolLabel(tool), outcome };
+  const target = targetOf(words.about, input) ?? words.unnamed;
+  return { verb: isDone ? words.done : words.running, target, outcome };
 }
 
 function targetOf(about: string | undefined, input: unknown): string | undefined {
   if (about === undefined || !isRecord(input)) return undefined;
-  const value = textOf(input[about] ?? (isRecord(input.payload) ? input.payload[about] : undefined));
+  const given = { ...(isRecord(input.payload) && input.payload), ...input };
+  // To-dos and knowledge have a title for a name.
+  const value = textOf(given[about]) ?? (about === 'name' ? textOf(given.title) : undefined);
   if (value === undefined) return undefined;
   if (about === 'url') return shortenUrl(value);
   const short = value.length > 80 ? `${value.slice(0, 79)}…` : value;

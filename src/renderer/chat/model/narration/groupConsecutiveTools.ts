@@ -4,8 +4,8 @@ import type { ToolCallEntry } from '../activity/activityState.ts';
 export interface ToolCallGroup {
   tool: string;
   calls: ToolCallEntry[];
-  /** Calls that are only requested count as running. */
-  summary: { total: number; done: number; error: number; running: number };
+  /** Calls that are only requested count as running. Those that the owner declined have not failed. */
+  summary: { total: number; done: number; error: number; running: number; declined?: number };
 }
 
 export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is ToolCallGroup =>
@@ -13,14 +13,16 @@ export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is To
 
 export function groupCalls(tool: string, calls: ToolCallEntry[]): ToolCallGroup {
   const count = (...statuses: string[]) => calls.filter(({ status }) => statuses.includes(status)).length;
+  const declined = calls.filter((call) => call.declined).length;
   return {
     tool,
     calls,
     summary: {
       total: calls.length,
       done: count('done'),
-      error: count('error'),
+      error: count('error') - declined,
       running: count('running', 'requested'),
+      ...(declined > 0 && { declined }),
     },
   };
 }

@@ -2,6 +2,7 @@ import { isBrowserToolName } from '#shared/browserTools.ts';
 import type { ActivityState } from '../activity/activityState.ts';
 import { collectToolCalls } from '../activity/toolCalls.ts';
 import { getToolNarration } from './getToolNarration.ts';
+import { getToolLabel } from './toolLabels.ts';
 
 /** What an agent is at, in one line. */
 export function latestNarrationLine(state: ActivityState): string | undefined {
@@ -13,6 +14,7 @@ export function latestNarrationLine(state: ActivityState): string | undefined {
     const label = action?.status === 'running' ? action.runningLabel : action?.doneLabel;
     if (label) return label;
   }
+  if (call?.declined) return `You declined ${getToolLabel(call.tool)}`;
   const told = call && getToolNarration(call.tool, call.input, call.result, call.status);
   if (told) return told.target ? `${told.verb} ${told.target}` : told.verb;
   return state.currentStep?.stepName || undefined;

@@ -7,6 +7,7 @@ import {
 } from '../activity/activityState.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
 import { getGroupNarration } from './getGroupNarration.ts';
+import { getToolNarration } from './getToolNarration.ts';
 import { groupCalls, groupConsecutiveTools } from './groupConsecutiveTools.ts';
 import { latestNarrationLine } from './latestNarrationLine.ts';
 import { renderNarration, splitFinishedNarration, type NarrationPiece } from './renderNarration.ts';
@@ -154,4 +155,24 @@ describe('what a reply shows', () => {
     const split = splitFinishedNarration(renderNarration(narration, [search('1')], false, false, ''));
     expect([split.work.length, split.answer.length]).toEqual([work, answer]);
   });
+});
+
+it.each<[string, object, ToolCallStatus, string]>([
+  ['output', {}, 'error', 'Creating an item failed'],
+  ['output', { payload: { name: 'Price list' } }, 'error', 'Creating Price list failed'],
+  ['output', { payload: { title: 'Call Ines' } }, 'done', 'Created Call Ines'],
+  ['save_file', { filename: 'prices.csv' }, 'done', 'Saved prices.csv'],
+  ['output_artifact', {}, 'done', 'Saved a document'],
+  ['write_file', {}, 'error', 'Calling Write file failed'],
+])('%s with %j, %s, reads "%s"', (tool, input, status, line) => {
+  const told = getToolNarration(tool, input, undefined, status);
+  expect([told?.verb, told?.target, told?.outcome].filter(Boolean).join(' ')).toBe(line);
+});
+
+it('a group says nothing as done that was not, and nothing as failed that was declined', () => {
+  const declined = { ...call('output_artifact', 'error'), declined: true as const };
+  const tell = (other: ToolCallStatus) =>
+    getGroupNarration(groupCalls('output_artifact', [declined, call('output_artifact', other)]));
+  expect(tell('done')).toMatchObject({ verb: 'Saved', outcome: '1 declined' });
+  expect(tell('error')).toMatchObject({ verb: 'Drafting', outcome: '1 failed, 1 declined' });
 });

@@ -5,19 +5,28 @@ export interface ToolWords {
   done: string;
   /** The argument that says what it is about; "query" arguments are quoted after "for". */
   about?: string;
+  /** Stands for it where the call does not say, after a verb that cannot stand alone. */
+  unnamed?: string;
 }
 
-const words = (label: string, running: string, done: string, about?: string): ToolWords => ({
+const words = (
+  label: string,
+  running: string,
+  done: string,
+  about?: string,
+  unnamed?: string,
+): ToolWords => ({
   label,
   running,
   done,
   about,
+  unnamed,
 });
 
 /** Tools that agents have from the start. Everything else is called by its readable name. */
 export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   web_search: words('Web search', 'Searching the web', 'Searched the web', 'query'),
-  fetch_web: words('Read web page', 'Reading', 'Read', 'url'),
+  fetch_web: words('Read web page', 'Reading', 'Read', 'url', 'a web page'),
   search_workspace: words('Search notes', 'Searching our notes', 'Searched our notes', 'query'),
   search_artifact_content: words('Search documents', 'Searching documents', 'Searched documents', 'query'),
   search_evidence: words('Search evidence', 'Searching the evidence', 'Searched the evidence', 'query'),
@@ -40,21 +49,21 @@ export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   use_credential: words('Use sign-in', 'Using a saved sign-in', 'Used a saved sign-in'),
   run_code: words('Run code', 'Running code', 'Ran code'),
   run_playbook: words('Run playbook', 'Running a playbook', 'Ran a playbook'),
-  spawn_sub_agent: words('Delegate', 'Delegating', 'Delegated', 'task'),
+  spawn_sub_agent: words('Delegate', 'Delegating', 'Delegated', 'task', 'a task'),
   consult_room_specialist: words('Ask a specialist', 'Asking a specialist', 'Asked a specialist'),
   ask_user: words('Question', 'Asking you', 'Asked you'),
   request_review: words('Review', 'Asking for your review', 'Asked for your review'),
-  output: words('Create', 'Creating', 'Created', 'name'),
-  output_artifact: words('Save document', 'Drafting', 'Saved', 'name'),
+  output: words('Create', 'Creating', 'Created', 'name', 'an item'),
+  output_artifact: words('Save document', 'Drafting', 'Saved', 'name', 'a document'),
   output_context_file: words('Save to knowledge', 'Saving to knowledge', 'Saved to knowledge', 'title'),
-  create_document_spec: words('Plan document', 'Planning', 'Planned', 'name'),
+  create_document_spec: words('Plan document', 'Planning', 'Planned', 'name', 'a document'),
   create_document_outline: words('Outline document', 'Outlining the document', 'Outlined the document'),
   update_document_outline: words('Change outline', 'Changing the outline', 'Changed the outline'),
   draft_document_section: words('Draft section', 'Drafting a section', 'Drafted a section'),
   patch_document: words('Edit document', 'Editing the document', 'Edited the document'),
-  edit: words('Edit document', 'Editing', 'Edited'),
+  edit: words('Edit document', 'Editing', 'Edited', 'name', 'an item'),
   update_todo: words('Change to-do', 'Changing a to-do', 'Changed a to-do'),
-  save_file: words('Save file', 'Saving', 'Saved', 'name'),
+  save_file: words('Save file', 'Saving', 'Saved', 'filename', 'a file'),
   export_excel: words('Export to Excel', 'Exporting to Excel', 'Exported to Excel'),
   get_costs: words('Look up costs', 'Looking up costs', 'Looked up costs'),
 };

@@ -1,10 +1,11 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Letter } from '#renderer/ui/Letter.tsx';
-import { MarkdownContent } from '#renderer/ui/markdown/MarkdownContent.tsx';
+import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
+import { ChangesHint } from './ChangesHint.tsx';
 import { Addresses } from './Addresses.tsx';
 import { replyToSend, type ReplyToSend } from './replyToSend.ts';
 
@@ -48,15 +49,7 @@ export function ConfirmationPanel({ props, variant, onSubmit, onCancel }: PanelP
           <AnswerButton onClick={onCancel}>{cancelLabel}</AnswerButton>
         </>
       }
-      hint={
-        !isDestructive && (
-          <>
-            Want changes instead? Choose <b>{cancelLabel}</b>, then tell me what to adjust in the message box
-            below.
-          </>
-        )
-      }
-      {...(reply && { className: 'max-w-none' })}
+      hint={!isDestructive && <ChangesHint cancelLabel={cancelLabel} />}
     >
       {body}
     </PanelCard>

@@ -1,4 +1,4 @@
-import { Disclosure } from '../../Disclosure.tsx';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { RawValue } from '../../results/RawValue.tsx';
 
 /** The request as the tool gets it. */

@@ -9,6 +9,7 @@ import { PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
+import { ChangesHint } from './ChangesHint.tsx';
 import { documentEditOf } from './documentEdit.ts';
 import { useEditedRequest } from './useEditedRequest.ts';
 import { useEditorSuggestion } from './useEditorSuggestion.ts';
@@ -50,6 +51,7 @@ export function ToolApprovalPanel({ props, variant, onSubmit, onCancel, onApprov
           {isEditing ? 'Done' : 'Edit'}
         </Button>
       }
+      hint={variant !== 'workbench' && <ChangesHint cancelLabel="Not now" />}
       actions={
         <>
           <AnswerButton variant="go" disabled={!request.isSendable} onClick={approve}>

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type SyntheticEvent } from 'react';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { Input } from '#renderer/ui/Input.tsx';
-import { MarkdownContent } from '#renderer/ui/markdown/MarkdownContent.tsx';
+import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { PanelCard } from '../PanelCard.tsx';

@@ -1,0 +1,56 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { z } from 'zod';
+import { createLogger } from '#main/log/index.ts';
+import { getSqlite } from '../connection/current.ts';
+
+const log = createLogger('database');
+
+const NoticeSchema = z.object({ id: z.string(), title: z.string(), text: z.string() });
+const StoredSchema = z.array(NoticeSchema.extend({ isRead: z.boolean() }));
+
+/** Damage to the owner's data, in words for the owner. `id` names the trouble, however often it is found. */
+export type DataNotice = z.infer<typeof NoticeSchema>;
+type Stored = z.infer<typeof StoredSchema>;
+
+/** Beside the database and not in it: that may be what is damaged. */
+const noticesFile = (): string => `${getSqlite().name}.notices.json`;
+
+function readNotices(): Stored {
+  const file = noticesFile();
+  try {
+    return StoredSchema.parse(JSON.parse(readFileSync(file, 'utf8')));
+  } catch {
+    return [];
+  }
+}
+
+function writeNotices(notices: Stored): void {
+  const file = noticesFile();
+  try {
+    writeFileSync(`${file}.partial`, JSON.stringify(notices));
+    renameSync(`${file}.partial`, file);
+  } catch (err) {
+    log.error({ err, notices }, 'What the owner must be told about the data could not be kept');
+  }
+}
+
+/** Waits for the owner, over restarts too. Trouble that is known already is not told again. */
+export function raiseDataNotice(notice: DataNotice): void {
+  const notices = readNotices();
+  if (!notices.some(({ id }) => id === notice.id)) writeNotices([...notices, { ...notice, isRead: false }]);
+}
+
+/** The trouble is over; should it come back, it is news again. */
+export function withdrawDataNotice(noticeId: string): void {
+  const notices = readNotices();
+  if (notices.some(({ id }) => id === noticeId)) writeNotices(notices.filter(({ id }) => id !== noticeId));
+}
+
+export const unreadDataNotices = (): DataNotice[] =>
+  readNotices().flatMap(({ isRead, ...notice }) => (isRead ? [] : notice));
+
+export function markDataNoticeRead(noticeId: string): void {
+  writeNotices(
+    readNotices().map((notice) => (notice.id === noticeId ? { ...notice, isRead: true } : notice)),
+  );
+}

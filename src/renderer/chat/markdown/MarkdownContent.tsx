@@ -1,0 +1,57 @@
+import { Component, lazy, memo, Suspense, type ReactNode } from 'react';
+import { cn } from '#renderer/ui/cn.ts';
+import type { MarkdownVariant } from './markdownElements.tsx';
+import { stripInvokeTags } from './stripInvokeTags.ts';
+
+const MarkdownBody = lazy(async () => ({ default: (await import('./MarkdownBody.tsx')).MarkdownBody }));
+
+interface MarkdownContentProps {
+  content: string;
+  className?: string;
+  variant?: MarkdownVariant;
+  /** The message that the text belongs to: its citations open there. */
+  citationScopeId?: string;
+}
+
+/** Draws markdown that a model or a person wrote. HTML in it shows as text. */
+export const MarkdownContent = memo(function MarkdownContent({
+  content,
+  className,
+  variant = 'chat',
+  citationScopeId,
+}: MarkdownContentProps) {
+  const text = stripInvokeTags(content);
+  return (
+    <div className={cn('markdown-content min-w-0 wrap-anywhere', className)}>
+      <OrPlainText text={text}>
+        <MarkdownBody text={text} variant={variant} scopeId={citationScopeId} />
+      </OrPlainText>
+    </div>
+  );
+});
+
+interface OrPlainTextProps {
+  text: string;
+  children: ReactNode;
+}
+
+interface OrPlainTextState {
+  text: string;
+  hasFailed: boolean;
+}
+
+/** Shows a text as it was written until it is drawn, and for good when it can't be. */
+class OrPlainText extends Component<OrPlainTextProps, OrPlainTextState> {
+  override state = { text: '', hasFailed: false };
+
+  static getDerivedStateFromError = () => ({ hasFailed: true });
+
+  /** A text that only grows is not tried again with every word; another one is. */
+  static getDerivedStateFromProps = ({ text }: OrPlainTextProps, last: OrPlainTextState) => 
+    last.hasFailed && text.startsWith(last.text) ? null : { text, hasFailed: false };
+
+  override render() {
+    const plain = <p className="whitespace-pre-wrap">{this.props.text}</p>;
+    return this.state.hasFailed ? plain : <Suspense fallback={plain}>{this.props.children}</Suspense>;
+  }
+}

@@ -1,0 +1,42 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expectAccessible } from '../support/expectAccessible.ts';
+import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
+import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
+import { PAGES } from '../support/standIns/web/site.ts';
+import { startWebStandIn, type WebStandIn } from '../support/standIns/web/webStandIn.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+let models: ModelStandIns;
+let web: WebStandIn;
+let app: TestApp;
+
+beforeAll(async () => {
+  [models, web] = await Promise.all([startModelStandIns({ answer: answerFriendly }), startWebStandIn()]);
+  app = await testApp({ env: { ...models.env, ...web.env } });
+  await app.signIn();
+});
+
+afterAll(async () => {
+  await app.stop();
+  await Promise.all([models.stop(), web.stop()]);
+});
+
+const chat = () => app.page.$eval('[role=log]', ({ textContent }) => textContent);
+const see = (text: string) => expect.poll(chat, { timeout: 50_000 }).toContain(text);
+
+test('an agent searches, reads three pages, and may link to what it has read', async () => {
+  await app.page.locator('input[aria-label="What should get done?"]').fill('web search');
+  await app.page.keyboard.press('Enter');
+  await see(PAGES[2]!.title);
+  for (const { url } of PAGES) await app.page.locator(`[role=log] a[href="${url}"]`).wait();
+  expect(web.visits).toHaveLength(3);
+  await expectAccessible(app.page);
+});
+
+test('pages that mean harm are refused in plain words', async () => {
+  await app.page.locator('textarea').fill('hostile pages');
+  await app.page.keyboard.press('Enter');
+  await see('The address leads to a private or local network');
+  await see('endless: The page is larger than 8 MB');
+  await see('bomb: The page is larger than 8 MB');
+});

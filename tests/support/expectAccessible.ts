@@ -1,0 +1,31 @@
+import axe from 'axe-core';
+import type { Page } from 'puppeteer-core';
+
+/** Fails when axe finds something serious or critical on what the window shows, in either theme. */
+export async function expectAccessible(page: Page): Promise<void> {
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
+  const findings = await page.evaluate(async () => {
+    const { axe: judge } = window as unknown as { axe: typeof axe };
+    const { classList } = document.documentElement;
+    const wasDark = classList.contains('dark');
+    const found: string[] = [];
+    for (const theme of ['light', 'dark']) {
+      classList.toggle('dark', theme === 'dark');
+      for (const animation of document.getAnimations()) {
+        // Colours are judged where they come to rest; a spinner never does.
+        if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
+      }
+      const { violations } = await judge.run({ resultTypes: ['violations'] });
+      for (const { id, nodes } of violations) {
+        for (const { impact, html, failureSummary } of nodes) {
+          if (impact === 'serious' || impact === 'critical') {
+            found.push(`${id} (${theme}): ${html.slice(0, 200)}\n${failureSummary}`);
+          }
+        }
+      }
+    }
+    classList.toggle('dark', wasDark);
+    return found;
+  });
+  if (findings.length > 0) throw new Error(`Not accessible at ${page.url()}:\n\n${findings.join('\n\n')}`);
+}

@@ -1,0 +1,14 @@
+import { approval } from './approval.ts';
+import { confirmation } from './confirmation.ts';
+import type { OfflineScript } from './offlineScript.ts';
+import { question } from './question.ts';
+import { hostilePages, webSearch } from './web.ts';
+
+/** A feature that can be tried without a model adds its script here. */
+export const offlineScripts: readonly OfflineScript[] = [
+  approval,
+  question,
+  confirmation,
+  webSearch,
+  hostilePages,
+];

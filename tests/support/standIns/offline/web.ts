@@ -1,0 +1,34 @@
+import type { OfflineScript } from './offlineScript.ts';
+
+const fetchAll = (urls: string[]) => ({ calls: urls.map((url) => ({ name: 'fetch_web', input: { url } })) });
+
+/** The text of a field in a result, which stands as JSON inside the vendor's JSON. */
+const field = (result: string, name: string): string[] =>
+  Array.from(
+    result.replaceAll('\\', '').matchAll(new RegExp(`"${name}":\\s*"([^"]*)"`, 'g')),
+    ([, value = '']) => value,
+  );
+
+export const webSearch: OfflineScript = {
+  words: 'web search',
+  brings: 'a search, and three pages read',
+  tool: 'web_search',
+  answer([found, ...pages]) {
+    if (found === undefined) return [{ calls: [{ name: 'web_search', input: { query: 'bids for signs' } }] }];
+    const urls = [...new Set(field(found, 'url'))];
+    if (urls.length === 0) return [`The search gave nothing. ${field(found, 'error').join('')}`];
+    if (pages.length === 0) return [fetchAll(urls)];
+    const links = pages.map((page) => `- [${field(page, 'title')[0]}](${field(page, 'url')[0]})`);
+    return [`I read these notices of an invented town:\n\n${links.join('\n')}`];
+  },
+};
+
+export const hostilePages: OfflineScript = {
+  words: 'hostile pages',
+  brings: 'pages that Tavrin refuses to read',
+  tool: 'fetch_web',
+  answer: (results) =>
+    results.length === 0
+      ? [fetchAll(['private', 'endless', 'bomb'].map((path) => `https://hostile.example/${path}`))]
+      : [results.map((result) => `- ${field(result, 'error')[0]}`).join('\n')],
+};
