@@ -5,3 +5,8 @@ export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
 export { ServiceError } from './ServiceError.ts';
+export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
+export { lookUpWith, resolveAll, type Resolver } from './net/lookUp.ts';
+export { isPrivateAddress } from './net/publicAddress.ts';
+export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
+export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';

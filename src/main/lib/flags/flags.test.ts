@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { upsertSetting } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { getAuthoringFlag } from './authoringFlags.ts';
 import { getKnowledgeFlag } from './knowledgeFlags.ts';
 import { getProgramFlag, programFlagEnvOverride, setProgramFlag } from './programFlags.ts';
 import { getStagingMode } from './stagingMode.ts';
@@ -72,4 +73,16 @@ it.each([
 ])('reads the staging mode %s as %s', (stored, mode) => {
   upsertSetting('w', 'staging.criticAudit', stored);
   expect(getStagingMode('w')).toBe(mode);
+});
+
+it.each([
+  { on: true },
+  { lever: '0', on: false },
+  { lever: '1', stored: 'false', on: false },
+  { lever: '0', stored: '7', on: true },
+  { lever: '0', stored: '{', on: true },
+])('an authoring flag follows its setting before its lever: %o', ({ lever, stored, on }) => {
+  vi.stubEnv('TAVRIN_SINGLE_BUS', lever);
+  if (stored) upsertSetting('w', 'authoring.single_bus', stored);
+  expect(getAuthoringFlag('w', 'authoring.single_bus')).toBe(on);
 });

@@ -1,3 +1,4 @@
+export { getAuthoringFlag, type AuthoringFlag } from './authoringFlags.ts';
 export { getKnowledgeFlag, type KnowledgeFlag } from './knowledgeFlags.ts';
 export {
   getProgramFlag,

@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import {
   getDb,
   getSetting,
@@ -124,5 +123,5 @@ export function removeLegacyDararTodo(db: Store): boolean {
 
 function reloadScheduler(): void {
   // It reads all hooks when it starts.
-  if (isProvided(scheduler)) scheduler.reload();
+  scheduler.reload();
 }

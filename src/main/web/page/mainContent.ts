@@ -1,0 +1,100 @@
+/** From a page's HTML to the Markdown of its content. Slow to load and to run: for the worker only. */
+import { Readability } from '@mozilla/readability';
+import { JSDOM, VirtualConsole } from 'jsdom';
+import TurndownService from 'turndown';
+import { countWords } from './markdownQuality.ts';
+
+const NOISE_CLASS_RE =
+  /(?:^|[\s_-])(?:nav|navbar|navigation|menu|breadcrumbs?|sidebar|footer|cookies?|consent|popup|modal|newsletter|social|share|advert|ads|skip-link)(?:$|[\s_-])/i;
+const MAIN = 'main, [role="main"], article';
+const MAX_SHELL_WORDS = 80;
+
+type PageDocument = JSDOM['window']['document'];
+type PageElement = PageDocument['documentElement'];
+
+export function parseHtmlMetadata(html: string): { title: string; description: string } {
+  const title = /<title(?:\s[^<>]*)?>([^<]*)<\/title/i.exec(html)?.[1]?.trim();
+  const meta = html
+    .match(/<meta\s(?:"[^"]*"|'[^']*'|[^<>"'])*>/gi)
+    ?.find((tag) => /\sname=["']description["']/i.test(tag));
+  const description = /\scontent=(["'])(.*?)\1/is.exec(meta ?? '')?.[2]?.trim();
+  return { title: title || 'Untitled', description: description ?? '' };
+}
+
+/** A page that leaves its content to scripts, which are never run here. */
+export const isJsRenderedShell = (html: string, markdown: string): boolean =>
+  countWords(markdown) < MAX_SHELL_WORDS &&
+  /id=["'](?:root|app|__next|__nuxt)["']|<app-root|(?:enable|requires?) javascript/i.test(html);
+
+export function extractMainContentHtml(html: string, pageUrl: string): string {
+  // Runs no scripts and loads nothing; its complaints about the page go nowhere.
+  const { window } = new JSDOM(html, { url: pageUrl, virtualConsole: new VirtualConsole() });
+  try {
+    const { document } = window;
+    stripNoiseNodes(document);
+    // An address that is no whole one cannot be followed or cited.
+    for (const link of document.querySelectorAll('a')) if (link.href) link.setAttribute('href', link.href);
+    // First, because the extractor takes the document apart.
+    const fallback = fallbackMainHtml(document) || (document.body?.innerHTML ?? html);
+    return readableHtml(document) || fallback;
+  } finally {
+    window.close();
+  }
+}
+
+function stripNoiseNodes(document: PageDocument): void {
+  const unread =
+    'script, style, noscript, template, svg, iframe, [role="navigation"], [role="banner"], aside';
+  for (const element of document.querySelectorAll(unread)) element.remove();
+  const lengthOf = (element: PageElement | null) => element?.textContent?.replace(/\s+/g, '').length ?? 0;
+  const pageLength = lengthOf(document.body);
+  for (const element of document.querySelectorAll<PageElement>('body form, body [class], body [id]')) {
+    const names = `${element.getAttribute('class') ?? ''} ${element.getAttribute('id') ?? ''}`;
+    if (element.localName !== 'form' && !NOISE_CLASS_RE.test(names)) continue;
+    // Many portals of public bodies stand wholly in one form, and many layouts in a "has-sidebar".
+    if (lengthOf(element) <= pageLength / 2) element.remove();
+  }
+}
+
+function readableHtml(document: PageDocument): string {
+  try {
+    const article = new Readability(document).parse();
+    return article?.textContent?.trim() ? (article.content ?? '') : '';
+  } catch {
+    return '';
+  }
+}
+
+function fallbackMainHtml(document: PageDocument): string {
+  const main = document.querySelector(MAIN)?.innerHTML.trim();
+  if (main) return main;
+  let best: { words: number; block?: PageElement } = { words: -1 };
+  let outer: PageElement | undefined;
+  for (const block of document.querySelectorAll<PageElement>('body div, body section')) {
+    // No block has more words than the one around it.
+    if (outer?.contains(block)) continue;
+    outer = block;
+    const words = block.textContent?.match(/\S+/g)?.length ?? 0;
+    if (words > best.words) best = { words, block };
+  }
+  return best.block?.innerHTML.trim() ?? '';
+}
+
+export function htmlToMarkdown(html: string): string {
+  return (
+    new TurndownService({ headingStyle: 'atx', bulletListMarker: '-', codeBlockStyle: 'fenced' })
+      // A row stays one line, so that a listing keeps each date with its entry.
+      .addRule('cell', {
+        filter: ['td', 'th'],
+        replacement: (content, cell) =>
+          cell.querySelector('table, h1, h2')
+            ? `\n\n${content}\n\n`
+            : ` ${content
+                .trim()
+                .replace(/\s*\n\s*/g, ' ')
+                .replaceAll('|', '\\|')} |`,
+      })
+      .addRule('row', { filter: 'tr', replacement: (content) => `\n|${content}\n` })
+      .turndown(html)
+  );
+}
