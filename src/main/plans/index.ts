@@ -1,0 +1,85 @@
+export {
+  deriveCompileVerdict,
+  makeError,
+  makeFallbackError,
+  severityForError,
+  SUPPORTED_ARCHETYPES,
+  type CompileVerdict,
+} from './compileErrors.ts';
+export {
+  classifyRecipient,
+  normalizeEmailAddress,
+  readDeclaredAddresses,
+  resolveSelfAddresses,
+  UNSPECIFIED_RECIPIENT,
+  type RecipientVerdict,
+} from './context/recipients.ts';
+export {
+  buildAvailableToolCatalog,
+  connectionToolEntry,
+  listCatalogTools,
+  type AvailableTools,
+  type CatalogTool,
+  type ToolCatalog,
+} from './context/toolCatalog.ts';
+export { DELIVERY_RECEIPT_KEYS, DURABLE_OUTPUT_KEYS, FIELD_ALIASES } from './rules/fieldRules.ts';
+export { isFetchTool, isInternalSearchTool } from './rules/toolRoles.ts';
+export {
+  buildInputPorts,
+  computeContractHash,
+  definitionForStep,
+  definitionFromTool,
+  NON_TOOL_DEFINITIONS,
+  type InputPort,
+  type OutputPort,
+  type StepDefinition,
+} from './stepDefinitions.ts';
+export {
+  getOutputFieldNames,
+  getRequiredInputFields,
+  readFieldShape,
+  type FieldShape,
+} from './toolSchemas.ts';
+export type { InvariantContext, Observations } from './validation/invariantContext.ts';
+export {
+  applyContextualDemotions,
+  reconcileDependencies,
+  runPostBindPipeline,
+  suppressDerivativeErrors,
+  type PostBindInput,
+  type PostBindResult,
+} from './validation/postBindPipeline.ts';
+export { propagateWiring, type WiringResult } from './validation/propagateWiring.ts';
+export { runRepairLadder, type LadderResult, type ShapeRepair } from './validation/repairLadder.ts';
+export { runInvariants } from './validation/runInvariants.ts';
+export {
+  collectStaticTemplateRefs,
+  runInvariantWarnings,
+  runMcpSchemaAdvisories,
+  type StaticTemplateRef,
+} from './validation/warnings.ts';
+export {
+  compareBinderWiring,
+  wiringParityDecision,
+  type WiringFinding,
+  type WiringParityReport,
+} from './validation/wiringParity.ts';
+export { deriveJudgmentScope } from './validation/wordingChecks.ts';
+export { buildPhysicalPlan, buildWorkSpec, synthesizeLogicalPlan } from './assembly/semanticToWes.ts';
+export { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
+export { compileSemanticPlan, type CompileOptions } from './compileSemanticPlan.ts';
+export { deriveStepName, projectPhysicalPlanToPlaybookSteps, type StepProjection } from './playbookSteps.ts';
+export { checkRecordsDurability, recordEdges, type DurabilityVerdict } from './recordsDurability.ts';
+export { ensureRfpProposalPlaybook } from './seeds/proposalPlaybook.ts';
+export {
+  buildCompiledPlaybookColumns,
+  compileSeedColumns,
+  ensureSeedCompiled,
+  type SeedColumns,
+} from './seeds/seedCompile.ts';
+export {
+  operationOutputKind,
+  prepareWorkflowGraph,
+  validateWorkflowGraph,
+  withCompletionGuidance,
+} from './workflowGraph.ts';
