@@ -1,9 +1,13 @@
+import { cardTools } from './cards/index.ts';
 import { draftAgentConfig } from './code/draftAgentConfig.ts';
 import { runCode } from './code/runCode.ts';
 import { useCredential } from './credentials/useCredential.ts';
 import { customDispatch } from './customTools/customDispatch.ts';
+import { llmJudgment } from './judgment/llmJudgment.ts';
 import { outputTool } from './output/outputTool.ts';
 import { planningTools } from './planning/index.ts';
+import { resolveProcurementDomains } from './procurement/resolveProcurementDomains.ts';
+import { recordTools } from './records/index.ts';
 import type { ToolDefinition } from './registry/toolDefinition.ts';
 import { activateTools } from './runs/activateTools.ts';
 import { healthCheckConnection } from './runs/healthCheckConnection.ts';
@@ -16,9 +20,11 @@ import { getEntity } from './search/getEntity.ts';
 import { listEntities } from './search/listEntities.ts';
 import { searchArtifactContent } from './search/searchArtifactContent.ts';
 import { searchWorkspace } from './search/searchWorkspace.ts';
+import { webTools } from './web/index.ts';
 import { compareArtifacts } from './workspace/compareArtifacts.ts';
 import { fetchLinkedContent } from './workspace/fetchLinkedContent.ts';
 import { getCosts } from './workspace/getCosts.ts';
+import { patchDocument } from './workspace/patchDocument.ts';
 import { quoteFreight } from './workspace/quoteFreight.ts';
 import { saveFile } from './workspace/saveFile.ts';
 import { saveLearning } from './workspace/saveLearning.ts';
@@ -37,11 +43,14 @@ const tools: readonly ToolDefinition[] = [
   getEntity,
   healthCheckConnection,
   listEntities,
+  llmJudgment,
   outputTool,
+  patchDocument,
   ...planningTools,
   proposeOutputPreview,
   reportProgress,
   requestReview,
+  resolveProcurementDomains,
   runCode,
   runPlaybook,
   saveFile,
@@ -53,6 +62,9 @@ const tools: readonly ToolDefinition[] = [
   updateAgent,
   updateTodo,
   useCredential,
+  ...webTools,
+  ...recordTools,
+  ...cardTools,
 ];
 
 /** `TAVRIN_ENABLE_FREIGHT_DEMO` adds the tool of the freight demo. */

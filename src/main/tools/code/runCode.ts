@@ -1,4 +1,4 @@
-import { codeSandbox } from '#main/contracts/codeSandbox.ts';
+import { runInSandbox } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 
@@ -18,7 +18,6 @@ A \`utils\` object is in scope: formatDate(d, "yyyy-MM-dd" | "yyyy-MM-dd HH:mm")
     },
     required: ['code'],
   },
-  needs: [codeSandbox],
   permissionCategory: 'execute_playbooks',
   reliability: 'idempotent_read',
   sideEffects: 'none',
@@ -56,10 +55,7 @@ A \`utils\` object is in scope: formatDate(d, "yyyy-MM-dd" | "yyyy-MM-dd HH:mm")
     },
   ],
   async execute({ code, args }) {
-    const answer = await codeSandbox.runInSandbox(
-      typeof code === 'string' ? code : '',
-      isRecord(args) ? args : {},
-    );
+    const answer = await runInSandbox(typeof code === 'string' ? code : '', isRecord(args) ? args : {});
     const { durationMs } = answer;
     return answer.ok ? { output: answer.result, durationMs } : { error: answer.error, durationMs };
   },

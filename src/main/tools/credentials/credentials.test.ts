@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { storeNamedCredential } from '#main/connections/index.ts';
-import { auditLog, type AuditEvent, type AuditLog } from '#main/contracts/audit.ts';
+import { type AuditEvent, type AuditTrail } from '#main/db/index.ts';
 import { credentialAliases } from '#main/contracts/credentialAliases.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { useCredential } from './useCredential.ts';
 import { verifyCredential } from './verifyCredential.ts';
@@ -16,7 +17,7 @@ let takeBack: (() => void)[];
 const accesses: AuditEvent[] = [];
 beforeEach(() => {
   accesses.length = 0;
-  const log: AuditLog = {
+  const log: AuditTrail = {
     auditStrict: () => null,
     auditLenient: (_workspaceId, event) => {
       accesses.push(event);
@@ -25,7 +26,7 @@ beforeEach(() => {
   };
   takeBack = [
     provide(keychain, testKeychain()),
-    provide(auditLog, log),
+    replaceAuditTrail(log),
     provide(credentialAliases, {
       getUseCredentialNameAliasesFor: (name) => (name === 'sam.gov' ? ['mcp:rfp:govcon.api'] : []),
     }),

@@ -1,4 +1,4 @@
-import { getNamedCredential, listNamedCredentials } from '#main/connections/index.ts';
+import { credentialHome, getNamedCredential } from '#main/connections/index.ts';
 import { credentialAliases } from '#main/contracts/credentialAliases.ts';
 import { isProvided } from '#main/contracts/service.ts';
 
@@ -7,14 +7,27 @@ const namesToTry = (requestedName: string): string[] => [
   ...(isProvided(credentialAliases) ? credentialAliases.getUseCredentialNameAliasesFor(requestedName) : []),
 ];
 
+/** The saved credentials that a name may mean: the workspace's own before those that the owner keeps for all. */
+export function findCredentials(
+  workspaceId: string,
+  requestedName: string,
+): { home: string; storageName: string }[] {
+  return namesToTry(requestedName)
+    .flatMap((storageName) => {
+      const home = credentialHome(workspaceId, storageName);
+      return home === null ? [] : { home, storageName };
+    })
+    .toSorted((a, b) => Number(b.home === workspaceId) - Number(a.home === workspaceId));
+}
+
 /** The value of one field, and the name that the credential is stored under. */
 export function resolveCredentialField(
   workspaceId: string,
   requestedName: string,
   field: string,
 ): { storageName: string; value: string } | null {
-  for (const storageName of namesToTry(requestedName)) {
-    const value = getNamedCredential(workspaceId, storageName, field);
+  for (const { home, storageName } of findCredentials(workspaceId, requestedName)) {
+    const value = getNamedCredential(home, storageName, field);
     if (value) return { storageName, value };
   }
   return null;
@@ -22,6 +35,5 @@ export function resolveCredentialField(
 
 /** The name that a credential is stored under. */
 export function resolveCredentialBucketName(workspaceId: string, requestedName: string): string | null {
-  const stored = new Set(listNamedCredentials(workspaceId).map(({ name }) => name));
-  return namesToTry(requestedName).find((name) => stored.has(name)) ?? null;
+  return findCredentials(workspaceId, requestedName)[0]?.storageName ?? null;
 }

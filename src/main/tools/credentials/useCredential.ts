@@ -1,10 +1,9 @@
 import { formatCredentialRef, getNamedCredential, listNamedCredentials } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { auditLog } from '#main/contracts/audit.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { auditTrail } from '#main/db/index.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
-import { resolveCredentialBucketName, resolveCredentialField } from './findCredential.ts';
+import { findCredentials, resolveCredentialField } from './findCredential.ts';
 
 /**
  * Hands out references, never values: the value is put in when a tool runs that was given the reference,
@@ -46,13 +45,14 @@ function oneField(workspaceId: string, task: AgentTask, name: string, field: str
 }
 
 function allFields(workspaceId: string, task: AgentTask, name: string) {
-  const storageName = resolveCredentialBucketName(workspaceId, name);
-  if (storageName === null) return { error: `Credential "${name}" not found` };
+  const [found] = findCredentials(workspaceId, name);
+  if (!found) return { error: `Credential "${name}" not found` };
+  const { home, storageName } = found;
   recordAccess(workspaceId, task, storageName);
 
-  const stored = listNamedCredentials(workspaceId).find((credential) => credential.name === storageName);
+  const stored = listNamedCredentials(home).find((credential) => credential.name === storageName);
   const readable = (stored?.fields ?? []).flatMap((field) => {
-    const value = getNamedCredential(workspaceId, storageName, field);
+    const value = getNamedCredential(home, storageName, field);
     return value ? [[field, handOut(task, storageName, field, value)] as const] : [];
   });
   if (readable.length === 0) return { error: `Credential "${name}" has no readable fields` };
@@ -67,8 +67,7 @@ function handOut(task: AgentTask, name: string, field: string, value: string): s
 }
 
 function recordAccess(workspaceId: string, task: AgentTask, name: string, field?: string): void {
-  if (!isProvided(auditLog)) return;
-  auditLog.auditLenient(workspaceId, {
+  auditTrail.auditLenient(workspaceId, {
     action: 'credential.access',
     outcome: 'success',
     objectType: 'credential',

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { getNamedCredential, type CredentialRef } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { resolveCredentialBucketName } from './findCredential.ts';
+import { findCredentials } from './findCredential.ts';
 
 const log = createLogger('credential-check');
 
@@ -36,9 +36,10 @@ function fingerprintOf(value: string): string {
 
 /** Grades a reference before a run needs it. */
 export function verifyCredential(workspaceId: string, ref: CredentialRef): CredentialGrade {
-  const name = resolveCredentialBucketName(workspaceId, ref.name);
-  if (name === null) return { ref, level: 'missing' };
-  const value = getNamedCredential(workspaceId, name, ref.field);
+  const [found] = findCredentials(workspaceId, ref.name);
+  if (!found) return { ref, level: 'missing' };
+  const { home, storageName: name } = found;
+  const value = getNamedCredential(home, name, ref.field);
   if (!value) return { ref, level: 'present' };
   const fingerprint = fingerprintOf(value);
   if (PLACEHOLDER_PATTERNS.some((pattern) => pattern.test(value.trim()))) {

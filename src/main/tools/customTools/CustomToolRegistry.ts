@@ -1,7 +1,6 @@
 import { and, eq, sql } from 'drizzle-orm';
-import { codeSandbox } from '#main/contracts/codeSandbox.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { customTools, getDb, timestamp } from '#main/db/index.ts';
+import { runInSandbox } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 
@@ -14,7 +13,6 @@ const AUTO_DISABLE_THRESHOLD = 3;
 export class CustomToolRegistry {
   /** As models are offered them. */
   getToolsForWorkspace(workspaceId: string): LLMTool[] {
-    if (!isProvided(codeSandbox)) return [];
     return getDb()
       .select()
       .from(customTools)
@@ -30,7 +28,7 @@ export class CustomToolRegistry {
     if (!tool) throw new Error(`Custom tool not found: ${toolId}`);
     if (tool.status === 'disabled') throw new Error(`Custom tool is disabled: ${tool.name}`);
 
-    const answer = await codeSandbox.runInSandbox(tool.code, input);
+    const answer = await runInSandbox(tool.code, input);
     const lastUsed = timestamp();
     // Counted by the database: the tool may have run several times since it was read.
     if (answer.ok) {

@@ -1,6 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { codeSandbox } from '#main/contracts/codeSandbox.ts';
-import { provide } from '#main/contracts/service.ts';
+import { expect, test } from 'vitest';
 import { customTools, getDb, llmUsage } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -14,19 +12,7 @@ import { createCustomTool, updateCustomTool } from './storedTools.ts';
 useTestDatabase();
 const { models } = useModelStandIns();
 
-let takeBack: () => void;
-beforeEach(() => {
-  takeBack = provide(codeSandbox, {
-    // Only numbers are computed: "fail" stands for code that throws.
-    runInSandbox: async (code, args) =>
-      code === 'fail' || args?.fail
-        ? { ok: false, error: 'x is not defined', durationMs: 1 }
-        : { ok: true, result: { code, args }, durationMs: 1 },
-  });
-});
-afterEach(() => takeBack());
-
-const addTool = (code = 'return 1', workspaceId = 'w') =>
+const addTool = (code = 'return args.fail ? x : args.net * 2', workspaceId = 'w') =>
   createCustomTool(workspaceId, { name: 'Add Tax', description: 'Adds tax', inputSchema: {}, code }).id;
 const call = (id: string, input: Record<string, unknown> = {}) =>
   customDispatch.execute(input, { ...toolContext(), toolCallName: `custom_${id}` });
@@ -38,20 +24,24 @@ test('a tool works for its workspace only', async () => {
   expect(customToolRegistry.getToolsForWorkspace('w')).toEqual([
     { name: `custom_${id}`, description: 'Adds tax', inputSchema: {} },
   ]);
-  expect(await call(id, { net: 5 })).toEqual({ code: 'return 1', args: { net: 5 } });
+  expect(await call(id, { net: 5 })).toBe(10);
   await expect(call(foreign)).rejects.toThrow(`Custom tool not found: ${foreign}`);
 });
 
 test('three failures in a row switch a tool off, and a success between them starts the count anew', async () => {
   const id = addTool();
-  const fail = () => expect(call(id, { fail: true })).rejects.toThrow('x is not defined');
+  const fail = () => expect(call(id, { fail: true })).rejects.toThrow(`'x' is not defined`);
   await fail();
   await fail();
   await call(id);
   expect(stored()).toMatchObject({ status: 'active', usageCount: 1, failureCount: 0, lastError: null });
   // Also when they run at the same time.
   await Promise.all([fail(), fail(), fail()]);
-  expect(stored()).toMatchObject({ status: 'disabled', failureCount: 3, lastError: 'x is not defined' });
+  expect(stored()).toMatchObject({
+    status: 'disabled',
+    failureCount: 3,
+    lastError: `ReferenceError: 'x' is not defined`,
+  });
   await expect(call(id)).rejects.toThrow('Custom tool is disabled: Add Tax');
   expect(customToolRegistry.getToolsForWorkspace('w')).toEqual([]);
   updateCustomTool('w', id, { status: 'active' });
@@ -59,11 +49,9 @@ test('three failures in a row switch a tool off, and a success between them star
 });
 
 test('a snippet answers its result or what went wrong', async () => {
-  expect(await runCode.execute({}, toolContext())).toEqual({ output: { code: '', args: {} }, durationMs: 1 });
-  expect(await runCode.execute({ code: 'fail' }, toolContext())).toEqual({
-    error: 'x is not defined',
-    durationMs: 1,
-  });
+  const run = (code: string) => runCode.execute({ code, args: { net: 5 } }, toolContext());
+  expect(await run('return args.net + 1')).toMatchObject({ output: 6 });
+  expect(await run('return x')).toMatchObject({ error: `ReferenceError: 'x' is not defined` });
 });
 
 const generate = (intent: string) => Array.fromAsync(generateCustomTool({ intent, workspaceId: 'w' }));

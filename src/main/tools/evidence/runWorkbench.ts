@@ -232,17 +232,3 @@ export class RunWorkbenchImpl {
 }
 
 export const runWorkbench = new RunWorkbenchImpl();
-
-/** Thins out the evidence of chats now and once a day. Returns what stops it. */
-export function startEvidenceUpkeep(): () => void {
-  const collect = () => {
-    try {
-      runWorkbench.gcSessionEvidence();
-    } catch (err) {
-      log.warn({ err }, 'Old evidence of chats could not be removed (non-fatal)');
-    }
-  };
-  collect();
-  const timer = setInterval(collect, DAY_MS).unref();
-  return () => clearInterval(timer);
-}

@@ -1,12 +1,11 @@
 import { eq } from 'drizzle-orm';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 
 /** Whether a step's document stays out of the workspace, because the playbook sends its result elsewhere. */
 export function jobRunWithholdsDocument({ task }: Pick<ToolExecutionContext, 'task'>): boolean {
-  if (task.type !== 'playbook-step' || task.roomScope || !isProvided(playbookRuns)) return false;
+  if (task.type !== 'playbook-step' || task.roomScope) return false;
   const run = readRun(task.runId) ?? readRun(task.parentRunId);
   if (!run) return false;
   const playbook = getDb()

@@ -1,8 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { documentContent, type DocumentContent } from '#main/contracts/documentContent.ts';
 import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
-import { runWorkbench, type RunWorkbench } from '#main/contracts/runWorkbench.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -18,6 +16,8 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { runWorkbench } from '../evidence/runWorkbench.ts';
+import { artifactText } from '../search/artifactText.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { outputTool } from './outputTool.ts';
 
@@ -29,13 +29,6 @@ beforeEach(() => {
   reloads = 0;
   takeBack = [
     provide(scheduler, { reload: () => reloads++ }),
-    provide(runWorkbench, {
-      listEvidenceUrls: () => ['https://source.org/a'],
-      listEvidenceContent: () => [],
-    } as Partial<RunWorkbench> as RunWorkbench),
-    provide(documentContent, {
-      prepareArtifactContent: ({ content }: { content: string }) => ({ content, contentFormat: 'markdown' }),
-    } as Partial<DocumentContent> as DocumentContent),
     provide(playbookRuns, {
       decideRunOutputDocument: ({ playbook }) => ({
         save: playbook?.outputDestination?.kind === 'workspace_folder',
@@ -176,6 +169,12 @@ test('a context file with made-up links is sent back once, then refused, until t
   expect((await output(call, turn)).error).toContain('after repair');
   expect(await output(call)).toHaveProperty('_repairHint', true);
 
+  runWorkbench.writeEvidence({
+    task: toolContext().task,
+    sourceTool: 'fetch_web',
+    url: 'https://source.org/a',
+    content: 'A',
+  });
   payload.content = 'See https://source.org/a';
   await output(call, turn);
   expect(getDb().select().from(knowledgeDocs).get()).toMatchObject({
@@ -192,7 +191,8 @@ test('a document is kept after a failed repair, without the made-up links', asyn
   const { id, warnings } = await output(call, turn);
   expect(warnings).toEqual([{ kind: 'fabricated_url', url: 'https://made-up.org/x', repair_failed: true }]);
   const stored = getDb().select().from(artifacts).get();
-  expect(stored).toMatchObject({ id, type: 'document', warnings, content: 'See [unverified link removed].' });
+  expect(stored).toMatchObject({ id, type: 'document', warnings, contentFormat: 'blocknote' });
+  expect(artifactText(stored!)).toBe('See [unverified link removed].');
   expect(turn.createdArtifacts.get('Report')).toBe(id);
 });
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { agents, getDb, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { grantPermissions, inheritedPermissions } from '../permissions/grantPermissions.ts';
+import { grantRefusal, ownLimits, PermissionsSchema, type AgentLimits } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import {
@@ -16,8 +16,9 @@ import { randomAvatar } from './randomAvatar.ts';
 
 const AgentPayload = z.object({ name: requiredText, role: textOrEmpty, description: textOrEmpty });
 
-/** A setting that can't be read takes its usual value, but for limits; permissions are looked at on their own. */
+/** A setting that can't be read takes its usual value, but for limits. */
 const AgentConfigPayload = AgentPayload.extend({
+  permissions: PermissionsSchema.nullish(),
   tools: limits.nullish().transform((tools) => tools ?? []),
   memory: texts,
   restrictions: limits.nullish().transform((restrictions) => restrictions ?? []),
@@ -49,21 +50,27 @@ function insertAgent(
 export const outputAgentImpl: OutputOperation = (payload, context) => {
   const { data, error } = parseInput(AgentPayload, payload);
   if (error !== undefined) return { error };
-  const id = insertAgent(context, { ...data, permissions: inheritedPermissions(context.task) });
+  const id = insertAgent(context, { ...data, ...ownLimits(context.task) });
   return announceEntity(context, { id, entityType: 'agent', name: data.name });
 };
 
 export const outputAgentConfigImpl: OutputOperation = (payload, context) => {
   const { data, error } = parseInput(AgentConfigPayload, payload);
   if (error !== undefined) return { error };
-  const grant =
-    payload.permissions == null
-      ? { permissions: inheritedPermissions(context.task) }
-      : grantPermissions(context.task, payload.permissions);
-  if ('error' in grant) return grant;
+  // What is not said is as with its creator, and so is what can't be said here.
+  const own = ownLimits(context.task);
+  const granted: AgentLimits = {
+    ...own,
+    permissions: data.permissions ?? own.permissions,
+    tools: data.tools.length > 0 ? data.tools : own.tools,
+    restrictions: [...new Set([...own.restrictions, ...data.restrictions])],
+    planApproval: own.planApproval === 'auto' ? data.planApproval : own.planApproval,
+  };
+  const refusal = grantRefusal(context.task, granted);
+  if (refusal) return { error: refusal };
 
   const planningSessionId = context.task.sessionId ?? null;
-  const agent = { ...data, ...grant, createdBySessionId: planningSessionId };
+  const agent = { ...data, ...granted, createdBySessionId: planningSessionId };
   const id = insertAgent(context, agent);
   return announceEntity(context, { id, entityType: 'agent', name: data.name, planningSessionId });
 };

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { documentContent } from '#main/contracts/documentContent.ts';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -52,7 +52,7 @@ export const outputArtifactImpl: OutputOperation = async (payload, context) => {
   getDb()
     .insert(artifacts)
     .values({
-      ...documentContent.prepareArtifactContent({ type, content }),
+      ...prepareArtifactContent({ type, content }),
       ...originOf(context),
       id,
       workspaceId: context.workspaceId,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { createCustomTool } from '../customTools/storedTools.ts';
 import { ToolParametersSchema } from '../customTools/toolParameters.ts';
+import { executionRefusal } from '../permissions/agentLimits.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import type { OutputOperation } from './outputKinds.ts';
@@ -15,6 +16,11 @@ const CustomToolPayload = z.object({
 export const outputCustomToolImpl: OutputOperation = (payload, context) => {
   const { data, error } = parseInput(CustomToolPayload, payload);
   if (error !== undefined) return { error };
+  // Every agent may call a custom tool, so writing one is running code.
+  const refusal = context.task.agentToolDenylist?.includes('run_code')
+    ? 'This work may not run code, so it cannot create a custom tool.'
+    : executionRefusal(context.task, 'a custom tool');
+  if (refusal) return { error: refusal };
   const { id, name } = createCustomTool(context.workspaceId, data);
   return announceEntity(context, { id, entityType: 'custom_tool', name });
 };

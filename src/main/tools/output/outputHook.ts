@@ -1,10 +1,10 @@
 import { Cron } from 'croner';
 import { z } from 'zod';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { delegationRefusal, executionRefusal } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { isAgentOf } from '../support/isInWorkspace.ts';
@@ -56,6 +56,10 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
   if (agentId && !isAgentOf(context.workspaceId, agentId)) {
     return { error: `agentId: there is no agent "${agentId}" in this workspace` };
   }
+  const { task } = context;
+  const runnerId = agentId ?? task.agentId;
+  const refusal = hookRefusal(context, runnerId);
+  if (refusal) return { error: refusal };
 
   const id = generateId();
   const playbookId = generateId();
@@ -71,7 +75,8 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         description: `Auto-created playbook for hook: ${name}`,
         category: 'auto-promoted:output-hook',
         instructions: data.instruction,
-        defaultAgentId: agentId ?? context.task.agentId,
+        defaultAgentId: runnerId,
+        ...(task.agentToolDenylist?.length && { forbiddenTools: task.agentToolDenylist }),
         createdAt: now,
         lastModified: now,
       })
@@ -91,9 +96,17 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
       })
       .run();
   });
-  if (type === 'schedule' && isProvided(scheduler)) scheduler.reload();
+  if (type === 'schedule') scheduler.reload();
   return announceEntity(context, { id, entityType: 'hook', name });
 };
+
+function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string | undefined {
+  // Such limits belong to this piece of work, and the hook's runs would be rid of them.
+  if (task.roomScope || task.allowedToolNames || task.deniedSideEffects?.length) {
+    return 'This work has limits that a hook would not have, so it cannot set one up. Suggest it to the owner.';
+  }
+  return executionRefusal(task, 'a hook') ?? delegationRefusal(task, runnerId);
+}
 
 function findCronFault(cron: string): string | null {
   try {

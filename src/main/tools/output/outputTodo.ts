@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { getDb, playbooks, timestamp, todos } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { assignmentRefusal } from '../permissions/agentLimits.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES } from '../support/fieldValues.ts';
 import { isAgentOf, isInWorkspace } from '../support/isInWorkspace.ts';
@@ -34,6 +35,8 @@ export const outputTodoImpl: OutputOperation = (payload, context) => {
   if (playbookId && !isInWorkspace(playbooks, workspaceId, playbookId)) {
     return { error: `playbookId: there is no playbook "${playbookId}" in this workspace` };
   }
+  const refusal = assignmentRefusal(task, data);
+  if (refusal) return { error: refusal };
   const id = generateId();
   getDb()
     .insert(todos)

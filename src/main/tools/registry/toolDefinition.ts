@@ -39,6 +39,8 @@ export interface ToolExecutionContext {
   toolCallName: string;
   /** The owner has just approved this very call, or a rule of the turn stands for that. */
   approved?: boolean | undefined;
+  /** Says that the call is not made because the owner declined it. Not in the result, which a service may write. */
+  noteDeclined?: () => void;
   /** From a document's name to its id, for the documents created in this turn. */
   createdArtifacts: Map<string, string>;
   /** How often an output was verified in this turn, by the key of the attempt. */

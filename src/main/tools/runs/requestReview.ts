@@ -1,6 +1,5 @@
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { ToolDefinition, ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
@@ -68,7 +67,6 @@ function optionsOf(input: ToolInput) {
 
 /** What the turn has done until now, for an owner who has to judge it. */
 function evidenceOf({ trace }: ToolExecutionContext) {
-  if (!isProvided(playbookRuns)) return {};
   const evidenceSummary = playbookRuns.summarizeRunEvidence(trace);
   return evidenceSummary.totalToolCalls > 0 ? { evidenceSummary } : {};
 }

@@ -1,6 +1,5 @@
-import { documentContent } from '#main/contracts/documentContent.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { plainTextOf } from '../support/plainText.ts';
+import { parseSpreadsheetForEditing, spreadsheetToPlaintext } from '#shared/spreadsheets/index.ts';
+import { plainTextOf } from '#shared/documents/index.ts';
 
 /** A document as its reader sees it. */
 export function artifactText(document: {
@@ -8,8 +7,9 @@ export function artifactText(document: {
   content: string;
   contentFormat: string | null;
 }): string {
-  if (document.type !== 'spreadsheet' || !isProvided(documentContent)) {
-    return plainTextOf(document.content, document.contentFormat);
-  }
-  return documentContent.spreadsheetToPlaintext(documentContent.parseSpreadsheetContent(document.content));
+  // Null also for a table that an agent saved as plain text.
+  const spreadsheet = document.type === 'spreadsheet' ? parseSpreadsheetForEditing(document.content) : null;
+  return spreadsheet
+    ? spreadsheetToPlaintext(spreadsheet)
+    : plainTextOf(document.content, document.contentFormat);
 }

@@ -14,7 +14,7 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
-import { markdownOf } from '../support/plainText.ts';
+import { markdownOf } from '#shared/documents/index.ts';
 import { artifactText } from './artifactText.ts';
 import type { SearchableTypeName } from './searchableTypes.ts';
 

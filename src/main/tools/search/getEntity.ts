@@ -1,11 +1,10 @@
 import { and, eq } from 'drizzle-orm';
-import { knowledgeReader, type KnowledgeReadRequest } from '#main/contracts/knowledgeReader.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { type KnowledgeReadRequest, readKnowledgeDoc } from '#main/knowledge/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
 import type { ToolDefinition, ToolInput } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
-import { isGuideline, markdownOf } from '../support/plainText.ts';
 import { entityDetails, type EntityDetails } from './entityDetails.ts';
 import { searchableTypes, type SearchableTypeName } from './searchableTypes.ts';
 
@@ -68,9 +67,7 @@ function readEntity(
     .where(and(eq(knowledgeDocs.id, id), eq(knowledgeDocs.workspaceId, workspaceId)))
     .get();
   if (!doc || isGuideline(doc) !== (entityType === 'guideline')) return undefined;
-  const name = doc.title;
-  if (!isProvided(knowledgeReader)) return { name, content: markdownOf(doc.content, doc.contentFormat) };
-  return { name, ...knowledgeReader.readKnowledgeDoc(doc, { entityType, ...partOf(input) }) };
+  return { name: doc.title, ...readKnowledgeDoc(doc, { entityType, ...partOf(input) }) };
 }
 
 function partOf({ section, query, offset, limit }: ToolInput): Omit<KnowledgeReadRequest, 'entityType'> {

@@ -1,5 +1,4 @@
-import { recordTypes } from '#main/contracts/recordTypes.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { getPackRecordType } from '#shared/packs/index.ts';
 
 function textOf(value: unknown): string {
   if (value == null) return '';
@@ -14,10 +13,7 @@ export function projectRecordText(record: {
   recordType: string | null;
   payload: Record<string, unknown> | null;
 }): string {
-  const type =
-    record.recordType && isProvided(recordTypes)
-      ? recordTypes.getPackRecordType(record.recordType)
-      : undefined;
+  const type = getPackRecordType(record.recordType ?? '');
   const fields = (type?.fields ?? []).map(({ key, label }) => {
     const text = textOf(record.payload?.[key]);
     return text && `${label}: ${text}`;

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { recordTypes } from '#main/contracts/recordTypes.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -106,18 +105,12 @@ test('a record is found by what its card shows', async () => {
       ...card,
       id: 'f',
       itemKey: 'k',
-      recordType: 'rfp',
-      payload: { agency: 'City of Ulm', tags: ['a', 'b'] },
+      recordType: 'rfp_opportunity',
+      payload: { agency: 'City of Ulm', hidden: 'x', locations: ['a', 'b'] },
     })
     .run();
-  const undo = provide(recordTypes, {
-    getPackRecordType: () => ({
-      fields: ['agency', 'tags', 'none'].map((key) => ({ key, label: key, format: 'text' })),
-    }),
-  });
   const [hit] = await search({ query: 'bridge', entityType: 'record' });
-  undo();
-  expect(hit?.snippet).toBe('Bridge works\nDue soon\nagency: City of Ulm\ntags: a, b');
+  expect(hit?.snippet).toBe('Bridge works\nDue soon\nAgency: City of Ulm\nLocation: a, b');
 });
 
 test('a run of a room finds only what the room may read', async () => {

@@ -1,13 +1,12 @@
 import { setImmediate } from 'node:timers/promises';
 import { and, desc, eq, inArray, like, ne, or } from 'drizzle-orm';
-import { knowledgeReader } from '#main/contracts/knowledgeReader.ts';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
+import { readKnowledgeDoc } from '#main/knowledge/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
 import { isInWorkspace } from '../support/isInWorkspace.ts';
-import { isGuideline, plainTextOf } from '../support/plainText.ts';
 import { artifactText } from './artifactText.ts';
 import { findInText, type TextMatch } from './findInText.ts';
 
@@ -147,15 +146,7 @@ function searchKnowledgeDoc(
 
   const named = { artifactId: id, artifactName: doc.title };
   const knowledgeDocument = { id, name: doc.title, entityType };
-  if (!isProvided(knowledgeReader)) {
-    const text = plainTextOf(doc.content, doc.contentFormat);
-    const results = findInText(text, search.query, search.contextLines)
-      .take(search.maxResults)
-      .map((match) => ({ ...named, ...match }))
-      .toArray();
-    return { knowledgeDocument, results, totalMatches: results.length };
-  }
-  const read = knowledgeReader.readKnowledgeDoc(doc, { entityType, query: search.query });
+  const read = readKnowledgeDoc(doc, { entityType, query: search.query });
   const results = (read.matches ?? []).map(({ section, content }) => ({
     ...named,
     section,

@@ -2,9 +2,9 @@ import { eq } from 'drizzle-orm';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { ftsSearch, keywordScore } from '#main/lib/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
-import { isGuideline } from '../support/plainText.ts';
 import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
 import { queryTokens, snippetAround } from './snippets.ts';
 

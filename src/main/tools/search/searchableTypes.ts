@@ -20,7 +20,8 @@ import {
   PLANNER_ID_PREFIX,
   ROOM_COORDINATOR_ID_PREFIX,
 } from '#shared/schemas/systemAgents.ts';
-import { isGuideline, plainTextOf } from '../support/plainText.ts';
+import { plainTextOf } from '#shared/documents/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
 import { artifactText } from './artifactText.ts';
 import { locateInKnowledgeDoc } from './locateInKnowledgeDoc.ts';
 import { projectRecordText } from './projectRecordText.ts';

@@ -4,3 +4,7 @@ export const trimmedText = (value: unknown): string => (typeof value === 'string
 /** The texts of an argument that should be a list of them. */
 export const textList = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === 'string') : [];
+
+/** An argument that should be a number above 0, as a whole number. */
+export const countOr = (value: unknown, fallback: number): number =>
+  typeof value === 'number' && value > 0 ? Math.ceil(value) : fallback;

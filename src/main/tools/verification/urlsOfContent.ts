@@ -65,7 +65,10 @@ export function partitionTraceUrls(trace: readonly AgentEvent[]) {
   for (const event of trace) {
     // The output tool only repeats what the model wrote: it names the addresses that it refused.
     if (event.type !== 'tool_result' || event.tool === 'output') continue;
-    const urls = EVIDENCE_FILING_TOOLS.has(event.tool) ? evidenceToolUrls : otherToolUrls;
+    const filesEvidence = EVIDENCE_FILING_TOOLS.has(event.tool);
+    // So does a fetch that failed: asking for a made-up address does not give it a source.
+    if (filesEvidence && isRecord(event.output) && event.output.error) continue;
+    const urls = filesEvidence ? evidenceToolUrls : otherToolUrls;
     for (const url of urlsOfValues(event.output)) urls.add(url);
   }
   return { evidenceToolUrls, otherToolUrls };

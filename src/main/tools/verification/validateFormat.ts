@@ -1,5 +1,3 @@
-import { documentContent } from '#main/contracts/documentContent.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { VerificationIssue } from './findings.ts';
 import { isTableLine, isTableSeparator } from './tableLines.ts';
 
@@ -52,15 +50,9 @@ function validateJson(content: string): string | null {
   }
 }
 
+/** Any text converts to slides, so only the separators can be missing. */
 function validateSlides(content: string): string | null {
-  if (!/^[ \t]*---[ \t]*$/m.test(content)) {
-    return 'Expected slide content with --- separators but found none.';
-  }
-  if (!isProvided(documentContent)) return null;
-  try {
-    documentContent.marpToPresentation(content);
-    return null;
-  } catch (error) {
-    return `Slide content failed to parse: ${error instanceof Error ? error.message : String(error)}`;
-  }
+  return /^[ \t]*---[ \t]*$/m.test(content)
+    ? null
+    : 'Expected slide content with --- separators but found none.';
 }

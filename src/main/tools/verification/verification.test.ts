@@ -1,24 +1,27 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
-import { runStaging, runWorkbench, type RunWorkbench } from '#main/contracts/runWorkbench.ts';
 import { provide } from '#main/contracts/service.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { runWorkbench } from '../evidence/runWorkbench.ts';
+import { runStaging } from '../records/runStaging.ts';
 import { buildRepairHint, stripFabricatedUrlsToWarnings } from './repair.ts';
 import { validateFormat } from './validateFormat.ts';
 import { verify, type VerificationRequest } from './verify.ts';
+
+useTestDatabase();
 
 let takeBack: (() => void)[];
 let criticCalls: number;
 beforeEach(() => {
   criticCalls = 0;
-  const workbench: Partial<RunWorkbench> = {
-    listEvidenceUrls: () => ['https://a.org/page'],
-    listEvidenceContent: () => [{ url: null, title: null, content: 'It quotes https://quoted.org/x.' }],
-  };
-  const staged = Array.from({ length: 12 }, (_, index) => ({ id: `${index}`, keyOriginal: '', fields: {} }));
+  runWorkbench.writeEvidence({
+    task: { workspaceId: 'w', runId: 'run' },
+    sourceTool: 'fetch_web',
+    url: 'https://a.org/page',
+    content: 'It quotes https://quoted.org/x.',
+  });
   takeBack = [
-    provide(runWorkbench, workbench as RunWorkbench),
-    provide(runStaging, { listFinalized: () => staged, stageRecord: () => null }),
     provide(finalizationCritic, {
       criticCall: async () => {
         criticCalls++;
@@ -81,6 +84,10 @@ test.each<[string, Partial<VerificationRequest>, string[]]>([
 });
 
 test('counts rows that were never staged', async () => {
+  const task = { workspaceId: 'w', runId: 'run' };
+  const keys = Array.from({ length: 14 }, (_, index) => `${index}`);
+  for (const key of keys) runStaging.stageRecord(task, 'bids', key, {});
+  runStaging.finalizeRecords(task, 'bids', keys.slice(2));
   const table = ['| a |', '|---|', ...Array<string>(10).fill('| 1 |')].join('\n');
   const content = `${table}\n\n\`\`\`json\n[1, 2, 3, 4, 5]\n\`\`\``;
   expect((await check(content)).warnings).toEqual([{ kind: 'unstaged_rows', count: 3, collection: '*' }]);

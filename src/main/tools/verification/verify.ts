@@ -1,9 +1,9 @@
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
-import { runStaging, runWorkbench } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
+import { runStaging } from '../records/runStaging.ts';
 import { countJsonArrayItems, countMarkdownTableRows } from './countRows.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
 import { detectUndatedRecencyClaim } from './undatedClaim.ts';
@@ -35,7 +35,7 @@ type Evidence = ReturnType<typeof runWorkbench.listEvidenceContent>;
 /** Compares a text with what its author gathered. */
 export async function verify(request: VerificationRequest): Promise<VerificationResult> {
   const { scopeId, content, format, incognito = false } = request;
-  if (!scopeId || !isProvided(runWorkbench)) return { ok: true, issues: [], warnings: [] };
+  if (!scopeId) return { ok: true, issues: [], warnings: [] };
 
   const evidence = runWorkbench.listEvidenceContent(scopeId, incognito);
   const urls = checkUrls(request, new Set(runWorkbench.listEvidenceUrls(scopeId, incognito)), evidence);
@@ -87,7 +87,7 @@ function adviseOnRows(
   { content, artifactType }: VerificationRequest,
   scopeId: string,
 ): VerificationWarning[] {
-  if (!LISTING_TYPES.has(artifactType) || !isProvided(runStaging)) return [];
+  if (!LISTING_TYPES.has(artifactType)) return [];
   const rows = countMarkdownTableRows(content) + countJsonArrayItems(content);
   if (rows === 0) return [];
   try {
@@ -100,7 +100,6 @@ function adviseOnRows(
 }
 
 async function askCritic(request: VerificationRequest, evidence: Evidence): Promise<VerificationWarning[]> {
-  if (!isProvided(finalizationCritic)) return [];
   try {
     const { unsupported } = await finalizationCritic.criticCall(
       request.content,

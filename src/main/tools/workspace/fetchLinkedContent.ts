@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
-import { runWorkbench, webPageReader } from '#main/contracts/runWorkbench.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { extractWebContent } from '#main/web/index.ts';
+import { runWorkbench } from '../evidence/runWorkbench.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
 
@@ -16,14 +16,13 @@ export const fetchLinkedContent: ToolDefinition = {
     properties: { context_id: { type: 'string', description: 'The id of the context file' } },
     required: ['context_id'],
   },
-  needs: [webPageReader],
   sideEffects: 'external_read',
   sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
-  async execute(input, { workspaceId, task }) {
+  async execute(input, { workspaceId, task, signal }) {
     const id = trimmedText(input.context_id);
     if (!id) return { error: 'context_id is required' };
     const { title, sourceUrl } = knowledgeDocs;
@@ -38,18 +37,16 @@ export const fetchLinkedContent: ToolDefinition = {
 
     try {
       // The owner saved this link, so it may lead to a computer of his own network.
-      const page = await webPageReader.extractWebContent(url, undefined, { allowPrivateNetwork: true });
+      const page = await extractWebContent(url, undefined, { allowPrivateNetwork: true, signal });
       const content = page.markdownClean;
-      const evidenceId = isProvided(runWorkbench)
-        ? runWorkbench.writeEvidence({
-            task,
-            sourceTool: 'fetch_linked_content',
-            url,
-            title: doc.title,
-            sourceDocId: id,
-            content,
-          })
-        : null;
+      const evidenceId = runWorkbench.writeEvidence({
+        task,
+        sourceTool: 'fetch_linked_content',
+        url,
+        title: doc.title,
+        sourceDocId: id,
+        content,
+      });
       if (!evidenceId) return { result: content, sourceUrl: url, filename: doc.title };
       return {
         evidenceId,

@@ -1,8 +1,9 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { agents, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { grantPermissions } from '../permissions/grantPermissions.ts';
+import { excessOver, grantRefusal, isLimited, PermissionsSchema } from '../permissions/agentLimits.ts';
 import { PERMISSION_CATEGORIES } from '../permissions/permissionCategories.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -28,6 +29,7 @@ const AgentChanges = z.object({
   status: oneOf(AGENT_STATUSES).optional(),
   restrictions: limits.optional(),
   tools: limits.optional(),
+  permissions: PermissionsSchema.optional(),
 });
 
 const text = { type: 'string' };
@@ -72,14 +74,10 @@ export const updateAgent: ToolDefinition = {
 
     const { data, error } = parseInput(AgentChanges, input);
     if (error !== undefined) return { error };
-    if (id === context.task.agentId && liftsLimits(agent, data)) {
-      return { error: 'You cannot lift limits of your own. The owner changes them in your settings.' };
-    }
-    const grant = 'permissions' in input ? grantPermissions(context.task, input.permissions) : {};
-    if ('error' in grant) return grant;
+    const refusal = changeRefusal(context.task, agent, { ...agent, ...data });
+    if (refusal) return { error: refusal };
     const changes = {
       ...data,
-      ...grant,
       ...('preferredModel' in input && { preferredModel: trimmedText(input.preferredModel) || null }),
     };
     const updated = Object.keys(changes);
@@ -92,12 +90,18 @@ export const updateAgent: ToolDefinition = {
   },
 };
 
-type Limits = Pick<typeof agents.$inferSelect, 'tools' | 'restrictions'>;
+type Agent = typeof agents.$inferSelect;
 
-/** Whether an agent could use more tools afterwards, or would be rid of a restriction. No tools named means all. */
-const liftsLimits = (
-  old: Limits,
-  { tools = old.tools, restrictions = old.restrictions }: Partial<Limits>,
-): boolean =>
-  (old.tools.length > 0 && (tools.length === 0 || tools.some((tool) => !old.tools.includes(tool)))) ||
-  old.restrictions.some((restriction) => !restrictions.includes(restriction));
+/** Holding an agent back is always allowed. One that gets more, or is put back to work, must not outgrow the giver. */
+function changeRefusal(task: AgentTask, old: Agent, changed: Agent): string | undefined {
+  const isWidened = excessOver(changed, old) !== '';
+  if (isWidened && old.id === task.agentId) {
+    return 'You cannot lift limits of your own. The owner changes them in your settings.';
+  }
+  // Restrictions are free text: nothing can tell whether one of them stands for a limit of the giver's.
+  if (old.restrictions.some((rule) => !changed.restrictions.includes(rule)) && isLimited(task)) {
+    return 'You work within limits yourself, so you cannot lift a restriction of another agent. Only the owner can.';
+  }
+  const isWoken = old.status !== 'active' && changed.status === 'active';
+  return isWidened || isWoken ? grantRefusal(task, changed) : undefined;
+}

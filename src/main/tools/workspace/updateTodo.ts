@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, timestamp, todos } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
+import { assignmentRefusal } from '../permissions/agentLimits.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES, TODO_STATUSES } from '../support/fieldValues.ts';
@@ -14,6 +15,8 @@ const TodoChanges = z.object({
   priority: oneOf(TODO_PRIORITIES).optional(),
   status: oneOf(TODO_STATUSES).optional(),
 });
+
+const isOver = (status: string | undefined): boolean => status === 'done' || status === 'cancelled';
 
 export const updateTodo: ToolDefinition = {
   name: 'update_todo',
@@ -44,7 +47,7 @@ export const updateTodo: ToolDefinition = {
     const id = trimmedText(input.id);
     if (!id) return { error: 'id is required' };
     const isTodo = and(eq(todos.id, id), eq(todos.workspaceId, context.workspaceId));
-    const todo = getDb().select({ title: todos.title }).from(todos).where(isTodo).get();
+    const todo = getDb().select().from(todos).where(isTodo).get();
     if (!todo) return { error: `Todo not found: ${id}` };
 
     const { data, error } = parseInput(TodoChanges, input);
@@ -55,7 +58,12 @@ export const updateTodo: ToolDefinition = {
       };
     }
     const { status } = data;
-    const completedAt = status === 'done' || status === 'cancelled' ? timestamp() : null;
+    const isReopened = isOver(todo.status) && status !== undefined && !isOver(status);
+    const givesWork = isReopened || data.title !== undefined || data.description !== undefined;
+    const isOwn = todo.assignedAgentId === context.task.agentId && !isReopened;
+    const refusal = givesWork && !isOwn && assignmentRefusal(context.task, todo);
+    if (refusal) return { error: refusal };
+    const completedAt = isOver(status) ? timestamp() : null;
     const changes = { ...data, ...(status && { completedAt }) };
     getDb().update(todos).set(changes).where(isTodo).run();
     if (status === 'awaiting_review') eventBus.emit({ type: 'todo.awaiting_review', todoId: id });

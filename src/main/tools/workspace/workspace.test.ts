@@ -4,13 +4,6 @@ import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, expect, test, vi } from 'vitest';
 import {
-  runWorkbench,
-  webPageReader,
-  type RunWorkbench,
-  type WebPageReader,
-} from '#main/contracts/runWorkbench.ts';
-import { provide } from '#main/contracts/service.ts';
-import {
   agents,
   entityVersions,
   getDb,
@@ -23,6 +16,7 @@ import {
 } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { startWebService } from '#tests/support/webService.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { compareArtifacts } from './compareArtifacts.ts';
@@ -80,42 +74,34 @@ test('adds up what models cost in a period', async () => {
 });
 
 test('a linked page is filed as evidence, or handed over whole without a place for it', async () => {
+  let status = 200;
+  // On the owner's own network.
+  const { url } = await startWebService(() => ({ status, body: 'x'.repeat(3000) }));
   getDb()
     .insert(knowledgeDocs)
     .values({
       id: 'd',
       workspaceId: 'w',
       title: 'Prices',
-      sourceUrl: 'http://nas.local/p',
+      sourceUrl: url,
       createdAt,
       updatedAt: createdAt,
     })
     .run();
-  const extractWebContent = vi.fn<WebPageReader['extractWebContent']>();
-  extractWebContent.mockResolvedValue({ markdownClean: 'x'.repeat(3000) } as never);
-  const writeEvidence = vi.fn<RunWorkbench['writeEvidence']>(() => 'e1');
-  takeBack.push(
-    provide(webPageReader, { extractWebContent }),
-    provide(runWorkbench, { writeEvidence } as never),
-  );
 
   const input = { context_id: 'd' };
   expect(await call(fetchLinkedContent, input)).toMatchObject({
-    evidenceId: 'e1',
-    contentChars: 3000,
+    evidenceId: expect.any(String) as string,
+    contentChars: 3002,
     truncated: true,
   });
-  expect(extractWebContent).toHaveBeenCalledWith('http://nas.local/p', undefined, {
-    allowPrivateNetwork: true,
-  });
-  writeEvidence.mockReturnValue(null);
-  expect(await call(fetchLinkedContent, input)).toMatchObject({
+  expect(await fetchLinkedContent.execute(input, toolContext({ sessionId: undefined }))).toMatchObject({
     filename: 'Prices',
-    result: 'x'.repeat(3000),
+    result: `"${'x'.repeat(3000)}"`,
   });
-  extractWebContent.mockRejectedValue(new Error('404 Not Found'));
+  status = 404;
   expect(await call(fetchLinkedContent, input)).toEqual({
-    error: 'Failed to fetch http://nas.local/p: 404 Not Found',
+    error: `Failed to fetch ${url}: HTTP 404: Not Found`,
   });
 });
 

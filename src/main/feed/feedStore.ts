@@ -1,0 +1,85 @@
+import { and, eq, inArray, isNotNull, isNull, lt, or } from 'drizzle-orm';
+import { feedRanking } from '#main/contracts/feed.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { feedItems, getDb, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { classifyFeedCategory } from '#shared/feed/index.ts';
+
+const log = createLogger('feed');
+
+const ARCHIVE_AFTER_DAYS = 30;
+const DAY_MS = 86_400_000;
+
+/** Asks for a ranking and does not wait for it. Until it comes, cards stand by their importance. */
+export function requestRank(workspaceId: string): void {
+  if (isProvided(feedRanking)) void feedRanking.rankFeedSafe(workspaceId);
+}
+
+/** What the owner says of one card changes the order of the others. */
+function respond(id: string, response: Partial<typeof feedItems.$inferInsert>): boolean {
+  const changed = getDb()
+    .update(feedItems)
+    .set(response)
+    .where(eq(feedItems.id, id))
+    .returning({ workspaceId: feedItems.workspaceId })
+    .all();
+  log.debug({ id, ...response, changes: changed.length }, 'The owner responded to a card');
+  for (const { workspaceId } of changed) requestRank(workspaceId);
+  return changed.length > 0;
+}
+
+export const dismissFeedItem = (id: string): boolean =>
+  respond(id, { state: 'dismissed', dismissedAt: timestamp() });
+
+export const feedbackFeedItem = (id: string, feedback: 'more' | 'less' | null): boolean =>
+  respond(id, { feedback });
+
+/** True for the first opening alone. */
+export const markFeedItemOpened = (id: string): boolean =>
+  getDb()
+    .update(feedItems)
+    .set({ openedAt: timestamp() })
+    .where(and(eq(feedItems.id, id), isNull(feedItems.openedAt)))
+    .run().changes > 0;
+
+export const markFeedItemActed = (id: string): boolean =>
+  getDb().update(feedItems).set({ actedAt: timestamp() }).where(eq(feedItems.id, id)).run().changes > 0;
+
+/** Only cards that the owner has dealt with: age alone takes none away. Returns how many. */
+export const archiveStaleFeedItems = (workspaceId: string, archiveAfterDays = ARCHIVE_AFTER_DAYS): number =>
+  getDb()
+    .update(feedItems)
+    .set({ state: 'archived' })
+    .where(
+      and(
+        eq(feedItems.workspaceId, workspaceId),
+        inArray(feedItems.state, ['active', 'dismissed']),
+        lt(feedItems.createdAt, timestamp(Date.now() - archiveAfterDays * DAY_MS)),
+        or(isNotNull(feedItems.actedAt), isNotNull(feedItems.dismissedAt)),
+      ),
+    )
+    .run().changes;
+
+/** Gives every card of the installation that has no category one; returns how many. */
+export function backfillFeedItemCategories(): number {
+  const db = getDb();
+  const cards = db
+    .select({
+      id: feedItems.id,
+      topic: feedItems.topic,
+      headline: feedItems.headline,
+      teaser: feedItems.teaser,
+    })
+    .from(feedItems)
+    .where(isNull(feedItems.category))
+    .all();
+  if (cards.length === 0) return 0;
+  db.transaction(() => {
+    for (const { id, topic, headline, teaser } of cards) {
+      const category = classifyFeedCategory(topic, headline, teaser);
+      db.update(feedItems).set({ category }).where(eq(feedItems.id, id)).run();
+    }
+  });
+  log.info({ count: cards.length }, 'backfilled feed item categories');
+  return cards.length;
+}

@@ -1,0 +1,149 @@
+import { and, eq, isNotNull, isNull } from 'drizzle-orm';
+import { programReporting } from '#main/contracts/feed.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { feedItems, getDb, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import {
+  classifyFeedCategory,
+  FeedItemContentSchema,
+  type FeedItemContent,
+  type RunSummary,
+} from '#shared/feed/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { getPackRecordType } from '#shared/packs/index.ts';
+import { askAboutRun, type FinishedRun } from './askAboutRun.ts';
+import { clampItem, groundedNumbers } from './clampItem.ts';
+import { requestRank } from './feedStore.ts';
+import { publisherQuestion } from './publisherQuestion.ts';
+import { storedRunSummary } from './summarizeRun.ts';
+
+const log = createLogger('feed');
+
+const INSIGHT_IMPORTANCE = { critical: 90, warning: 75, info: 60 };
+
+export interface PublicationRequest extends FinishedRun {
+  workspaceId: string;
+  playbookId: string | null;
+  runSummary?: RunSummary | undefined;
+}
+
+/** Writes the briefings of a run, by a model or else from its summary. Returns the ids of their cards. */
+export async function publishFeed(request: PublicationRequest): Promise<string[]> {
+  const { runId, workspaceId } = request;
+  const skip = (reason: string) => {
+    log.debug({ runId }, reason);
+    return [];
+  };
+  const reason = reasonToSkip(request);
+  if (reason) return skip(reason);
+
+  let envelope = await askAboutRun(request, publisherQuestion);
+  if (!envelope) {
+    const summary = request.runSummary ?? storedRunSummary(runId);
+    if (!summary || summary.silent) return skip('publishFeed: no LLM output and no usable run_summary');
+    envelope = { silent: false, items: [fromRunSummary(summary, request.playbookName)] };
+  }
+  if (envelope.silent || envelope.items.length === 0) return skip('publishFeed: silent / empty');
+
+  let ids: string[];
+  try {
+    ids = upsertItems(request, envelope.items);
+  } catch (err) {
+    log.warn({ err, runId }, 'publishFeed persist failed (non-fatal)');
+    return [];
+  }
+  log.info({ runId, count: ids.length }, 'publishFeed wrote feed_items');
+  requestRank(workspaceId);
+  return ids;
+}
+
+function reasonToSkip({
+  runId,
+  workspaceId,
+  playbookId,
+  runSummary,
+}: PublicationRequest): string | undefined {
+  if (process.env.TAVRIN_DISABLE_PUBLISHER_FEED === '1') {
+    return 'publishFeed skipped (TAVRIN_DISABLE_PUBLISHER_FEED=1)';
+  }
+  if (
+    playbookId &&
+    isProvided(programReporting) &&
+    programReporting.reportsThroughRecords(workspaceId, playbookId)
+  ) {
+    return 'publishFeed skipped — program reports through its records';
+  }
+  if (recordsSayItAll(runId)) {
+    return 'publishFeed: suppressing LLM narration — run emitted records (no narrative opt-in)';
+  }
+  return runSummary?.silent ? 'publishFeed skipped — run_summary.silent' : undefined;
+}
+
+function recordsSayItAll(runId: string): boolean {
+  try {
+    const types = getDb()
+      .selectDistinct({ type: feedItems.recordType })
+      .from(feedItems)
+      .where(and(eq(feedItems.runId, runId), isNotNull(feedItems.recordType)))
+      .all();
+    return types.length > 0 && !types.some(({ type }) => type && getPackRecordType(type)?.narrativeAllowed);
+  } catch (err) {
+    log.warn({ err, runId }, 'publishFeed: record lookup failed');
+    return false;
+  }
+}
+
+function fromRunSummary(summary: RunSummary, playbookName: string): FeedItemContent {
+  const { headline, teaser, highlights, kind, severity, sources } = summary;
+  return FeedItemContentSchema.parse({
+    itemKey: 'summary',
+    topic: kind === 'insight' ? 'Insight' : 'Briefing',
+    category: 'operations',
+    headline: headline.trim() || playbookName.slice(0, 100),
+    teaser: teaser.trim() || 'Run completed.',
+    highlights,
+    importance: kind === 'insight' ? INSIGHT_IMPORTANCE[severity ?? 'info'] : 50,
+    kind,
+    severity,
+    sources,
+    actions: [{ type: 'ask_followup', label: 'Ask a follow-up' }],
+  });
+}
+
+/** All cards or none. One that is written again comes back, also after it was dismissed. */
+function upsertItems(request: PublicationRequest, items: FeedItemContent[]): string[] {
+  const grounded = groundedNumbers(request.outputs);
+  const shown = items.map((item) => clampItem(item, grounded)).filter(({ headline }) => headline.trim());
+  const now = timestamp();
+  return getDb().transaction(() =>
+    shown.flatMap((item) => {
+      const content = {
+        ...item,
+        workspaceId: request.workspaceId,
+        runId: request.runId || null,
+        playbookId: request.playbookId || null,
+        category: item.category ?? classifyFeedCategory(item.topic, item.headline),
+        lede: item.lede ?? null,
+        recommendation: item.recommendation ?? null,
+        severity: item.severity ?? null,
+        whyReason: item.whyReason ?? null,
+        rankScore: item.importance,
+        rankedAt: now,
+        state: 'active' as const,
+        dismissedAt: null,
+      };
+      return getDb()
+        .insert(feedItems)
+        .values({ ...content, id: generateId(), createdAt: now })
+        .onConflictDoUpdate({
+          target: [feedItems.runId, feedItems.itemKey],
+          set: content,
+          // The model chooses the key, and may not write over a record's card with it.
+          setWhere: isNull(feedItems.recordType),
+        })
+        .returning({ id: feedItems.id })
+        .all()
+        .map(({ id }) => id);
+    }),
+  );
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { getDb, llmUsage } from '#main/db/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { runStaging } from '../records/runStaging.ts';
+import { toolContext } from '../toolContext.fixture.ts';
+import { llmJudgment } from './llmJudgment.ts';
+
+useTestDatabase();
+const { models, credentials } = useModelStandIns();
+
+const context = toolContext({ runId: 'r' });
+const judge = (input: object) => llmJudgment.execute({ goal: 'Score them.', ...input }, context);
+const inputs = { hits: Array.from({ length: 120 }, (_, index) => index), topic: 'signs' };
+
+test('reads staged records itself, and says what it left out', async () => {
+  for (let n = 0; n < 502; n++) runStaging.stageRecord(context.task, 'bids', `k${n}`, { n, text: 'long' });
+  models.reply('{"items":[1]}');
+  expect(await judge({ inputs, collection: 'bids', where: { n: { gt: 0 } }, select: ['n'] })).toMatchObject({
+    results: { items: [1] },
+    recordsRead: 500,
+    truncatedInputs: ['hits', 'bids'],
+  });
+  const sent = JSON.parse(models.requests[0]!.prompt);
+  expect([sent.inputs.hits.length, sent.inputs.topic, sent.records[0]]).toEqual([
+    50,
+    'signs',
+    { key: 'k1', n: 1 },
+  ]);
+  expect(getDb().select().from(llmUsage).all()).toMatchObject([{ usageType: 'judgment_tool' }]);
+});
+
+test('asks no model about nothing', async () => {
+  expect(await judge({ inputs: {} })).toHaveProperty('error');
+  expect(await judge({ collection: 'bids', where: { n: { near: 1 } } })).toHaveProperty('error');
+  expect(await judge({ collection: 'bids' })).toMatchObject({ recordsRead: 0, note: expect.any(String) });
+  expect(models.requests).toEqual([]);
+});
+
+test('an answer of another shape is sent back once, and one that was cut off is no result', async () => {
+  const outputSchema = { properties: { items: { type: 'array', items: { required: ['score'] } } } };
+  models.reply('{"items":[{}]}');
+  models.reply('{"items":{}}');
+  expect(await judge({ inputs, outputSchema })).toEqual({
+    error: expect.stringContaining('of the type array'),
+  });
+  expect(models.requests[1]?.prompt).toContain('answer.items[0].score is missing');
+  models.reply('{"items":[{"score":1},{"sco', { cutOff: true });
+  expect(await judge({ inputs, outputSchema })).toEqual({ error: expect.stringContaining('cut off') });
+});
+
+test('works with the key of another vendor', async () => {
+  credentials.keys = { google: 'key-g' };
+  models.reply('{"text":"Dear Ann"}');
+  expect(await judge({ inputs })).toMatchObject({ results: { text: 'Dear Ann' } });
+});

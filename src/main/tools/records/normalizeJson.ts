@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import { isRecord } from '#shared/isRecord.ts';
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
+
+const FENCE = /```(?:json|javascript|js|typescript|ts)?([^]*?)```/gi;
+
+/** Undefined for what is no JSON, so that null stays a value. */
+function parseStrictly(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const firstParsed = (candidates: readonly string[]): unknown =>
+  candidates
+    .values()
+    .map(parseStrictly)
+    .find((value) => value !== undefined);
+
+const extractFromFences = (text: string): unknown =>
+  firstParsed(Array.from(text.matchAll(FENCE), ([, body = '']) => body.trim()));
+
+function extractBareJson(text: string): unknown {
+  const between = (opener: string, closer: string) =>
+    text.includes(opener) ? text.slice(text.indexOf(opener), text.lastIndexOf(closer) + 1) : '';
+  return firstParsed([between('{', '}'), between('[', ']')]);
+}
+
+export function tryExtractStructuredOutput(text: unknown): {
+  kind: 'fenced_json' | 'bare_json' | 'none';
+  value: unknown;
+} {
+  if (typeof text !== 'string') return { kind: 'none', value: null };
+  const fenced = extractFromFences(text);
+  if (fenced !== undefined) return { kind: 'fenced_json', value: fenced };
+  const bare = extractBareJson(text);
+  return bare === undefined ? { kind: 'none', value: null } : { kind: 'bare_json', value: bare };
+}
+
+export const normalizeJson: ToolDefinition = {
+  name: 'normalize_json',
+  description:
+    'Turn a value that may hold JSON into structured data: JSON text, JSON in a code fence or between prose, or the content blocks that a connected tool returns. Anything else comes back as it is, with `parsed` false.',
+  inputSchema: {
+    type: 'object',
+    properties: { source: { description: 'The text or the tool result to read' } },
+    required: ['source'],
+  },
+  outputSchema: z.object({ value: z.unknown(), parsed: z.boolean() }),
+  outputClass: 'structural',
+  sideEffects: 'none',
+  reliability: 'idempotent_read',
+  riskLevel: 'low',
+  parallelSafe: true,
+  preserveFullResult: true,
+  userOnlyInputs: [],
+  async execute({ source }) {
+    const text: unknown = Array.isArray(source) && isRecord(source[0]) ? source[0].text : source;
+    if (typeof text !== 'string') return { value: source, parsed: false };
+    const whole = parseStrictly(text);
+    if (whole !== undefined) return { value: whole, parsed: true };
+    const { kind, value } = tryExtractStructuredOutput(text);
+    return kind === 'none' ? { value: text, parsed: false } : { value, parsed: true };
+  },
+};

@@ -1,0 +1,87 @@
+import { hash } from 'node:crypto';
+import { and, eq, sql } from 'drizzle-orm';
+import { seenItems, timestamp } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { perConnection } from './perConnection.ts';
+
+/** The same table holds what runs and chats have sent, in streams that begin like this. */
+export const SEND_STREAM_PREFIX = 'tavrin-sends:';
+export const CHAT_SEND_STREAM_PREFIX = 'tavrin-chat-sends:';
+
+const HASHES_PER_LOOKUP = 500;
+
+export const keyHash = (key: string): string => hash('sha256', key);
+
+/** Whoever could write there could make a mail count as sent, or a sent one as open. */
+export const reservedStreamError = (stream: string): string | undefined =>
+  [SEND_STREAM_PREFIX, CHAT_SEND_STREAM_PREFIX].some((prefix) => stream.startsWith(prefix))
+    ? `The stream "${stream}" is reserved. Choose another name, such as "news:daily".`
+    : undefined;
+
+const value = sql.placeholder;
+
+const statements = perConnection((db) => ({
+  upsert: db
+    .insert(seenItems)
+    .values({
+      id: value('id'),
+      workspaceId: value('workspaceId'),
+      stream: value('stream'),
+      keyHash: value('keyHash'),
+      firstSeenAt: value('now'),
+      lastSeenAt: value('now'),
+      payload: sql`${value('payload')}`,
+    })
+    .onConflictDoUpdate({
+      target: [seenItems.workspaceId, seenItems.stream, seenItems.keyHash],
+      set: { lastSeenAt: sql`excluded.last_seen_at`, payload: sql`coalesce(excluded.payload, payload)` },
+    })
+    .returning({ id: seenItems.id })
+    .prepare(),
+  among: db
+    .select({ keyHash: seenItems.keyHash })
+    .from(seenItems)
+    .where(
+      and(
+        eq(seenItems.workspaceId, value('workspaceId')),
+        eq(seenItems.stream, value('stream')),
+        sql`${seenItems.keyHash} IN (SELECT value FROM json_each(${value('hashes')}))`,
+      ),
+    )
+    .prepare(),
+}));
+
+/** True when the key is new in the stream. Without a payload the stored one stays. */
+export function upsertSeen(
+  workspaceId: string,
+  stream: string,
+  key: string,
+  payload?: Record<string, unknown>,
+): boolean {
+  const refusal = reservedStreamError(stream);
+  if (refusal) throw new Error(refusal);
+  const id = generateId();
+  const row = statements().upsert.get({
+    id,
+    workspaceId,
+    stream,
+    keyHash: keyHash(key),
+    now: timestamp(),
+    payload: payload ? JSON.stringify(payload) : null,
+  });
+  return row?.id === id;
+}
+
+/** Those of the keys that the stream has met. */
+export function findSeenKeys(workspaceId: string, stream: string, keys: readonly string[]): Set<string> {
+  const seen = new Set<string>();
+  for (let start = 0; start < keys.length; start += HASHES_PER_LOOKUP) {
+    const byHash = new Map(keys.slice(start, start + HASHES_PER_LOOKUP).map((key) => [keyHash(key), key]));
+    const hashes = JSON.stringify([...byHash.keys()]);
+    for (const row of statements().among.all({ workspaceId, stream, hashes })) {
+      const key = byHash.get(row.keyHash);
+      if (key !== undefined) seen.add(key);
+    }
+  }
+  return seen;
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { getDb, seenItems } from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { call, stageAll } from './records.fixture.ts';
+
+useTestDatabase();
+
+const stream = 'news';
+
+test('what was marked is filtered out of its own stream and workspace, and nothing else', async () => {
+  const items = Array.from({ length: 1200 }, (_, id) => ({ id }));
+  const keyless = [{ name: 'no key' }, { id: null }, { id: '' }];
+  const marked = [...items.slice(1), items[1], ...keyless, 'text'];
+  expect(await call('mark_seen', { stream, keyField: 'id', items: marked })).toMatchObject({
+    markedCount: 1200,
+    newCount: 1199,
+  });
+  const found = [...items, { id: '1199' }, { id: 0 }, ...keyless];
+  const filter = (more = {}, task = {}) =>
+    call('filter_unseen', { stream, keyField: 'id', items: found, ...more }, task);
+  expect(await filter()).toEqual({
+    unseen: [{ id: 0 }, { id: 0 }, ...keyless],
+    seenCount: 1200,
+    totalCount: 1205,
+  });
+  expect(await filter({ keyField: 'wrong' })).toMatchObject({ seenCount: 0 });
+  expect(await filter({ stream: 'other' })).toMatchObject({ seenCount: 0 });
+  expect(await filter({}, { workspaceId: 'other' })).toMatchObject({ seenCount: 0 });
+});
+
+test('marking again keeps the payload unless another is given', async () => {
+  const mark = (payload?: object) => call('mark_seen', { stream, key: 7, payload });
+  expect(await mark({ from: 'Ada' })).toEqual({ marked: true, firstSeen: true });
+  expect(await mark()).toEqual({ marked: true, firstSeen: false });
+  expect(getDb().select().from(seenItems).all()).toMatchObject([{ payload: { from: 'Ada' } }]);
+  await mark({ from: 'Bob' });
+  expect(getDb().select().from(seenItems).all()).toMatchObject([{ payload: { from: 'Bob' } }]);
+});
+
+test.each<[string, Record<string, unknown>, string]>([
+  ['mark_seen', { stream, items: [{ id: 1 }] }, 'batch mode requires keyField'],
+  ['mark_seen', { stream: 'tavrin-sends:run', key: 'k', payload: { state: 'committed' } }, 'is reserved'],
+  [
+    'finalize_records',
+    { collection: 'opportunities', ids: ['k'], promoteToSeenStream: 'tavrin-chat-sends:chat' },
+    'is reserved',
+  ],
+  ['filter_unseen', { items: [] }, 'filter_unseen missing required input(s): stream, keyField'],
+  ['filter_unseen', { stream, keyField: 'id', items: '[]' }, 'items must be an array'],
+])('%s refuses %j', async (tool, input, error) => {
+  stageAll({ k: {} });
+  expect((await call(tool, input)).error).toContain(error);
+  expect(getDb().select().from(seenItems).all()).toEqual([]);
+});

@@ -1,0 +1,230 @@
+import { z } from 'zod';
+import { discardBody, extractFromResponse, fetchWithTimeout, mediaType, readText } from '#main/web/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { isConfirmedPastDeadline, parseRecordDate } from '#shared/packs/index.ts';
+import { runWorkbench } from '../evidence/runWorkbench.ts';
+import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { trimmedText } from '../support/inputText.ts';
+import { countSchema } from './recordInputs.ts';
+import { runStaging, type RecordFields, type StagedRecord } from './runStaging.ts';
+
+const DEFAULT_MAX_CHECK = 60;
+const HARD_MAX_CHECK = 200;
+const MIN_READABLE_CHARS = 200;
+const TOKEN_OVERLAP_THRESHOLD = 0.6;
+const MIN_NEEDLE_CHARS = 4;
+const MIN_TOKEN_CHARS = 3;
+
+const LineSchema = z.object({
+  id: z.string(),
+  url: z.string().nullable(),
+  linkStatus: z.enum(['ok', 'http_4xx', 'http_5xx', 'timeout', 'missing']),
+  dueDateStatus: z.enum(['future', 'past', 'missing', 'unparseable']),
+  titleMatch: z.boolean().optional(),
+  verified: z.boolean(),
+  verificationLevel: z.enum(['confirmed', 'presumed', 'unconfirmed']),
+});
+type Line = z.infer<typeof LineSchema>;
+
+const VerifyRecordsOutputSchema = z.object({
+  collection: z.string(),
+  checked: z.number(),
+  total: countSchema,
+  remaining: countSchema,
+  nextOffset: countSchema.nullable(),
+  verifiedCount: z.number(),
+  records: z.array(LineSchema),
+});
+
+const RangeSchema = z.object({
+  ids: z.array(z.string().min(1)).nullish(),
+  limit: z.int().min(1).nullish(),
+  offset: z.int().min(0).nullish(),
+});
+
+const RANGE_ERRORS = {
+  ids: 'ids must be an array of record IDs',
+  limit: 'limit must be a positive integer',
+  offset: 'offset must be a nonnegative integer',
+};
+
+export const verifyRecords: ToolDefinition = {
+  name: 'verify_records',
+  description: `Ground staged opportunity records before you finalize them.
+Fetches each record's url and files the page as evidence, so that its link is no longer treated as unverified.
+Records \`linkStatus\` and \`dueDateStatus\` and writes a \`verificationLevel\`:
+- confirmed: the link resolves and a future deadline was parsed.
+- presumed: the link resolves and nothing contradicts the record, but the deadline was unreadable (a binary PDF, a paywalled portal).
+- unconfirmed: a broken link, a past deadline, or a page that contradicts the record.
+\`verified\` is the publish gate and stays true for confirmed and presumed records. Never describe a presumed record as verified: its deadline is open, and the user must open the source. Unconfirmed records stay staged, for a "needs manual review" section.
+Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffset\` is null. Never discard the remaining candidates.`,
+  inputSchema: {
+    type: 'object',
+    properties: {
+      collection: { type: 'string', description: 'The staged collection, such as "opportunities"' },
+      ids: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'The ids of your passing or top-scored records (default: the whole collection)',
+      },
+      limit: {
+        type: 'number',
+        description: `Records to check in this call: default ${DEFAULT_MAX_CHECK}, at most ${HARD_MAX_CHECK}. Verify the rest in a further call rather than dropping them.`,
+      },
+      offset: { type: 'integer', minimum: 0, description: 'The `nextOffset` of the call before (default 0)' },
+    },
+    required: ['collection'],
+  },
+  outputSchema: VerifyRecordsOutputSchema,
+  mockResponse: {
+    collection: 'opportunities',
+    checked: 1,
+    total: 1,
+    remaining: 0,
+    nextOffset: null,
+    verifiedCount: 1,
+    records: [
+      {
+        id: 'rec_rehearsal_1',
+        url: 'https://example.com/opportunity',
+        linkStatus: 'ok',
+        dueDateStatus: 'future',
+        titleMatch: true,
+        verified: true,
+        verificationLevel: 'confirmed',
+      },
+    ],
+  },
+  // The fetch is the effect that counts; writing the verdict back is bookkeeping.
+  sideEffects: 'external_read',
+  sideEffectClass: 'read',
+  permissionCategory: 'send_external',
+  reliability: 'idempotent_read',
+  parallelSafe: false,
+  riskLevel: 'low',
+  complianceLevel: 'complete',
+  userOnlyInputs: [],
+  requiredInputSources: { collection: 'static' },
+  producesExternalRecords: true,
+  async execute(input, context) {
+    const collection = trimmedText(input.collection);
+    if (!collection) return { error: 'collection is required' };
+    const range = RangeSchema.safeParse(input);
+    if (!range.success)
+      return { error: RANGE_ERRORS[range.error.issues[0]?.path[0] as keyof typeof RANGE_ERRORS] };
+    const offset = range.data.offset ?? 0;
+    const { rows, total } = runStaging.queryRecordsPage(context.task, collection, {
+      ids: range.data.ids ?? undefined,
+      limit: Math.min(range.data.limit ?? DEFAULT_MAX_CHECK, HARD_MAX_CHECK),
+      offset,
+    });
+
+    const records: Line[] = [];
+    for (const row of rows) {
+      const line = await verifyRecord(collection, row, context);
+      if (!line) break;
+      records.push(line);
+    }
+    const next = offset + records.length;
+    return {
+      collection,
+      checked: records.length,
+      total,
+      remaining: Math.max(total - next, 0),
+      nextOffset: next < total ? next : null,
+      verifiedCount: records.filter(({ verified }) => verified).length,
+      records,
+    };
+  },
+};
+
+/** Undefined once the call is stopped: a fetch that was cut off says nothing about its link. */
+async function verifyRecord(
+  collection: string,
+  { id, key, fields }: StagedRecord,
+  { task, signal }: ToolExecutionContext,
+): Promise<Line | undefined> {
+  if (signal?.aborted) return undefined;
+  const url = textOf(fields.url) ?? null;
+  const { linkStatus, page, titleMatch }: Visit = url
+    ? await visit(url, fields, signal)
+    : { linkStatus: 'missing' };
+  if (signal?.aborted) return undefined;
+  const evidenceId = page && runWorkbench.writeEvidence({ task, sourceTool: 'verify_records', ...page });
+
+  const dueDateStatus = classifyDueDate(fields.responseDeadline, Date.now());
+  const verified = linkStatus === 'ok' && dueDateStatus !== 'past' && titleMatch !== false;
+  const ifVerified = dueDateStatus === 'future' ? 'confirmed' : 'presumed';
+  const verdict = {
+    linkStatus,
+    dueDateStatus,
+    verified,
+    verificationLevel: verified ? ifVerified : 'unconfirmed',
+  } as const;
+  // Merged, so that what was staged during the fetch stays. An undefined `titleMatch` removes an earlier one.
+  const written = {
+    ...verdict,
+    titleMatch,
+    verificationEvidenceIds: evidenceId ? [evidenceId] : [],
+    verifiedAt: new Date().toISOString(),
+  };
+  runStaging.stageRecord(task, collection, key, written, { merge: true });
+  return { id, url, ...verdict, ...(titleMatch !== undefined && { titleMatch }) };
+}
+
+interface Visit {
+  linkStatus: Line['linkStatus'];
+  page?: { url: string; content: string; title?: string | undefined };
+  titleMatch?: boolean | undefined;
+}
+
+async function visit(url: string, fields: RecordFields, signal: AbortSignal | undefined): Promise<Visit> {
+  const response = await fetchWithTimeout(url, { signal }).catch(() => undefined);
+  if (!response) return { linkStatus: 'timeout' };
+  const type = mediaType(response);
+  if (!response.ok || type === 'application/pdf') await discardBody(response);
+  if (!response.ok) return { linkStatus: response.status >= 500 ? 'http_5xx' : 'http_4xx' };
+  const withoutVerdict = (content: string): Visit => ({ linkStatus: 'ok', page: { url, content } });
+  if (type === 'application/pdf') return withoutVerdict(`[PDF] ${url}`);
+  try {
+    if (type === 'application/json') return withoutVerdict(await readText(response));
+    const extracted = await extractFromResponse(response, { signal });
+    const content = extracted.markdownClean || url;
+    // The reader's word for a page without a title.
+    const title = extracted.title === 'Untitled' ? undefined : extracted.title;
+    const titleMatch = corroborates(content, fields, title ?? '', url);
+    return { linkStatus: 'ok', page: { url, content, title }, titleMatch };
+  } catch {
+    return withoutVerdict(url);
+  }
+}
+
+function classifyDueDate(value: unknown, now: number): Line['dueDateStatus'] {
+  if (value === undefined || value === null || (typeof value === 'string' && !value.trim())) return 'missing';
+  if (parseRecordDate(value) === undefined) return 'unparseable';
+  return isConfirmedPastDeadline(value, now) ? 'past' : 'future';
+}
+
+const tokensOf = (lowerCased: string): string[] =>
+  lowerCased.split(/[^a-z\d]+/).filter(({ length }) => length >= MIN_TOKEN_CHARS);
+
+/** Whether the page is about the record; undefined when there is too little to judge by. */
+function corroborates(
+  content: string,
+  fields: RecordFields,
+  pageTitle: string,
+  url: string,
+): boolean | undefined {
+  const needles = [fields.title, fields.solicitationNumber]
+    .map((needle) => trimmedText(needle).toLowerCase())
+    .filter(({ length }) => length >= MIN_NEEDLE_CHARS);
+  if (needles.length === 0) return undefined;
+  const haystack = [pageTitle, content, url.replace(/[^a-z\d]+/gi, ' ')].join('\n').toLowerCase();
+  if (needles.some((needle) => haystack.includes(needle))) return true;
+  const onPage = new Set(tokensOf(haystack));
+  const overlaps = (tokens: string[]) =>
+    tokens.length > 0 &&
+    tokens.filter((token) => onPage.has(token)).length / tokens.length >= TOKEN_OVERLAP_THRESHOLD;
+  if (needles.map(tokensOf).some(overlaps)) return true;
+  return content.trim().length < MIN_READABLE_CHARS && !pageTitle.trim() ? undefined : false;
+}

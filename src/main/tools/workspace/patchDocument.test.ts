@@ -1,0 +1,71 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { getAppConfig } from '#main/config/index.ts';
+import { artifacts, getDb } from '#main/db/index.ts';
+import { exportMarkdownToDocx, importFileAsArtifact } from '#main/files/index.ts';
+import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { convertWithLibreOffice, printedText, testWithLibreOffice } from '#tests/support/libreOffice.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { toolContext } from '../toolContext.fixture.ts';
+import { patchDocument } from './patchDocument.ts';
+
+useDataFolder();
+useTestDatabase();
+
+async function importOffer() {
+  const markdown = 'The **annual** fee is 100. Page 2 names the fee.';
+  const sourcePath = join(getAppConfig().userDataDir, 'offer.docx');
+  writeFileSync(sourcePath, (await exportMarkdownToDocx(markdown, '', { proposalLayout: true })).buffer);
+  const { workspaceId } = toolContext();
+  const { id, filePath } = await importFileAsArtifact({
+    workspaceId,
+    name: 'Offer',
+    sourcePath,
+    fileFormat: 'docx',
+  });
+  return {
+    file: () => readFileSync(filePath!),
+    patch: (ops: object[], context = toolContext()) =>
+      patchDocument.execute({ artifactId: id, ops }, context),
+  };
+}
+
+const replace = (find: string, replacement: unknown, scope?: string) => ({
+  op: 'replace_text',
+  find,
+  replacement,
+  scope,
+});
+
+testWithLibreOffice('two patches at once both reach the Word file and its text', async () => {
+  const { file, patch } = await importOffer();
+  const answers = await Promise.all([
+    patch([replace('annual fee', 'R&D rate'), replace('Page', 'Sheet', 'headers_footers')]),
+    patch([replace('100', '120')]),
+  ]);
+  expect(answers).toMatchObject([{ replacements: [1, 1] }, { replacements: [1] }]);
+  expect(getDb().select().from(artifacts).get()).toMatchObject({
+    content: 'The **R&D rate** is 120. Page 2 names the fee.',
+    fileSize: file().length,
+  });
+  const [pdf] = await convertWithLibreOffice({ 'offer.docx': file() }, 'pdf');
+  expect(await printedText(pdf!)).toMatch(/^The R&D rate is 120\. Page 2 names the fee\.\s+Sheet 1\s*$/);
+});
+
+test('a patch that cannot be applied whole leaves the file as it was', async () => {
+  const { file, patch } = await importOffer();
+  const before = file();
+  const sound = replace('100', '120');
+  for (const [op, error] of [
+    [replace('fee', 'rate'), 'ambiguous: "fee" matched 2 times'],
+    [replace('annual', 'x', 'headers_footers'), 'not found: "annual"'],
+    [replace('annual', 12), 'ops must be'],
+    [{ op: 'delete', find: 'annual', replacement: '' }, 'ops must be'],
+  ] as const) {
+    expect(await patch([sound, op])).toEqual({ error: expect.stringContaining(error) });
+  }
+  const stranger = { ...toolContext(), workspaceId: 'another' };
+  expect(await patch([sound], stranger)).toEqual({ error: expect.stringContaining('Artifact not found') });
+  expect(file().equals(before)).toBe(true);
+});

@@ -1,0 +1,87 @@
+import { and, eq } from 'drizzle-orm';
+import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import { parseOps, patchDocx, UnreadableFileError } from '#main/files/index.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
+
+export const patchDocument: ToolDefinition = {
+  name: 'patch_document',
+  description:
+    'Replace text inside a Word document that is kept as a file, leaving its formatting alone. The operations run in order, and either all are applied or none.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      artifactId: { type: 'string', description: 'The id of the Word document' },
+      ops: {
+        type: 'array',
+        items: {
+          type: 'object',
+          properties: {
+            op: { type: 'string', enum: ['replace_text'] },
+            find: {
+              type: 'string',
+              description:
+                'Text within one paragraph or table cell, without markdown marks. It must occur only once: add the words around it if needed.',
+            },
+            replacement: { type: 'string', description: 'Plain text on one line; empty to delete' },
+            scope: { type: 'string', enum: ['all', 'body', 'headers_footers'], description: 'Default: all' },
+          },
+          required: ['op', 'find', 'replacement'],
+        },
+      },
+    },
+    required: ['artifactId', 'ops'],
+  },
+  sideEffects: 'internal_write',
+  sideEffectClass: 'write',
+  riskLevel: 'medium',
+  reliability: 'non_idempotent',
+  permissionCategory: 'write_artifacts',
+  requiresArtifactEditing: true,
+  excludedArtifactTypes: ['slides', 'spreadsheet', 'html'],
+  async execute(input, { workspaceId }) {
+    const id = String(input.artifactId);
+    const isDocument = and(eq(artifacts.id, id), eq(artifacts.workspaceId, workspaceId));
+    const document = getDb().select().from(artifacts).where(isDocument).get();
+    if (!document) return { error: `Artifact not found: ${id}` };
+    const { filePath, fileFormat, docxMode } = document;
+    if (!filePath || fileFormat !== 'docx' || (docxMode ?? 'file') !== 'file') {
+      return { error: 'This document is not kept as a Word file. Change it with the edit tool.' };
+    }
+    const ops = parseOps(input.ops);
+    if (!isWhole(input.ops, ops.length)) {
+      return {
+        error: 'ops must be a list of { op: "replace_text", find, replacement }, each with a text to find.',
+      };
+    }
+
+    let outcome;
+    try {
+      outcome = await patchDocx(filePath, ops);
+    } catch (error) {
+      if (error instanceof UnreadableFileError) return { error: error.message };
+      throw error;
+    }
+    if ('failure' in outcome) {
+      return { error: `${outcome.failure}. Nothing was changed: give a text that occurs exactly once.` };
+    }
+
+    const { content, fileSize, replacements } = outcome;
+    const now = timestamp();
+    getDb()
+      .update(artifacts)
+      .set({ content, fileSize, lastModified: now, contentModifiedAt: now })
+      .where(isDocument)
+      .run();
+    eventBus.emit({ type: 'artifact.updated', artifactId: id });
+    return { id, name: document.name, replacements };
+  },
+};
+
+/** A dropped operation would pass as done, and a replacement that is no text would delete what was found. */
+const isWhole = (raw: unknown, usable: number): boolean =>
+  Array.isArray(raw) &&
+  usable > 0 &&
+  raw.length === usable &&
+  raw.every((op) => isRecord(op) && typeof op.replacement === 'string');

@@ -1,0 +1,6 @@
+export * from './actions.ts';
+export * from './bands.ts';
+export * from './categories.ts';
+export * from './content.ts';
+export * from './decisionCardChecks.ts';
+export * from './runSummary.ts';
