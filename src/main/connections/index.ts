@@ -42,6 +42,8 @@ export {
   assertIntegrationCatalogValid,
   findTemplate,
   INTEGRATION_CATALOG,
+  isIntegrationCatalogId,
+  toAgentToolWhitelist,
 } from './catalog/integrationCatalog.ts';
 export {
   isRemoteIntegration,
@@ -140,3 +142,4 @@ export {
   saveWebsiteCredential,
 } from './vault/websiteCredentials.ts';
 export { resolveManagedWebSearch } from './sources/managedWebSearch.ts';
+export { inferToolContract } from './tools/contracts/inferToolContract.ts';

@@ -46,6 +46,8 @@ export interface AgentTask {
   stepId?: string;
   currentStepIndex?: number;
   compiledSteps?: CompiledTurnStep[];
+  /** The plan that they belong to. */
+  planIdentity?: { planId: string | undefined; planVersion: number | undefined };
   compiledPlanProgress?: unknown;
   workflowCompletedStepIds?: string[];
   stepGoalStatuses?: unknown;

@@ -6,8 +6,5 @@ export interface RunRecords {
   markRunDeleted(runIds: readonly string[], at?: string): void;
 }
 
-/** What was observed of tools, plans and repairs. */
-export const contractRecords = service<RunRecords>('the records of runs');
-
 /** What was there of all that a run needed. */
 export const dependencyReceipts = service<RunRecords>('the checks before runs');

@@ -1,9 +1,7 @@
 import { service } from './service.ts';
 
-/** The files and stored pages that the window shows through URL schemes of its own. */
+/** The attachments of documents, which the window shows through a URL scheme of its own. */
 export interface DocumentFiles {
-  /** The absolute path of the managed files folder. */
-  getFilesDir(): string;
   /** Null for anything that is not the address of an attachment. */
   parseAttachmentUrl(url: string): { artifactId: string; key: string } | null;
   getAttachment(

@@ -1,7 +1,6 @@
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
-import type { SuccessCriterion } from '#shared/schemas/successCriterion.ts';
 import type { AgentTask, RoomScope, StepResult } from './agents.ts';
 import { service } from './service.ts';
 
@@ -116,6 +115,8 @@ export interface RoomRuns {
   processTerminalRoomFollowupsForRun(workspaceId: string, runId: string): Promise<number>;
   /** Ends the reviews that a stopped run has left open. */
   finalizeAbandonedProgramWorkSessions(workspaceId: string, runId: string): { id: string; status: string }[];
+  /** Whether a request, consultation, next action, goal task or set-up item of a room names the run. */
+  roomRecordsRun(runId: string): boolean;
   /** Null for a room without background work. */
   roomBackgroundPolicy(roomId: string): RoomBackgroundPolicy | null;
   /** Joins the caller's transaction. */
@@ -136,44 +137,6 @@ export interface RoomCard {
 }
 
 export const roomRuns = service<RoomRuns>('the rooms');
-
-/** What a run's final answer is measured by. */
-export interface RunVerdict {
-  status: 'passed' | 'with_warnings' | 'failed' | 'unverified';
-  criteria: { pattern: string; label: string; blocking: boolean; matched: boolean }[];
-  notes: string[];
-}
-
-/** The checks of a run's final answer, and the texts that its agent is given. */
-export interface RunVerifier {
-  verifyRunOutcome(answer: {
-    content: string;
-    successCriteria: readonly SuccessCriterion[];
-    traceEvents: readonly AgentEvent[];
-  }): RunVerdict;
-  assessWorkflowOutcomeEvidence(evidence: {
-    contract: unknown;
-    steps: readonly unknown[];
-    traceEvents: readonly AgentEvent[];
-  }): unknown;
-  mergeOutcomeEvidenceVerdict(verdict: RunVerdict, evidence: unknown): RunVerdict;
-}
-
-export const runVerifier = service<RunVerifier>('the check of results');
-
-export interface RunBriefings {
-  /** What the agent of a playbook's run executes. */
-  renderRunBriefing(run: {
-    workspaceId: string;
-    playbook: Record<string, unknown>;
-    inputs: Record<string, unknown>;
-    programId?: string | undefined;
-  }): string;
-  /** What an interrupted run has done already; null when nothing is recorded. */
-  renderRunResumeContext(runId: string, hasContinuationHistory: boolean): string | null;
-}
-
-export const runBriefings = service<RunBriefings>('the briefings of runs');
 
 /** Runs that are not carried by the agents' step loop, or only partly. */
 export interface RunExecutors {

@@ -25,30 +25,6 @@ export interface LifecycleObserverRegistry {
 
 export const lifecycleObserverRegistry = service<LifecycleObserverRegistry>('the observers of agents');
 
-/** How a run kept to what its tools and its plan promise. */
-export interface ContractEvent {
-  workspaceId: string;
-  runId?: string | undefined;
-  stepId?: string | undefined;
-  callId?: string | undefined;
-  kind: string;
-  /** `log_only`: nothing was blocked or allowed because of the record. */
-  mode: 'log_only' | 'enforced';
-  outcome?: string | undefined;
-  reasonCode: string;
-  toolName?: string | undefined;
-  detail?: Record<string, unknown> | undefined;
-  /** ISO-8601; now when it is left out. */
-  createdAt?: string | undefined;
-}
-
-export interface ContractLedger {
-  /** Never fails. The event's id; null when it was not written. */
-  recordContractEvent(event: ContractEvent): string | null;
-}
-
-export const contractLedger = service<ContractLedger>('the record of what runs keep to');
-
 export interface DispatchObservation {
   after(meta: Record<string, unknown>): void;
   error(meta: Record<string, unknown>): void;

@@ -1,4 +1,3 @@
-import type { KnowledgeDocText } from './knowledgeReader.ts';
 import { service } from './service.ts';
 
 export interface KnowledgeRequest {
@@ -40,9 +39,6 @@ export interface KnowledgeProjection {
 export interface TurnKnowledge {
   /** Best first. Never fails: what went wrong gives fewer items. */
   retrieveKnowledge(request: KnowledgeRequest): Promise<RelevantKnowledge>;
-  describeDoc(doc: KnowledgeDocText): { sizeChars: number; sectionCount: number; about: string };
-  /** Up to this length, agents get a document in one piece. */
-  readonly fullReadChars: number;
   claimTitle(claim: { predicate: string; statement: string }): string;
   /** The generated pages of these ids, or those of entities, that are not out of date. */
   freshProjections(

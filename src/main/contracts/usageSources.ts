@@ -31,18 +31,3 @@ export interface RoomUsageSource {
 }
 
 export const roomUsageSource = service<RoomUsageSource>('the rooms');
-
-/** A question that an agent asked the owner. */
-export interface RecordedQuestion {
-  agentId: string | null;
-  runId: string | null;
-  kind: 'ask_unattended' | 'ask_unanswered' | 'ask_answered';
-  createdAt: string;
-}
-
-export interface QuestionSource {
-  /** Those asked from `start` until before `end`, both in ISO-8601. */
-  questionsAsked(workspaceId: string, start: string, end: string): RecordedQuestion[];
-}
-
-export const questionSource = service<QuestionSource>('the record of questions');

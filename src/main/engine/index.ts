@@ -28,7 +28,7 @@ export {
   resolveRunRetryPolicy,
   type RunTools,
 } from './outward/runRetryPolicy.ts';
-export { RUN_OUTPUT_ARTIFACT_TAG } from './results/autoSaveArtifact.ts';
+export { RUN_OUTPUT_ARTIFACT_TAG, saveOutputAsDocument } from './results/autoSaveArtifact.ts';
 export { summarizeEventLog } from './results/eventLogSummary.ts';
 export { runOutputBaseName, runOutputDocumentName } from './results/runOutputNames.ts';
 export {
@@ -64,3 +64,27 @@ export { listTodos, type TodoFilter } from './triggers/todos/listTodos.ts';
 export { queueItems, type QueueItem } from './triggers/todos/queueItems.ts';
 export { updateTodo } from './triggers/todos/updateTodo.ts';
 export { webhookServer } from './triggers/webhooks/WebhookServer.ts';
+export { insertRunCommand } from './answers/insertRunCommand.ts';
+export {
+  answerRun,
+  approveRemainingSteps,
+  approveToolPrompts,
+  decideStep,
+  retryStep,
+  steerRun,
+} from './answers/ownerCommands.ts';
+export { followRun } from './history/followRun.ts';
+export { getRehearsalDetails, getRehearsalSummary } from './history/rehearsals.ts';
+export {
+  countCompletedRuns,
+  countRunsByStatus,
+  listBriefNotifications,
+  listPendingRuns,
+  listRuns,
+  listRunSteps,
+  markBriefNotified,
+} from './history/runLists.ts';
+export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tidying.ts';
+export { preflightRun, startRun } from './preparation/manualRun.ts';
+export { askAboutCard, draftReply, openSourceLink } from './replies/cardActions.ts';
+export { readRun } from './runs.ts';

@@ -8,6 +8,7 @@ import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from './createExecutionEngine.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
+import { withoutRunReports } from './realEngine.fixture.ts';
 import { readRun } from './runs.ts';
 import { startOwnerGates } from './startOwnerGates.ts';
 import { runStatus } from './stateMachine.ts';
@@ -19,6 +20,7 @@ let runtime: AgentRuntime;
 let stop: (() => unknown)[] = [];
 
 beforeEach(() => {
+  withoutRunReports();
   runtime = new AgentRuntime();
   stop = [
     provide(agentRuntime, runtime),

@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -7,6 +8,7 @@ import { startOwnerGates } from './startOwnerGates.ts';
 
 /** Engine, agents and questions as the application starts them. After `stop()` a second one is the next process. */
 export function startRealEngine(): { engine: RecoverableEngine; stop: () => Promise<void> } {
+  withoutRunReports();
   const createRuntime = () => new AgentRuntime();
   const runtime = createRuntime();
   const engine = createExecutionEngine({ createRuntime });
@@ -19,4 +21,10 @@ export function startRealEngine(): { engine: RecoverableEngine; stop: () => Prom
       for (const undo of takeBack) undo();
     },
   };
+}
+
+/** The summary and the card of a finished run would take the answers that a test has scripted for its agents. */
+export function withoutRunReports(): void {
+  vi.stubEnv('TAVRIN_DISABLE_RUN_SUMMARY', '1');
+  vi.stubEnv('TAVRIN_DISABLE_PUBLISHER_FEED', '1');
 }

@@ -1,5 +1,6 @@
 import { and, eq, inArray, isNotNull, isNull, not, sql } from 'drizzle-orm';
 import { agentExecutionAttempts, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
+import { nonFatal, persistFinalExplainProgress } from '#main/oversight/index.ts';
 import {
   EXECUTING_RUN_STATUSES,
   isFinalRunStatus,
@@ -24,6 +25,11 @@ export const stateMachine = {
       .set({ ...reopened, ...endTime, ...patch, status })
       .where(eq(workflowRuns.id, runId))
       .run();
+    // Every end of a run passes here, once its steps have their last status.
+    if (isFinalRunStatus(status)) {
+      const warning = 'The progress of a run that has ended was not stored';
+      nonFatal({ warning, fallback: undefined, runId }, () => persistFinalExplainProgress(runId));
+    }
   },
 
   /**

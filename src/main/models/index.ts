@@ -83,3 +83,5 @@ export {
   type UsageAttribution,
 } from './usage/usageAttribution.ts';
 export { retryWithBackoff } from './errors/retryWithBackoff.ts';
+export { workspaceNameOf } from './organization/reportingCycle.ts';
+export { draftWithModel, modelForDrafts } from './text/draftWithModel.ts';

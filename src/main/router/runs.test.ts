@@ -1,15 +1,20 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { storeNamedCredential } from '#main/connections/index.ts';
+import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { keychain } from '#main/contracts/desktop.ts';
 import {
   type AuditEvent,
   getDb,
   playbooks,
   runCommands,
+  runPlanState,
   runSteps,
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
+import { insertRunCommand } from '#main/engine/answers/insertRunCommand.ts';
 import { createExecutionEngine } from '#main/engine/createExecutionEngine.ts';
 import {
   createScriptedRuntime,
@@ -21,7 +26,7 @@ import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { startPlaybookRuns } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
-import { insertRunCommand } from './insertRunCommand.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
 import { playbooksRouter } from './playbooks.ts';
 import { runsRouter } from './runs.ts';
 
@@ -214,4 +219,94 @@ it('tells the owner before a run what keeps a playbook from running', async () =
   const draft = { instructions: 'Write it.', defaultAgentId: 'gone' };
   const report = await playbooksRouter.createCaller({}).validate({ workspaceId: 'w', draft });
   expect(report).toMatchObject({ ok: false, errors: [{ code: 'agent-not-found', fix: { view: 'agents' } }] });
+});
+
+it('briefs the agent with the playbook and its inputs, and keeps a secret among them from everybody', async () => {
+  withdraw.push(provide(keychain, testKeychain()));
+  storeNamedCredential('w', 'bank', 'key', 's3cr3t-value');
+  const input = { kind: 'prompt', type: 'text', label: 'Key', required: false } as const;
+  let task: AgentTask | undefined;
+  script = async (turn) => {
+    task = turn.task;
+    return 'All payments are in order.';
+  };
+  const runId = await start({
+    instructions: 'Check the payments of {{today}}.',
+    guardrails: ['Never be rude.'],
+    inputs: [{ ...input, id: 'key', name: 'key', defaultValue: '{{credential:bank.key}}' }],
+    planData: { steps: [], forbiddenActions: ['pay_bill', 'external_send'] },
+  });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  const run = await runs.getById({ id: runId });
+  expect(task?.userMessage).toContain(`Check the payments of ${run?.startTime.slice(0, 10)}.`);
+  expect(task?.userMessage).toContain('- **key**: {{credential:bank.key}}');
+  expect(task).toMatchObject({ deniedSideEffects: ['external_send'] });
+  expect(task?.agentToolDenylist).toContain('pay_bill');
+  expect(JSON.stringify([run, task])).not.toContain('s3cr3t');
+});
+
+it('tells the agent of a run that goes on which steps it has done', async () => {
+  const messages: (string | undefined)[] = [];
+  script = async ({ task, call, signal }) => {
+    await call('web_search', { query: 'bids' });
+    if (messages.push(task.userMessage) > 1) return 'Three bids were found.';
+    return new Promise((resolve) => signal.addEventListener('abort', () => resolve('')));
+  };
+  const planData = { id: 'plan', version: 1, steps: [{ id: 'find', goal: 'Find', toolName: 'web_search' }] };
+  const runId = storeQueuedRun({ inputs: {}, playbookSnapshot: { instructions: 'Find bids.', planData } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(messages).toHaveLength(1));
+  const step = { stepId: 'find', stepIndex: 0, state: 'observed', createdAt: timestamp() } as const;
+  getDb()
+    .insert(runPlanState)
+    .values({ entryId: 'e', workspaceId: 'default', runId, planId: 'plan', planVersion: 1, ...step })
+    .onConflictDoNothing()
+    .run();
+  await restart();
+  await runs.resume({ runId });
+  await vi.waitFor(() => expect(messages).toHaveLength(2));
+  expect(messages[0]).not.toContain('Resuming');
+  expect(messages[1]).toMatch(/## Resuming an interrupted run.*- \*\*find\*\*/s);
+});
+
+it('keeps the answers to two questions of one step apart', () => {
+  const runId = storeQueuedRun();
+  for (const inputId of ['who', 'when', 'when']) {
+    insertRunCommand({ runId, stepId: 's', type: 'provide_input', payload: { inputId, answer: 'Yes' } });
+  }
+  expect(getDb().select().from(runCommands).all()).toMatchObject([{ commandSeq: 1 }, { commandSeq: 2 }]);
+});
+
+it('counts a run whose steps the owner has approved at once as approved by a person', async () => {
+  const runId = await start({ approvalRequired: true });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  for (const _click of [1, 2]) await runs.approveAll({ runId, stepId: onlyStep().id });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(audited.filter(({ action }) => action === 'approval.granted')).toHaveLength(1);
+  expect(audited.find(({ action }) => action === 'run.complete')?.details).toMatchObject({
+    autonomyLevel: 'human_approved',
+  });
+});
+
+it('passes notes on while somebody can read them, and says when nobody can', async () => {
+  const runtime = createScriptedRuntime((turn) => script(turn));
+  const steer = vi.spyOn(runtime, 'steerRun');
+  withdraw.unshift(provide(agentRuntime, runtime));
+  const runId = await start({ approvalRequired: true });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  const stepId = onlyStep().id;
+  for (const _twice of [1, 2]) await runs.steer({ runId, message: 'Shorter' });
+  await expect(runs.retryStep({ runId, stepId, note: 'Early' })).rejects.toThrow('Only a run that failed');
+  await runs.approve({ runId, stepId, approved: false });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('failed'));
+  await expect(runs.steer({ runId, message: 'Late' })).rejects.toThrow('has ended');
+  await runs.retryStep({ runId, stepId, note: 'Again' });
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
+  expect(steer.mock.calls.map(([, note]) => note)).toEqual(['Shorter', 'Shorter', 'Again']);
+  expect(getDb().select().from(runCommands).all()).toMatchObject([{ type: 'steer' }, { type: 'steer' }, {}]);
+});
+
+it('says before a start that it would be refused', async () => {
+  await expect(start({ defaultAgentId: 'gone' })).rejects.toThrow(/agent/i);
+  expect(await runs.preflight({ playbookId: 'p', workspaceId: 'w' })).toMatchObject({ status: 'blocked' });
 });

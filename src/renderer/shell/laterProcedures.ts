@@ -2,7 +2,6 @@ import type { DirectThread } from './navigation/directSection.ts';
 import type { NavigationProgram } from './navigation/navigationGroups.ts';
 import { laterApi, type Mutation, type Offered, type Query } from './procedures/laterApi.ts';
 import type { ScanGroup } from './runs/scanGroupNotification.ts';
-import type { WatchedRun } from './runs/watchedRun.ts';
 
 interface InWorkspace {
   workspaceId: string;
@@ -31,7 +30,6 @@ type LaterProcedures = {
     roomBackground: Query<OfRoom, unknown>;
   };
   rfp: { scanGroup: Query<InWorkspace & { groupId: string }, ScanGroup> };
-  runs: { list: Query<InWorkspace & { limit: number }, WatchedRun[]> };
 };
 
 /** What the window's frame shows of later work. A group that is there moves to `api`. */
@@ -41,5 +39,4 @@ export const later = laterApi<LaterProcedures & { home: { decisionStack: Query<I
 export const offered: Readonly<Record<keyof LaterProcedures, boolean>> = {
   programs: false,
   rfp: false,
-  runs: false,
 } satisfies Offered<LaterProcedures>;

@@ -125,7 +125,7 @@ export const accountTemplates: IntegrationTemplate[] = [
     sourceTypeIds: [...RFP_SOURCE_META.keys()],
     domain: 'rfp',
     curationTier: 'curated',
-    outputSchemaRef: 'rfp_opportunity',
+    outputSchemaRef: 'RfpRecord',
   },
   {
     id: 'tavrin-rfp-portals',
@@ -142,7 +142,7 @@ export const accountTemplates: IntegrationTemplate[] = [
     sourceTypeIds: [],
     domain: 'rfp',
     curationTier: 'curated',
-    outputSchemaRef: 'rfp_opportunity',
+    outputSchemaRef: 'RfpRecord',
   },
   {
     id: 'tavrin-finance-apis',

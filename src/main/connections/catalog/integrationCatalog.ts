@@ -14,6 +14,15 @@ export const INTEGRATION_CATALOG: readonly IntegrationTemplate[] = [
 export const findTemplate = (integrationId: string): IntegrationTemplate | null =>
   INTEGRATION_CATALOG.find((template) => template.id === integrationId) ?? null;
 
+export const isIntegrationCatalogId = (id: string): boolean => findTemplate(id) !== null;
+
+/**
+ * A pack's agent names integrations, but an agent's allow-list is read as the names of its only tools: an
+ * integration's id in it would take the web and every connection away.
+ */
+export const toAgentToolWhitelist = (tools: readonly string[]): string[] =>
+  tools.filter((tool) => !isIntegrationCatalogId(tool));
+
 let isKnownValid = false;
 
 /** Fails with every problem of every template: a faulty catalog is a fault of the build. */

@@ -104,7 +104,7 @@ test('catalogs list what connections offer', async () => {
     },
     { connectionId: 'c', connectionName: 'c', toolCount: 0, categories: [] },
   ]);
-  const tags = { domain: 'rfp', curationTier: 'curated', outputSchemaRef: 'rfp_opportunity' };
+  const tags = { domain: 'rfp', curationTier: 'curated', outputSchemaRef: 'RfpRecord' };
   const full = bridge.getFullCatalog(all);
   expect(full[0]).toEqual({
     connectionId: 'a',

@@ -48,6 +48,15 @@ export function consumeDecisions(runId: string, stepId: string, type: Decision):
     .run();
 }
 
+/** For the kinds that nobody looks up later: the engine has been told directly. */
+export function consumeRecords(runId: string, type: 'approve_all' | 'approve_tools' | 'steer'): void {
+  getDb()
+    .update(runCommands)
+    .set({ consumedAt: timestamp() })
+    .where(and(isPending(runId), eq(runCommands.type, type)))
+    .run();
+}
+
 /** Decisions count only for the attempt of the step in which they were given. */
 function pendingDecision(runId: string, stepId: string, types: Decision[]): RunCommand | undefined {
   const db = getDb();

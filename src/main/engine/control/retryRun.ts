@@ -2,6 +2,7 @@ import { asc, eq, sql } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { forgetObservedSteps } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
 import { readRun } from '../runs.ts';
@@ -18,6 +19,9 @@ const fresh = {
   output: null,
   retryCount: sql`${runSteps.retryCount} + 1`,
 } as const;
+
+/** A summary that stayed would be taken for that of the new result. */
+const withoutResult = { error: null, endTime: null, runSummary: null, notifiedAt: null };
 
 export function resumeFromStep(
   context: EngineContext,
@@ -47,8 +51,7 @@ export function resumeFromStep(
     db.transaction(() => {
       stateMachine.transition(runId, 'queued', {
         queuedAt: nextQueuePlace(context),
-        error: null,
-        endTime: null,
+        ...withoutResult,
       });
       db.update(runSteps).set(fresh).where(eq(runSteps.id, target.id)).run();
     });
@@ -56,11 +59,12 @@ export function resumeFromStep(
     // One agent carries the whole run, so whatever step is meant, all of it starts again.
     try {
       db.transaction(() => {
-        stateMachine.transition(runId, 'queued', { queuedAt: nextQueuePlace(context), error: null });
+        stateMachine.transition(runId, 'queued', { queuedAt: nextQueuePlace(context), ...withoutResult });
         db.update(runSteps)
           .set({ ...fresh, eventLog: null })
           .where(eq(runSteps.runId, runId))
           .run();
+        forgetObservedSteps(runId);
       });
     } catch (err) {
       log.warn({ err, runId }, 'resumeFromStep: state transition failed');

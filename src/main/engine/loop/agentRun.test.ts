@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { executionEngine, runVerifier, type RunVerdict } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, runCommands, runSteps, workflowRuns } from '#main/db/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
@@ -71,25 +71,21 @@ it('carries a run from the queue to its answer', async () => {
 });
 
 it('sends the agent back until its answer passes or the retries are spent', async () => {
-  const failed: RunVerdict = {
+  const failed = {
     status: 'failed',
     criteria: [{ pattern: 'total', label: 'Names the total', blocking: true, matched: false }],
     notes: ['Blocking criterion not met: Names the total'],
   };
-  stop.push(
-    provide(runVerifier, {
-      verifyRunOutcome: () => failed,
-      assessWorkflowOutcomeEvidence: () => null,
-      mergeOutcomeEvidenceVerdict: (verdict) => verdict,
-    }),
-  );
   const messages: string[] = [];
   script = async ({ task }) => {
     messages.push(task.userMessage ?? '');
     return `Answer ${messages.length}`;
   };
   const policy = { profile: 'read_only', autoRetryAllowed: true, maxVerifierRetries: 2 };
-  const runId = storeQueuedRun({ inputs: { quickTaskPrompt: 'Add up', [RETRY_POLICY_INPUT_KEY]: policy } });
+  const runId = storeQueuedRun({
+    inputs: { quickTaskPrompt: 'Add up', [RETRY_POLICY_INPUT_KEY]: policy },
+    playbookSnapshot: { successCriteria: [{ pattern: 'total', label: 'Names the total' }] },
+  });
   const events = watch(runId);
   executionEngine.startRun(runId);
   await vi.waitFor(() => expect(statusOf(runId)).toBe('completed_with_errors'));

@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import type { AgentTask, ModelPolicySnapshot, RoomScope } from '#main/contracts/agents.ts';
 import { agents, getDb } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
+import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
 import type { RunRow } from '../runs.ts';
@@ -24,6 +24,13 @@ export function buildStepTask(
   const { taskConfig } = playbook;
   const isUnattended = run.approvalPolicy === 'unattended';
   const isUnapproved = isUnattended && run.mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
+  // A plan forbids tools by their names or by what they do.
+  const forbidden = playbook.planData?.forbiddenActions ?? [];
+  const deniedTools = [...(playbook.forbiddenTools ?? []), ...forbidden];
+  const deniedSideEffects = [
+    ...(isUnapproved ? CONSEQUENTIAL_SIDE_EFFECTS : []),
+    ...SideEffectTypeSchema.options.filter((effect) => forbidden.includes(effect)),
+  ];
   const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();
   const pinnedTools = pinToolsForDraftReply(run.inputs);
   const stagingTarget = deriveStagingTarget(playbook);
@@ -56,15 +63,18 @@ export function buildStepTask(
       agentToolWhitelist: agent.tools,
       ...(agent.maxCostPerRun !== null && { maxCostUsd: agent.maxCostPerRun }),
     }),
-    ...(playbook.forbiddenTools?.length && { agentToolDenylist: playbook.forbiddenTools }),
+    ...(deniedTools.length > 0 && { agentToolDenylist: deniedTools }),
     ...(taskConfig?.skillIds && { contextRefs: taskConfig.skillIds.map((id) => ({ type: 'skill', id })) }),
-    ...(isUnapproved && { deniedSideEffects: [...CONSEQUENTIAL_SIDE_EFFECTS] }),
+    ...(deniedSideEffects.length > 0 && { deniedSideEffects }),
     ...(taskConfig?.readOnly && { readOnly: true }),
     ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
     ...(pinnedTools && { allowedToolNames: pinnedTools }),
     ...(stagingTarget && { stagingTarget }),
     ...(pageContext && { pageContext }),
-    ...(playbook.planData && { compiledSteps: playbook.planData.steps }),
+    ...(playbook.planData && {
+      compiledSteps: playbook.planData.steps,
+      planIdentity: { planId: playbook.planData.id, planVersion: playbook.planData.version },
+    }),
     ...(roomScope && { roomScope, ...(roomScope.sessionId && { sessionId: roomScope.sessionId }) }),
     ...(run.inputs.roomBackground ? { roomBackground: true } : {}),
   };

@@ -1,10 +1,10 @@
-import type { RunVerdict } from '#main/contracts/engine.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 
 const PRIOR_OUTPUT_SNIPPET_CHARS = 4000;
 
 /** What the agent is told about an answer that failed the run's checks. Attempts count from 1. */
 export function buildVerifierRetryFeedback(
-  verdict: RunVerdict,
+  verdict: VerifierVerdict,
   priorContent: string,
   attempt: number,
   maxRetries: number,
@@ -25,7 +25,7 @@ export function buildVerifierRetryFeedback(
   ].join('\n');
 }
 
-export const unmetCriteria = ({ criteria }: RunVerdict): string[] =>
+export const unmetCriteria = ({ criteria }: VerifierVerdict): string[] =>
   criteria
     .filter(({ blocking, matched }) => blocking && !matched)
     .map(({ label, pattern }) => label || pattern);

@@ -6,7 +6,12 @@ import { builtInTools, runStaging } from '#main/tools/index.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from '../createExecutionEngine.ts';
-import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun, type AgentScript } from '../engine.fixture.ts';
+import {
+  createScriptedRuntime,
+  provideScriptedAgents,
+  storeQueuedRun,
+  type AgentScript,
+} from '../engine.fixture.ts';
 import { readRun } from '../runs.ts';
 
 useTestDatabase();
@@ -26,9 +31,18 @@ let stop: (() => unknown)[] = [];
 beforeEach(() => {
   stop = [
     provideScriptedAgents(forgetful),
-    provide(executionEngine, createExecutionEngine({ createRuntime: () => createScriptedRuntime(forgetful) })),
+    provide(
+      executionEngine,
+      createExecutionEngine({ createRuntime: () => createScriptedRuntime(forgetful) }),
+    ),
   ];
-  const createdEntityIds = { agentIds: [], playbookIds: ['scan'], guidelineIds: [], connectionIds: [], sourceIds: [] };
+  const createdEntityIds = {
+    agentIds: [],
+    playbookIds: ['scan'],
+    guidelineIds: [],
+    connectionIds: [],
+    sourceIds: [],
+  };
   const installed = { packId: 'federal-rfp', installedAt: '', landingPlaybookId: null, createdEntityIds };
   upsertSetting('default', INSTALLED_PACKS_KEY, JSON.stringify({ 'federal-rfp': installed }));
 });
@@ -52,8 +66,18 @@ async function finishedRun(snapshot: object, fields: Parameters<typeof storeQueu
   return readRun(runId);
 }
 
-const cards = () => getDb().select().from(feedItems).all().flatMap(({ dedupKey }) => dedupKey ?? []);
-const seenStreams = () => getDb().select().from(seenItems).all().map(({ stream }) => stream);
+const cards = () =>
+  getDb()
+    .select()
+    .from(feedItems)
+    .all()
+    .flatMap(({ dedupKey }) => dedupKey ?? []);
+const seenStreams = () =>
+  getDb()
+    .select()
+    .from(seenItems)
+    .all()
+    .map(({ stream }) => stream);
 
 it('publishes by the plan what the agent forgot, whatever becomes of its other steps', async () => {
   const steps = [

@@ -1,4 +1,4 @@
-import { readInstalledMap } from '#main/db/index.ts';
+import { installedPackForPlaybook } from '#main/db/index.ts';
 import { enforceEmitContracts, evaluatePermission } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { StepTask } from './buildStepTask.ts';
@@ -13,12 +13,21 @@ function mayPublish({ runMode, readOnly, agentToolDenylist, agentPermissions = [
 }
 
 /** Publishes the run's records as its plan or its pack declares, also when the agent forgot. Returns the events. */
-export async function enforceRunContracts(task: StepTask, { planData }: PreparedPlaybook): Promise<AgentEvent[]> {
-  if (!task.playbookId || !mayPublish(task)) return [];
-  const { workspaceId, playbookId } = task;
-  const pack = Object.values(readInstalledMap(workspaceId)).find(({ createdEntityIds }) =>
-    createdEntityIds.playbookIds.includes(playbookId),
-  );
-  const results = await enforceEmitContracts({ planSteps: planData?.steps, packId: pack?.packId, workspaceId, task });
-  return results.map(({ stepId: _, ...result }) => ({ type: 'contract_enforced', tool: FINALIZE, ...result }));
+export async function enforceRunContracts(
+  task: StepTask,
+  { planData }: PreparedPlaybook,
+): Promise<AgentEvent[]> {
+  if (!mayPublish(task)) return [];
+  const { workspaceId, playbookId = '' } = task;
+  const results = await enforceEmitContracts({
+    planSteps: planData?.steps,
+    packId: installedPackForPlaybook(workspaceId, playbookId) ?? undefined,
+    workspaceId,
+    task,
+  });
+  return results.map((result) => {
+    // In a trace, `stepId` names the run's step and not the plan's.
+    const { stepId: _, ...outcome } = result;
+    return { type: 'contract_enforced', tool: FINALIZE, ...outcome };
+  });
 }

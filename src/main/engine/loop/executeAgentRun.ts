@@ -1,14 +1,16 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
-import { roomRuns, runBriefings } from '#main/contracts/engine.ts';
+import { roomRuns } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
+import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
 import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
+import { resumeBriefing } from '../briefing/playbookBriefing.ts';
 import { extractSourceFailures } from '../checks/extractSourceFailures.ts';
 import { runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
@@ -23,6 +25,7 @@ import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitSte
 import { buildContinuationHistory } from './buildContinuationHistory.ts';
 import { buildStepTask } from './buildStepTask.ts';
 import { openQuestions, resultsFromAnswers } from './earlierAnswers.ts';
+import { enforceRunContracts } from './enforceRunContracts.ts';
 import { executeRunCore, type CoreResult } from './executeRunCore.ts';
 import { endAsFailed, finishRun } from './finishRun.ts';
 import { readPreparedPlaybook, type PreparedPlaybook } from './preparedPlaybook.ts';
@@ -146,6 +149,7 @@ async function letAgentWork(execution: Execution): Promise<Work> {
   const relay = relayEvents(context, {
     run,
     journal,
+    plan: readObservedPlan(playbook.planData),
     roomScope,
     secrets,
     openQuestions: openQuestions(knownEvents),
@@ -170,6 +174,7 @@ async function letAgentWork(execution: Execution): Promise<Work> {
       }),
     );
     if (runSignal.aborted) return { events: journal.events };
+    for (const event of await enforceRunContracts(task, playbook)) journal.append(event);
     journal.flush({ output: { content: result.content } });
     return { result, events: journal.events };
   } finally {
@@ -178,13 +183,10 @@ async function letAgentWork(execution: Execution): Promise<Work> {
 }
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
-function brief({ run, playbook, roomScope, replayed }: Execution, { events }: StepJournal) {
-  const text = runBriefing(run, playbook, roomScope?.programId);
+function brief({ run, playbook, replayed }: Execution, { events }: StepJournal) {
+  const text = runBriefing(run, playbook);
   const continuationHistory = buildContinuationHistory(text, events);
-  const resumed =
-    events.length > 0 && isProvided(runBriefings)
-      ? runBriefings.renderRunResumeContext(run.id, continuationHistory !== undefined)
-      : null;
+  const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const briefing = [text, resumed, replayed.context].filter(Boolean).join('\n\n');
   writeRun(run.id, { briefingText: briefing });
   return { briefing, continuationHistory };
@@ -211,5 +213,7 @@ function endRun(
     shortfall: runShortfall(run, playbook, events),
     stepId: step.id,
   });
+  const plan = readObservedPlan(playbook.planData);
+  observeCompletedRun({ workspaceId: run.workspaceId, runId: run.id, plan, content, events });
   afterRun({ run, playbook, status, content, roomScoped: roomScope !== null });
 }

@@ -1,9 +1,16 @@
 import type { RoomScope, StepResult } from '#main/contracts/agents.ts';
-import { roomRuns, runExecutors, runVerifier, type RunVerdict } from '#main/contracts/engine.ts';
+import { roomRuns, runExecutors } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import {
+  assessWorkflowOutcomeEvidence,
+  mergeOutcomeEvidenceVerdict,
+  readObservedPlan,
+  verifyRunOutcome,
+} from '#main/oversight/index.ts';
 import { closedSteps } from '#main/runtime/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
@@ -34,7 +41,7 @@ export interface CoreInput {
 export interface CoreResult {
   content: string;
   /** Undefined when the run was stopped. */
-  verdict?: RunVerdict;
+  verdict?: VerifierVerdict;
   costUsd: number;
 }
 
@@ -105,7 +112,7 @@ function historyOf(
 }
 
 /** A worker of a discovery scan is measured by what it has on record, not by its answer. */
-function settlementVerdict(run: RunRow): RunVerdict | undefined {
+function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
   const settlement = isProvided(runExecutors) ? runExecutors.rfpRunSettlement(run.workspaceId, run.id) : null;
   if (!settlement) return undefined;
   const { complete, partial } = settlement;
@@ -120,21 +127,12 @@ function settlementVerdict(run: RunRow): RunVerdict | undefined {
   };
 }
 
-function checkAnswer({ successCriteria, planData }: PreparedPlaybook, content: string, journal: StepJournal) {
-  if (!isProvided(runVerifier)) return { status: 'unverified', criteria: [], notes: [] } satisfies RunVerdict;
-  const traceEvents = journal.events;
-  const verdict = runVerifier.verifyRunOutcome({
-    content,
-    successCriteria: successCriteria ?? [],
-    traceEvents,
-  });
-  if (!planData?.outcomeEvidence) return verdict;
-  const evidence = runVerifier.assessWorkflowOutcomeEvidence({
-    contract: planData.outcomeEvidence,
-    steps: planData.steps,
-    traceEvents,
-  });
-  return runVerifier.mergeOutcomeEvidenceVerdict(verdict, evidence);
+function checkAnswer(playbook: PreparedPlaybook, content: string, { events: traceEvents }: StepJournal) {
+  const { outcomeEvidence: contract, steps } = readObservedPlan(playbook.planData);
+  return mergeOutcomeEvidenceVerdict(
+    verifyRunOutcome({ content, successCriteria: playbook.successCriteria ?? [], traceEvents }),
+    assessWorkflowOutcomeEvidence({ contract, steps, traceEvents }),
+  );
 }
 
 /** A run that works on a card must publish to it; this one has not. */

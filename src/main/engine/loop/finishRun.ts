@@ -1,9 +1,11 @@
 import { eq, sum } from 'drizzle-orm';
-import { roomRuns, type RunVerdict } from '#main/contracts/engine.ts';
+import { roomRuns } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
+import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import { errorText } from '../errorText.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
@@ -26,7 +28,7 @@ const TERMINATED_REASON =
 export interface RunEnding {
   stepId: string;
   outputs: unknown[];
-  verdict: RunVerdict;
+  verdict: VerifierVerdict;
   /** Of this execution. */
   costUsd: number;
   /** What is missing although the agent has finished. */
@@ -43,8 +45,9 @@ export function finishRun(
   const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
   const cost = totalCost(run, costUsd);
   const error = shortfall ?? (status === 'completed' ? null : verdict.notes.join('\n'));
+  const isRepaired = listRepairEventsForRun(run.id).some(({ outcome }) => outcome === 'fixed');
   getDb().transaction(() => {
-    writeStep(stepId, { status: 'completed', endTime: timestamp() });
+    writeStep(stepId, { status: isRepaired ? 'repaired' : 'completed', endTime: timestamp() });
     stateMachine.transition(run.id, status, {
       outputs,
       cost,

@@ -37,6 +37,10 @@ const PreparedPlaybookSchema = z.object({
   planData: z
     .object({
       steps: z.array(CompiledStepSchema).catch([]),
+      id: z.string().optional().catch(undefined),
+      version: z.int().optional().catch(undefined),
+      archetype: text,
+      forbiddenActions: texts,
       outcomeEvidence: z.unknown().optional(),
     })
     .nullish()

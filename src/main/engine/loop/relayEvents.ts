@@ -1,5 +1,6 @@
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
+import { createProvisionalPlanStateWriter, type ObservedPlan } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -11,6 +12,7 @@ import type { StepJournal } from './StepJournal.ts';
 export interface RelayTarget {
   run: RunRow;
   journal: StepJournal;
+  plan: ObservedPlan;
   roomScope: RoomScope | null;
   secrets: ReadonlyMap<string, string>;
   /** What an earlier attempt had asked when it was stopped, without those that have their result by now. */
@@ -20,9 +22,10 @@ export interface RelayTarget {
 /** Hands each event of the run's agent to the step's record, the run's watchers and its room, at once. */
 export function relayEvents(
   { engine }: EngineContext,
-  { run, journal, roomScope, secrets, openQuestions }: RelayTarget,
+  { run, journal, plan, roomScope, secrets, openQuestions }: RelayTarget,
 ): NonNullable<AttemptOptions['onEvent']> {
   const publish = roomPublisher(run.workspaceId, run.id, roomScope, secrets);
+  const planState = createProvisionalPlanStateWriter({ workspaceId: run.workspaceId, runId: run.id, plan });
   let waitingFor: string | undefined;
   return (attempt, envelope) => {
     const { event } = envelope;
@@ -43,6 +46,7 @@ export function relayEvents(
     // What a tool has changed must be on record before the agent goes on, or a crash would repeat it.
     if (event.type === 'tool_result' && toolRegistry.getSideEffectClass(event.tool) !== 'read')
       journal.flush();
+    if (event.type === 'tool_result') planState.flush(journal.events);
     engine.emitProgress(run.id, { type: 'agent_event', event });
     publish?.(attempt, envelope);
   };

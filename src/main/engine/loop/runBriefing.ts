@@ -1,12 +1,11 @@
-import { runBriefings } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { playbookBriefing } from '../briefing/playbookBriefing.ts';
 import type { RunRow } from '../runs.ts';
 import { buildQuickTaskBriefing } from './buildQuickTaskBriefing.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
 
 /** What the run's agent is asked to do. */
-export function runBriefing(run: RunRow, playbook: PreparedPlaybook, programId: string | undefined): string {
+export function runBriefing(run: RunRow, playbook: PreparedPlaybook): string {
   const { taskConfig } = playbook;
   const prompt = textOf(run.inputs.quickTaskPrompt);
   if (prompt || taskConfig?.kind === 'quick') {
@@ -24,28 +23,5 @@ export function runBriefing(run: RunRow, playbook: PreparedPlaybook, programId: 
       triggeredAt: run.startTime,
     });
   }
-  if (isProvided(runBriefings)) {
-    return runBriefings.renderRunBriefing({
-      workspaceId: run.workspaceId,
-      playbook: run.playbookSnapshot ?? {},
-      inputs: run.inputs,
-      programId: programId ?? playbook.programId ?? undefined,
-    });
-  }
-  return plainBriefing(run, playbook);
-}
-
-/** The playbook in its owner's words, with what the run was given. */
-function plainBriefing({ playbookName, inputs }: RunRow, playbook: PreparedPlaybook): string {
-  const given = Object.entries(inputs)
-    .filter(([name]) => !name.startsWith('_'))
-    .map(([name, value]) => `- ${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`);
-  return [
-    `# ${playbook.name ?? playbookName}`,
-    playbook.description,
-    playbook.instructions,
-    given.length > 0 && `## Run inputs\n${given.join('\n')}`,
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+  return playbookBriefing(run, playbook);
 }

@@ -1,7 +1,7 @@
 import { and, eq, isNull } from 'drizzle-orm';
-import type { RunVerdict } from '#main/contracts/engine.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import type { RunRow } from '../runs.ts';
 
 export type Step = typeof runSteps.$inferSelect;
@@ -32,7 +32,7 @@ export function openStep(run: RunRow): Step {
 
 export interface ShownResult {
   content: string;
-  verdict: RunVerdict;
+  verdict: VerifierVerdict;
 }
 
 /** From now on the step ends with this result or with none, until a retry clears its output. */
@@ -43,7 +43,7 @@ export const holdForApproval = (stepId: string, { content, verdict }: ShownResul
 export function readHeldResult(runId: string): ShownResult | undefined {
   const { content, heldVerdict } = readStep(runId)?.output ?? {};
   return typeof content === 'string' && heldVerdict
-    ? { content, verdict: heldVerdict as RunVerdict }
+    ? { content, verdict: heldVerdict as VerifierVerdict }
     : undefined;
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { RunVerdict } from '#main/contracts/engine.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { buildQuickTaskBriefing } from './buildQuickTaskBriefing.ts';
 import { buildVerifierRetryFeedback } from './buildVerifierRetryFeedback.ts';
 import { pinToolsForDraftReply } from './pinToolsForDraftReply.ts';
@@ -61,7 +61,7 @@ it('briefs a quick task with what it was given, and nothing else', () => {
 });
 
 it('tells the agent what its answer lacks, and cuts a long one', () => {
-  const verdict: RunVerdict = {
+  const verdict: VerifierVerdict = {
     status: 'failed',
     notes: [],
     criteria: [

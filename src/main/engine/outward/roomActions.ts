@@ -6,7 +6,7 @@ import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { getDb, programRoomActionDecisions, programRoomActionGrants, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { SideEffectTypeSchema, type SideEffectType } from '#shared/schemas/toolContract.ts';
-import { stableJson } from './canonicalJson.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
 
 const RoomActionSchema = z.object({
   toolName: z.string().min(1),

@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts';
 import { bareToolName } from '#shared/toolNames.ts';
-import { identityText } from './canonicalJson.ts';
+import { identityText } from '#shared/canonicalJson.ts';
 
 type Args = Record<string, unknown>;
 

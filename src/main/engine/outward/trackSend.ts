@@ -4,7 +4,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import { isBrowserToolName } from '#shared/browserTools.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
-import { idempotencyText } from './canonicalJson.ts';
+import { idempotencyText } from '#shared/canonicalJson.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import type { DispatchResult } from './executeWithRetry.ts';
 import { reportedFailureMayHaveHappened } from './failedCalls.ts';

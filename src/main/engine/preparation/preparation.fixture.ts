@@ -1,8 +1,6 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { onTestFinished } from 'vitest';
 import { mcpBridge, type BridgeState } from '#main/connections/index.ts';
-import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
-import { provide } from '#main/contracts/service.ts';
 import { agents, connections, getDb, mcpToolInferredSchema, playbooks, timestamp } from '#main/db/index.ts';
 import { DEFAULT_MCP_CONTRACT } from '#shared/schemas/toolContract.ts';
 import type { PlaybookCopy } from './request.ts';
@@ -95,18 +93,4 @@ export function addConnection(
       ...row,
     })
     .run();
-}
-
-/** What is written to the record of what runs keep to, while the test lasts. */
-export function recordContractEvents(): ContractEvent[] {
-  const events: ContractEvent[] = [];
-  onTestFinished(
-    provide(contractLedger, {
-      recordContractEvent: (event) => {
-        events.push(event);
-        return 'event';
-      },
-    }),
-  );
-  return events;
 }

@@ -1,26 +1,15 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import type { ContractEvent } from '#main/contracts/observers.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { dependencyReceipts, getDb, playbookSources, timestamp, workflowRuns } from '#main/db/index.ts';
+import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import {
-  addAgent,
-  addConnection,
-  addPlaybook,
-  connect,
-  planOf,
-  recordContractEvents,
-  WORKSPACE,
-} from './preparation.fixture.ts';
+import { addAgent, addConnection, addPlaybook, connect, planOf, WORKSPACE } from './preparation.fixture.ts';
 import { prepareRun } from './prepareRun.ts';
 import type { RunPreparationRequest } from './request.ts';
 
 useTestDatabase();
-
-let events: ContractEvent[];
-beforeEach(() => void (events = recordContractEvents()));
 
 const prepare = (request: Partial<RunPreparationRequest> = {}) =>
   prepareRun({ playbookId: 'playbook', workspaceId: WORKSPACE, mode: 'interactive', ...request });
@@ -53,7 +42,7 @@ it('queues a run with all that it was asked for, and keeps the playbook as it is
   expect(getDb().select().from(dependencyReceipts).all()).toMatchObject([
     { runId, status: 'ready', resolutionsJson: [{ kind: 'tool' }, { kind: 'connection', subject: 'mail' }] },
   ]);
-  expect(events).toMatchObject([
+  expect(recordedEvents()).toMatchObject([
     { kind: 'dependency_allowed', reasonCode: 'dependencies_ready', runId, mode: 'log_only' },
     { kind: 'dependency_parity', reasonCode: 'agree_allow', runId, detail: { legacyRefusedThisRun: false } },
   ]);
@@ -70,8 +59,8 @@ it('refuses a run by hand over a warning until the owner has seen it, and no oth
     cause: { kind: 'validation-warnings', report: { warnings: [{ code: 'tool-unresolved' }] } },
   });
   expect(runs()).toEqual([]);
-  expect(events).toMatchObject([
-    { kind: 'dependency_parity', runId: undefined, detail: { legacyRefusedThisRun: true } },
+  expect(recordedEvents()).toMatchObject([
+    { kind: 'dependency_parity', runId: null, detail: { legacyRefusedThisRun: true } },
   ]);
   await prepare({ force: true });
   await prepare({ mode: 'unattended' });
@@ -107,7 +96,7 @@ it('notes what is missing without keeping an unattended run from starting', asyn
     .values({ ...source, id: 's', lastError: 'No key', createdAt: now, updatedAt: now })
     .run();
   await prepare({ mode: 'unattended' });
-  expect(events.map(({ kind, reasonCode }) => `${kind} ${reasonCode}`)).toEqual([
+  expect(recordedEvents().map(({ kind, reasonCode }) => `${kind} ${reasonCode}`)).toEqual([
     'dependency_would_block tool_unavailable',
     'dependency_would_block connection_unresolved',
     'dependency_would_block source_credential_never_succeeded',
@@ -123,7 +112,7 @@ it.each([
 ])('has nothing to look at in the plan %j', async (planData, reasonCode) => {
   addPlaybook({ planData });
   await prepare();
-  expect(events[0]).toMatchObject({ kind: 'dependency_allowed', reasonCode, outcome: 'ready' });
+  expect(recordedEvents()[0]).toMatchObject({ kind: 'dependency_allowed', reasonCode, outcome: 'ready' });
   expect(getDb().select().from(dependencyReceipts).all()).toEqual([]);
 });
 

@@ -3,8 +3,10 @@ import { TRPCError as ProcedureError } from '@trpc/server';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
+import { prepareRunInputs } from '../briefing/runInputs.ts';
 import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
@@ -22,6 +24,8 @@ const log = createLogger('run-preparation');
 export async function prepareRun(request: RunPreparationRequest): Promise<{ runId: string }> {
   const { playbookId, workspaceId } = request;
   const playbook = readPlaybook(request);
+  // Before the copy is narrowed for this run: the stored playbook gets the whole plan.
+  ensureSeedCompiled(playbook, workspaceId);
   // The playbook's own agent is looked at together with the playbook: that report says how to put it right.
   const named = request.agentId ? resolveRunAgent(request, playbook) : undefined;
   const survey = surveyTools(workspaceId);
@@ -44,7 +48,7 @@ export async function prepareRun(request: RunPreparationRequest): Promise<{ runI
   return { runId };
 }
 
-function readPlaybook({ playbookId, workspaceId }: RunPreparationRequest): PlaybookCopy {
+export function readPlaybook({ playbookId, workspaceId }: RunPreparationRequest): PlaybookCopy {
   const playbook = getDb()
     .select()
     .from(playbooks)
@@ -84,7 +88,7 @@ function createRun(
         triggerKind: triggerKindOf(request),
         triggeredBy: request.triggeredBy ?? null,
         approvalPolicy: approvalPolicyOf(request, playbook),
-        inputs: request.inputs ?? {},
+        inputs: prepareRunInputs(playbook.inputs, request.inputs, workspaceId),
         model: request.model ?? null,
         stepMode: request.stepMode ?? false,
         taskTitle: request.taskTitle ?? null,

@@ -43,7 +43,7 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
 }
 
 /** Replies and the answers to a room are read where they were asked for. */
-const reachesFeed = ({ inputs }: RunRow, { requirementsSnapshotJson }: PreparedPlaybook): boolean =>
+export const reachesFeed = ({ inputs }: RunRow, { requirementsSnapshotJson }: PreparedPlaybook): boolean =>
   !inputs.replyContext &&
   typeof inputs.roomRequestId !== 'string' &&
   !(isRecord(requirementsSnapshotJson) && requirementsSnapshotJson.surfaceToPulse === false);

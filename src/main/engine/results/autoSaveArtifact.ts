@@ -1,10 +1,13 @@
+import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
-import { documentContent } from '#main/contracts/documentContent.ts';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { runOutputDocumentName } from './runOutputNames.ts';
+import { extractRunOutputText } from '#shared/sourceLinks.ts';
+import { readRun } from '../runs.ts';
+import { runOutputBaseName, runOutputDocumentName } from './runOutputNames.ts';
 
 const log = createLogger('run-output');
 
@@ -30,30 +33,62 @@ export function autoSaveArtifact(
       .where(eq(artifacts.createdByRunId, runId))
       .get();
     if (own) return;
-    const isTaken = (name: string) =>
-      db
-        .select({ id: artifacts.id })
-        .from(artifacts)
-        .where(and(eq(artifacts.workspaceId, workspaceId), eq(artifacts.name, name)))
-        .get() !== undefined;
-    const now = new Date();
-    const id = generateId();
-    db.insert(artifacts)
-      .values({
-        id,
-        workspaceId,
-        name: runOutputDocumentName(baseName, runId, now, isTaken),
-        type: 'report',
-        ...documentContent.prepareArtifactContent({ type: 'report', content }),
-        tags: ['auto-generated', RUN_OUTPUT_ARTIFACT_TAG],
-        createdAt: timestamp(now),
-        lastModified: timestamp(now),
-        createdByRunId: runId,
-      })
-      .run();
-    eventBus.emit({ type: 'artifact.created', artifactId: id, artifactType: 'report' });
+    const tags = ['auto-generated', RUN_OUTPUT_ARTIFACT_TAG];
+    const { id } = storeDocument({ runId, workspaceId, baseName }, { type: 'report', content, tags });
     log.info({ runId, artifactId: id }, 'Auto-saved run output as artifact');
   } catch (err) {
     log.warn({ err, runId }, 'Failed to auto-save run artifact (non-fatal)');
   }
+}
+
+/** For the owner who wants a run's final text as a document. A run gets one such, also when it was saved by itself. */
+export function saveOutputAsDocument(runId: string, workspaceId: string) {
+  const run = readRun(runId);
+  if (run?.workspaceId !== workspaceId)
+    throw new ProcedureError({ code: 'NOT_FOUND', message: 'Run not found' });
+  const saved = getDb()
+    .select({ id: artifacts.id, name: artifacts.name, tags: artifacts.tags })
+    .from(artifacts)
+    .where(eq(artifacts.createdByRunId, runId))
+    .all()
+    .find(({ tags }) => tags?.includes(RUN_OUTPUT_ARTIFACT_TAG));
+  if (saved) return { artifactId: saved.id, name: saved.name, created: false };
+  const content = extractRunOutputText(run.outputs)?.trim();
+  if (!content)
+    throw new ProcedureError({ code: 'BAD_REQUEST', message: 'This run has no output to save yet.' });
+  const { id, name } = storeDocument(
+    { runId, workspaceId, baseName: runOutputBaseName(run) },
+    { type: 'document', content, tags: [RUN_OUTPUT_ARTIFACT_TAG] },
+  );
+  log.info({ runId, artifactId: id }, 'Run output saved as document on request');
+  return { artifactId: id, name, created: true };
+}
+
+function storeDocument(
+  { runId, workspaceId, baseName }: { runId: string; workspaceId: string; baseName: string },
+  { type, content, tags }: { type: 'report' | 'document'; content: string; tags: string[] },
+): { id: string; name: string } {
+  const db = getDb();
+  const isTaken = (name: string) =>
+    db
+      .select({ id: artifacts.id })
+      .from(artifacts)
+      .where(and(eq(artifacts.workspaceId, workspaceId), eq(artifacts.name, name)))
+      .get() !== undefined;
+  const now = new Date();
+  const document = { id: generateId(), name: runOutputDocumentName(baseName, runId, now, isTaken) };
+  db.insert(artifacts)
+    .values({
+      ...document,
+      workspaceId,
+      type,
+      ...prepareArtifactContent({ type, content }),
+      tags,
+      createdAt: timestamp(now),
+      lastModified: timestamp(now),
+      createdByRunId: runId,
+    })
+    .run();
+  eventBus.emit({ type: 'artifact.created', artifactId: document.id, artifactType: type });
+  return document;
 }

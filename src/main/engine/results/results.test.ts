@@ -1,6 +1,4 @@
-import { beforeEach, expect, it } from 'vitest';
-import { documentContent, type DocumentContent } from '#main/contracts/documentContent.ts';
-import { provide } from '#main/contracts/service.ts';
+import { expect, it } from 'vitest';
 import { artifacts, getDb, memoryItems, runSteps } from '#main/db/index.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -15,12 +13,6 @@ import { storeRunQuality } from './runQuality.ts';
 import { collectSourceLinksForRun } from './sourceLinks.ts';
 
 useTestDatabase();
-
-beforeEach(() =>
-  provide(documentContent, {
-    prepareArtifactContent: ({ content }) => ({ content, contentFormat: 'markdown' }),
-  } as DocumentContent),
-);
 
 const workspace = { outputDestination: { kind: 'workspace_folder' } };
 

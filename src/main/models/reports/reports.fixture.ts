@@ -1,11 +1,7 @@
 import { provide } from '#main/contracts/service.ts';
-import {
-  questionSource,
-  roomUsageSource,
-  type RecordedQuestion,
-  type ReportedRoom,
-} from '#main/contracts/usageSources.ts';
-import { feedItems, getDb, llmUsage, workflowRuns } from '#main/db/index.ts';
+import { roomUsageSource, type ReportedRoom } from '#main/contracts/usageSources.ts';
+import { feedItems, getDb, knowledgeGapSignals, llmUsage, workflowRuns } from '#main/db/index.ts';
+import type { RecordedQuestion } from './usageGroups.ts';
 
 type Run = typeof workflowRuns.$inferInsert;
 
@@ -36,7 +32,7 @@ export function addCard(payload: Record<string, unknown>, createdAt: string): vo
     .run();
 }
 
-/** The rooms and questions of the workspace, from the areas that keep them. */
+/** The rooms and questions of the workspace. */
 export function provideRooms(
   rooms: (Partial<ReportedRoom> & { id: string })[],
   {
@@ -68,8 +64,10 @@ export function provideRooms(
     roomsOfRequestedRuns: (_workspaceId, ids) => picked(requested, ids),
     roomsOfResponsibilities: (_workspaceId, ids) => picked(responsible, ids),
   });
-  provide(questionSource, {
-    questionsAsked: (_workspaceId, start, end) =>
-      questions.filter(({ createdAt }) => start <= createdAt && createdAt < end),
-  });
+  for (const asked of questions) {
+    getDb()
+      .insert(knowledgeGapSignals)
+      .values({ id: crypto.randomUUID(), workspaceId: 'w', question: 'Which?', ...asked })
+      .run();
+  }
 }

@@ -1,5 +1,5 @@
-import { questionSource, type RecordedQuestion } from '#main/contracts/usageSources.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { and, eq, gte, inArray, lt } from 'drizzle-orm';
+import { getDb, knowledgeGapSignals } from '#main/db/index.ts';
 import type { TimeSpan } from './armWindow.ts';
 import type { RoomEntry } from './rooms.ts';
 import { loadRunsOf, resolveRunRooms, type ReportedRun } from './runs.ts';
@@ -49,14 +49,35 @@ export function placeRuns(
   });
 }
 
+/** A question that an agent asked the owner. */
+export type RecordedQuestion = Pick<
+  typeof knowledgeGapSignals.$inferSelect,
+  'agentId' | 'runId' | 'kind' | 'createdAt'
+>;
+
+function loadArmQuestions(workspaceId: string, { start, end }: TimeSpan): RecordedQuestion[] {
+  const { agentId, runId, kind, createdAt } = knowledgeGapSignals;
+  return getDb()
+    .select({ agentId, runId, kind, createdAt })
+    .from(knowledgeGapSignals)
+    .where(
+      and(
+        eq(knowledgeGapSignals.workspaceId, workspaceId),
+        inArray(kind, ['ask_unattended', 'ask_unanswered', 'ask_answered']),
+        gte(createdAt, start),
+        lt(createdAt, end),
+      ),
+    )
+    .all();
+}
+
 /** The questions asked in a span of time. Their runs may have started before it. */
 export function placeQuestions(
   workspaceId: string,
   rooms: ReadonlyMap<string, RoomEntry>,
-  { start, end }: TimeSpan,
+  span: TimeSpan,
 ): Placed<RecordedQuestion>[] {
-  if (!isProvided(questionSource)) return [];
-  const questions = questionSource.questionsAsked(workspaceId, start, end);
+  const questions = loadArmQuestions(workspaceId, span);
   const runs = loadRunsOf(workspaceId, [...new Set(questions.flatMap(({ runId }) => runId ?? []))]);
   const roomOfRun = resolveRunRooms(workspaceId, runs);
   return questions.map((work) => {

@@ -1,9 +1,8 @@
 import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
-import { chatLearnings } from '#main/contracts/learnings.ts';
 import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
@@ -55,14 +54,13 @@ function afterTurn(
     () => summarizeActionCompletion(sessionId, workspaceId, { isPrivate }),
     'Action session summary failed (non-fatal)',
   );
-  if (!isProvided(chatLearnings)) return;
   inBackground(
-    () => chatLearnings.extractMcpLearnings({ source: 'chat', sessionId, workspaceId }),
+    () => extractMcpLearnings({ source: 'chat', sessionId, workspaceId }),
     'MCP learning extraction failed (non-fatal)',
   );
   if (coverageReport === undefined) return;
   inBackground(
-    () => chatLearnings.extractSourceLearnings({ workspaceId, report: coverageReport }),
+    () => extractSourceLearnings({ workspaceId, report: coverageReport }),
     'Source learning extraction failed (non-fatal)',
   );
 }

@@ -231,6 +231,7 @@ test.each([
 
 test('a chat is remembered by its exchanges and by one summary', async () => {
   deleteSetting('w', 'monthly_budget_usd');
+  upsertSetting('w', 'knowledge.dualWrite', 'false');
   const write = (role: 'user' | 'assistant', content: string) =>
     getDb()
       .insert(chatMessages)

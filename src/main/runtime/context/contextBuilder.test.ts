@@ -78,8 +78,6 @@ function useKnowledge(found: Partial<Awaited<ReturnType<TurnKnowledge['retrieveK
   onTestFinished(
     provide(turnKnowledge, {
       retrieveKnowledge: async () => ({ ...nothing, ...found }),
-      describeDoc: ({ content }) => ({ sizeChars: content.length, sectionCount: 7, about: 'About\nit' }),
-      fullReadChars: 50,
       claimTitle: () => 'Owed',
       freshProjections: () => [],
     }),
@@ -160,7 +158,7 @@ test('an agent knows itself, its files and its knowledge, but nothing that is sw
 
 test('what matches is named for agents that can read, and written out for those that cannot', async () => {
   addFile('short', 'Prices of 2026', { sourceUrl: 'https://x.example' });
-  addFile('long', 'x'.repeat(60), { folder: 'Guidelines' });
+  addFile('long', ['Refunds', 'Returns'].map((title) => `# ${title}\n${'x'.repeat(7000)}`).join('\n'), { folder: 'Guidelines' });
   addDocument('d', 'y'.repeat(3001));
   useKnowledge({
     contextFiles: [{ id: 'short', score: 0.9 }],
@@ -171,10 +169,10 @@ test('what matches is named for agents that can read, and written out for those 
   const lazy = await build();
   expect(lazy.systemPrompt).toContain(`# Relevance Hints
 These items matched your query. Use get_entity(entityType, id) to load full content before answering.
-- [context_file] "File short" [id:short] (14 chars) [linked-url — use fetch_linked_content to read] — About it
-- [guideline] "File long" [id:long] (60 chars, 7 sections — get_entity returns an outline; then read a section or query it) — About it
+- [context_file] "File short" [id:short] (14 chars) [linked-url — use fetch_linked_content to read] — Prices of 2026
+- [guideline] "File long" [id:long] (14021 chars, 4 sections — get_entity returns an outline; then read a section or query it) — Covers: Refunds; Returns
 - [artifact] "Doc d" [id:d] (note, 3001 chars)`);
-  expect(lazy.systemPrompt).not.toContain('Prices of 2026');
+  expect(lazy.systemPrompt).not.toContain('xxxx');
   expect(lazy.contextItems[0]).toEqual({
     kind: 'context_file',
     name: 'File short',

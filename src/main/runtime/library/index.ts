@@ -12,6 +12,7 @@ export {
 } from './guidelines/guidelines.ts';
 export { critiquePlaybook } from './playbooks/critiquePlaybook.ts';
 export { deletePlaybook } from './playbooks/deletePlaybook.ts';
+export { deleteRuns } from './playbooks/deleteRuns.ts';
 export { getPlaybook, listPlaybooks, playbookTexts, updatePlaybook } from './playbooks/playbooks.ts';
 export { regenerateNames } from './playbooks/regenerateNames.ts';
 export { previewCredentialIssues } from './previewCredentialIssues.ts';

@@ -53,7 +53,7 @@ export async function activateConnectionTools(
     ranked.toSorted((a, b) => b.score - a.score).map(({ tool }) => tool),
   );
 
-  const pinned = pinRequiredTools(turn);
+  const pinned = [...pinRequiredTools(turn), ...pinAllowedTools(turn, partition)];
   const names = [...turn.activatedMcpTools.keys()];
   log.info(
     {
@@ -100,4 +100,15 @@ function pinRequiredTools(turn: Turn): CachedTool[] {
     log.warn({ err, authoringSessionId }, 'required-tool manifest merge failed (non-fatal)');
     return [];
   }
+}
+
+/** Work that may use only a few named tools can't search for them, so it gets them however they rank. */
+function pinAllowedTools(turn: Turn, { alwaysIds, whenRelevantIds, manualIds }: McpPartition): CachedTool[] {
+  const { allowedToolNames } = turn.task;
+  if (!allowedToolNames) return [];
+  const tools = mcpBridge.getCachedToolsByConnectionIds([...alwaysIds, ...whenRelevantIds, ...manualIds]);
+  return addConnectionTools(
+    turn,
+    tools.filter(({ name }) => allowedToolNames.includes(name)),
+  );
 }

@@ -10,6 +10,8 @@ import type { Turn } from './turn.ts';
 const log = createLogger('agent-runtime');
 
 const MAX_SAMPLES = 5;
+/** A conversation keeps no outcomes: there a failure is known by its form. */
+const FAILED_RESULT = /^\{"error":"/;
 
 /** `log` reports links without support; anything but `off` and `log` also takes them out. */
 export type AuditMode = 'off' | 'log' | 'enforce';
@@ -90,21 +92,34 @@ function repair(
  * one of an earlier turn, whose answer has been through the same audit.
  */
 function supportOf({ task, trace, systemPrompt, messages }: Turn) {
-  const toolTexts = trace.flatMap((event) =>
-    event.type === 'tool_result' ? [JSON.stringify(event.output) ?? ''] : [],
-  );
+  const inputs = new Map<string, unknown>();
+  const toolTexts = trace.flatMap((event) => {
+    if (event.type === 'tool_call') inputs.set(event.id, event.input);
+    if (event.type !== 'tool_result') return [];
+    const text = JSON.stringify(event.output) ?? '';
+    return event.outcome === 'ok' ? text : linksOfError(text, inputs.get(event.id));
+  });
   const earlier = (task.conversationHistory ?? []) as LlmMessage[];
+  for (const { id, input } of earlier.flatMap(({ toolCalls = [] }) => toolCalls)) inputs.set(id, input);
   const toldTexts = [
     systemPrompt,
     ...messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
     ...earlier.flatMap(({ content, toolResults = [] }) => [
       content,
-      ...toolResults.map(({ result }) => result),
+      ...toolResults.map(({ toolCallId, result }) =>
+        FAILED_RESULT.test(result) ? linksOfError(result, inputs.get(toolCallId)) : result,
+      ),
     ]),
   ];
   const scope = resolveScope(task);
   const evidenceUrls = scope ? runWorkbench.listEvidenceUrls(scope.scopeId, task.incognito === true) : [];
   return { toolTexts, toldTexts, evidenceUrls };
+}
+
+/** An error repeats the address that could not be read. Only where it points elsewhere, as to a help page, is it a source. */
+function linksOfError(error: string, input: unknown): string {
+  const asked = (JSON.stringify(input) ?? '').toLowerCase();
+  return [...findUrls(error)].filter((url) => !asked.includes(new URL(url).hostname)).join(' ');
 }
 
 export interface Coverage {

@@ -1,9 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { provide } from '#main/contracts/service.ts';
 import { upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
-import { toolRepair } from '#main/contracts/toolRepair.ts';
 import { savedAnswers, useTestRuntime, useTool } from '../runtime.fixture.ts';
 import type { LinkAudit, ToolVerdict, TurnHooks } from './hooks.ts';
 import { turnHooks, turnServices } from './plugins.ts';
@@ -115,23 +113,13 @@ test('a tool that is taken out of use says so, and another way is looked for', a
       if (outcome === 'error') turn.disabledTools.set(name, `${name} was disabled.`);
     },
   });
-  onTestFinished(
-    provide(toolRepair, {
-      async repairToolFailure({ advisor }) {
-        await advisor();
-      },
-      suggestFallback: async ({ availableTools }) => ({
-        recommendation: 'Open the page.',
-        suggestedTool: availableTools.map(({ name }) => name).join(),
-      }),
-    }),
-  );
   models.reply(callTool('search'));
+  models.reply('{"recommendation":"Open the page.","suggestedTool":"browse"}');
   models.reply(callTool('search'));
   models.reply('I could not search.');
   await t.ask('Search');
-  expect(told(1)).toContain('search was disabled.');
-  expect(told(1)).toContain(
+  expect(told(2)).toContain('search was disabled.');
+  expect(told(2)).toContain(
     '[System notice — Failure advisor]\\nOpen the page.\\nTry calling: `browse` next.',
   );
   expect(t.of('tool_result')[1]).toMatchObject({ outcome: 'denied' });
@@ -169,4 +157,26 @@ test.each([
   expect(savedAnswers()[0]!.content).toBe(content);
   expect(t.of('untraceable_identifiers')).toMatchObject([{ count: 1, samples: ['https://made.up/c'] }]);
   expect(t.of('urls_stripped')).toHaveLength(stripped);
+});
+
+test('a page that could not be read is no source for its link', async () => {
+  useLinkAudit(audit);
+  useTool({
+    name: 'read_page',
+    execute: async () => ({ error: 'https://made.up/a: see https://help.example/x' }),
+  });
+  models.reply({ calls: [{ name: 'read_page', input: { url: 'made.up/a' } }] });
+  models.reply('See https://made.up/a https://made.up/b https://help.example/x');
+  const result = JSON.stringify({ error: 'https://made.up/b answered 404' });
+  const conversationHistory = [
+    {
+      role: 'assistant',
+      content: '',
+      toolCalls: [{ id: 'c', name: 'read_page', input: { url: 'https://made.up/b' } }],
+    },
+    { role: 'user', content: '', toolResults: [{ toolCallId: 'c', result }] },
+  ];
+  expect(await t.ask('Where?', { conversationHistory })).toMatchObject({
+    content: 'See [link] [link] https://help.example/x',
+  });
 });

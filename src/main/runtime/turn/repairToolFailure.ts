@@ -1,54 +1,84 @@
-import { isProvided } from '#main/contracts/service.ts';
+import { mcpBridge } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { toolRepair, type StrategyOutcome } from '#main/contracts/toolRepair.ts';
+import { suggestFallback, TurnRepairs, type RepairContract } from '#main/oversight/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { normalizeErrorMessage } from '../trackers/repeats/normalizeErrorMessage.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { offeredTools } from './prepareModelCall.ts';
+import type { TurnToolCall, TurnToolResult } from './turn.ts';
 
 const log = createLogger('agent-runtime');
 
-/** Looks for another way once a tool has failed too often. */
+const repairs = new WeakMap<OpenTurn, TurnRepairs>();
+
+/** Tells the model how to go on when a tool keeps failing, and notes when that has helped. */
 export async function repairToolFailure(
   turn: OpenTurn,
-  failedTool: string,
-  errorMessage: string,
+  call: TurnToolCall,
+  { outcome, error: errorMessage = '' }: TurnToolResult,
 ): Promise<void> {
-  if (!isProvided(toolRepair)) return;
+  const { task, signal, iterations: round } = turn;
+  const failedTool = call.name;
   try {
-    await toolRepair.repairToolFailure({
-      task: turn.task,
+    if (outcome === 'ok') repairs.get(turn)?.succeeded(call.name, round);
+    if (outcome !== 'error') return;
+    await repairsOf(turn).failed({
       failedTool,
       errorMessage,
-      unattended: turn.task.unattended === true,
+      round,
+      toolContract: contractOf(call),
+      isDisabled: turn.disabledTools.has(failedTool),
+      unattended: task.unattended === true,
       pushNotice: turn.notify,
-      advisor: () => askAdvisor(turn, failedTool, errorMessage),
+      signal,
+      advise: () => askAdvisor(turn, failedTool, errorMessage),
     });
   } catch (err) {
-    turn.signal.throwIfAborted();
-    log.warn({ err, tool: failedTool }, 'Repair of a failing tool failed (non-fatal)');
+    log.warn({ err, tool: call.name }, 'Repair of a failing tool failed (non-fatal)');
   }
+  signal.throwIfAborted();
 }
 
-async function askAdvisor(
-  turn: OpenTurn,
-  failedTool: string,
-  errorMessage: string,
-): Promise<StrategyOutcome> {
+/** Keeps for later runs which repairs of this turn have helped. */
+export const learnFromRepairs = async (turn: OpenTurn): Promise<void> => repairs.get(turn)?.learn();
+
+function repairsOf(turn: OpenTurn): TurnRepairs {
+  const { workspaceId, runId, stepId, incognito } = turn.task;
+  const step = runId && stepId && !incognito ? { runId, stepId } : undefined;
+  const known = repairs.get(turn) ?? new TurnRepairs(workspaceId, step);
+  repairs.set(turn, known);
+  return known;
+}
+
+/** A tool that declares nothing counts as one that must not be repeated. */
+const contractOf = ({ name, definition, sideEffects = 'external_write' }: TurnToolCall): RepairContract =>
+  mcpBridge.getMcpToolContract(name) ?? {
+    sideEffects,
+    isIdempotent: toolRegistry.getReliability(name) !== 'non_idempotent',
+    failureModes: definition.failureModes?.slice(),
+    repairStrategies: definition.repairStrategies?.slice(),
+  };
+
+async function askAdvisor(turn: OpenTurn, failedTool: string, errorMessage: string) {
   const { task, trace, signal } = turn;
-  const reason = 'repair_bail';
+  const reason = turn.disabledTools.has(failedTool) ? 'repair_bail' : 'repeated_failure';
   const tried = trace.flatMap((event) => (event.type === 'tool_call' ? [event.tool] : []));
-  const advice = await toolRepair.suggestFallback(
+  const advice = await suggestFallback(
     {
       workspaceId: task.workspaceId,
-      stepGoal: task.userMessage ?? '',
+      stepGoal: turn.redact(task.userMessage ?? ''),
       failedTool,
-      errorMessage,
+      errorMessage: normalizeErrorMessage(errorMessage),
       toolsTriedThisStep: [...new Set(tried)],
-      availableTools: offeredTools(turn).map(({ name, description }) => ({ name, description })),
+      availableTools: offeredTools(turn),
       reason,
+      runId: task.runId,
+      modelOverride: task.private ? TAVRIN_PRIVATE : undefined,
     },
     signal,
   );
-  if (!advice) return { outcome: 'still_failing', reason: 'advisor returned null' };
+  if (!advice) return null;
 
   const { recommendation, suggestedTool, suggestedActivation: skill } = advice;
   turn.report({ type: 'fallback_advisor', failedTool, reason, ...advice });
@@ -63,5 +93,5 @@ async function askAdvisor(
       .filter(Boolean)
       .join('\n'),
   );
-  return { outcome: 'still_failing' };
+  return advice;
 }

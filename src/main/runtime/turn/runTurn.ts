@@ -10,6 +10,7 @@ import type { TurnEnd } from './hooks.ts';
 import { openTurn, type OpenTurn, type TurnStart } from './openTurn.ts';
 import { joinMessages } from './prepareModelCall.ts';
 import { prepareTurn } from './prepareTurn.ts';
+import { learnFromRepairs } from './repairToolFailure.ts';
 import { runHooks } from './runHooks.ts';
 import { maybeUpdateSessionTitle, recordAuthoringDraftOutcome, saveAssistantMessage } from './saveAnswer.ts';
 
@@ -111,6 +112,7 @@ export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions)
     end: 'failed',
     event: { type: 'error', error: 'The turn ended without an answer.' },
   };
+  await learnFromRepairs(turn);
   await runHooks(turn, 'afterTurn', (hooks) => hooks.afterTurn?.(turn, ended.end));
   return turn.systemPrompt
     ? { ...ended, promptFingerprint: createHash('sha256').update(turn.systemPrompt).digest('hex') }

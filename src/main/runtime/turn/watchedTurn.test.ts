@@ -40,11 +40,13 @@ function useOwner(answer: string): ChatGate[] {
 test('a tool that keeps failing is taken out of use, and the model hears of it', async () => {
   const execute = vi.fn(() => Promise.reject(new Error('Row 12 is locked')));
   useTool({ name: 'read_table', execute, bailGuidance: 'Ask for another table.' });
-  for (let call = 0; call < 4; call++) models.reply(callTool('read_table'));
+  for (let call = 0; call < 3; call++) models.reply(callTool('read_table'));
+  models.reply('Ask the owner.'); // The advisor's answer.
+  models.reply(callTool('read_table'));
   models.reply('The table is locked.');
   await t.ask('Read the table');
-  expect(told(3)).toContain("Tool 'read_table' was disabled for this run after 3 consecutive failures");
-  expect(told(3)).toContain('Row 12 is locked. Ask for another table.');
+  expect(told(4)).toContain("Tool 'read_table' was disabled for this run after 3 consecutive failures");
+  expect(told(4)).toContain('Row 12 is locked. Ask for another table.');
   expect(execute).toHaveBeenCalledTimes(3);
   expect(t.of('tool_result').at(-1)).toMatchObject({ outcome: 'denied' });
 });

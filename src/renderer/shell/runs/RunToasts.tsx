@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { later } from '#renderer/shell/laterProcedures.ts';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
 import { runNotice, type Notice } from './runNotice.ts';
@@ -18,7 +19,10 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
   const [watcher] = useState(createRunWatcher);
 
   const show = ({ kind, title, description }: Notice, address: string) =>
-    toast[kind](title, { description, action: { label: 'View', onClick: () => void navigate(address) } });
+    toast[kind](title, {
+      description,
+      ...(hasScreen(address) && { action: { label: 'View', onClick: () => void navigate(address) } }),
+    });
 
   const showScanGroup = async (groupId: string) => {
     try {

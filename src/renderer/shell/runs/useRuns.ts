@@ -1,4 +1,4 @@
-import { later, offered } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/api.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import type { WatchedRun } from './watchedRun.ts';
 
@@ -8,9 +8,6 @@ const NEWEST = 50;
 /** The workspace's newest runs, kept current; nothing until they are known. */
 export function useRuns(): readonly WatchedRun[] | undefined {
   const workspaceId = useActiveProjectId();
-  const { data } = later.runs.list.useQuery(
-    { workspaceId, limit: NEWEST },
-    { enabled: offered.runs, refetchInterval: REFRESH_MS },
-  );
+  const { data } = api.runs.list.useQuery({ workspaceId, limit: NEWEST }, { refetchInterval: REFRESH_MS });
   return data;
 }

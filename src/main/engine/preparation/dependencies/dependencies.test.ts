@@ -251,3 +251,10 @@ it('says why it matters from which account a step acts', () => {
   expect(assessIdentityConsequence({ actionType: 'send' }).reasons).toEqual(['action_type:send']);
   expect(assessIdentityConsequence({ actionType: 'read', riskLevel: 'low' }).consequential).toBe(false);
 });
+
+it('takes no helper of a reading step for a stand-in of its source', () => {
+  const allowedTools = ['filter_unseen', 'web_search'];
+  const plan = readCompiledPlan(planOf({ toolName: 'mcp_f_get_news', actionType: 'read', allowedTools }));
+  const context = buildManifestContext({ playbookId: 'playbook' }, surveyTools(WORKSPACE));
+  expect(compileDependencyManifest(plan!, context).tools[0]?.compatibleAlternatives).toEqual(['web_search']);
+});

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { workspaceCredentialName, type CredentialRef } from '#main/connections/index.ts';
-import type { StepDefinition } from '#main/plans/index.ts';
+import { isFetchTool, type StepDefinition } from '#main/plans/index.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { toolsOfStep, type CompiledPlan, type PlanStep } from '../compiledPlan.ts';
 import type { ToolOwner } from '../toolSurvey.ts';
@@ -71,15 +71,23 @@ export interface ManifestContext {
 export const computeManifestHash = (manifest: DependencyManifest): string =>
   createHash('sha256').update(canonicalize(manifest)).digest('hex');
 
+/** A step that reads a source may also allow helpers, such as a filter, which cannot replace the source. */
+const canStandIn = (name: string, actionType: string | undefined): boolean =>
+  (actionType !== 'read' && actionType !== 'search') || name.startsWith('mcp_') || isFetchTool({ name });
+
 export function compileDependencyManifest(plan: CompiledPlan, context: ManifestContext): DependencyManifest {
   return {
-    tools: plan.steps.map(({ id, toolName = '', optional, definitionRef, allowedTools = [] }) => ({
-      stepId: id,
-      toolName,
-      required: !optional,
-      contractHash: definitionRef?.contractHash,
-      compatibleAlternatives: [...new Set(allowedTools)].filter((name) => name !== toolName),
-    })),
+    tools: plan.steps.map(
+      ({ id, toolName = '', actionType, optional, definitionRef, allowedTools = [] }) => ({
+        stepId: id,
+        toolName,
+        required: !optional,
+        contractHash: definitionRef?.contractHash,
+        compatibleAlternatives: [...new Set(allowedTools)].filter(
+          (name) => name !== toolName && canStandIn(name, actionType),
+        ),
+      }),
+    ),
     connections: connectionDependencies(plan, context),
     credentials: credentialDependencies(context),
     inputs: context.inputs.map((input) => ({

@@ -113,9 +113,9 @@ it('tells the run of a webhook what the caller sent, in the inputs that the play
   expect(readRun(started[0]!)).toMatchObject({
     triggerKind: 'webhook',
     approvalPolicy: 'interactive',
-    inputs: { customer: 'Acme', webhookBody: body },
+    inputs: { customer: 'Acme', webhookBody: body, sender: 'us' },
   });
-  expect(Object.keys(readRun(started[0]!)!.inputs)).toEqual(['customer', 'webhookBody']);
+  expect(Object.keys(readRun(started[0]!)!.inputs)).toEqual(['customer', 'webhookBody', 'sender']);
 });
 
 it.each([

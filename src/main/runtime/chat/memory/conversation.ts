@@ -1,5 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import { extractIntoGraph, knowledgeCore } from '#main/knowledge/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -7,8 +8,13 @@ import { conversationKnowledge } from '#main/contracts/conversationKnowledge.ts'
 
 const log = createLogger('memory-summarizer');
 
+/** A line that only looks like the next turn is indented, or a quoted mail could speak as the owner. */
+const withoutTurnMarks = (content: string): string => content.replaceAll(/^(?=(?:User|Assistant):)/gm, ' ');
+
 export const writeConversation = (messages: readonly { role: string; content: string }[]): string =>
-  messages.map(({ role, content }) => `${role === 'user' ? 'User' : 'Assistant'}: ${content}`).join('\n\n');
+  messages
+    .map(({ role, content }) => `${role === 'user' ? 'User' : 'Assistant'}: ${withoutTurnMarks(content)}`)
+    .join('\n\n');
 
 /** A chat that the owner holds on the private route. Nothing of it may go to another model. */
 export interface ChatPrivacy {
@@ -31,10 +37,10 @@ export async function maybeExtractFromExchange(
   conversation: string,
   assistantMessageId?: string,
 ): Promise<void> {
-  if (!isProvided(conversationKnowledge) || !getKnowledgeFlag(workspaceId, 'knowledge.dualWrite')) return;
+  if (!getKnowledgeFlag(workspaceId, 'knowledge.dualWrite')) return;
   const source = { workspaceId, content: conversation };
   try {
-    const { sourceId, deduped } = await conversationKnowledge.captureSource({
+    const { sourceId, deduped } = knowledgeCore.captureSource({
       ...source,
       kind: 'chat_exchange',
       metadata: {
@@ -44,9 +50,9 @@ export async function maybeExtractFromExchange(
       },
     });
     if (deduped) return;
-    await conversationKnowledge
-      .extractClaims({ ...source, sourceId, sourceKind: 'chat_exchange' })
-      .catch((err: unknown) => log.warn({ err, sessionId }, 'Knowledge extraction failed (non-fatal)'));
+    await extractIntoGraph({ ...source, sourceId, sourceKind: 'chat_exchange' }).catch((err: unknown) =>
+      log.warn({ err, sessionId }, 'Knowledge extraction failed (non-fatal)'),
+    );
   } catch (err) {
     log.warn({ err, sessionId }, 'maybeExtractFromExchange: source capture failed (non-fatal)');
   }

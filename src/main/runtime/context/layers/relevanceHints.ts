@@ -1,7 +1,6 @@
 import { inArray } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
-import { turnKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { describeDoc, FULL_READ_CHARS } from '#main/knowledge/index.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
@@ -90,12 +89,8 @@ function fileHints(kind: 'context_file' | 'guideline', files: readonly Knowledge
 
 /** How large a document is and how to read it. */
 function describe(doc: typeof knowledgeDocs.$inferSelect): { shape: string; about: string } {
-  if (!isProvided(turnKnowledge)) {
-    const text = storedText(doc.content);
-    return { shape: `${text.length} chars`, about: text };
-  }
-  const { sizeChars, sectionCount, about } = turnKnowledge.describeDoc(doc);
-  const isShort = sizeChars <= turnKnowledge.fullReadChars;
+  const { sizeChars, sectionCount, about } = describeDoc(doc);
+  const isShort = sizeChars <= FULL_READ_CHARS;
   return {
     about,
     shape: isShort

@@ -1,7 +1,6 @@
-import { isProvided } from '#main/contracts/service.ts';
+import { loadSourceLearnings, renderSourceLearningHints } from '#main/oversight/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { LAYER_CAPS } from '../limits.ts';
-import { sourceHints } from '#main/contracts/learnings.ts';
 import { listCuratedTools } from '../offer/listCuratedTools.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
@@ -46,4 +45,4 @@ Lead your coverage map with them, and use open-web search only to widen the cove
 }
 
 const learnedHints = (workspaceId: string): string =>
-  isProvided(sourceHints) ? sourceHints.learnedSourceHints(workspaceId) : '';
+  renderSourceLearningHints(loadSourceLearnings(workspaceId));

@@ -1,9 +1,7 @@
 import { and, eq, inArray, ne } from 'drizzle-orm';
-import { documentContent } from '#main/contracts/documentContent.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { spreadsheetTables } from '#main/contracts/spreadsheetTables.ts';
 import type { RelevantItem } from '#main/contracts/turnKnowledge.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
+import { parseSpreadsheetForEditing, spreadsheetToMarkdownTable } from '#shared/spreadsheets/index.ts';
 import { MAX_SPREADSHEET_ROWS } from '../limits.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
@@ -39,9 +37,8 @@ export function chooseDocuments(
 
 /** A document as a prompt shows it. */
 export function documentText({ type, content }: TurnDocument): string {
-  if (type !== 'spreadsheet' || !isProvided(documentContent)) return storedText(content);
-  const spreadsheet = documentContent.parseSpreadsheetContent(content);
-  return isProvided(spreadsheetTables)
-    ? spreadsheetTables.spreadsheetToMarkdownTable(spreadsheet, MAX_SPREADSHEET_ROWS)
-    : documentContent.spreadsheetToPlaintext(spreadsheet);
+  if (type !== 'spreadsheet') return storedText(content);
+  // An agent may have saved a table as plain text.
+  const spreadsheet = parseSpreadsheetForEditing(content);
+  return spreadsheet ? spreadsheetToMarkdownTable(spreadsheet, MAX_SPREADSHEET_ROWS) : content;
 }

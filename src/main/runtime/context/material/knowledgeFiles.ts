@@ -1,10 +1,9 @@
 import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import type { RelevantKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
-
-const GUIDELINES = 'Guidelines';
 
 /** A knowledge document without its content, which is read when there is room for it. */
 export type KnowledgeFile = Chosen<{
@@ -59,7 +58,6 @@ export function chooseKnowledgeFiles(
     .orderBy(knowledgeDocs.sortOrder, title)
     .all();
 
-  const isGuideline = (row: { folder: string }) => row.folder === GUIDELINES;
   const chosen = choose(rows, {
     isAlways: (row) => row.activationMode === 'always',
     linked: [...linked, ...rows.filter((row) => row.isForAgent).map((row) => row.id)],

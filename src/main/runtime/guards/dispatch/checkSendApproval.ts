@@ -1,6 +1,5 @@
-import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
+import { recordContractEvent, type ContractEvent } from '#main/oversight/index.ts';
 import { resolveSelfAddresses, type RecipientVerdict } from '#main/plans/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { classifyMessage, reachesPeople } from './messageRecipients.ts';
@@ -107,6 +106,5 @@ function record(
   { workspaceId, runId, stepId, toolName }: SendCheck,
   event: Omit<ContractEvent, 'workspaceId'>,
 ): void {
-  if (!isProvided(contractLedger)) return;
-  contractLedger.recordContractEvent({ workspaceId, runId, stepId, toolName, ...event });
+  recordContractEvent({ workspaceId, runId, stepId, toolName, ...event });
 }

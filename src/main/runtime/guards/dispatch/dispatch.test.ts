@@ -1,7 +1,6 @@
-import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
-import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
-import { provide } from '#main/contracts/service.ts';
+import { describe, expect, test } from 'vitest';
 import { dependencyReceipts, getDb, upsertSetting } from '#main/db/index.ts';
+import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { checkSendApproval, type SendCheck } from './checkSendApproval.ts';
 import { sendGuard } from './dispatchGuards.ts';
@@ -9,13 +8,6 @@ import { recheckDispatchReadiness, type DispatchCheck } from './recheckDispatchR
 import { resolveRehearsalMock } from './resolveRehearsalMock.ts';
 
 useTestDatabase();
-
-let recorded: ContractEvent[];
-beforeEach(() => {
-  recorded = [];
-  const recordContractEvent = (event: ContractEvent) => `${recorded.push(event)}`;
-  onTestFinished(provide(contractLedger, { recordContractEvent }));
-});
 
 describe('a message', () => {
   const check = (args: Record<string, unknown>, fields: Partial<SendCheck> = {}) =>
@@ -118,8 +110,8 @@ describe('a message', () => {
   ])('%s', (_, args, fields, action, reasonCode, kind) => {
     const verdict = check(args, fields);
     expect(verdict).toMatchObject({ action, reasonCode });
-    expect(recorded.map((event) => event.kind)).toEqual(kind ? [kind] : []);
-    expect(JSON.stringify(recorded)).not.toContain('@');
+    expect(recordedEvents().map((event) => event.kind)).toEqual(kind ? [kind] : []);
+    expect(JSON.stringify(recordedEvents())).not.toContain('@');
     expect(verdict.message?.includes('a departure from the approved plan') ?? false).toBe(
       reasonCode === 'recipient_diverged_from_plan',
     );
@@ -215,7 +207,7 @@ describe('a call of a connection', () => {
         '"mcp_b_send" is about to run on a connection this run was not checked',
       ),
     });
-    expect(recorded.map(({ kind, mode }) => [kind, mode])).toEqual([
+    expect(recordedEvents().map(({ kind, mode }) => [kind, mode])).toEqual([
       ['dependency_would_block', 'log_only'],
       ['dependency_blocked', 'enforced'],
     ]);
@@ -231,7 +223,7 @@ describe('a call of a connection', () => {
       action: 'proceed',
       reasonCode,
     });
-    expect(recorded.map((event) => event.reasonCode)).toEqual(reasons);
+    expect(recordedEvents().map((event) => event.reasonCode)).toEqual(reasons);
   });
 
   test.each<[string, Partial<DispatchCheck>, string]>([

@@ -1,6 +1,4 @@
 import { mcpBridge } from '#main/connections/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { planConformance } from '#main/contracts/planConformance.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { collectCredentialNames } from '../../credentials/textsOf.ts';
 import { redactValue } from '../../events/secrets.ts';
@@ -70,12 +68,10 @@ function holdsSecret({ task }: Turn, { input }: TurnToolCall): boolean {
 }
 
 function declaredApproval({ task, trace }: Turn, { id, name }: TurnToolCall): boolean | undefined {
-  if (!isProvided(planConformance)) return undefined;
   return resolveStepForDispatch({
     steps: task.compiledSteps ?? [],
     // The call has been announced already.
     priorEvents: trace.filter((event) => !('id' in event && event.id === id)),
     proposedTool: name,
-    proposedCallId: id,
   })?.approvalRequired;
 }

@@ -1,7 +1,6 @@
 import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
-import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
+import { recordContractEvent, type ContractEvent } from '#main/oversight/index.ts';
 import { clearedConnectionIds, getReceiptForRun, type DependencyReceipt } from './dependencyReceipt.ts';
 
 const log = createLogger('dispatch-readiness');
@@ -113,7 +112,5 @@ function record(
   { workspaceId, runId, toolName }: DispatchCheck,
   event: Omit<ContractEvent, 'workspaceId'>,
 ): void {
-  if (isProvided(contractLedger)) {
-    contractLedger.recordContractEvent({ workspaceId, runId, toolName, ...event });
-  }
+  recordContractEvent({ workspaceId, runId, toolName, ...event });
 }

@@ -1,13 +1,17 @@
-import { and, eq } from 'drizzle-orm';
 import type { AgentTask, CompiledTurnStep } from '#main/contracts/agents.ts';
-import { getDb, getSetting, runPlanState } from '#main/db/index.ts';
+import { getSetting } from '#main/db/index.ts';
+import { initPlanProgress, listPlanStateForRun, upsertPlanProgressStatus } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn } from '../../turn/turn.ts';
 import { hasApprovalSteps } from '../workflow/workflowSteps.ts';
-import { createCompiledPlanTracker, displayLabelForStep } from './createCompiledPlanTracker.ts';
+import {
+  createCompiledPlanTracker,
+  displayLabelForStep,
+  type CompiledPlanTracker,
+} from './createCompiledPlanTracker.ts';
 import { observeDivergence } from './divergence.ts';
 import { observeDeclaredDoneShadow } from './observeDeclaredDoneShadow.ts';
 
@@ -28,10 +32,15 @@ export const compiledPlan: TurnHooks = {
     const tracker = task.compiledPlanProgress ? createCompiledPlanTracker(compiledSteps) : undefined;
     if (!tracker) return;
     tracker.restoreStatuses(workflowCompletedStepIds.map((stepId) => ({ stepId, status: 'done' })));
+    const storeStatus = storeProgress(task, tracker);
     turn.compiledPlan = {
       statusLines: tracker.statusLines,
-      // A step that is worked on again is open.
-      setStatus: (index, status) => tracker.setStatus(index, status === 'active' ? 'pending' : status),
+      setStatus(index, status) {
+        // A step that is worked on again is open.
+        const isSet = tracker.setStatus(index, status === 'active' ? 'pending' : status);
+        if (isSet) storeStatus(index);
+        return isSet;
+      },
     };
     turn.planStatusChanged = true;
   },
@@ -44,6 +53,22 @@ export const compiledPlan: TurnHooks = {
     }
   },
 };
+
+/** Puts the steps on the run's record, for the case that it is resumed. Answers what stores a new status. */
+function storeProgress(task: AgentTask, tracker: CompiledPlanTracker): (index: number) => void {
+  const { workspaceId, runId, planIdentity, isSubAgent } = task;
+  if (runId === undefined || isSubAgent) return () => {};
+  const run = { workspaceId, runId, ...planIdentity };
+  const declared = () =>
+    tracker
+      .snapshot()
+      .map(({ index, status, ...step }) => ({ ...step, stepIndex: index, declaredStatus: status }));
+  initPlanProgress({ ...run, steps: declared() });
+  return (index) => {
+    const step = declared()[index];
+    if (step) upsertPlanProgressStatus({ ...run, ...step });
+  };
+}
 
 function compareWithPlan(turn: Turn, compiledSteps: readonly CompiledTurnStep[]): void {
   const { workspaceId, runId, stepId, runMode } = turn.task;
@@ -93,10 +118,4 @@ function shadowDeclaredDone(
 }
 
 const readEvidence = ({ runId }: AgentTask, stepId: string) =>
-  runId === undefined
-    ? undefined
-    : getDb()
-        .select({ state: runPlanState.state, validation: runPlanState.validation })
-        .from(runPlanState)
-        .where(and(eq(runPlanState.runId, runId), eq(runPlanState.stepId, stepId)))
-        .get();
+  runId === undefined ? undefined : listPlanStateForRun(runId).find((row) => row.stepId === stepId);

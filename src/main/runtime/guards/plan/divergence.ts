@@ -1,14 +1,4 @@
-import { contractLedger } from '#main/contracts/observers.ts';
-import { planConformance, type PlannedStep } from '#main/contracts/planConformance.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-
-interface ObservedRun {
-  steps: readonly PlannedStep[];
-  events: readonly AgentEvent[];
-  sideEffectOf: (toolName: string) => SideEffectType | undefined;
-}
+import { checkConformance, recordContractEvent, type ComparedRun } from '#main/oversight/index.ts';
 
 export interface Divergence {
   kind: 'undeclared_external_action';
@@ -16,14 +6,12 @@ export interface Divergence {
 }
 
 /** The actions outside the workspace that no step of the plan names. */
-export function detectPrefixDivergences({ steps, events, sideEffectOf }: ObservedRun): Divergence[] {
+export function detectPrefixDivergences({ steps, events, sideEffectOf }: ComparedRun): Divergence[] {
   if (steps.length === 0 || events.length === 0) return [];
   try {
-    return planConformance
-      .checkConformance({ steps, events, sideEffectOf })
-      .deviations.flatMap(({ kind, tool }) =>
-        kind === 'undeclared_external_action' && tool ? { kind, tool } : [],
-      );
+    return checkConformance({ steps, events, sideEffectOf }).deviations.flatMap(({ kind, tool }) =>
+      kind === 'undeclared_external_action' ? { kind, tool } : [],
+    );
   } catch {
     return [];
   }
@@ -53,7 +41,7 @@ export function observeDivergence({
   alreadyReported,
   injectEnabled,
   ...run
-}: ObservedRun & {
+}: ComparedRun & {
   workspaceId: string;
   runId?: string | undefined;
   stepId?: string | undefined;
@@ -65,8 +53,7 @@ export function observeDivergence({
     const fresh = detectPrefixDivergences(run).filter(({ tool }) => !alreadyReported.has(tool));
     for (const { kind, tool } of fresh) {
       alreadyReported.add(tool);
-      if (!isProvided(contractLedger)) continue;
-      contractLedger.recordContractEvent({
+      recordContractEvent({
         workspaceId,
         runId,
         stepId,

@@ -1,14 +1,14 @@
-import { contractLedger } from '#main/contracts/observers.ts';
-import { planConformance } from '#main/contracts/planConformance.ts';
-import { isProvided } from '#main/contracts/service.ts';
-
-export type EvidenceState = 'observed' | 'substituted' | 'failed' | 'ambiguous' | 'unobserved';
+import {
+  projectProgressConformance,
+  recordContractEvent,
+  type CompletenessState,
+} from '#main/oversight/index.ts';
 
 export interface DeclaredDone {
   workspaceId: string;
   runId?: string | undefined;
   stepId: string;
-  evidenceState?: EvidenceState | undefined;
+  evidenceState?: CompletenessState | undefined;
   traceShowsProducerRan?: boolean;
   validation?: string | null | undefined;
   displayLabel?: string | undefined;
@@ -17,9 +17,9 @@ export interface DeclaredDone {
 /** Records, unseen by the model, that it has marked a step done which its work does not bear out. */
 export function observeDeclaredDoneShadow(declared: DeclaredDone): void {
   const reasonCode = doubtAbout(declared);
-  if (!reasonCode || !isProvided(contractLedger)) return;
+  if (!reasonCode) return;
   const { workspaceId, runId, stepId, displayLabel } = declared;
-  contractLedger.recordContractEvent({
+  recordContractEvent({
     workspaceId,
     runId,
     stepId,
@@ -30,22 +30,13 @@ export function observeDeclaredDoneShadow(declared: DeclaredDone): void {
   });
 }
 
-function doubtAbout({
-  evidenceState = 'unobserved',
-  traceShowsProducerRan,
-  validation,
-}: DeclaredDone): string | undefined {
-  switch (evidenceState) {
-    case 'ambiguous':
-      return 'declared_done_ambiguous_attribution';
-    case 'unobserved':
-    case 'failed':
-      return traceShowsProducerRan ? undefined : 'declared_done_without_evidence';
-    case 'observed':
-    case 'substituted': {
-      const isInvalid =
-        validation && isProvided(planConformance) && planConformance.isInvalidOutput(validation);
-      return isInvalid ? 'declared_done_with_invalid_output' : undefined;
-    }
-  }
+function doubtAbout(declared: DeclaredDone): string | undefined {
+  const { stepId, evidenceState: state = 'unobserved', validation, traceShowsProducerRan } = declared;
+  const [finding] = projectProgressConformance(
+    [{ stepId, declaredStatus: 'done' }],
+    [{ stepId, state, validation }],
+  );
+  // The stored state may lag behind the turn.
+  const isBorneOut = finding?.kind === 'declared_done_without_evidence' && traceShowsProducerRan;
+  return isBorneOut ? undefined : finding?.kind;
 }

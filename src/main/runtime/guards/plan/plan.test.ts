@@ -1,26 +1,12 @@
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { contractLedger, type ContractEvent } from '#main/contracts/observers.ts';
-import {
-  planConformance,
-  type PlanConformance,
-  type RunCorrelator,
-} from '#main/contracts/planConformance.ts';
-import { provide } from '#main/contracts/service.ts';
+import { expect, test } from 'vitest';
+import { called, recordedEvents } from '#main/oversight/oversight.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createCompiledPlanTracker } from './createCompiledPlanTracker.ts';
 import { observeDivergence } from './divergence.ts';
 import { observeDeclaredDoneShadow, type DeclaredDone } from './observeDeclaredDoneShadow.ts';
 import { resolveStepForDispatch } from './resolveStepForDispatch.ts';
 
-let recorded: ContractEvent[];
-beforeEach(() => {
-  recorded = [];
-  const recordContractEvent = (event: ContractEvent) => `${recorded.push(event)}`;
-  onTestFinished(provide(contractLedger, { recordContractEvent }));
-});
-
-function useConformance(conformance: Partial<PlanConformance>): void {
-  onTestFinished(provide(planConformance, conformance as PlanConformance));
-}
+useTestDatabase();
 
 const steps = [
   { id: 'a', title: 'Find bids', toolName: 'search' },
@@ -48,46 +34,36 @@ test('the compiled steps are marked one by one', () => {
 });
 
 test.each([
-  ['confident', 'b', { stepId: 'b', approvalRequired: true, riskLevel: 'high', correlation: 'confident' }],
-  ['ambiguous', undefined, undefined],
-  ['repeat', 'gone', undefined],
-] as const)('a call that is %s serves %s', (status, stepId, step) => {
-  const seen: string[] = [];
-  const correlate: RunCorrelator['correlate'] = ({ toolName }) => {
-    seen.push(toolName);
-    return { status, ...(stepId && { stepId }) };
-  };
-  useConformance({ createRunCorrelator: () => ({ correlate }), collectRunCalls: () => [{ tool: 'search' }] });
-  const proposed = { steps, priorEvents: [], proposedTool: 'mcp_c1_send_mail' };
-  expect(resolveStepForDispatch(proposed)).toEqual(step);
-  expect(seen).toEqual(['search', 'mcp_c1_send_mail']);
+  [
+    [],
+    'mcp_c1_send_mail',
+    { stepId: 'b', approvalRequired: true, riskLevel: 'high', correlation: 'confident' },
+  ],
+  [['search'], 'search', { stepId: 'a', approvalRequired: false, correlation: 'repeat' }],
+  [[], 'post', undefined],
+  [[], 'read', undefined],
+])('after %j a call of %s serves %o', (earlier, proposedTool, step) => {
+  const twins = ['c', 'd'].map((id) => ({ id, title: '', toolName: 'post', allowedTools: ['read'] }));
+  const priorEvents = earlier.flatMap((tool) => called(tool));
+  expect(resolveStepForDispatch({ steps: [...steps, ...twins], priorEvents, proposedTool })).toEqual(step);
 });
 
-test('without anything that compares, no step is found', () =>
-  expect(resolveStepForDispatch({ steps, priorEvents: [], proposedTool: 'search' })).toBeUndefined());
-
 test('an undeclared action is recorded once, and told to the model where that is switched on', () => {
-  useConformance({
-    checkConformance: () => ({
-      deviations: [
-        { kind: 'undeclared_external_action', tool: 'pay' },
-        { kind: 'required_action_missing', tool: 'x' },
-      ],
-    }),
-  });
   const alreadyReported = new Set<string>();
   const observe = (injectEnabled: boolean) =>
     observeDivergence({
       workspaceId: 'w',
       steps,
-      events: [{ type: 'status', message: '' }],
-      sideEffectOf: () => undefined,
+      events: [...called('pay'), ...called('pay')],
+      sideEffectOf: () => 'financial',
       alreadyReported,
       injectEnabled,
     });
   expect(observe(false)).toBeUndefined();
   expect(observe(true)).toBeUndefined();
-  expect(recorded).toMatchObject([{ toolName: 'pay', mode: 'log_only', detail: { injected: false } }]);
+  expect(recordedEvents()).toMatchObject([
+    { toolName: 'pay', mode: 'log_only', detail: { injected: false } },
+  ]);
   alreadyReported.clear();
   expect(observe(true)).toContain('the compiled plan did not declare: `pay`.');
 });
@@ -99,7 +75,6 @@ test.each<[Partial<DeclaredDone>, string | undefined]>([
   [{ evidenceState: 'observed', validation: 'invalid' }, 'declared_done_with_invalid_output'],
   [{ evidenceState: 'observed', validation: 'typed' }, undefined],
 ])('a step declared done with %o: %s', (declared, reasonCode) => {
-  useConformance({ isInvalidOutput: (validation) => validation === 'invalid' });
   observeDeclaredDoneShadow({ workspaceId: 'w', stepId: 'a', ...declared });
-  expect(recorded.map((event) => event.reasonCode)).toEqual(reasonCode ? [reasonCode] : []);
+  expect(recordedEvents().map((event) => event.reasonCode)).toEqual(reasonCode ? [reasonCode] : []);
 });

@@ -1,5 +1,5 @@
 import type { CompiledTurnStep } from '#main/contracts/agents.ts';
-import { planConformance } from '#main/contracts/planConformance.ts';
+import { collectRunCalls, RunCorrelator } from '#main/oversight/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 
 export interface DispatchStep {
@@ -15,23 +15,17 @@ export function resolveStepForDispatch({
   steps,
   priorEvents,
   proposedTool,
-  proposedCallId: callId,
 }: {
   steps: readonly CompiledTurnStep[];
   /** Without the proposed call. */
   priorEvents: readonly AgentEvent[];
   proposedTool: string;
-  proposedCallId?: string;
 }): DispatchStep | undefined {
   if (steps.length === 0) return undefined;
   try {
-    const correlator = planConformance.createRunCorrelator(
-      steps.map(({ id, toolName }) => ({ id, toolName })),
-    );
-    for (const { tool: toolName, callId: earlier } of planConformance.collectRunCalls(priorEvents)) {
-      correlator.correlate({ toolName, callId: earlier });
-    }
-    const { status: correlation, stepId } = correlator.correlate({ toolName: proposedTool, callId });
+    const correlator = new RunCorrelator(steps.map(({ id, toolName }) => ({ id, toolName })));
+    for (const { tool } of collectRunCalls(priorEvents)) correlator.correlate({ toolName: tool });
+    const { status: correlation, stepId } = correlator.correlate({ toolName: proposedTool });
     const step = steps.find(({ id }) => id === stepId);
     if (!step || (correlation !== 'confident' && correlation !== 'repeat')) return undefined;
     const { id, riskLevel, outputKey, approvalRequired } = step;

@@ -1,5 +1,5 @@
+import { draftWithModel, modelForDrafts, type TaskKind } from '#main/models/index.ts';
 import { GuidelineDraftSchema, type DraftIntent, type GuidelineDraft } from '#shared/schemas/guideline.ts';
-import { draftWithModel, modelForDrafts } from '../draftWithModel.ts';
 import { buildGuidelinePrompt } from './buildGuidelinePrompt.ts';
 
 export type GuidelineDraftEvent = { phase: 'generating' } | { phase: 'ready'; draft: GuidelineDraft };
@@ -8,12 +8,14 @@ export type GuidelineDraftEvent = { phase: 'generating' } | { phase: 'ready'; dr
 export async function* draftGuideline(
   { workspaceId, intent }: DraftIntent,
   signal?: AbortSignal,
+  task?: TaskKind,
 ): AsyncGenerator<GuidelineDraftEvent> {
-  const model = modelForDrafts(workspaceId);
+  const model = modelForDrafts(workspaceId, task);
   yield { phase: 'generating' };
   const draft = await draftWithModel({
     workspaceId,
     model,
+    task,
     systemPrompt: buildGuidelinePrompt(),
     userMessage: intent,
     schema: GuidelineDraftSchema,

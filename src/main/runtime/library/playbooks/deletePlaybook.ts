@@ -1,23 +1,12 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, count, eq, inArray } from 'drizzle-orm';
 import { deletePlaybookSourceCredentials } from '#main/connections/index.ts';
-import {
-  auditTrail,
-  chatSessions,
-  getDb,
-  hooks,
-  playbooks,
-  snapshot,
-  timestamp,
-  workflowRuns,
-} from '#main/db/index.ts';
-import { contractRecords, dependencyReceipts } from '#main/contracts/deletedRuns.ts';
+import { auditTrail, getDb, hooks, playbooks, snapshot, workflowRuns } from '#main/db/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { runWorkbench } from '#main/tools/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { deleteRuns } from './deleteRuns.ts';
 import { getPlaybook, type PlaybookRow } from './playbooks.ts';
 
 const log = createLogger('playbooks-router');
@@ -37,23 +26,6 @@ const PLAYBOOK_SNAPSHOT_FIELDS = [
   'lastModified',
 ] as const satisfies (keyof PlaybookRow)[];
 
-const runFields = {
-  id: workflowRuns.id,
-  workspaceId: workflowRuns.workspaceId,
-  playbookId: workflowRuns.playbookId,
-  playbookName: workflowRuns.playbookName,
-  playbookVersion: workflowRuns.playbookVersion,
-  agentId: workflowRuns.agentId,
-  agentName: workflowRuns.agentName,
-  status: workflowRuns.status,
-  mode: workflowRuns.mode,
-  triggerKind: workflowRuns.triggerKind,
-  cost: workflowRuns.cost,
-  startTime: workflowRuns.startTime,
-  endTime: workflowRuns.endTime,
-};
-const RUN_SNAPSHOT_FIELDS = Object.keys(runFields) as (keyof typeof runFields)[];
-
 /**
  * Deletes a playbook with its runs, schedules and keys: all of it, or nothing when something fails. What the audit
  * log and the records of its runs say about it stays.
@@ -63,8 +35,8 @@ export function deletePlaybook(id: string): void {
   getDb().transaction(
     (tx) => {
       const playbook = getPlaybook(id);
-      const runs = tx.select(runFields).from(workflowRuns).where(eq(workflowRuns.playbookId, id)).all();
-      const runIds = runs.map((run) => run.id);
+      const ofPlaybook = eq(workflowRuns.playbookId, id);
+      const runs = tx.select({ all: count() }).from(workflowRuns).where(ofPlaybook).get();
       auditTrail.auditStrict(playbook?.workspaceId ?? DEFAULT_WORKSPACE_ID, {
         action: 'playbook.delete',
         outcome: 'success',
@@ -73,38 +45,11 @@ export function deletePlaybook(id: string): void {
         objectName: playbook?.name ?? null,
         objectSnapshot: playbook && snapshot(playbook, PLAYBOOK_SNAPSHOT_FIELDS),
         trigger: 'manual',
-        details: { cascadedRunCount: runs.length },
+        details: { cascadedRunCount: runs?.all ?? 0 },
       });
-      for (const run of runs) {
-        auditTrail.auditStrict(run.workspaceId, {
-          action: 'run.delete',
-          outcome: 'success',
-          objectType: 'run',
-          objectId: run.id,
-          objectName: run.playbookName || run.agentName,
-          objectSnapshot: snapshot(run, RUN_SNAPSHOT_FIELDS),
-          runId: run.id,
-          trigger: 'manual',
-          reason: null,
-          details: { cascadedFrom: 'playbook.delete', playbookId: id },
-        });
-      }
-      const now = timestamp();
-      for (const records of [contractRecords, dependencyReceipts]) {
-        if (isProvided(records)) records.markRunDeleted(runIds, now);
-      }
-      const ofPlaybook = tx
-        .select({ id: workflowRuns.id })
-        .from(workflowRuns)
-        .where(eq(workflowRuns.playbookId, id));
-      tx.update(chatSessions)
-        .set({ sourceRunId: null })
-        .where(inArray(chatSessions.sourceRunId, ofPlaybook))
-        .run();
+      deleteRuns(ofPlaybook, { cascadedFrom: 'playbook.delete', playbookId: id });
       deletePlaybookSourceCredentials(id);
       tx.delete(hooks).where(eq(hooks.playbookId, id)).run();
-      runWorkbench.deleteEvidence(runIds);
-      tx.delete(workflowRuns).where(eq(workflowRuns.playbookId, id)).run();
       tx.delete(playbooks).where(eq(playbooks.id, id)).run();
     },
     { behavior: 'immediate' },

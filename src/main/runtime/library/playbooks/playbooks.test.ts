@@ -9,11 +9,12 @@ import {
   playbookSources,
   workflowRuns,
 } from '#main/db/index.ts';
-import { contractRecords, type RunRecords } from '#main/contracts/deletedRuns.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { playbookTriggers, type PlaybookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { provide } from '#main/contracts/service.ts';
+import { recordContractEvent } from '#main/oversight/index.ts';
+import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -142,11 +143,17 @@ const left = () => {
 it('deletes a playbook with all that hangs from it, and records each run', () => {
   addWithRuns();
   const cancelRun = vi.fn<(id: string) => void>();
-  const markRunDeleted = vi.fn<RunRecords['markRunDeleted']>();
   onTestFinished(provide(executionEngine, { cancelRun } as Partial<ExecutionEngine> as ExecutionEngine));
-  onTestFinished(provide(contractRecords, { markRunDeleted }));
   const tasks = ['gone', 'kept'].map((id) => ({ workspaceId: 'w', runId: `running run of ${id}` }));
   for (const task of tasks) runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', content: 'A page' });
+  for (const task of tasks) {
+    recordContractEvent({
+      ...task,
+      kind: 'policy_allowed',
+      mode: 'enforced',
+      reasonCode: 'recipient_is_self',
+    });
+  }
   deletePlaybook('gone');
   expect(tasks.map((task) => runWorkbench.listEvidence(task).length)).toEqual([0, 1]);
 
@@ -158,7 +165,7 @@ it('deletes a playbook with all that hangs from it, and records each run', () =>
     keys: ['kept'],
   });
   expect(cancelRun.mock.calls).toEqual([['running run of gone']]);
-  expect(markRunDeleted.mock.calls[0]?.[0]).toHaveLength(2);
+  expect(recordedEvents().map(({ runDeletedAt }) => runDeletedAt)).toEqual([expect.any(String), null]);
   const events = auditStrict.mock.calls.map(([, event]) => event);
   expect(events.map(({ action }) => action)).toEqual([
     'playbook.delete',

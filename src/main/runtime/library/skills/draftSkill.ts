@@ -1,6 +1,6 @@
+import { draftWithModel, modelForDrafts } from '#main/models/index.ts';
 import type { DraftIntent } from '#shared/schemas/guideline.ts';
 import { SkillInstructionsSchema, SkillProfileSchema, type SkillProfile } from '#shared/schemas/skill.ts';
-import { draftWithModel, modelForDrafts } from '../draftWithModel.ts';
 import { buildSkillPhase1Prompt } from './buildSkillPhase1Prompt.ts';
 import { buildSkillPhase2Prompt } from './buildSkillPhase2Prompt.ts';
 import { describeWorkspaceResources } from '#main/lib/index.ts';

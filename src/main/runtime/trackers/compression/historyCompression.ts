@@ -1,4 +1,4 @@
-import { resolveFixedModel, type LlmMessage } from '#main/models/index.ts';
+import { isRoutable, resolveFixedModel, type LlmMessage } from '#main/models/index.ts';
 import { getCatalogEntry } from '#shared/schemas/modelCatalog.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn } from '../../turn/turn.ts';

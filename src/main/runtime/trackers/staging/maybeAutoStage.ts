@@ -22,6 +22,8 @@ export interface FetchedResult {
 export function maybeAutoStage(fetched: FetchedResult): StageOutcome | undefined {
   const { task, toolName, toolDef, input, result } = fetched;
   if (isRecord(result) && textOf(result.error)) return undefined;
+  // Its `records` are verdicts on what is staged already: staged in turn, they would replace those records.
+  if (toolName === 'verify_records') return undefined;
   const collected = stageForScan(fetched);
   if (collected) return collected;
   // A step that declares where its records go trusts what the tool promises about them.

@@ -49,7 +49,10 @@ test('the same search lands in one collection under the same keys, with a handle
   });
   expect(second).toEqual(first);
   expect(staged()).toHaveLength(2);
-  expect(staged()[0]).toMatchObject({ keyOriginal: 'https://a.org/1', fields: { title: 'Paving', stagedBy: 'auto' } });
+  expect(staged()[0]).toMatchObject({
+    keyOriginal: 'https://a.org/1',
+    fields: { title: 'Paving', stagedBy: 'auto' },
+  });
 });
 
 test('a step says where its records go, and what names them', () => {
@@ -71,6 +74,12 @@ test.each<[string, unknown, Partial<FetchedResult>, object | undefined]>([
   ['a failure', { results: [{ id: 1 }], error: 'late' }, {}, undefined],
   ['no list of records', { results: [{ id: 1 }, 'x'] }, {}, undefined],
   ['a tool that fetches nothing', { results: [{ id: 1 }] }, { toolName: 'draw' }, undefined],
+  [
+    'the verdicts on staged records',
+    { records: [{ id: 'r', url: 'https://a.org/1', verified: true }] },
+    { toolName: 'verify_records', toolDef: definition({ producesExternalRecords: true }) },
+    undefined,
+  ],
   ['an incognito chat', { results: [{ id: 1 }] }, { task: { ...task, incognito: true } }, undefined],
 ])('%s stages no record', (_, result, fields, outcome) => {
   const given = stage(result, fields);

@@ -96,9 +96,9 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
   const told: TurnToolResult = { output, outcome, durationMs, error: errorMessage, forModel: output };
   const done = call;
   await runHooks(turn, 'afterTool', (hooks) => hooks.afterTool?.(turn, done, told));
+  await repairToolFailure(turn, done, told);
   // A tool that has just been taken out of use says so at once.
   const disabled = outcome === 'error' ? turn.disabledTools.get(tool) : undefined;
-  if (disabled) await repairToolFailure(turn, tool, errorMessage ?? '');
   return smartTruncateToolResult(toText(turn.redact(disabled ? { error: disabled } : told.forModel)), {
     preserveFull: done.definition.preserveFullResult === true,
   });

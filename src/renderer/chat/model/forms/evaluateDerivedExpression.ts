@@ -1,4 +1,4 @@
-import { evaluateFormula, FormulaError, parseFormula } from '#shared/formulas/index.ts';
+import { evaluateOverNames, FormulaError, parseFormula } from '#shared/formulas/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { analyzeDerivedExpression } from '#shared/forms/index.ts';
 import { normalizeFormula } from '#shared/forms/index.ts';
@@ -25,7 +25,7 @@ export function evaluateDerivedExpression(
   if (error !== undefined) return { value: null, error };
   try {
     const { formula, aliases } = normalizeFormula(expression);
-    const result = evaluateFormula(parseFormula(formula), (alias) => getPath(values, aliases[alias] ?? ''));
+    const result = evaluateOverNames(parseFormula(formula), (alias) => getPath(values, aliases[alias] ?? ''));
     return toResult(result);
   } catch (err) {
     const error = err instanceof FormulaError ? err.code : err instanceof Error ? err.message : '';
@@ -34,8 +34,7 @@ export function evaluateDerivedExpression(
 }
 
 function toResult(result: unknown): DerivedResult {
-  const value = Array.isArray(result) && result.length < 2 ? (result[0] ?? 0) : (result ?? 0);
-  const plain: unknown = isRecord(value) ? value.value : value;
+  const plain = result ?? 0;
   if (typeof plain === 'number' && !Number.isFinite(plain)) return { value: null, error: '#NUM!' };
   if (typeof plain === 'number' || typeof plain === 'string' || typeof plain === 'boolean') {
     return { value: plain };

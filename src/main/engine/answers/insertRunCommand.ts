@@ -10,10 +10,11 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { textOf } from '#shared/isRecord.ts';
 
 type CommandType = (typeof runCommands.$inferSelect)['type'];
 
-export interface NewRunCommand {
+interface NewRunCommand {
   runId: string;
   type: CommandType;
   stepId?: string | undefined;
@@ -63,7 +64,10 @@ export function insertRunCommand(command: NewRunCommand): void {
   );
   if (equals.some(({ consumedAt }) => consumedAt === null)) return;
   const isDecision = stepId !== undefined && payload === undefined;
-  const key = isDecision ? [runId, stepId, type, stepAttempt ?? 0] : [runId, type, commandSeq];
+  // A step may ask many questions, so an answer is known by its own.
+  const key = isDecision
+    ? [runId, stepId, type, stepAttempt ?? 0]
+    : [runId, type, textOf(payload?.inputId) ?? commandSeq];
   // What was taken counts anew only while the run asks again.
   const isRepeated = equals.length > 0;
   if (isRepeated && isDecision && step?.status !== 'awaiting_approval') return;

@@ -1,0 +1,77 @@
+import { TRPCError as ProcedureError } from '@trpc/server';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { runStatus } from '../stateMachine.ts';
+import { insertRunCommand } from './insertRunCommand.ts';
+import { consumeRecords } from './runCommands.ts';
+
+// What the owner says to a run: stored first, so that it outlives a crash, and then handed to the engine.
+
+interface OwnerCommand {
+  runId: string;
+  /** The part of the window that the owner has answered in. */
+  origin?: string | undefined;
+}
+
+export function decideStep({ approved, ...command }: OwnerCommand & { stepId: string; approved: boolean }) {
+  requireStatus(command.runId);
+  insertRunCommand({ ...command, type: approved ? 'approve' : 'reject' });
+  executionEngine.approveStep(command.runId, command.stepId, approved);
+}
+
+export function approveRemainingSteps(command: OwnerCommand & { stepId: string }): void {
+  // A late click must not approve what a retry of the run would ask.
+  if (isFinalRunStatus(requireStatus(command.runId))) return;
+  insertRunCommand({ ...command, type: 'approve_all' });
+  consumeRecords(command.runId, 'approve_all');
+  executionEngine.approveAllSteps(command.runId, command.stepId);
+}
+
+export function approveToolPrompts(command: OwnerCommand): void {
+  const { runId } = command;
+  if (isFinalRunStatus(requireStatus(runId)) || executionEngine.isToolAutoApprovedForRun(runId)) return;
+  insertRunCommand({ ...command, type: 'approve_tools' });
+  executionEngine.setToolAutoApprovalForRun(runId);
+  consumeRecords(runId, 'approve_tools');
+}
+
+export function answerRun({
+  inputId,
+  answer,
+  ...command
+}: OwnerCommand & { inputId: string; answer: string }) {
+  requireStatus(command.runId);
+  insertRunCommand({ ...command, type: 'provide_input', payload: { inputId, answer } });
+  executionEngine.provideInput(command.runId, inputId, answer);
+}
+
+/** The agent reads the note before it next decides what to do. */
+export function steerRun({ message, ...command }: OwnerCommand & { message: string }): void {
+  if (isFinalRunStatus(requireStatus(command.runId))) {
+    throw new ProcedureError({
+      code: 'PRECONDITION_FAILED',
+      message: 'This run has ended, so its agent no longer reads instructions. Start it again to use yours.',
+    });
+  }
+  insertRunCommand({ ...command, type: 'steer', payload: { message } });
+  agentRuntime.steerRun(command.runId, message);
+  consumeRecords(command.runId, 'steer');
+}
+
+export function retryStep(runId: string, stepId: string, note = ''): void {
+  const status = requireStatus(runId);
+  if (status !== 'failed' && status !== 'completed_with_errors') {
+    throw new ProcedureError({
+      code: 'PRECONDITION_FAILED',
+      message: 'Only a run that failed or finished with issues can be retried. Start a new run instead.',
+    });
+  }
+  executionEngine.retryStepWithInstructions(runId, stepId, note);
+}
+
+function requireStatus(runId: string): RunStatus {
+  const status = runStatus(runId);
+  if (!status) throw new ProcedureError({ code: 'NOT_FOUND', message: `Run ${runId} not found` });
+  return status;
+}

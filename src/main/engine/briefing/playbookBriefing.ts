@@ -1,0 +1,87 @@
+import { z } from 'zod';
+import { getSignInStatus } from '#main/connections/index.ts';
+import { workspaceNameOf } from '#main/models/index.ts';
+import { listPlanProgressForRun, listPlanStateForRun } from '#main/oversight/index.ts';
+import { expandPhysicalPlanTemplates } from '#main/plans/index.ts';
+import { PlaybookFinalOutputSchema } from '#shared/schemas/playbookOutput.ts';
+import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import type { RunRow } from '../runs.ts';
+import { groundValue } from './grounding.ts';
+import { BriefedPlanSchema } from './planLines.ts';
+import { renderBriefing } from './renderBriefing.ts';
+import { renderResumeContext } from './resumeContext.ts';
+import { extractWorkSpec } from './workSpec.ts';
+
+const text = z.string().nullish().catch(null);
+const texts = z.array(z.string()).nullish().catch(null);
+
+/** What only the briefing reads of a run's playbook. */
+const BriefedPlaybookSchema = z.object({
+  category: text,
+  guardrails: texts,
+  requireApprovals: texts,
+  finalOutput: PlaybookFinalOutputSchema.nullish().catch(null),
+  planData: BriefedPlanSchema.optional().catch(undefined),
+  steps: z
+    .array(z.object({ name: text, instructions: text, description: text, tool: text }))
+    .nullish()
+    .catch(null),
+});
+
+/** What the agent of a playbook's run executes. Dates count from the run's start, also when it goes on days later. */
+export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): string {
+  const { name, description, instructions, successCriteria, forbiddenTools } = prepared;
+  const { planData, steps, ...playbook } = groundValue(
+    {
+      ...BriefedPlaybookSchema.parse(run.playbookSnapshot ?? {}),
+      name: name || run.playbookName,
+      description,
+      instructions,
+      forbiddenTools,
+    },
+    new Date(run.startTime),
+  );
+  const { workspaceId, approvalPolicy, inputs: runInputs } = run;
+  const workSpec = extractWorkSpec({
+    playbook: { ...playbook, successCriteria, workspaceId, approvalPolicy },
+    runInputs,
+    intentCapture: { runId: run.id },
+  });
+  const handWrittenSteps = (planData?.steps.length ? [] : (steps ?? [])).map((step, index) => {
+    const what = [step.name, step.instructions || step.description].filter(Boolean).join(': ');
+    return `${index + 1}. ${what}${step.tool ? ` (tool: \`${step.tool}\`)` : ''}`;
+  });
+  // Without criteria, the guardrails stand in their place.
+  const guardrails = successCriteria?.length ? (playbook.guardrails ?? []) : [];
+  const goal = [
+    playbook.instructions?.trim() || playbook.description?.trim() || playbook.name,
+    handWrittenSteps.join('\n'),
+    guardrails.length > 0 && ['Guardrails:', ...guardrails].join('\n- '),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+  const physicalPlan =
+    planData &&
+    expandPhysicalPlanTemplates(planData, {
+      now: new Date(run.startTime),
+      userEmail: getSignInStatus().user?.email,
+      workspaceName: workspaceNameOf(workspaceId) ?? undefined,
+    });
+  return renderBriefing({ goal, workSpec, physicalPlan, runInputs }).replaceAll('{{runtime.runId}}', run.id);
+}
+
+/** What a run that goes on has done of its plan; undefined when nothing of it is on record. */
+export function resumeBriefing(
+  runId: string,
+  { planData }: PreparedPlaybook,
+  hasContinuationHistory: boolean,
+) {
+  if (planData?.version === undefined) return undefined;
+  return renderResumeContext({
+    planState: listPlanStateForRun(runId),
+    planProgress: listPlanProgressForRun(runId),
+    currentPlanId: planData.id,
+    currentPlanVersion: planData.version,
+    hasContinuationHistory,
+  })?.text.trim();
+}

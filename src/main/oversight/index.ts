@@ -1,0 +1,44 @@
+export {
+  contractRecordTables,
+  markRunDeleted,
+  recordContractEvent,
+  type ContractEvent,
+} from './contractLedger.ts';
+export { persistFinalExplainProgress, projectExplainProgress } from './explainProgress.ts';
+export { nonFatal } from './nonFatal.ts';
+export { checkConformance, type ComparedRun } from './observation/checkConformance.ts';
+export { forgetObservedSteps, observeCompletedRun } from './observation/observeCompletedRun.ts';
+export { classifyEdge, listOutputMapForRun, type CompletenessState } from './observation/outputMap.ts';
+export {
+  initPlanProgress,
+  listPlanProgressForRun,
+  projectProgressConformance,
+  upsertPlanProgressStatus,
+  type PlanProgressRow,
+} from './observation/planProgress.ts';
+export {
+  createProvisionalPlanStateWriter,
+  listPlanStateForRun,
+  type PlanStateRow,
+} from './observation/planState.ts';
+export { collectRunCalls } from './observation/runCalls.ts';
+export { RunCorrelator } from './observation/RunCorrelator.ts';
+export { readObservedPlan, type ObservedPlan, type PlannedRun } from './observedPlan.ts';
+export {
+  assessWorkflowOutcomeEvidence,
+  mergeOutcomeEvidenceVerdict,
+} from './verification/outcomeEvidence.ts';
+export { verifyRunOutcome } from './verification/verifyRunOutcome.ts';
+export { extractMcpLearnings } from './learnings/mcpLearnings.ts';
+export { extractRepairLearnings, loadRepairLearnings } from './learnings/repairLearnings.ts';
+export {
+  extractSourceLearnings,
+  loadSourceLearnings,
+  renderSourceLearningHints,
+} from './learnings/sourceLearnings.ts';
+export type { FailureSignal, RepairContract } from './repair/classifyFailure.ts';
+export { suggestFallback } from './repair/fallbackAdvisor.ts';
+export { repairEngine } from './repair/RepairEngine.ts';
+export { listRepairEventsForRun, updateRepairOutcome } from './repair/repairEventStore.ts';
+export { TurnRepairs } from './repair/TurnRepairs.ts';
+export { isVacuous } from './verification/generatedCriteria.ts';

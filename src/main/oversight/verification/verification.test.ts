@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { SuccessCriterion } from '#shared/schemas/successCriterion.ts';
+import type { ObservedPlan } from '../observedPlan.ts';
+import { called } from '../oversight.fixture.ts';
+import { assessWorkflowOutcomeEvidence, mergeOutcomeEvidenceVerdict } from './outcomeEvidence.ts';
+import { verifyRunOutcome } from './verifyRunOutcome.ts';
+
+test.each([
+  [' ', true],
+  ['c++ (', true],
+  ['sent|delivered', false],
+  ['/sent|delivered/', true],
+  ['/SENT/', false],
+  ['/SENT/gi', true],
+  ['/sent/y', false],
+  ['/(/', true],
+  ['tool:web_search', true],
+  ['"count":3', true],
+  ['thought', false],
+])('the pattern "%s" matches: %s', (pattern, matched) => {
+  const traceEvents: AgentEvent[] = [
+    { type: 'reasoning', content: 'A thought', blockIndex: 0 },
+    ...called('web_search', { output: { count: 3 } }),
+  ];
+  const content = 'The C++ (draft) was sent, see /(/.';
+  expect(verifyRunOutcome({ content, successCriteria: [pattern], traceEvents }).criteria).toEqual([
+    { pattern, blocking: true, matched },
+  ]);
+});
+
+const advisory = { pattern: 'thanks', blocking: false };
+
+test.each<[string, SuccessCriterion[], string, unknown[]]>([
+  ['', [], 'unverified', [expect.stringContaining('No success criteria')]],
+  ['  ', [''], 'failed', ['Agent produced no usable output.']],
+  ['42', ['42'], 'passed', []],
+  ['42', ['42', advisory], 'with_warnings', ['Advisory criterion not met: thanks']],
+  ['42', [advisory, { pattern: '$', label: 'Price' }], 'failed', ['Blocking criterion not met: Price']],
+  [
+    `${'a'.repeat(60)}!`,
+    ['/^(a+)+$/'],
+    'failed',
+    [expect.any(String), expect.stringContaining('took too long')],
+  ],
+])('the answer "%s" with %j is %s', (content, successCriteria, status, notes) =>
+  expect(verifyRunOutcome({ content, successCriteria })).toMatchObject({ status, notes }),
+);
+
+const steps = [
+  { id: 'read', toolName: 'mcp_1_list' },
+  { id: 'save', toolName: 'output' },
+  { id: 'send', toolName: 'mcp_1_post', allowedTools: ['gmail_send'] },
+];
+const saved = { requiredOutputStepIds: ['save'] };
+const sent = { requiredDeliveryStepIds: ['send'] };
+const cut = {
+  output: '{"con',
+  outputTruncated: true,
+  outputShape: { type: 'object', fieldTypes: { artifactId: 'string' } },
+} as const;
+
+test.each<[ObservedPlan['outcomeEvidence'], AgentEvent[], string, string[]]>([
+  [null, [], 'unverified', []],
+  [{}, [], 'failed', []],
+  [
+    { requiredRetrievalStepIds: ['read', 'gone', 'gone'] },
+    called('mcp_1_list'),
+    'failed',
+    ['retrieval:gone'],
+  ],
+  [
+    { requiredRetrievalStepIds: ['read'] },
+    [...called('mcp_2_list'), ...called('mcp_1_list', { outcome: 'error' })],
+    'failed',
+    ['retrieval:read'],
+  ],
+  [saved, called('output', { output: [{ file: { artifactId: 'a1' } }] }), 'passed', []],
+  [saved, called('output', { output: { artifactId: ' ', id: 7 } }), 'failed', ['output:save']],
+  [saved, called('output', cut), 'passed', []],
+  [sent, called('mcp_1_post', { output: 'messageId: 7' }), 'failed', ['delivery:send']],
+  [
+    sent,
+    called('mcp_2_gmail_send', { output: [{ type: 'text', text: 'Sent to a@b.example.' }] }),
+    'passed',
+    [],
+  ],
+])('evidence for %j (case %#)', (contract, traceEvents, status, missing) => {
+  const assessment = assessWorkflowOutcomeEvidence({ contract, steps, traceEvents });
+  expect(mergeOutcomeEvidenceVerdict(verifyRunOutcome({}), assessment)).toMatchObject({
+    status,
+    criteria: missing.map((name) => ({
+      pattern: `outcome-evidence:${name}`,
+      blocking: true,
+      matched: false,
+    })),
+  });
+});
+
+test('evidence does not make up for an answer that has failed', () => {
+  const failed = verifyRunOutcome({ content: 'Nothing', successCriteria: ['total'] });
+  expect(mergeOutcomeEvidenceVerdict(failed, { status: 'passed', requirements: [] })).toEqual(failed);
+});

@@ -1,0 +1,59 @@
+import { inArray, type SQL } from 'drizzle-orm';
+import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { auditTrail, chatSessions, getDb, snapshot, timestamp, workflowRuns } from '#main/db/index.ts';
+import { markRunDeleted } from '#main/oversight/index.ts';
+import { runStaging, runWorkbench } from '#main/tools/index.ts';
+
+const runFields = {
+  id: workflowRuns.id,
+  workspaceId: workflowRuns.workspaceId,
+  playbookId: workflowRuns.playbookId,
+  playbookName: workflowRuns.playbookName,
+  playbookVersion: workflowRuns.playbookVersion,
+  agentId: workflowRuns.agentId,
+  agentName: workflowRuns.agentName,
+  status: workflowRuns.status,
+  mode: workflowRuns.mode,
+  triggerKind: workflowRuns.triggerKind,
+  cost: workflowRuns.cost,
+  startTime: workflowRuns.startTime,
+  endTime: workflowRuns.endTime,
+};
+const RUN_SNAPSHOT_FIELDS = Object.keys(runFields) as (keyof typeof runFields)[];
+
+/**
+ * Deletes runs with what they have read and gathered. The audit log tells of each, and what was observed of them
+ * stays, stamped. To be called in a transaction.
+ */
+export function deleteRuns(which: SQL, details?: Record<string, unknown>): void {
+  const db = getDb();
+  const runs = db.select(runFields).from(workflowRuns).where(which).all();
+  for (const run of runs) {
+    auditTrail.auditStrict(run.workspaceId, {
+      action: 'run.delete',
+      outcome: 'success',
+      objectType: 'run',
+      objectId: run.id,
+      objectName: run.playbookName || run.agentName,
+      objectSnapshot: snapshot(run, RUN_SNAPSHOT_FIELDS),
+      runId: run.id,
+      trigger: 'manual',
+      reason: null,
+      ...(details && { details }),
+    });
+  }
+  const runIds = runs.map(({ id }) => id);
+  const now = timestamp();
+  markRunDeleted(runIds, now);
+  if (isProvided(dependencyReceipts)) dependencyReceipts.markRunDeleted(runIds, now);
+  db.update(chatSessions)
+    .set({ sourceRunId: null })
+    .where(
+      inArray(chatSessions.sourceRunId, db.select({ id: workflowRuns.id }).from(workflowRuns).where(which)),
+    )
+    .run();
+  runWorkbench.deleteEvidence(runIds);
+  runStaging.deleteRecords(runIds);
+  db.delete(workflowRuns).where(which).run();
+}
