@@ -6,6 +6,7 @@ export {
   blockSelfText,
   documentToAddressableOutline,
   documentToPlainText,
+  headingLevel,
   inlineItemText,
 } from './plainText.ts';
 export {
@@ -31,3 +32,4 @@ export {
   splitOnPlaceholders,
   tokenizeShortcodes,
 } from './shortcodes.ts';
+export { markdownOf, plainTextOf, projectStoredContent } from './storedText.ts';

@@ -1,62 +1,102 @@
-import type { AstExpression, BinaryOperator } from '@borgar/fx';
-import { FORMULA_FUNCTIONS } from './formulaFunctions.ts';
-import { FormulaError, single, toNumber, toText, toTruth } from './formulaValues.ts';
+/** The walk over a formula, which forms and spreadsheets share. */
+import type { AstExpression, BinaryOperator, ReferenceIdentifier } from '@borgar/fx';
+import {
+  attempt,
+  eachCell,
+  FormulaError,
+  toNumber,
+  toText,
+  toTruth,
+  UnknownNameError,
+} from './formulaValues.ts';
 
-const isFunctionName = (name: string): name is keyof typeof FORMULA_FUNCTIONS =>
-  Object.hasOwn(FORMULA_FUNCTIONS, name);
+/** An argument may be left empty: IF(a,,1). */
+export type FormulaNode = AstExpression | null | undefined;
 
-/** The value of a formula that was read with `parseFormula`. Fails with a `FormulaError`. */
-export function evaluateFormula(
-  node: AstExpression | null | undefined,
-  readName: (name: string) => unknown,
-): unknown {
-  const valueOf = (part: AstExpression | null | undefined) => evaluateFormula(part, readName);
+/** What the formula wants of a reference: its value, its failure as well, or a text to work on. */
+export type ReferenceUse = 'value' | 'error' | 'text';
+
+/** What a formula finds around it: the fields of a form, or the cells of a spreadsheet. */
+export interface FormulaScope {
+  read: (reference: ReferenceIdentifier, use: ReferenceUse) => unknown;
+  /** The name is upper-cased. The arguments are not evaluated yet. */
+  call: (name: string, args: FormulaNode[]) => unknown;
+  compare: (left: unknown, right: unknown) => number;
+}
+
+const SIGNS = { '-': -1, '%': 0.01 };
+
+/** Fails with a `FormulaError` or an `UnknownNameError`. */
+export function evaluateFormula(node: FormulaNode, scope: FormulaScope): unknown {
   if (!node) return undefined;
+  const valueOf = (part: FormulaNode) => evaluateFormula(part, scope);
 
   switch (node.type) {
     case 'Literal':
       return node.value;
+    case 'ErrorLiteral':
+      throw new FormulaError(node.value);
+    case 'ArrayExpression':
+      return node.elements.map((row) => row.map(valueOf));
     case 'ReferenceIdentifier':
-      return readName(node.value);
+      return scope.read(node, 'value');
     case 'UnaryExpression': {
-      const factor = { '-': -1, '%': 0.01, '+': 1, '#': 1, '@': 1 }[node.operator];
-      return eachRow([valueOf(node.arguments[0])], (value) => toNumber(value) * factor);
+      const { operator } = node;
+      const operand = valueOf(node.arguments[0]);
+      if (operator === '+') return operand;
+      if (operator !== '-' && operator !== '%') throw new UnknownNameError(operator);
+      return eachCell([operand], (value) => toNumber(value) * SIGNS[operator]);
     }
-    case 'BinaryExpression':
-      return eachRow(node.arguments.map(valueOf), (left, right) => calculate(node.operator, left, right));
-    case 'CallExpression': {
-      const { name } = node.callee;
-      const [first, second, third] = node.arguments;
-      if (name === 'IF') {
-        const isTrue = toTruth(valueOf(first));
-        return isTrue ? valueOf(second) : node.arguments.length > 2 ? valueOf(third) : false;
-      }
-      if (name === 'IFERROR') {
-        try {
-          return valueOf(first);
-        } catch (err) {
-          if (err instanceof FormulaError) return valueOf(second);
-          throw err;
-        }
-      }
-      if (!isFunctionName(name)) throw new FormulaError('#NAME?');
-      return FORMULA_FUNCTIONS[name](...(node.arguments.map(valueOf) as [unknown, unknown]));
+    case 'BinaryExpression': {
+      const operands = node.arguments.map((part) =>
+        node.operator === '&' ? valueAsText(part, scope) : valueOf(part),
+      );
+      return eachCell(operands, (left, right) => calculate(node.operator, left, right, scope));
     }
+    case 'CallExpression':
+      return call(node.callee.name.toUpperCase(), node.arguments, scope);
     default:
-      throw new FormulaError('#VALUE!');
+      throw new UnknownNameError(node.type);
   }
 }
 
-/** A column in a calculation stands for each of its rows: `SUM(lines.price * 1.2)` adds up all of them. */
-function eachRow(operands: unknown[], calculateRow: (...row: unknown[]) => unknown): unknown {
-  const rows = Math.max(0, ...operands.filter(Array.isArray).map(({ length }) => length));
-  if (!operands.some(Array.isArray)) return calculateRow(...operands);
-  return Array.from({ length: rows }, (_, row) =>
-    calculateRow(...operands.map((operand) => (Array.isArray(operand) ? operand[row] : operand))),
-  );
+/** The value of a part whose failure the formula expects, or that failure. */
+export function valueOrError(node: FormulaNode, scope: FormulaScope): unknown {
+  return node?.type === 'ReferenceIdentifier'
+    ? scope.read(node, 'error')
+    : attempt(() => evaluateFormula(node, scope));
 }
 
-function calculate(operator: BinaryOperator, left: unknown, right: unknown): unknown {
+/** The value of a part that the formula takes as a text. */
+export const valueAsText = (node: FormulaNode, scope: FormulaScope): unknown =>
+  node?.type === 'ReferenceIdentifier' ? scope.read(node, 'text') : evaluateFormula(node, scope);
+
+function call(name: string, args: FormulaNode[], scope: FormulaScope): unknown {
+  const [first, second, third] = args;
+  const once = (node: FormulaNode) => attempt(() => evaluateFormula(node, scope));
+  if (name === 'IF') {
+    const condition = evaluateFormula(first, scope);
+    if (Array.isArray(condition)) {
+      const branches = [once(second), args.length > 2 ? once(third) : false];
+      return eachCell([condition, ...branches], (test, yes, no) => (toTruth(test) ? yes : no));
+    }
+    if (toTruth(condition)) return evaluateFormula(second, scope);
+    return args.length > 2 ? evaluateFormula(third, scope) : false;
+  }
+  if (name === 'IFERROR') {
+    return eachCell([valueOrError(first, scope)], (value) =>
+      value instanceof FormulaError ? evaluateFormula(second, scope) : value,
+    );
+  }
+  return scope.call(name, args);
+}
+
+function calculate(
+  operator: BinaryOperator,
+  left: unknown,
+  right: unknown,
+  { compare }: FormulaScope,
+): unknown {
   switch (operator) {
     case '+':
       return toNumber(left) + toNumber(right);
@@ -86,17 +126,6 @@ function calculate(operator: BinaryOperator, left: unknown, right: unknown): unk
     case '>=':
       return compare(left, right) >= 0;
     default:
-      throw new FormulaError('#VALUE!');
+      throw new UnknownNameError(operator);
   }
-}
-
-/** Numbers by size, everything else by its text without regard to case. */
-function compare(left: unknown, right: unknown): number {
-  const [a, b] = [single(left), single(right)];
-  if (typeof a !== 'string' || typeof b !== 'string') {
-    const [x, y] = [Number(a), Number(b)];
-    if (!Number.isNaN(x) && !Number.isNaN(y)) return x - y;
-  }
-  const [x, y] = [toText(a).toLowerCase(), toText(b).toLowerCase()];
-  return x < y ? -1 : x > y ? 1 : 0;
 }

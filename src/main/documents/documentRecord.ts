@@ -1,0 +1,62 @@
+import { eq, getTableColumns, sql } from 'drizzle-orm';
+import { artifacts, type getDb } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { saveArtifactVersion } from '#main/tools/index.ts';
+import { nextContentTime } from '#shared/schemas/artifact.ts';
+
+export type DocumentRow = typeof artifacts.$inferSelect;
+
+/**
+ * The one way to replace a document's content. The owner's unsaved edit makes way and is kept as a version.
+ * The caller publishes the change.
+ */
+export function writeArtifactContent(
+  db: Pick<ReturnType<typeof getDb>, 'transaction'>,
+  artifactId: string,
+  { content, warnings }: { content: string; warnings?: DocumentRow['warnings'] | undefined },
+): { contentModifiedAt: string } {
+  const isDocument = eq(artifacts.id, artifactId);
+  return db.transaction((tx) => {
+    const { contentModifiedAt, lastModified, draftContent } = artifacts;
+    const before = tx
+      .select({ contentModifiedAt, lastModified, draftContent })
+      .from(artifacts)
+      .where(isDocument)
+      .get();
+    if (!before) throw new ServiceError('NOT_FOUND', `Artifact not found: ${artifactId}`);
+    if (before.draftContent && before.draftContent !== content) {
+      saveArtifactVersion(artifactId, before.draftContent, 'Unsaved edits');
+    }
+    const time = nextContentTime(before);
+    tx.update(artifacts)
+      .set({
+        content,
+        lastModified: time,
+        contentModifiedAt: time,
+        draftContent: null,
+        draftSavedAt: null,
+        draftContentFormat: null,
+        draftContentOriginal: null,
+        ...(warnings !== undefined && { warnings }),
+      })
+      .where(isDocument)
+      .run();
+    return { contentModifiedAt: time };
+  });
+}
+
+/** The columns of a list of documents: all but those that hold a whole text. */
+export function buildArtifactListProjection() {
+  const {
+    content,
+    draftContent,
+    contentOriginal: _contentOriginal,
+    draftContentOriginal: _draftContentOriginal,
+    ...listed
+  } = getTableColumns(artifacts);
+  return {
+    ...listed,
+    contentLength: sql<number>`length(${content})`,
+    hasDraft: sql`${draftContent} is not null`.mapWith(Boolean),
+  };
+}

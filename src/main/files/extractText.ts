@@ -1,0 +1,31 @@
+import { createLogger } from '#main/log/index.ts';
+import { type Extraction, ExtractionSchema, FileFormatSchema } from './formats.ts';
+import { MAX_TEXT_LENGTH } from './limits.ts';
+import { runFileJob } from './runFileJob.ts';
+
+const log = createLogger('files');
+
+/**
+ * The text of a PDF, Word or HTML file, or the JSON of a workbook or deck; empty for any other format.
+ * A file that cannot be read fails with an `UnreadableFileError`.
+ */
+export async function extractText(filePath: string, format: string): Promise<Extraction> {
+  const known = FileFormatSchema.safeParse(format).data;
+  if (!known) return { content: '' };
+  const { content, indexText } = await runFileJob({ filePath, extract: known }, ExtractionSchema);
+
+  const isJson = known === 'xlsx' || known === 'pptx';
+  if (!isJson && content.length > MAX_TEXT_LENGTH) {
+    log.warn(
+      { filePath, format, length: content.length, cap: MAX_TEXT_LENGTH },
+      'Extracted text exceeded the cap and was truncated',
+    );
+  }
+  return {
+    content: isJson ? content : capText(content),
+    ...(indexText !== undefined && { indexText: capText(indexText) }),
+  };
+}
+
+/** The cut may fall inside a character, and model vendors refuse half of one. */
+export const capText = (text: string) => text.slice(0, MAX_TEXT_LENGTH).toWellFormed().trim();

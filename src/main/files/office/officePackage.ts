@@ -1,0 +1,53 @@
+/** Word, Excel and PowerPoint files are zip archives of XML parts. All of them are opened here, in memory. */
+import { unzipSync, zipSync } from 'fflate';
+import { MAX_PACKAGE_PARTS, MAX_UNPACKED_BYTES } from '../limits.ts';
+import { Refusal } from '../refusals.ts';
+
+export type OfficePackage = Map<string, Uint8Array>;
+
+/** The container of Office files with a password, and of those from before 2007. */
+const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+const CLIMBING_NAME = /^[/\\]|^[a-z]:|(?:^|[/\\])\.\.(?:[/\\]|$)/i;
+const ENTITY_DECLARATIONS = [Buffer.from('<!ENTITY'), Buffer.from('<!ENTITY', 'utf16le')];
+
+const isXmlPart = (name: string) => /\.(?:xml|rels)$/i.test(name);
+
+/** Fails with a `Refusal`. No part grows beyond the size that the archive declares for it. */
+export function openPackage(bytes: Buffer, isWanted: (name: string) => boolean = () => true): OfficePackage {
+  if (bytes.subarray(0, COMPOUND_FILE.length).equals(COMPOUND_FILE)) throw new Refusal('locked');
+  let partCount = 0;
+  let unpackedBytes = 0;
+  const entries = unzipSync(bytes, {
+    filter({ name, size, originalSize }) {
+      if (CLIMBING_NAME.test(name)) throw new Refusal('unsafe');
+      unpackedBytes += Math.max(size, originalSize);
+      if (++partCount > MAX_PACKAGE_PARTS || unpackedBytes > MAX_UNPACKED_BYTES)
+        throw new Refusal('too_large');
+      return !name.endsWith('/') && isWanted(name);
+    },
+  });
+  const parts = new Map(Object.entries(entries));
+  for (const [name, part] of parts) {
+    if (isXmlPart(name) && declaresEntities(part)) throw new Refusal('unsafe');
+  }
+  return parts;
+}
+
+/** No Office program writes them; they serve to read other files or to blow a text up. */
+function declaresEntities(part: Uint8Array): boolean {
+  const text = Buffer.from(part.buffer, part.byteOffset, part.byteLength);
+  return ENTITY_DECLARATIONS.some((declaration) => text.includes(declaration));
+}
+
+export const packPackage = (parts: OfficePackage): Uint8Array => zipSync(Object.fromEntries(parts));
+
+/** For a library that unpacks by itself: an uncompressed archive of the XML that has passed the checks. */
+export function checkedArchive(bytes: Buffer): Buffer {
+  const archive = zipSync(Object.fromEntries(openPackage(bytes, isXmlPart)), { level: 0 });
+  return Buffer.from(archive.buffer, archive.byteOffset, archive.byteLength);
+}
+
+export function partText(parts: OfficePackage, name: string): string | undefined {
+  const part = parts.get(name);
+  return part && new TextDecoder().decode(part);
+}

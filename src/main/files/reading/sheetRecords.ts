@@ -1,0 +1,38 @@
+import { type CellObject, read } from '@e965/xlsx';
+import type { PlainCell } from '#shared/spreadsheets/index.ts';
+import { MAX_WORKBOOK_CELLS } from '../limits.ts';
+import { checkedArchive } from '../office/officePackage.ts';
+import { Refusal } from '../refusals.ts';
+import { dayZeroOf, valueOf } from './extractXlsx.ts';
+
+/**
+ * The JSON of one sheet's filled rows, each a record under the names of row 1; null when there is no such sheet.
+ * A formula gives the result that the workbook has stored.
+ */
+export function sheetRecords(bytes: Buffer, sheet: number | string): string | null {
+  const workbook = read(checkedArchive(bytes), {
+    cellNF: true,
+    cellText: false,
+    cellHTML: false,
+    dense: true,
+  });
+  if (workbook.SheetNames.length === 0) throw new Refusal('damaged');
+  const name = workbook.SheetNames.find((candidate, index) => candidate === sheet || index === sheet);
+  if (name === undefined) return null;
+  const worksheet = workbook.Sheets[name];
+  if (!worksheet) throw new Refusal('damaged');
+
+  const dayZero = dayZeroOf(workbook);
+  const plain = (cell: CellObject | undefined): PlainCell =>
+    cell && cell.v !== '' ? valueOf(cell, dayZero) : null;
+  const [header = [], ...body] = (worksheet['!data'] ?? []) as (CellObject[] | undefined)[];
+  const titles = Array.from(header, plain);
+  const names = titles
+    .slice(0, titles.findLastIndex((title) => title !== null) + 1)
+    .map((title, index) => String(title ?? `col_${index + 1}`));
+  const rows = body.filter((row) => row?.some((cell) => plain(cell) !== null));
+  if (rows.length * names.length > MAX_WORKBOOK_CELLS) throw new Refusal('too_large');
+  return JSON.stringify(
+    rows.map((row) => Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])]))),
+  );
+}

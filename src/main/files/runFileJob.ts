@@ -1,0 +1,39 @@
+import { z } from 'zod';
+import { runWorkerOnce, ServiceError, WorkerStopped } from '#main/lib/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { FileJob } from './fileWorker.ts';
+import { READ_HEAP_MB, READ_TIMEOUT_MS } from './limits.ts';
+import { REFUSALS, type RefusalReason } from './refusals.ts';
+
+/** A file that cannot be read. The message is one sentence for the owner. */
+export class UnreadableFileError extends ServiceError {
+  readonly reason: RefusalReason;
+
+  constructor(reason: RefusalReason, options?: ErrorOptions) {
+    super('PRECONDITION_FAILED', REFUSALS[reason], options);
+    this.reason = reason;
+  }
+}
+
+const AnswerSchema = z.union([
+  z.object({ refused: z.custom<RefusalReason>((reason) => String(reason) in REFUSALS), detail: z.string() }),
+  z.object({ result: z.unknown() }),
+]);
+
+/** Opens a file in a thread of its own, where it can neither hold up the application nor use up its memory. */
+export async function runFileJob<T>(job: FileJob, resultSchema: z.ZodType<T>): Promise<T> {
+  const message = await runWorkerOnce(new URL('./fileWorker.ts', import.meta.url), job, {
+    timeoutMs: READ_TIMEOUT_MS,
+    maxHeapMb: READ_HEAP_MB,
+  }).catch((cause: unknown) => {
+    throw hitLimit(cause) ? new UnreadableFileError('too_large', { cause }) : cause;
+  });
+  const answer = AnswerSchema.parse(message);
+  if ('refused' in answer) throw new UnreadableFileError(answer.refused, { cause: new Error(answer.detail) });
+  return resultSchema.parse(answer.result);
+}
+
+const hitLimit = (error: unknown) =>
+  error instanceof WorkerStopped &&
+  (error.reason === 'timed_out' ||
+    (isRecord(error.cause) && error.cause.code === 'ERR_WORKER_OUT_OF_MEMORY'));

@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest';
+import { getDefaultTheme, readSlideContent } from '#shared/slides/index.ts';
+import { convertWithLibreOffice, testWithLibreOffice } from '#tests/support/libreOffice.ts';
+import { WIDE_PNG, zipOf } from '../office/office.fixture.ts';
+import { doImport, extractPptx } from './importPptx.ts';
+
+const page = (shapes: string) => `<p:sld><p:cSld><p:spTree>${shapes}</p:spTree></p:cSld></p:sld>`;
+const at = (x: number, w = 100) =>
+  `<a:xfrm><a:off x="${x * 12_700}" y="0"/><a:ext cx="${w * 12_700}" cy="12700"/></a:xfrm>`;
+const run = (text: string, properties = '') => `<a:r>${properties}<a:t>${text}</a:t></a:r>`;
+const frame = (paragraph: string, place = '', placeholder = '') =>
+  `<p:sp><p:nvSpPr><p:nvPr>${placeholder && `<p:ph ${placeholder}/>`}</p:nvPr></p:nvSpPr><p:spPr>${place}</p:spPr><p:txBody><a:p>${paragraph}</a:p></p:txBody></p:sp>`;
+const shape = (preset: string) => `<p:sp><p:spPr>${at(1)}<a:prstGeom prst="${preset}"/></p:spPr></p:sp>`;
+const picture = (id: string) =>
+  `<p:pic><p:blipFill><a:blip r:embed="${id}"/></p:blipFill><p:spPr>${at(0, 900)}</p:spPr></p:pic>`;
+const related = (targets: Record<string, string>) =>
+  `<Relationships>${Object.entries(targets)
+    .map(([kind, target]) => `<Relationship Id="${kind}" Type="x/${kind}" Target="${target}"/>`)
+    .join('')}</Relationships>`;
+
+const read = (parts: Record<string, string>) =>
+  doImport(zipOf(parts), {
+    write: (name, bytes, type) => (name === 'huge.png' ? null : `${type} ${bytes.length}`),
+  });
+
+test('reads slides in the order of their numbers, and says what it skips', () => {
+  const styled =
+    '<a:rPr b="1" i="0" u="sng" sz="1850"><a:solidFill><a:srgbClr val="ff0000"/></a:solidFill><a:latin typeface="Arial"/></a:rPr>';
+  const { presentation, plaintext, warnings } = read({
+    'ppt/slides/slide10.xml': '<p:sld><p:cSld>',
+    'ppt/slides/slide2.xml': page(
+      `<p:grpSp>${shape('roundRect')}</p:grpSp>${['a', 'b', 'c', 'd', ''].map(picture).join('')}${shape('cloud')}${frame(run('Lost'))}`,
+    ),
+    'ppt/slides/_rels/slide2.xml.rels': related({
+      a: '../media/a.JPG',
+      b: '../../../../etc/passwd',
+      d: '/ppt/media/huge.png',
+      notesSlide: '../notes/n.xml',
+    }),
+    'ppt/media/a.JPG': 'abc',
+    'ppt/media/huge.png': 'abc',
+    'ppt/notes/n.xml': page(frame(run('Speak')) + frame(run('slowly'))),
+    'ppt/slides/slide1.xml': page(
+      frame(
+        `<a:pPr algn="ctr" lvl="2"><a:buAutoNum/></a:pPr>${run('R&amp;D', styled)}${run('')}${run('007')}`,
+        at(5),
+      ),
+    ),
+  });
+  expect(presentation.theme).toEqual({ ...getDefaultTheme(), id: 'imported-theme' });
+  expect(presentation.slides).toMatchObject([
+    { layout: 'title-slide', elements: [{ rect: { x: 5, y: 0, w: 100, h: 1 } }] },
+    {
+      layout: 'image-full',
+      elements: [{ content: { src: 'image/jpeg 3', originalName: 'a.JPG' } }, { content: { shape: 'rect' } }],
+    },
+    { layout: 'blank', elements: [] },
+  ]);
+  const runs = [
+    { text: 'R&D', bold: true, underline: true, fontSize: 18.5, fontFamily: 'Arial', color: '#FF0000' },
+    { text: '007' },
+  ];
+  expect(presentation.slides[0]!.elements[0]!.content).toEqual({
+    kind: 'text',
+    paragraphs: [{ runs, align: 'center', level: 2, bullet: 'number' }],
+  });
+  expect(plaintext).toBe('R&D 007\n\nSpeak slowly');
+  expect(warnings).toEqual([
+    'Slide 2: shape "cloud" not supported — skipped',
+    'Slide 2: text frame without xfrm — skipped',
+    'Slide 2: image "etc/passwd" not in archive — skipped',
+    'Slide 2: picture rel "c" not found — skipped',
+    'Slide 2: image "ppt/media/huge.png" would make the deck too large — skipped',
+    'Slide 2: picture without embed id — skipped',
+    'Slide 2: grouped shapes flattened',
+    expect.stringMatching(/^Slide 3: parse error — ./),
+  ]);
+  expect(presentation.warnings).toEqual(warnings);
+});
+
+test('a placeholder stands where its layout, or the master of that, puts it', () => {
+  const text = run('Text');
+  const { presentation, warnings } = read({
+    'ppt/slides/slide1.xml': page(
+      ['type="ctrTitle"', 'idx="2"', 'idx="1"', 'type="ftr" idx="9"']
+        .map((mark) => frame(text, '', mark))
+        .join('') + frame(text, at(40), 'type="title"'),
+    ),
+    'ppt/slides/_rels/slide1.xml.rels': related({ slideLayout: '../layouts/l.xml' }),
+    'ppt/layouts/l.xml': page(
+      frame('', '', 'type="ctrTitle"') + frame('', at(20), 'idx="1"') + frame('', at(30), 'idx="2"'),
+    ),
+    'ppt/layouts/_rels/l.xml.rels': related({ slideMaster: '../masters/m.xml' }),
+    'ppt/masters/m.xml': page(frame('', at(99), 'type="body" idx="1"') + frame('', at(10), 'type="title"')),
+  });
+  expect(presentation.slides[0]!.elements.map(({ rect }) => rect.x)).toEqual([10, 30, 20, 40]);
+  expect(warnings).toEqual(['Slide 1: text frame without xfrm — skipped']);
+});
+
+const namespaces = Object.entries({
+  office: 'office',
+  draw: 'drawing',
+  text: 'text',
+  presentation: 'presentation',
+  svg: 'svg-compatible',
+})
+  .map(([prefix, name]) => `xmlns:${prefix}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`)
+  .join(' ');
+const PLACE = 'svg:x="1in" svg:y="2in" svg:width="4in" svg:height="1in"';
+const DECK = `<?xml version="1.0" encoding="UTF-8"?>
+<office:document ${namespaces} office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.presentation">
+<office:body><office:presentation><draw:page>
+  <draw:frame presentation:class="title" ${PLACE}><draw:text-box><text:p>Größe &amp; Preis</text:p></draw:text-box></draw:frame>
+  <draw:frame ${PLACE}><draw:image><office:binary-data>${WIDE_PNG}</office:binary-data></draw:image></draw:frame>
+  <presentation:notes><draw:frame presentation:class="notes" ${PLACE}><draw:text-box><text:p>Smile</text:p></draw:text-box></draw:frame></presentation:notes>
+</draw:page></office:presentation></office:body></office:document>`;
+
+testWithLibreOffice(
+  'reads the deck that LibreOffice writes into content that the editor takes as it is',
+  async () => {
+    const [pptx] = await convertWithLibreOffice({ 'deck.fodp': DECK }, 'pptx');
+    const { content, indexText } = extractPptx(pptx!);
+    const { presentation, convertedFromMarp } = readSlideContent(content);
+    expect([convertedFromMarp, indexText]).toEqual([false, 'Größe & Preis Smile']);
+    expect(presentation.theme).toMatchObject({
+      palette: { text: '#000000', background: '#FFFFFF' },
+      fontBody: 'Arial',
+    });
+    const rect = { x: expect.closeTo(72, 0), y: expect.closeTo(144, 0), w: expect.closeTo(288, 0) };
+    expect(presentation.slides[0]!.elements).toMatchObject([
+      { type: 'textbox', rect },
+      { type: 'image', rect, content: { src: expect.stringMatching(/^data:image\/png;base64,iVBOR/) } },
+    ]);
+  },
+);

@@ -1,0 +1,79 @@
+/** Where a shape stands: where it says, or, for a placeholder, where its slide's layout or their master says. */
+import type { SlideRect } from '#shared/slides/index.ts';
+import type { OfficePackage } from '../office/officePackage.ts';
+import { attribute, childrenOf, descend, type XmlNode } from '../office/xmlTree.ts';
+import { parseRels, points, relatedPart, rootIfReadable, shapeTreeOf } from './deckParts.ts';
+
+interface Placeholder {
+  type: string;
+  index: string;
+  rect: SlideRect | undefined;
+}
+
+/** A master knows these kinds, and "body" for all the others. */
+const MASTER_TYPES: Record<string, string> = {
+  title: 'title',
+  ctrTitle: 'title',
+  dt: 'dt',
+  ftr: 'ftr',
+  sldNum: 'sldNum',
+};
+
+const masterType = ({ type }: Placeholder) => MASTER_TYPES[type] ?? 'body';
+
+function parseRect(shape: XmlNode): SlideRect | undefined {
+  const offset = descend(shape, 'p:spPr', 'a:xfrm', 'a:off');
+  const extent = descend(shape, 'p:spPr', 'a:xfrm', 'a:ext');
+  const [x, y, w, h] = [points(offset, 'x'), points(offset, 'y'), points(extent, 'cx'), points(extent, 'cy')];
+  return x === undefined || y === undefined || w === undefined || h === undefined
+    ? undefined
+    : { x, y, w, h };
+}
+
+function placeholderOf(shape: XmlNode): Placeholder | undefined {
+  const mark = descend(descend(shape, 'p:nvSpPr') ?? descend(shape, 'p:nvPicPr'), 'p:nvPr', 'p:ph');
+  return (
+    mark && {
+      type: attribute(mark, 'type') ?? 'obj',
+      index: attribute(mark, 'idx') ?? '0',
+      rect: parseRect(shape),
+    }
+  );
+}
+
+export class Placement {
+  readonly #archive: OfficePackage;
+  readonly #templates = new Map<string, { placeholders: Placeholder[]; master: string | undefined }>();
+
+  constructor(archive: OfficePackage) {
+    this.#archive = archive;
+  }
+
+  rectOf(shape: XmlNode, layoutPart: string | undefined): SlideRect | undefined {
+    const own = placeholderOf(shape);
+    if (!own || own.rect || !layoutPart) return parseRect(shape);
+
+    const layout = this.#template(layoutPart);
+    const alike = layout.placeholders.filter((other) => masterType(other) === masterType(own));
+    const inLayout =
+      alike.find(({ index }) => index === own.index) ??
+      alike.find(({ type }) => type === own.type) ??
+      alike[0];
+    if (inLayout?.rect || !layout.master) return inLayout?.rect;
+    return this.#template(layout.master).placeholders.find((other) => masterType(other) === masterType(own))
+      ?.rect;
+  }
+
+  #template(partName: string) {
+    let template = this.#templates.get(partName);
+    if (!template) {
+      const shapes = childrenOf(shapeTreeOf(rootIfReadable(this.#archive, partName)));
+      template = {
+        placeholders: shapes.flatMap((shape) => placeholderOf(shape) ?? []),
+        master: relatedPart(parseRels(this.#archive, partName), 'slideMaster'),
+      };
+      this.#templates.set(partName, template);
+    }
+    return template;
+  }
+}

@@ -1,0 +1,71 @@
+import { ExternalHyperlink, type IRunOptions, type ParagraphChild, TextRun } from 'docx';
+import { decodeHTMLStrict } from 'entities';
+import type { MarkedToken, Token } from 'marked';
+import { sanitizeDocxText } from '../office/xmlText.ts';
+import { tryCreateImageRun } from './imageRun.ts';
+import { BODY_FONT, halfPoints, MONO_FONT } from './typography.ts';
+
+/** What nested elements inherit. The size is in points. */
+export interface InlineStyle {
+  size: number;
+  bold?: true;
+  italics?: true;
+  color?: string;
+}
+
+export const textRun = (text: string, { size, ...style }: InlineStyle, more?: IRunOptions): TextRun =>
+  new TextRun({ text: sanitizeDocxText(text), font: BODY_FONT, size: halfPoints(size), ...style, ...more });
+
+export const shaded = (fill: string) => ({ type: 'clear', color: 'auto', fill }) as const;
+
+export function convertInline(tokens: Token[], style: InlineStyle, warnings: string[]): ParagraphChild[] {
+  const { size } = style;
+  const { color: _, ...uncoloured } = style;
+  return (tokens as MarkedToken[]).flatMap((token): ParagraphChild | ParagraphChild[] => {
+    switch (token.type) {
+      case 'text':
+        return token.tokens
+          ? convertInline(token.tokens, style, warnings)
+          : textRun(readable(token.text), style);
+      case 'strong':
+        return convertInline(token.tokens, { ...style, bold: true }, warnings);
+      case 'em':
+        return convertInline(token.tokens, { ...style, italics: true }, warnings);
+      case 'codespan':
+        return textRun(token.text, { size: size - 1 }, { font: MONO_FONT, shading: shaded('F0F0F0') });
+      case 'link':
+        return hyperlink(token.href, plainText(token.tokens), uncoloured, warnings);
+      case 'image':
+        return tryCreateImageRun(token.href, token.text, warnings) ?? [];
+      case 'br':
+        return new TextRun({ break: 1 });
+      case 'escape':
+        return textRun(token.text, uncoloured);
+      case 'checkbox':
+        return textRun(token.checked ? '☑ ' : '☐ ', style);
+      default:
+        return textRun(token.raw, { size });
+    }
+  });
+}
+
+/** The lexer leaves "&amp;" and the ends of source lines as they were written. */
+const readable = (text: string) => decodeHTMLStrict(text).replace(/ ?\n/g, ' ');
+
+const plainText = (tokens: Token[]): string =>
+  (tokens as MarkedToken[])
+    .map((token) => {
+      if ('tokens' in token && token.tokens) return plainText(token.tokens);
+      return 'text' in token ? readable(token.text) : ' ';
+    })
+    .join('');
+
+function hyperlink(href: string, text: string, style: InlineStyle, warnings: string[]): ParagraphChild {
+  const link = sanitizeDocxText(href).trim();
+  if (link === '') {
+    warnings.push('Skipped hyperlink with empty href after sanitization');
+    return textRun(text, style);
+  }
+  const run = textRun(text, { ...style, color: '0563C1' }, { underline: { type: 'single' } });
+  return new ExternalHyperlink({ link, children: [run] });
+}

@@ -1,0 +1,137 @@
+import { BUILTIN_LAYOUTS, DEFAULT_SLIDE_HEIGHT, DEFAULT_SLIDE_WIDTH, RECTS } from './layouts.ts';
+import {
+  generateSlideId,
+  type Presentation,
+  PresentationSchema,
+  SCHEMA_VERSION,
+  type Slide,
+  type SlideElement,
+  type SlideParagraph,
+  type SlideRect,
+  type SlideRun,
+  type SlideTheme,
+} from './presentation.ts';
+import {
+  extractFrontmatter,
+  type ParsedSlide,
+  parseSlideMarkdown,
+  splitSlides,
+  stripStyleBlock,
+} from './slideMarkdown.ts';
+import { resolveTheme } from './themes.ts';
+
+interface SlideContent {
+  format: 'json-v1';
+  presentation: Presentation;
+  convertedFromMarp: boolean;
+}
+
+/** For showing and exporting. Never fails: what is no presentation is read as slide markdown. */
+export function readSlideContent(text: string): SlideContent {
+  const stored = parsePresentation(text);
+  return { format: 'json-v1', presentation: stored ?? marpToPresentation(text), convertedFromMarp: !stored };
+}
+
+/**
+ * For whoever writes the deck back: null for a damaged presentation, which would be replaced by slides that
+ * show its JSON.
+ */
+export function readSlideContentForEditing(text: string): SlideContent | null {
+  const content = readSlideContent(text);
+  return content.convertedFromMarp && looksLikeJson(text) ? null : content;
+}
+
+const looksLikeJson = (text: string): boolean => text.trimStart().startsWith('{');
+
+function parsePresentation(text: string): Presentation | undefined {
+  if (!looksLikeJson(text)) return undefined;
+  try {
+    return PresentationSchema.safeParse(JSON.parse(text)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+export function marpToPresentation(markdown: string): Presentation {
+  const { frontmatter, body } = extractFrontmatter(markdown.replaceAll('\r\n', '\n'));
+  const theme = resolveTheme(frontmatter.theme);
+  const slides = splitSlides(stripStyleBlock(body)).map((text, index, all) =>
+    parsedSlideToSlide(parseSlideMarkdown(text, index, all.length), theme),
+  );
+  return { ...emptyPresentation(theme), slides };
+}
+
+export function emptyPresentation(theme: SlideTheme): Presentation {
+  return {
+    schemaVersion: SCHEMA_VERSION,
+    width: DEFAULT_SLIDE_WIDTH,
+    height: DEFAULT_SLIDE_HEIGHT,
+    theme,
+    layouts: BUILTIN_LAYOUTS,
+    slides: [],
+  };
+}
+
+function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide {
+  const { title, subtitle, bullets, imageSrc, notes, layoutHint } = parsed;
+  const isCover = layoutHint === 'title-slide';
+  const isFullImage = layoutHint === 'image-full' && Boolean(imageSrc);
+  const elements: SlideElement[] = [];
+
+  if (title) {
+    const rect = isFullImage ? RECTS.overlayTitle : isCover ? RECTS.coverTitle : RECTS.title;
+    const run = { text: title, bold: true, fontSize: isCover ? 44 : 32, color: palette.primary };
+    elements.push(makeTextElement('title', rect, [textParagraph(run)]));
+  }
+  if (subtitle) {
+    const run = { text: subtitle, bold: false, fontSize: 24, color: palette.text };
+    elements.push(
+      makeTextElement('subtitle', isCover ? RECTS.coverSubtitle : RECTS.subtitle, [textParagraph(run)]),
+    );
+  }
+
+  // What follows keeps clear of the headings, and the text of the picture beside it.
+  const headingsEnd = isFullImage ? 0 : Math.max(0, ...elements.map(({ rect }) => rect.y + rect.h + 8));
+  const belowHeadings = (rect: SlideRect): SlideRect => {
+    const y = Math.max(rect.y, headingsEnd);
+    return { ...rect, y, h: rect.y + rect.h - y };
+  };
+  if (bullets.length > 0) {
+    const rect = belowHeadings(imageSrc && !isFullImage ? RECTS.leftColumn : RECTS.body);
+    const paragraphs = bullets.map((text) => bulletParagraph({ text, fontSize: 20, color: palette.text }));
+    elements.push(makeTextElement('body', rect, paragraphs));
+  }
+  if (imageSrc) {
+    const image: SlideElement = {
+      id: generateSlideId(),
+      type: 'image',
+      role: 'image',
+      rect: isFullImage ? RECTS.fullImage : belowHeadings(RECTS.rightColumn),
+      style: {},
+      content: { kind: 'image', src: imageSrc },
+    };
+    // Drawn last, a picture that fills the slide would hide its text.
+    if (isFullImage) elements.unshift(image);
+    else elements.push(image);
+  }
+  return { id: generateSlideId(), layout: layoutHint, elements, ...(notes && { notes }) };
+}
+
+const textParagraph = (run: SlideRun): SlideParagraph => ({ runs: [run], align: 'left' });
+
+const bulletParagraph = (run: SlideRun): SlideParagraph => ({ runs: [run], bullet: 'disc', level: 0 });
+
+function makeTextElement(
+  role: 'title' | 'subtitle' | 'body',
+  rect: SlideRect,
+  paragraphs: SlideParagraph[],
+): SlideElement {
+  return {
+    id: generateSlideId(),
+    type: 'textbox',
+    role,
+    rect,
+    style: {},
+    content: { kind: 'text', paragraphs },
+  };
+}

@@ -1,0 +1,89 @@
+/** Reads slide markdown: frontmatter, then slides that lines of three hyphens separate. */
+
+const LAYOUT_NAME_MAP = new Map([
+  ['title', 'title-slide'],
+  ['lead', 'title-slide'],
+  ['two-col', 'two-column'],
+  ['comparison', 'two-column'],
+  ['quote', 'title-content'],
+  ['section', 'section-header'],
+  ['closing', 'section-header'],
+  ['image', 'image-full'],
+  ...['title-slide', 'two-column', 'section-header', 'image-full', 'blank'].map((id) => [id, id] as const),
+]);
+
+const CLASS_DIRECTIVE = /<!--\s*_class:\s*([a-z\d-]+?)\s*-->/i;
+const NOTES = /<!--\s*(?:speaker ?)?notes?\s*:([\s\S]*?)-->/i;
+const COMMENTS = /<!--[\s\S]*?-->/g;
+const IMAGES = /!\[[^\]]*\]\(([^\s)]+)(?:\s[^)]*)?\)/g;
+
+export interface ParsedSlide {
+  title?: string | undefined;
+  subtitle?: string | undefined;
+  bullets: string[];
+  imageSrc?: string | undefined;
+  notes?: string | undefined;
+  layoutHint: string;
+}
+
+export function extractFrontmatter(text: string): { frontmatter: Record<string, string>; body: string } {
+  const [block = '', lines = ''] = /^---\n([\s\S]*?)\n---(?![^\n]*\S)\s*/.exec(text) ?? [];
+  const entries = lines.split('\n').flatMap((line) => {
+    const [, name, value] = /^([A-Za-z_][\w-]*)\s*:\s*(\S.*)$/.exec(line) ?? [];
+    return name && value ? [[name, value.trim().replace(/^["']|["']$/g, '')] as const] : [];
+  });
+  // A deck that merely opens with a separator has its first slide here, not settings.
+  if (entries.length === 0) return { frontmatter: {}, body: text };
+  return { frontmatter: Object.fromEntries(entries), body: text.slice(block.length) };
+}
+
+export const stripStyleBlock = (body: string): string =>
+  body.replace(/<style\b[^>]*>[\s\S]*?<\/style>/gi, '');
+
+/** The slides that are not blank. Three hyphens inside a code fence separate nothing. */
+export function splitSlides(body: string): string[] {
+  const slides: string[][] = [[]];
+  let isInCode = false;
+  for (const line of body.split('\n')) {
+    if (/^\s*(?:```[^`]*|~~~.*)$/.test(line)) isInCode = !isInCode;
+    if (!isInCode && line.trim() === '---') slides.push([]);
+    else slides.at(-1)?.push(line);
+  }
+  return slides.map((lines) => lines.join('\n').trim()).filter(Boolean);
+}
+
+function pickLayout(slideText: string, index: number, total: number): string {
+  const className = CLASS_DIRECTIVE.exec(slideText)?.[1];
+  if (className) return LAYOUT_NAME_MAP.get(className.toLowerCase()) ?? 'title-content';
+  if (index === 0) return 'title-slide';
+  return index === total - 1 ? 'section-header' : 'title-content';
+}
+
+const withoutBold = (text: string): string => text.replace(/\*\*|__/g, '');
+
+export function parseSlideMarkdown(slideText: string, index: number, total: number): ParsedSlide {
+  const visible = slideText.replace(COMMENTS, '');
+  const lines = visible
+    .replace(IMAGES, '')
+    .split('\n')
+    .map((line) => line.trim());
+  const heading = (marks: RegExp) => {
+    const line = lines.find((candidate) => marks.test(candidate));
+    return line && withoutBold(line.replace(marks, '')).trim();
+  };
+  return {
+    title: heading(/^#\s+/),
+    subtitle: heading(/^##\s+/),
+    bullets: lines.map(bulletText).filter(Boolean),
+    imageSrc: [...visible.matchAll(IMAGES)][0]?.[1],
+    notes: NOTES.exec(slideText)?.[1]?.trim(),
+    layoutHint: pickLayout(slideText, index, total),
+  };
+}
+
+function bulletText(line: string): string {
+  if (/^#{1,6}\s/.test(line)) return '';
+  const item = /^(?:[-*+]|\d+\.)\s+(.+)$/.exec(line)?.[1];
+  if (item) return withoutBold(item).replaceAll('`', '');
+  return line.startsWith('>') ? line.slice(1).trimStart() : withoutBold(line);
+}

@@ -1,0 +1,116 @@
+/** Brings large libraries with it: load it on first use, or in a worker. */
+import {
+  asWritten,
+  evaluateFormula,
+  FormulaError,
+  type FormulaNode,
+  single,
+  UnknownNameError,
+} from '../formulas/index.ts';
+import type { FormulaCell, PlainCell, SpreadsheetContent } from './content.ts';
+import { cellsOf, fail, gridOf, isStoredDate, storedDateOfSerial } from './engine/cellValues.ts';
+import { evaluationOrder, treeOf } from './engine/evaluationOrder.ts';
+import { givesDate } from './engine/givesDate.ts';
+import type { CellReference, RangeReference } from './engine/references.ts';
+import { MAX_TEXT_LENGTH } from './engine/sheetFunctions.ts';
+import { sheetScope } from './engine/sheetScope.ts';
+import { cellAt, storedValueOf, Workbook } from './engine/Workbook.ts';
+
+type FormulaResult = Pick<FormulaCell, 'value' | 'error'>;
+
+/** 1 March 1900 and the day after 31 December 9999. A smaller number is a count or the 0 of an empty cell. */
+const FIRST_DATE = 61;
+const END_OF_DATES = 2_958_466;
+
+/** Evaluates the formulas of the very content that it is given. */
+export class TavrinFormulaEngine {
+  #content: SpreadsheetContent;
+
+  constructor(content: SpreadsheetContent) {
+    this.#content = content;
+  }
+
+  setData(content: SpreadsheetContent): void {
+    this.#content = content;
+  }
+
+  /** The place counts from 0. Never fails. */
+  evaluateFormula(formula: string, sheetIndex: number, row: number, col: number): FormulaResult {
+    const workbook = new Workbook(this.#content);
+    const place = { sheet: workbook.sheets[sheetIndex]?.name ?? 'Sheet1', row: row + 1, col: col + 1 };
+    return evaluateAt(treeOf(formula), workbook, place, false);
+  }
+
+  /** Writes `value` and `error` of every formula cell. */
+  evaluateAll(): SpreadsheetContent {
+    return this.#evaluate(() => false);
+  }
+
+  /** For a workbook just read: what cannot be computed here keeps the result that the workbook had stored. */
+  evaluateImported(): SpreadsheetContent {
+    return this.#evaluate(
+      (cell, { value, error }) =>
+        cell.value !== null && !cell.error && (Boolean(error) || Array.isArray(value)),
+    );
+  }
+
+  lookupCell({ sheet, row, col }: CellReference): FormulaCell['value'] {
+    return storedValueOf(cellAt(new Workbook(this.#content).sheetNamed(sheet), row, col));
+  }
+
+  /** A whole column or row ends with its sheet. */
+  lookupRange(range: RangeReference): FormulaCell['value'][][] {
+    return new Workbook(this.#content).map(range, storedValueOf);
+  }
+
+  expandRange(range: RangeReference): CellReference[] {
+    const { sheet, from } = range;
+    return this.lookupRange(range).flatMap((cells, down) =>
+      cells.map((_, across) => ({ sheet, row: from.row + down, col: from.col + across })),
+    );
+  }
+
+  #evaluate(keepsStored: (cell: FormulaCell, result: FormulaResult) => boolean): SpreadsheetContent {
+    const store = (cell: FormulaCell, result: FormulaResult) => {
+      if (keepsStored(cell, result)) return;
+      cell.value = result.value;
+      if (result.error) cell.error = result.error;
+      else if ('error' in cell) delete cell.error;
+    };
+    const workbook = new Workbook(this.#content);
+    const { order, circular } = evaluationOrder(workbook);
+    for (const { cell } of circular) store(cell, { value: null, error: '#CIRCULAR!' });
+    for (const { cell, tree, place, isInDateColumn } of order) {
+      store(cell, evaluateAt(tree, workbook, place, isInDateColumn || isStoredDate(cell.value)));
+    }
+    return this.#content;
+  }
+}
+
+function evaluateAt(
+  tree: FormulaNode,
+  workbook: Workbook,
+  place: CellReference,
+  showsDate: boolean,
+): FormulaResult {
+  if (!tree) return { value: null, error: '#ERROR!' };
+  try {
+    const result = evaluateFormula(tree, sheetScope(workbook, place));
+    if (cellsOf(result).length > 1) return { value: gridOf(result).map((row) => row.map(toPlainCell)) };
+    const value = toPlainCell(result);
+    const mayBeDate = typeof value === 'number' && value >= FIRST_DATE && value < END_OF_DATES;
+    const isDate = mayBeDate && (showsDate || givesDate(tree, workbook, place.sheet));
+    return { value: isDate ? storedDateOfSerial(value) : value };
+  } catch (err) {
+    if (err instanceof FormulaError) return { value: null, error: err.code };
+    return { value: null, error: err instanceof UnknownNameError ? '#NAME?' : '#ERROR!' };
+  }
+}
+
+function toPlainCell(result: unknown): PlainCell {
+  const value = single(result);
+  // Adding 0 turns -0 into 0.
+  if (typeof value === 'number') return Number.isFinite(value) ? asWritten(value) + 0 : fail('#NUM!');
+  if (typeof value === 'string' && value.length <= MAX_TEXT_LENGTH) return value;
+  return value === null || typeof value === 'boolean' ? value : fail('#VALUE!');
+}
