@@ -6,8 +6,6 @@ export const bridgeChannels = {
   notification: 'notification',
   /** Main process to page: the ids of connections that the owner has to authorise again. */
   connectionsNeedReauth: 'connections-need-reauth',
-  /** Main process to page: `{ phase, sizeMb? }` of the data engine's one-time download. */
-  duckdbSetup: 'duckdb-setup',
 } as const;
 
 /** Channels between the bridge and the code that drives the window; nobody else hears them. */

@@ -9,12 +9,4 @@ export interface DesktopApi {
   showNotification(title: string, body: string): void;
   /** Every listener stays until the function returned for it is called. */
   onConnectionsNeedsReauth(callback: (connectionIds: string[]) => void): () => void;
-  onDuckdbSetup(callback: (event: DuckdbSetupEvent) => void): () => void;
-}
-
-export interface DuckdbSetupEvent {
-  /** "start", "ready", or anything else for a set-up that failed. */
-  phase: string;
-  /** Size of the download, with "start". */
-  sizeMb?: number;
 }

@@ -74,7 +74,6 @@ export function exposeBridge(setup: BridgeSetup): void {
     sendTitleBarOverlay: (theme) => send(bridgeChannels.titleBarOverlay, theme),
     showNotification: (title, body) => send(bridgeChannels.notification, { title, body }),
     onConnectionsNeedsReauth: (callback) => listen(bridgeChannels.connectionsNeedReauth, callback),
-    onDuckdbSetup: (callback) => listen(bridgeChannels.duckdbSetup, callback),
   };
   for (const [name, value] of Object.entries({ procedureLink, desktopApi })) {
     Object.defineProperty(window, name, { value: Object.freeze(value), enumerable: true });

@@ -30,4 +30,9 @@ export * from './tables/index.ts';
 export { timestamp } from './timestamp.ts';
 export { unrecordedComplianceCount, unrecordedOperationalCount } from './unrecordedEvents.ts';
 export { rowCount } from './rowCount.ts';
-export { INSTALLED_PACKS_KEY, readInstalledMap } from './settings/installedPacks.ts';
+export {
+  INSTALLED_PACKS_KEY,
+  installedPackForPlaybook,
+  readInstalledMap,
+  writeInstalledMap,
+} from './settings/installedPacks.ts';

@@ -266,10 +266,6 @@ it('keeps the shadow memories when the agents cannot be written', () => {
 });
 
 it('writes the first long-term memory of a category as its topic, in words', () => {
-  getSqlite().exec(`
-    CREATE TABLE IF NOT EXISTS knowledge_projections (
-      id TEXT PRIMARY KEY, workspace_id TEXT, kind TEXT, key TEXT, title TEXT, body TEXT,
-      source_claim_ids TEXT, generated_at TEXT, generator TEXT, stale INTEGER)`);
   const block = { id: 'b', type: 'paragraph', content: [{ type: 'text', text: 'Sells tea' }] };
   const content = JSON.stringify({ schemaVersion: 1, blocks: [block] });
   const business = { ...memory, source: 'agent', category: 'business' };

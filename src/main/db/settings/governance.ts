@@ -24,6 +24,7 @@ const NON_GOVERNANCE_SETTINGS: ReadonlySet<string> = new Set([
   'advice_state',
   'home.dismissedCards',
   'home.snoozedCards',
+  'last_distilled_at',
   'memory_profile_cache',
   'memory_profile_generated_at',
   'knowledge.lastGraphRefreshAt',

@@ -47,6 +47,8 @@ export const chatMessages = sqliteTable(
     }>('room_source'),
     /** Of an answer that is not whole. */
     ending: jsonRecord<AnswerEnding>('ending'),
+    /** Of an answer: since when nothing may be remembered of the exchange that it ends. */
+    forgottenAt: time('forgotten_at'),
   },
   (table) => [
     index('idx_chat_messages_session').on(table.sessionId, table.createdAt),

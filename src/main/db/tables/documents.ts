@@ -1,4 +1,5 @@
 import { blob, index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import type { ArtifactType, DocumentLifecycle } from '#shared/schemas/artifact.ts';
 import { isUnconverted, jsonList, jsonRecord, time } from './columns.ts';
 
 type Json = Record<string, unknown>;
@@ -10,19 +11,7 @@ export const artifacts = sqliteTable(
     id: text('id').primaryKey(),
     workspaceId: text('workspace_id').notNull(),
     name: text('name').notNull(),
-    type: text('type')
-      .$type<
-        | 'document'
-        | 'report'
-        | 'note'
-        | 'draft'
-        | 'folder'
-        | 'slides'
-        | 'spreadsheet'
-        | 'email_draft'
-        | 'html'
-      >()
-      .notNull(),
+    type: text('type').$type<ArtifactType>().notNull(),
     content: text('content').notNull().default(''),
     contentFormat: text('content_format').default('markdown'),
     tags: jsonList('tags').notNull().default([]),
@@ -46,7 +35,7 @@ export const artifacts = sqliteTable(
     createdBySessionId: text('created_by_session_id'),
     createdByRunId: text('created_by_run_id'),
     convertedFromArtifactId: text('converted_from_artifact_id'),
-    lifecycle: text('lifecycle').$type<'spec' | 'outline' | 'drafting' | 'review' | 'final'>(),
+    lifecycle: text('lifecycle').$type<DocumentLifecycle>(),
     spec: jsonRecord('spec'),
     outline: jsonRecord('outline'),
     /** Null: never verified; empty: verified without a finding. */

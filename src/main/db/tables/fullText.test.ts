@@ -65,6 +65,12 @@ it.each<Case>([
     { aliases: '["egret"]' },
   ],
   ['fts_knowledge_claims', tables.knowledgeClaims, { ...claim, statement: 'heron' }, { statement: 'egret' }],
+  [
+    'fts_datasets',
+    tables.datasets,
+    { ...row, name: 'Heron', scopeKind: 'run', storagePath: 'p' },
+    { name: 'Egret' },
+  ],
   ['fts_feed_records', tables.feedItems, card, { headline: 'Egret' }],
 ])('keeps %s in step with its table', (index, table, values, changed) => {
   const { sqlite, db } = createTestDatabase();

@@ -71,6 +71,17 @@ export const knowledgeDocs = sqliteTable(
     index('idx_knowledge_docs_folder').on(table.folder),
     index('idx_knowledge_docs_domain').on(table.domain),
     index('idx_knowledge_docs_vault').on(table.sourceVaultId),
+    index('idx_knowledge_docs_source').on(table.workspaceId, table.sourcePath, table.sourceVaultId),
+    // Answers the coverage report without a walk through the contents.
+    index('idx_knowledge_docs_coverage').on(
+      table.workspaceId,
+      table.createdAt,
+      table.id,
+      table.updatedAt,
+      table.domain,
+      table.usageCount,
+      table.title,
+    ),
     index('idx_knowledge_docs_unconverted').on(table.id).where(isUnconverted('content_format')),
   ],
 );
@@ -99,6 +110,8 @@ export const memoryItems = sqliteTable(
     contentOriginal: text('content_original'),
     contentMigrationWarnings: text('content_migration_warnings'),
     contentMigrationError: text('content_migration_error'),
+    /** Fingerprints of the entries of topic documents that were distilled from it. */
+    distilledInto: jsonList('distilled_into'),
   },
   (table) => [
     index('idx_memory_workspace').on(table.workspaceId),

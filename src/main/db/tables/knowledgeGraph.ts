@@ -1,12 +1,11 @@
 import { index, integer, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import type { ContextAuthority } from '#shared/knowledge/index.ts';
 import { time } from './columns.ts';
 
 // `metadata`, `aliases`, `scope` and `temporalValidity` hold JSON that their writers and readers handle
 // as text.
 
-type Authority = 'observed' | 'official_document' | 'user_confirmed' | 'system_of_record';
-
-/** Texts as they stood when knowledge was taken from them. Never changed. */
+/** Texts as they stood when knowledge was taken from them. Never changed, but emptied when forgotten. */
 export const knowledgeSources = sqliteTable(
   'knowledge_sources',
   {
@@ -75,7 +74,7 @@ export const knowledgeEntities = sqliteTable(
     lastRetrievedAt: time('last_retrieved_at'),
     /** When the owner vouched for it. */
     affirmedAt: time('affirmed_at'),
-    authority: text('authority').$type<Authority>(),
+    authority: text('authority').$type<ContextAuthority>(),
     authorityAt: time('authority_at'),
   },
   (table) => [
@@ -108,7 +107,7 @@ export const knowledgeClaims = sqliteTable(
     createdAt: time('created_at').notNull(),
     updatedAt: time('updated_at').notNull(),
     lastReinforcedAt: time('last_reinforced_at').notNull(),
-    authority: text('authority').$type<Authority>(),
+    authority: text('authority').$type<ContextAuthority>(),
   },
   (table) => [
     index('idx_kc_workspace').on(table.workspaceId),

@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm';
 import { index, integer, real, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import type { RunCompileOverride } from '#shared/schemas/compilationError.ts';
@@ -104,7 +105,38 @@ export const workflowRuns = sqliteTable(
     dismissedAt: time('dismissed_at'),
   },
   (table) => [
-    index('idx_workflow_runs_workspace').on(table.workspaceId, table.startTime),
+    // Also holds what the list of runs shows, which in the row lies behind megabytes of snapshot and outputs.
+    index('idx_workflow_runs_workspace').on(
+      table.workspaceId,
+      table.startTime,
+      table.status,
+      table.mode,
+      table.parentRunId,
+      table.dismissedAt,
+      table.id,
+      table.playbookId,
+      table.playbookName,
+      table.agentId,
+      table.agentName,
+      table.triggerKind,
+      table.triggeredBy,
+      table.cost,
+      table.endTime,
+      table.roomId,
+      table.taskId,
+      table.taskTitle,
+      table.notifiedAt,
+      sql`CASE WHEN json_valid(playbook_snapshot) THEN playbook_snapshot ->> '$.finalOutput.destination' END`,
+      sql`CASE WHEN json_valid(playbook_snapshot) THEN json_array_length(playbook_snapshot -> '$.steps') END`,
+      table.error,
+      table.runSummary,
+      table.inputs,
+    ),
+    index('idx_workflow_runs_outcome').on(table.workspaceId, table.status, table.endTime),
+    // The few runs that the brief tells of, found without reading past the snapshots of all others.
+    index('idx_workflow_runs_brief')
+      .on(table.workspaceId, table.status, table.endTime)
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> 'notifyOnBrief' END = 1`),
     index('idx_workflow_runs_status').on(table.status, table.queuedAt),
     index('idx_workflow_runs_playbook').on(table.playbookId, table.startTime),
     index('idx_workflow_runs_agent').on(table.agentId, table.startTime),

@@ -1,0 +1,107 @@
+import { isUtf8 } from 'node:buffer';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { DuckDBConnection } from '@duckdb/node-api';
+import type {
+  ColumnDef,
+  DatasetProfile,
+  DatasetRow,
+  ImportMode,
+  ValidationRule,
+} from '#shared/schemas/dataset.ts';
+import { buildDatasetProfile, readColumnDefs } from './buildDatasetProfile.ts';
+import { type EngineSource, importIntoSidecar } from './importIntoSidecar.ts';
+import { openSidecar, rowsOf } from './openSidecar.ts';
+import { runValidation } from './runValidation.ts';
+
+interface ImportJob {
+  kind: 'import';
+  /** A draft, in a folder of its own. To append, it is a copy of the sidecar. */
+  storagePath: string;
+  source: EngineSource;
+  mode: ImportMode;
+  schema: ColumnDef[];
+}
+
+interface ValidateJob {
+  kind: 'validate';
+  storagePath: string;
+  rules: ValidationRule[];
+  profile: DatasetProfile;
+  /** The sidecars that the rules name, by the id of their dataset. */
+  targets: Record<string, string>;
+}
+
+export type DatasetJob =
+  | ImportJob
+  | ValidateJob
+  | { kind: 'profile'; storagePath: string }
+  | { kind: 'query'; storagePath: string; statement: string; mostRows: number };
+
+/** The engine reads a meaning into a path: a pattern into `[` and `*`, columns into `a=b/`, an archive into `.gz`. */
+const PLAIN_SOURCE_NAME = 'source';
+
+export function performDatasetJob(job: DatasetJob): Promise<unknown> {
+  switch (job.kind) {
+    case 'import':
+      return importDraft(job);
+    case 'validate':
+      return validate(job);
+    case 'profile':
+      return openSidecar(job.storagePath, {}, describeTable);
+    case 'query':
+      return openSidecar(job.storagePath, {}, (connection) => query(connection, job.statement, job.mostRows));
+  }
+}
+
+function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<unknown> {
+  const allowedPaths: string[] = [];
+  if ('path' in source) {
+    process.chdir(dirname(storagePath));
+    writeFileSync(PLAIN_SOURCE_NAME, readAsUtf8(source.path));
+    allowedPaths.push(PLAIN_SOURCE_NAME);
+  }
+  return openSidecar(storagePath, { create: true, allowedPaths }, async (connection) => {
+    const plainSource = 'path' in source ? { ...source, path: PLAIN_SOURCE_NAME } : source;
+    await importIntoSidecar(connection, plainSource, mode, schema);
+    return describeTable(connection);
+  });
+}
+
+/** The engine reads UTF-8 only. Spreadsheet programs also save UTF-16, and on Windows the system's code page. */
+function readAsUtf8(path: string): Buffer | string {
+  const bytes = readFileSync(path);
+  if (bytes.length === 0)
+    throw new Error('This file is empty: save or download it again and use the new copy.');
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes.includes(0)) throw new Error('This file holds no text: save it as CSV or JSON and use that.');
+  return isUtf8(bytes) ? bytes : new TextDecoder('windows-1252').decode(bytes);
+}
+
+function validate({ storagePath, rules, profile, targets }: ValidateJob): Promise<unknown> {
+  const others = Object.entries(targets).filter(([, path]) => path !== storagePath);
+  const catalogs = new Map(others.map(([id], position) => [id, `target_${position}`]));
+  const attached = Object.fromEntries(others.map(([id, path]) => [catalogs.get(id), path]));
+  return openSidecar(storagePath, { attached }, (connection) =>
+    runValidation(connection, rules, { profile, catalogs }),
+  );
+}
+
+async function describeTable(
+  connection: DuckDBConnection,
+): Promise<{ schema: ColumnDef[]; profile: DatasetProfile }> {
+  const schema = await readColumnDefs(connection);
+  return { schema, profile: await buildDatasetProfile(connection, schema) };
+}
+
+/** Holds by itself, whatever the gate has made of the text: one statement, and no more rows than asked for. */
+async function query(
+  connection: DuckDBConnection,
+  statement: string,
+  mostRows: number,
+): Promise<DatasetRow[]> {
+  const statements = await connection.extractStatements(statement);
+  if (statements.count !== 1) throw new Error('Multiple statements are not allowed in query_dataset.');
+  const prepared = await statements.prepare(0);
+  return rowsOf(await prepared.streamAndReadUntil(mostRows), mostRows);
+}

@@ -1,0 +1,217 @@
+import type { DuckDBConnection } from '@duckdb/node-api';
+import type { ColumnDef, DatasetRow, ImportMode, ImportSource } from '#shared/schemas/dataset.ts';
+import { isIntegerType, isNumericType } from '../columnTypes.ts';
+import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
+import { readColumnDefs } from './buildDatasetProfile.ts';
+import { readCount, TABLE } from './openSidecar.ts';
+
+/** A sheet has been read by then. Its rows come as JSON, which the main process passes on without parsing it. */
+export type EngineSource = Exclude<ImportSource, { kind: 'xlsx' }> | { kind: 'xlsx'; rowsJson: string };
+type FileSource = Extract<ImportSource, { kind: 'csv' | 'json' }>;
+
+/** Where new rows stand until they have been checked and cast. */
+const INCOMING = 'incoming';
+const INT64_RANGE = 2 ** 63;
+
+const BROKEN_CSV =
+  'This CSV file is cut off, or its lines differ in their number of columns: export it again and use the new copy.';
+const BROKEN_JSON =
+  'This JSON file is cut off, damaged or not in the format that was named: export it again and use the new copy.';
+
+/** Makes the table, or adds to it. Replacing is making it in a new file. An empty schema is none. */
+export async function importIntoSidecar(
+  connection: DuckDBConnection,
+  source: EngineSource,
+  mode: ImportMode,
+  schema: ColumnDef[],
+): Promise<void> {
+  if (source.kind === 'inline' || source.kind === 'xlsx') {
+    const rows = source.kind === 'inline' ? source.rows : (JSON.parse(source.rowsJson) as DatasetRow[]);
+    return importInlineRows(connection, rows, mode, schema);
+  }
+  const table = mode === 'append' ? INCOMING : TABLE;
+  await connection
+    .run(`CREATE TABLE ${table} AS SELECT * FROM ${readerOf(source, schema)}`, { path: source.path })
+    .catch((error: unknown) => {
+      throw inPlainWords(error);
+    });
+  const incoming = (await readColumnDefs(connection, table)).map(({ name }) => name);
+  if (wasNotSplit(source, incoming)) throw new Error(BROKEN_CSV);
+  if (mode !== 'append') return applySchemaCasts(connection, schema);
+
+  const stored = (await readColumnDefs(connection)).map(({ name }) => name);
+  if (incoming.length !== stored.length) {
+    throw new Error(
+      `The file has ${incoming.length} columns and the dataset ${stored.length}: ${stored.join(', ')}.`,
+    );
+  }
+  // By position, unless the file has the same columns in another order.
+  const hasSameNames = incoming.every((name) => stored.includes(name));
+  await insertIncoming(connection, incoming, hasSameNames ? incoming : stored, mode);
+}
+
+/** About a broken file the engine writes a page, with advice on options that nobody here can set. */
+function inPlainWords(error: unknown): unknown {
+  const message = error instanceof Error ? error.message : '';
+  if (message.includes('Error when sniffing file')) return new Error(BROKEN_CSV);
+  return message.includes('Malformed JSON') ? new Error(BROKEN_JSON) : error;
+}
+
+/** When no delimiter fits every line, the engine may settle for none and make one column of them. */
+const wasNotSplit = (source: FileSource, names: string[]): boolean =>
+  source.kind === 'csv' && !source.delimiter && names.length === 1 && /[,;|\t]/.test(names.join());
+
+/** Types are found from every row: guessed from the first ones, a later 9.5 would be rounded or refused. */
+function readerOf(source: FileSource, schema: ColumnDef[]): string {
+  if (source.kind === 'csv') return csvReader(source, schema);
+  const format = source.format === 'ndjson' ? 'newline_delimited' : 'array';
+  return `read_json($path, format = '${format}', auto_detect = true, sample_size = -1)`;
+}
+
+function csvReader(
+  { autoDetect = true, delimiter, header }: FileSource & { kind: 'csv' },
+  schema: ColumnDef[],
+): string {
+  // Left to guess, the engine takes a row that begins with "#1001" for a comment and drops it.
+  const options = [`auto_detect = ${autoDetect}`, `comment = ''`];
+  if (delimiter) options.push(`delim = ${quoteLiteral(delimiter)}`);
+  if (header !== undefined) options.push(`header = ${header}`);
+  if (autoDetect) options.push('sample_size = -1');
+  else if (schema.length > 0) {
+    const columns = schema.map(({ name, duckType }) => `${quoteLiteral(name)}: ${quoteLiteral(duckType)}`);
+    options.push(`columns = {${columns.join(', ')}}`);
+  }
+  return `read_csv($path, ${options.join(', ')})`;
+}
+
+async function importInlineRows(
+  connection: DuckDBConnection,
+  rows: DatasetRow[],
+  mode: ImportMode,
+  schema: ColumnDef[],
+): Promise<void> {
+  if (rows.length === 0) {
+    if (mode === 'append') return;
+    if (schema.length === 0) throw new Error('Cannot create empty dataset without explicit schema');
+    return createTable(connection, TABLE, schema);
+  }
+  const columns = schema.length > 0 ? schema : inferColumns(rows);
+  if (columns.length === 0) throw new Error('Inline rows contain no fields');
+  if (mode !== 'append') await createTable(connection, TABLE, columns);
+
+  // As texts through the appender, which is a hundred times as fast as parameters; the engine casts them.
+  const types = await storedTypes(connection);
+  const names = columns.map(({ name }) => name);
+  const cells = names.map((name) => ({
+    name,
+    isNumeric: isNumericType(types.get(name.toLowerCase()) ?? ''),
+  }));
+  await createTable(
+    connection,
+    INCOMING,
+    names.map((name) => ({ name, duckType: 'VARCHAR', nullable: true })),
+  );
+  const appender = await connection.createAppender(INCOMING);
+  for (const row of rows) {
+    for (const { name, isNumeric } of cells) {
+      const value = cellOf(row, name);
+      if (value === null) appender.appendNull();
+      else
+        appender.appendVarchar(
+          serializeCell(isNumeric && typeof value === 'boolean' ? Number(value) : value),
+        );
+    }
+    appender.endRow();
+  }
+  appender.closeSync();
+  await insertIncoming(connection, names, names, mode);
+  if (mode !== 'append') await applySchemaCasts(connection, schema);
+}
+
+const cellOf = (row: DatasetRow, name: string): unknown =>
+  Object.hasOwn(row, name) ? (row[name] ?? null) : null;
+
+function serializeCell(value: unknown): string {
+  if (value instanceof Date) return value.toISOString();
+  if (typeof value === 'string') return value;
+  if (typeof value === 'number' || typeof value === 'bigint') return String(value);
+  return JSON.stringify(value, (_key, inner: unknown) => (typeof inner === 'bigint' ? String(inner) : inner));
+}
+
+function inferColumns(rows: DatasetRow[]): ColumnDef[] {
+  const names = new Set<string>();
+  for (const row of rows) for (const name of Object.keys(row)) names.add(name);
+  return [...names].map((name) => ({ name, duckType: inferInlineColumnType(rows, name), nullable: true }));
+}
+
+function inferInlineColumnType(rows: DatasetRow[], name: string): string {
+  const seen = new Set(rows.map((row) => typeOfCell(cellOf(row, name))));
+  seen.delete(undefined);
+  if (seen.has('VARCHAR')) return 'VARCHAR';
+  if (seen.has('TIMESTAMP')) return seen.size === 1 ? 'TIMESTAMP' : 'VARCHAR';
+  return ['DOUBLE', 'BIGINT', 'BOOLEAN'].find((type) => seen.has(type)) ?? 'VARCHAR';
+}
+
+function typeOfCell(value: unknown): string | undefined {
+  if (value === null) return undefined;
+  if (typeof value === 'boolean') return 'BOOLEAN';
+  if (typeof value === 'bigint') return 'BIGINT';
+  if (typeof value === 'number')
+    return Number.isInteger(value) && Math.abs(value) < INT64_RANGE ? 'BIGINT' : 'DOUBLE';
+  return value instanceof Date ? 'TIMESTAMP' : 'VARCHAR';
+}
+
+async function createTable(connection: DuckDBConnection, table: string, columns: ColumnDef[]): Promise<void> {
+  const list = columns.map(
+    ({ name, duckType, nullable }) => `${quoteIdent(name)} ${duckType}${nullable ? '' : ' NOT NULL'}`,
+  );
+  await connection.run(`CREATE TABLE ${table} (${list.join(', ')})`);
+}
+
+/** By the column's name in lower case, as the engine compares them. */
+async function storedTypes(connection: DuckDBConnection): Promise<Map<string, string>> {
+  return new Map(
+    (await readColumnDefs(connection)).map(({ name, duckType }) => [name.toLowerCase(), duckType]),
+  );
+}
+
+/** Moves each incoming column into the table's column at the same place of the other list. */
+async function insertIncoming(
+  connection: DuckDBConnection,
+  from: string[],
+  into: string[],
+  mode: ImportMode,
+): Promise<void> {
+  if (mode === 'append') await assertNothingIsRounded(connection, from, into);
+  await connection.run(`INSERT INTO ${TABLE} (${into.map(quoteIdent).join(', ')}) SELECT * FROM ${INCOMING}`);
+  await connection.run(`DROP TABLE ${INCOMING}`);
+}
+
+/** A column whose first amounts happened to be whole would round the later ones without a word. */
+async function assertNothingIsRounded(
+  connection: DuckDBConnection,
+  from: string[],
+  into: string[],
+): Promise<void> {
+  const types = await storedTypes(connection);
+  for (const [position, name] of into.entries()) {
+    if (!isIntegerType(types.get(name.toLowerCase()) ?? '')) continue;
+    const hasFraction = `TRY_CAST(${quoteIdent(from[position] ?? name)} AS DOUBLE) % 1 <> 0`;
+    if ((await readCount(connection, `SELECT COUNT(*) AS n FROM ${INCOMING} WHERE ${hasFraction}`)) === 0)
+      continue;
+    throw new Error(
+      `Column "${name}" holds whole numbers, and the new rows have fractions there. Import all rows again with mode "replace" and a schema that makes it DOUBLE.`,
+    );
+  }
+}
+
+/** Leaves exactly the schema's columns, in its order and of its types. */
+async function applySchemaCasts(connection: DuckDBConnection, schema: ColumnDef[]): Promise<void> {
+  if (schema.length === 0) return;
+  const casts = schema.map(
+    ({ name, duckType }) => `CAST(${quoteIdent(name)} AS ${duckType}) AS ${quoteIdent(name)}`,
+  );
+  await connection.run(`CREATE TABLE "data__typed" AS SELECT ${casts.join(', ')} FROM ${TABLE}`);
+  await connection.run(`DROP TABLE ${TABLE}`);
+  await connection.run(`ALTER TABLE "data__typed" RENAME TO ${TABLE}`);
+}

@@ -1,0 +1,264 @@
+import { mkdirSync, readdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { utils, write } from '@e965/xlsx';
+import { expect, onTestFinished, test } from 'vitest';
+import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
+import { browserDownloads } from '#main/contracts/browserDownloads.ts';
+import { type Desktop, desktop } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { artifacts, datasets, getDb, knowledgeVaults } from '#main/db/index.ts';
+import type { ColumnDef, ImportSource } from '#shared/schemas/dataset.ts';
+import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { ask, chat, giveFile, importRows } from './datasets.fixture.ts';
+import { datasetService } from './datasetService.ts';
+import type { ImportInput } from './importDataset.ts';
+import { importPickedFiles } from './importPickedFiles.ts';
+import { DATASET_LIMITS } from './limits.ts';
+import { resolveImportPath } from './resolveImportPath.ts';
+
+useDataFolder();
+useTestDatabase();
+
+const importFile = (source: ImportSource, more: Partial<ImportInput> = {}) =>
+  datasetService.importDataset(chat, { name: 'Orders', source, ...more });
+const column = (name: string, duckType: string, nullable = true): ColumnDef => ({ name, duckType, nullable });
+const typesOf = (schema: ColumnDef[]) => schema.map(({ name, duckType }) => `${name} ${duckType}`);
+
+test('inline rows get the union of their keys, and types that lose nothing', async () => {
+  const { datasetId, schema } = await importRows([
+    { whole: 2n ** 53n, part: 1, flag: true, mixed: 1, at: new Date(0), 'a "b"': { n: [1] }, none: null },
+    { whole: true, part: 0.1, mixed: 'x', huge: 1e21, constructor: 'c' },
+  ]);
+  expect(typesOf(schema).join()).toBe(
+    'whole BIGINT,part DOUBLE,flag BOOLEAN,mixed VARCHAR,at TIMESTAMP,a "b" VARCHAR,none VARCHAR,huge DOUBLE,constructor VARCHAR',
+  );
+  expect((await ask(datasetId)).map(Object.values)).toEqual([
+    ['9007199254740992', 1, true, '1', '1970-01-01T00:00:00.000Z', '{"n":[1]}', null, null, null],
+    [1, 0.1, null, 'x', null, null, null, 1e21, 'c'],
+  ]);
+});
+
+test.each<
+  [name: string, content: string | Buffer, source: object, schema: ColumnDef[] | undefined, rows: unknown[]]
+>([
+  [
+    'sales [*].csv',
+    'zip,day\n01234,2026-03-01\n',
+    { kind: 'csv' },
+    undefined,
+    [{ zip: '01234', day: '2026-03-01' }],
+  ],
+  [
+    'bare.csv',
+    '1|2\n',
+    { kind: 'csv', delimiter: '|', header: false },
+    undefined,
+    [{ column0: 1, column1: 2 }],
+  ],
+  [
+    'cast.csv',
+    'a,b,c\n1,2.5,3\n',
+    { kind: 'csv' },
+    [column('b', 'DECIMAL(18,2)'), column('a', 'VARCHAR')],
+    [{ b: 2.5, a: '1' }],
+  ],
+  [
+    'told.csv',
+    "1.50'x\n",
+    { kind: 'csv', autoDetect: false, delimiter: "'" },
+    [column("it's", 'VARCHAR'), column('b', 'VARCHAR')],
+    [{ "it's": '1.50', b: 'x' }],
+  ],
+  [
+    'numbers.csv',
+    'a,b\n#1,2\n3,4\n',
+    { kind: 'csv' },
+    undefined,
+    [
+      { a: '#1', b: 2 },
+      { a: '3', b: 4 },
+    ],
+  ],
+  [
+    'windows.csv',
+    Buffer.from('a;b\nCafé \x80;1\n', 'latin1'),
+    { kind: 'csv' },
+    undefined,
+    [{ a: 'Café €', b: 1 }],
+  ],
+  [
+    'wide.csv',
+    Buffer.from('\uFEFFa\tb\nCafé\t1\n', 'utf16le'),
+    { kind: 'csv' },
+    undefined,
+    [{ a: 'Café', b: 1 }],
+  ],
+  ['list.json', '[{"a":{"b":[1]}}]', { kind: 'json' }, undefined, [{ a: { b: [1] } }]],
+  ['lines.json', '{"a":1}\n{"a":2}\n', { kind: 'json', format: 'ndjson' }, undefined, [{ a: 1 }, { a: 2 }]],
+])('reads %s', async (name, content, source, schema, rows) => {
+  giveFile(name, content);
+  expect((await importFile({ ...source, path: name } as ImportSource, { schema })).sample).toEqual(rows);
+});
+
+test('a fraction far down a file is kept', async () => {
+  const path = giveFile('late.csv', `amount\n${'1\n'.repeat(60_000)}9.5\n`);
+  expect((await importFile({ kind: 'csv', path })).profile.columns).toMatchObject([{ max: 9.5 }]);
+});
+
+test('reads one sheet of a workbook, under the names of its first row', async () => {
+  const workbook = utils.book_new(utils.aoa_to_sheet([[], ['no names']]), 'Notes');
+  const sheet = utils.aoa_to_sheet([['A', null, 'day', 'sum'], [1, 'x', 0, 0, 'beyond'], [], [2]]);
+  Object.assign(sheet, { C2: { t: 'n', v: 46_082, z: 'yyyy-mm-dd' }, D2: { t: 'n', v: 2, f: 'A2*2' } });
+  utils.book_append_sheet(workbook, sheet, 'Orders');
+  const source = { kind: 'xlsx', path: giveFile('book.xlsx', write(workbook, { type: 'buffer' })) } as const;
+
+  expect((await importFile({ ...source, sheetIndex: 0, sheetName: 'Orders' })).sample).toEqual([
+    { A: 1, col_2: 'x', day: '2026-03-01T00:00:00.000Z', sum: 2 },
+    { A: 2, col_2: null, day: null, sum: null },
+  ]);
+  await expect(importFile(source)).rejects.toThrow('Inline rows contain no fields');
+  await expect(importFile({ ...source, sheetIndex: 2 })).rejects.toThrow('Worksheet not found: index 2');
+});
+
+test('appends that come at once all count, and a run replaces what the workspace keeps', async () => {
+  const schema = [column('a', 'BIGINT', false), column('b', 'BIGINT')];
+  const { datasetId, schema: stored } = await importRows([], { schema, description: 'Kept' });
+  expect(stored).toEqual(schema);
+  await Promise.all([
+    importRows([{ a: 1 }], { mode: 'append' }),
+    importFile({ kind: 'csv', path: giveFile('turned.csv', 'b,a\n20,2\n') }, { mode: 'append' }),
+    importFile({ kind: 'csv', path: giveFile('other.csv', 'x,y\n3,30\n') }, { mode: 'append' }),
+  ]);
+  expect(await ask(datasetId)).toEqual([
+    { a: 1, b: null },
+    { a: 2, b: 20 },
+    { a: 3, b: 30 },
+  ]);
+
+  const run = { workspaceId: 'w', runId: 'run' };
+  await expect(importRows([{ a: 4 }], { mode: 'append' }, run)).rejects.toThrow('There is no dataset named');
+  const { profileHash } = await datasetService.promote(datasetId);
+  await importRows([{ c: 'new' }], { mode: 'replace' }, run);
+  expect(await ask(datasetId)).toEqual([{ c: 'new' }]);
+  const [only, ...others] = datasetService.listAllInWorkspace('w');
+  expect([only, others]).toMatchObject([{ description: 'Kept', status: 'promoted', rowCount: 1 }, []]);
+  expect(only?.profileHash).not.toBe(profileHash);
+});
+
+test('a failed import leaves the rows, the record and the folder as they were', async () => {
+  const { datasetId } = await importRows([{ amount: 1 }]);
+  const before = datasetService.getMetadata(datasetId)!;
+  const files = readdirSync(dirname(before.storagePath));
+  const huge = giveFile('huge.csv', '');
+  truncateSync(huge, DATASET_LIMITS.MAX_BYTES + 1);
+
+  const failures: [Partial<ImportInput>, string][] = [
+    [{ source: { kind: 'json', path: giveFile('cut.json', '[{"a":') } }, 'This JSON file is cut off'],
+    [
+      { source: { kind: 'csv', path: giveFile('cut.csv', `a,b,c\n${'1,x,3\n'.repeat(50)}2,y`) } },
+      'This CSV file is cut off',
+    ],
+    [{ source: { kind: 'csv', path: giveFile('empty.csv', '') } }, 'This file is empty'],
+    [{ source: { kind: 'xlsx', path: giveFile('cut.xlsx', 'PK') } }, 'This file is damaged'],
+    [{ source: { kind: 'csv', path: huge } }, 'exceeds DATASET_MAX_BYTES'],
+    [{ source: { kind: 'inline', rows: [] } }, 'Cannot create empty dataset without explicit schema'],
+    [{ schema: [column('amount', 'INT); DROP TABLE data; --')] }, 'no plain DuckDB type name'],
+    [{ schema: [column('due', 'DATE', false)] }, 'NOT NULL'],
+    [{ mode: 'append' }, 'holds whole numbers'],
+    [
+      { mode: 'append', name: 'Orders', source: { kind: 'inline', rows: [{ amount: 3 }, { amount: 'x' }] } },
+      'convert',
+    ],
+  ];
+  for (const [input, message] of failures) {
+    await expect(importRows([{ amount: 2.5 }], { mode: 'replace', ...input })).rejects.toThrow(message);
+  }
+  expect(await ask(datasetId)).toEqual([{ amount: 1 }]);
+  expect(datasetService.listAllInWorkspace('w')).toEqual([before]);
+  expect(readdirSync(dirname(before.storagePath))).toEqual(files);
+});
+
+test('a dataset that is dropped while it is being replaced stays dropped', async () => {
+  const { datasetId } = await importRows([{ a: 1 }]);
+  const { storagePath } = datasetService.getMetadata(datasetId)!;
+  const replacing = importRows([{ a: 2 }], { mode: 'replace' });
+  datasetService.dropDataset(datasetId);
+  await expect(replacing).rejects.toThrow('Dataset not found');
+  expect(() => rmSync(storagePath)).toThrow('ENOENT');
+});
+
+test('a workspace may import until it is above its cap', async () => {
+  const row = { name: 'Old', scopeKind: 'run', storagePath: '', createdAt: '', updatedAt: '' } as const;
+  const byteSize = DATASET_LIMITS.WORKSPACE_BYTES_CAP;
+  getDb()
+    .insert(datasets)
+    .values([
+      { ...row, byteSize, id: 'full', workspaceId: 'w' },
+      { ...row, byteSize, id: 'gone', workspaceId: 'w', status: 'deleted' },
+      { ...row, byteSize, id: 'theirs', workspaceId: 'other' },
+    ])
+    .run();
+  await importRows([{ a: 1 }]);
+  await expect(importRows([{ a: 1 }])).rejects.toThrow('Workspace dataset byte cap exceeded');
+});
+
+test('an agent reads only the files that the owner has given to its workspace', () => {
+  const fileIn = (folder: string, name: string) => {
+    const path = join(getAppConfig().userDataDir, folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, 'a\n1\n');
+    return path;
+  };
+  const [ownUpload, theirUpload] = [fileIn('files', 'own.xlsx'), fileIn('files', 'their.xlsx')];
+  const [note, download, secret] = [
+    fileIn('notes', 'n.csv'),
+    fileIn('run', 'd.csv'),
+    fileIn('notes-2', 's.csv'),
+  ];
+  const row = { name: 'N', type: 'spreadsheet', createdAt: '', updatedAt: '', lastModified: '' } as const;
+  getDb()
+    .insert(artifacts)
+    .values([
+      { ...row, id: 'own', workspaceId: 'w', filePath: ownUpload },
+      { ...row, id: 'their', workspaceId: 'other', filePath: theirUpload },
+    ])
+    .run();
+  getDb()
+    .insert(knowledgeVaults)
+    .values([
+      { ...row, id: 'own', workspaceId: 'w', rootPath: dirname(note) },
+      { ...row, id: 'their', workspaceId: 'other', rootPath: dirname(secret) },
+    ])
+    .run();
+  onTestFinished(provide(browserDownloads, { folderOf: () => dirname(download) }));
+  symlinkSync(secret, join(getWorkspaceDir('w'), 'files', 'link.csv'));
+
+  const allowed = ['own', ownUpload, note, download];
+  expect(allowed.map((path) => resolveImportPath(chat, path))).toEqual([
+    ownUpload,
+    ownUpload,
+    note,
+    download,
+  ]);
+  fileIn('workspaces/w', 'workspace.db');
+  const refused = [secret, 'link.csv', '../workspace.db', 'their', theirUpload, 'missing.csv'];
+  for (const path of [...refused, fileIn('notes/.keys', 'k.json'), giveFile('theirs.csv', 'a', 'other')]) {
+    expect(() => resolveImportPath(chat, path)).toThrow('that this project may import');
+  }
+});
+
+test('files that the owner picks are read wherever they lie, each by itself', async () => {
+  const paths = Object.entries({ 'cut.json': '[{', 'Prices.TSV': 'a\tb\n1\t2\n' }).map(([name, content]) => {
+    const path = join(getAppConfig().userDataDir, name);
+    writeFileSync(path, content);
+    return path;
+  });
+  onTestFinished(provide(desktop, { pickFiles: async () => paths } as Partial<Desktop> as Desktop));
+  expect(await importPickedFiles('w')).toMatchObject({
+    canceled: false,
+    imported: [{ name: 'Prices', rowCount: 1 }],
+    failures: [{ name: 'cut.json' }],
+  });
+  expect(datasetService.listForContext('w')).toMatchObject([{ scopeKind: 'workspace' }]);
+});

@@ -1,0 +1,72 @@
+import { accessSync, constants, realpathSync, statSync } from 'node:fs';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { and, eq, isNotNull } from 'drizzle-orm';
+import { getWorkspaceDir } from '#main/config/index.ts';
+import { browserDownloads } from '#main/contracts/browserDownloads.ts';
+import { isProvided } from '#main/contracts/service.ts';
+import { artifacts, getDb, knowledgeVaults } from '#main/db/index.ts';
+import type { DatasetContext } from './datasetContext.ts';
+
+/** Not the workspace's folder itself, where the database and the sidecars lie. */
+const OPEN_SUBFOLDERS = ['files', 'artifacts', 'context'];
+
+/**
+ * The file that a path, or a document's id, stands for. What is imported reaches a model, and the path is a
+ * model's: so, once links are resolved, it must be a file that the owner has given to this workspace.
+ */
+export function resolveImportPath(context: DatasetContext, given: string): string {
+  if (given === context.pickedPath) return given;
+  const documents = getDb()
+    .select({ id: artifacts.id, filePath: artifacts.filePath })
+    .from(artifacts)
+    .where(and(eq(artifacts.workspaceId, context.workspaceId), isNotNull(artifacts.filePath)))
+    .all();
+  const document = documents.find(({ id, filePath }) => id === given || filePath === given);
+  if (document?.filePath) return document.filePath;
+
+  const filesFolder = join(getWorkspaceDir(context.workspaceId), 'files');
+  // Looking at a network path would already tell its host who asks.
+  const path = /^[\\/]{2}/.test(given) ? undefined : realPathOf(resolve(filesFolder, given));
+  if (path && openFolders(context).some((folder) => liesVisiblyIn(folder, path))) return path;
+  // The same words whether or not it exists.
+  throw new Error(
+    `There is no file "${given}" that this project may import. Ask the owner to put it into ${filesFolder} and name it as it is called there, or pass the rows inline.`,
+  );
+}
+
+export function assertReadablePath(path: string): { size: number } {
+  try {
+    accessSync(path, constants.R_OK);
+    const status = statSync(path);
+    if (status.isFile()) return status;
+  } catch {
+    // Told below.
+  }
+  throw new Error(`The file ${path} cannot be read. Check that it is a file, and that it is still there.`);
+}
+
+function openFolders(context: DatasetContext): string[] {
+  const own = OPEN_SUBFOLDERS.map((name) => join(getWorkspaceDir(context.workspaceId), name));
+  const connected = getDb()
+    .select({ rootPath: knowledgeVaults.rootPath })
+    .from(knowledgeVaults)
+    .where(eq(knowledgeVaults.workspaceId, context.workspaceId))
+    .all()
+    .map(({ rootPath }) => rootPath);
+  const downloads = isProvided(browserDownloads) ? browserDownloads.folderOf(context) : null;
+  return [...own, ...connected, downloads].flatMap((folder) => (folder && realPathOf(folder)) || []);
+}
+
+/** Hidden files, such as a folder's settings and keys, are not among what the owner has given. */
+function liesVisiblyIn(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return !isAbsolute(way) && !way.split(sep).some((step) => step.startsWith('.'));
+}
+
+function realPathOf(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    return undefined;
+  }
+}

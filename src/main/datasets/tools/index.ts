@@ -1,0 +1,11 @@
+import type { ToolDefinition } from '#main/tools/index.ts';
+import { describeDataset, queryDataset, validateDataset } from './readingTools.ts';
+import { importDataset, promoteDataset } from './writingTools.ts';
+
+export const datasetTools: readonly ToolDefinition[] = [
+  importDataset,
+  describeDataset,
+  queryDataset,
+  validateDataset,
+  promoteDataset,
+];

@@ -1,0 +1,25 @@
+import { z } from 'zod';
+import { datasetService, importPickedFiles } from '#main/datasets/index.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure } from './serviceProcedure.ts';
+
+const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const ofDataset = serviceProcedure.input(z.object({ datasetId: z.string() }));
+
+/** The tables that agents and the owner have imported. */
+export const datasetsRouter = router({
+  /** Those that one run or chat sees. */
+  list: inWorkspace
+    .input(
+      z.object({ runId: z.string().optional(), sessionId: z.string().optional(), limit: z.int().optional() }),
+    )
+    .query(({ input: { workspaceId, ...options } }) => datasetService.listForContext(workspaceId, options)),
+
+  listAll: inWorkspace.query(({ input }) => datasetService.listAllInWorkspace(input.workspaceId)),
+
+  promote: ofDataset.mutation(({ input }) => datasetService.promote(input.datasetId)),
+
+  drop: ofDataset.mutation(({ input }) => datasetService.dropDataset(input.datasetId)),
+
+  pickAndImport: inWorkspace.mutation(({ input }) => importPickedFiles(input.workspaceId)),
+});
