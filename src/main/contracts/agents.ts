@@ -79,6 +79,8 @@ export interface AgentTask {
   /** Only tools that change nothing, beside those that plan, ask and report. */
   readOnly?: boolean;
   allowedToolNames?: string[];
+  /** Tools that the work is known to need: those of connections are offered however they rank. */
+  requiredToolNames?: string[];
   autoApproveTools?: boolean;
   autoApprovedToolNames?: string[];
 

@@ -183,15 +183,3 @@ export interface ExpenseResolution {
 }
 
 export const expenseRuns = service<ExpenseRuns>('expenses');
-
-/** What is worth remembering of a run. */
-export interface RunMemory {
-  summarizeRunCompletion(run: {
-    runId: string;
-    playbookId: string;
-    workspaceId: string;
-    resultContent: string;
-  }): Promise<void>;
-}
-
-export const runMemory = service<RunMemory>('the memory of runs');

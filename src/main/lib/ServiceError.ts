@@ -12,6 +12,9 @@ export class ServiceError extends Error {
 /** As the window reads them. */
 export type ServiceErrorCode =
   | 'UNAUTHORIZED'
+  | 'BAD_REQUEST'
+  | 'FORBIDDEN'
+  | 'CONFLICT'
   | 'NOT_FOUND'
   | 'PRECONDITION_FAILED'
   | 'TOO_MANY_REQUESTS'

@@ -16,16 +16,19 @@ export class WorkerStopped extends Error {
 export interface WorkerRunOptions {
   signal?: AbortSignal | undefined;
   timeoutMs: number;
+  /** A worker that needs more is ended as `errored`. */
+  maxHeapMb?: number;
 }
 
 /** The first message of a worker thread, which has ended when this settles. */
 export async function runWorkerOnce(
   workerPath: string | URL,
   workerData: unknown,
-  { signal, timeoutMs }: WorkerRunOptions,
+  { signal, timeoutMs, maxHeapMb }: WorkerRunOptions,
 ): Promise<unknown> {
   if (signal?.aborted) throw new WorkerStopped('cancelled');
-  const worker = new Worker(workerPath, { workerData });
+  const resourceLimits = maxHeapMb === undefined ? {} : { maxOldGenerationSizeMb: maxHeapMb };
+  const worker = new Worker(workerPath, { workerData, resourceLimits });
   const outcome = Promise.withResolvers<unknown>();
   const stop = (reason: StopReason, cause?: unknown) => outcome.reject(new WorkerStopped(reason, { cause }));
   const cancel = () => stop('cancelled');

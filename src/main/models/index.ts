@@ -30,6 +30,7 @@ export { describeShape, typeOf } from './history/describeShape.ts';
 export {
   callLLMAndParse,
   callLLMForText,
+  callLLMForTextAndUsage,
   SchemaMismatchError,
   type StructuredAnswer,
   type StructuredCallOptions,

@@ -10,13 +10,16 @@ interface Credentials {
 }
 
 /** Model vendors on loopback for the tests of a file, and the credentials that each test starts with. */
-export function useModelStandIns(): { models: ModelStandIns; credentials: Credentials } {
+export function useModelStandIns(options?: Parameters<typeof startModelStandIns>[0]): {
+  models: ModelStandIns;
+  credentials: Credentials;
+} {
   const models = {} as ModelStandIns;
   const credentials: Credentials = { keys: {}, accessToken: null };
   let takeBack: () => void;
 
   beforeAll(async () => {
-    Object.assign(models, await startModelStandIns());
+    Object.assign(models, await startModelStandIns(options));
     for (const [name, value] of Object.entries(models.env)) {
       if (name.endsWith('_BASE_URL')) vi.stubEnv(name, value);
     }

@@ -1,4 +1,4 @@
-import { llmGateway, recordUsage, type LlmStreamRequest } from '#main/models/index.ts';
+import { llmGateway, recordUsage, type LlmStreamRequest, type LlmUsage } from '#main/models/index.ts';
 
 interface ModelQuestion extends Pick<LlmStreamRequest, 'model' | 'systemPrompt' | 'maxTokens' | 'signal'> {
   content: string;
@@ -16,12 +16,13 @@ export async function askModel({
 }: ModelQuestion): Promise<{ text: string; cutOff: boolean }> {
   const answer = { text: '', cutOff: false };
   const messages = [{ role: 'user' as const, content }];
-  for await (const chunk of llmGateway.stream({ ...request, messages })) {
+  const record = (usage: LlmUsage) => {
+    if (workspaceId && usageType) recordUsage({ ...usage, workspaceId, model: request.model, usageType });
+  };
+  for await (const chunk of llmGateway.stream({ ...request, messages, onUnfinished: record })) {
     if (chunk.type === 'token') answer.text += chunk.content;
     else if (chunk.type === 'stop') answer.cutOff = chunk.reason === 'max_tokens';
-    else if (chunk.type === 'usage' && workspaceId && usageType) {
-      recordUsage({ ...chunk, workspaceId, model: request.model, usageType });
-    }
+    else if (chunk.type === 'usage') record(chunk);
   }
   return answer;
 }

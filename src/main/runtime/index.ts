@@ -7,6 +7,7 @@ export {
 } from './chat/chatMessages.ts';
 export {
   ChatRequestError,
+  createChatFromRun,
   createChatSession,
   deleteChatSession,
   listChatSessions,

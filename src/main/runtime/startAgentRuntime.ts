@@ -2,8 +2,8 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
 import { provide } from '#main/contracts/service.ts';
+import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
-import { pruneStalePatterns } from './chat/memory/pruneStalePatterns.ts';
 import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
 import { criticCall } from './judges/criticCall.ts';
 

@@ -1,3 +1,3 @@
 export { runBlocknoteContentMigration } from './contentMigration.ts';
-export { markdownToDocument, withHeadlessDom } from './markdownToDocument.ts';
+export { markdownToDocument, preloadMarkdownConversion, withHeadlessDom } from './markdownToDocument.ts';
 export { normalizeKnowledgeContent, normalizeMemoryContent } from './normalizeContent.ts';

@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type BlockDocument, convertMarkdown } from '#shared/documents/index.ts';
 import type * as BlockEditor from './blockEditor.ts';
 import type * as HeadlessWindow from './headlessWindow.ts';
@@ -40,4 +41,12 @@ export function withHeadlessDom<Result>(fn: () => Result): Result {
 export function markdownToDocument(markdown: string): BlockDocument {
   const { blockEditor } = require('./blockEditor.ts') as typeof BlockEditor;
   return withHeadlessDom(() => convertMarkdown(markdown, blockEditor));
+}
+
+/** Loads what a conversion needs over two turns, so that synchronous work after it holds the window up less. */
+export async function preloadMarkdownConversion(): Promise<void> {
+  for (const module of ['./blockEditor.ts', './headlessWindow.ts']) {
+    require(module);
+    await nextTurn();
+  }
 }

@@ -8,4 +8,10 @@ export {
   type ProgramFlag,
 } from './programFlags.ts';
 export { getStagingMode, type StagingMode } from './stagingMode.ts';
-export { getOnboardingFlag, getShellFlag, type OnboardingFlag, type ShellFlag } from './windowFlags.ts';
+export {
+  getHomeFlag,
+  getOnboardingFlag,
+  getShellFlag,
+  type OnboardingFlag,
+  type ShellFlag,
+} from './windowFlags.ts';

@@ -24,3 +24,9 @@ export function getOnboardingFlag(workspaceId: string, flag: OnboardingFlag): bo
   if (fixed === false || (fixed === true && turnsOn)) return fixed;
   return readStoredFlag(workspaceId, flag, byDefault);
 }
+
+/** Each flag with its default. */
+const HOME_FLAGS = { 'home.knowledgeGaps': true };
+
+export const getHomeFlag = (workspaceId: string, flag: keyof typeof HOME_FLAGS): boolean =>
+  readStoredFlag(workspaceId, flag, HOME_FLAGS[flag]);

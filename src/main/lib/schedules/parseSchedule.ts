@@ -23,3 +23,7 @@ export const scheduleFault = (schedule: { cron?: unknown; timezone?: unknown }):
   parseSchedule(schedule)
     ? null
     : `"${textOf(schedule.cron) ?? ''}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00.`;
+
+/** When a schedule was last due, at or before `now`. */
+export const prevFireAt = (schedule: Cron, now: number): number | undefined =>
+  schedule.previousRuns(1, new Date(now + 1))[0]?.getTime();

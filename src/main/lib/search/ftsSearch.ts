@@ -19,6 +19,7 @@ export const FTS_TABLE_MAP: Readonly<Record<string, { index: string; table: stri
   connection: { index: 'fts_connections', table: 'connections' },
   knowledge_entity: { index: 'fts_knowledge_entities', table: 'knowledge_entities' },
   claim: { index: 'fts_knowledge_claims', table: 'knowledge_claims' },
+  dataset: { index: 'fts_datasets', table: 'datasets' },
   feed_record: { index: 'fts_feed_records', table: 'feed_items' },
 };
 

@@ -8,6 +8,8 @@ const STOPWORDS: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
+export const isStopword = (word: string): boolean => STOPWORDS.has(word);
+
 /** The words of a text in lower case, each once, in the order in which they first stand. */
 export const distinctWords = (text: string): Set<string> =>
   new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));

@@ -96,19 +96,24 @@ describe.each(routes)('$route', (route) => {
     expect(await listen({ model })).toContainEqual({ type: 'stop', reason: 'max_tokens' });
   });
 
-  test('an abort ends the request', async () => {
+  test('an abort ends the request, and tells what it has cost so far', async () => {
     open(route);
     models.reply('Two of', { stall: true });
     const controller = new AbortController();
     const heard: LlmStreamChunk[] = [];
+    const onUnfinished = vi.fn();
+    const request = { model, messages: question, signal: controller.signal, onUnfinished };
     const listening = (async () => {
-      for await (const chunk of llmGateway.stream({ model, messages: question, signal: controller.signal })) {
+      for await (const chunk of llmGateway.stream(request)) {
         heard.push(chunk);
         controller.abort();
       }
     })();
     await expect(listening).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }));
     expect(heard).toEqual([{ type: 'token', content: 'Two of' }]);
+    // OpenAI's protocol tells nothing before the end.
+    const paid = onUnfinished.mock.calls.map(([usage]) => usage.inputTokens > 0);
+    expect(paid).toEqual(vendor === 'openai' ? [] : [true]);
     await expect.poll(() => models.requests[0]?.abandoned).toBe(true);
   });
 

@@ -4,7 +4,7 @@ import { ModelCallError } from '../errors/ModelCallError.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
 import { ImagesUnavailableError, ModelUnavailableError } from './ModelUnavailableError.ts';
 import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId } from './providers.ts';
-import type { LlmProvider, LlmStreamChunk, LlmStreamRequest } from './types.ts';
+import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, LlmUsage } from './types.ts';
 import { vendorOf } from './vendors.ts';
 import { withWellFormedText } from './withWellFormedText.ts';
 
@@ -44,16 +44,22 @@ async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk
   // Ends the request also when the caller simply stops reading.
   const abandoned = new AbortController();
   const signal = AbortSignal.any([abandoned.signal, ...(request.signal ? [request.signal] : [])]);
+  let unreported: LlmUsage | undefined;
+  const onUsageSoFar = (usage: LlmUsage) => void (unreported = usage);
   try {
     signal.throwIfAborted();
     const provider = routeOf(request.model);
     checkImages(request);
-    yield* provider.stream({ ...withWellFormedText(request), signal });
+    for await (const chunk of provider.stream({ ...withWellFormedText(request), signal, onUsageSoFar })) {
+      if (chunk.type === 'usage') unreported = undefined;
+      yield chunk;
+    }
   } catch (error) {
     if (signal.aborted) throw abortErrorOf(signal);
     throw error instanceof ModelCallError ? classifyError(error, 'model') : error;
   } finally {
     abandoned.abort();
+    if (unreported) request.onUnfinished?.(unreported);
   }
 }
 

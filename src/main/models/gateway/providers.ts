@@ -4,7 +4,7 @@ import { toModelCallError } from '../errors/ModelCallError.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
 import { managedCallSlots } from '../proxy/managedCallSlots.ts';
 import { ModelUnavailableError } from './ModelUnavailableError.ts';
-import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, ModelAccess } from './types.ts';
+import type { LlmProvider, LlmStreamChunk, ModelAccess, VendorRequest } from './types.ts';
 import { vendorOf } from './vendors.ts';
 
 const ownKeyProviderNames = { anthropic: 'Anthropic', google: 'Google', openai: 'OpenAI' } as const;
@@ -19,7 +19,7 @@ function noAccess(provider: OwnKeyProviderId | undefined): ModelUnavailableError
   );
 }
 
-async function* callVendor(request: LlmStreamRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk> {
+async function* callVendor(request: VendorRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk> {
   const vendor = vendorOf(request.model);
   if (!vendor) throw new ModelUnavailableError(`Tavrin does not know the model "${request.model}".`);
   let midAnswer = false;

@@ -14,6 +14,17 @@ export interface LlmStreamRequest {
   /** Sent with the last message of the user. */
   images?: LlmImage[];
   thinking?: LlmThinking;
+  /**
+   * For a call that is stopped or breaks off before its `usage`: what the vendor had reported by then, which is paid
+   * for all the same. Not called when it had reported nothing.
+   */
+  onUnfinished?: (usage: LlmUsage) => void;
+}
+
+/** A call as the gateway hands it on. */
+export interface VendorRequest extends LlmStreamRequest {
+  /** Hears each report that a vendor makes before the answer's end. */
+  onUsageSoFar?: (usage: LlmUsage) => void;
 }
 
 export interface LlmImage {
@@ -66,7 +77,7 @@ export interface LlmUsage {
 
 export type LlmStopReason = 'end_turn' | 'tool_use' | 'max_tokens';
 
-/** Reasoning blocks are numbered from 0 within a call. Every call sends exactly one `usage`. */
+/** Reasoning blocks are numbered from 0 within a call. Every finished call sends exactly one `usage`. */
 export type LlmStreamChunk =
   | { type: 'token'; content: string }
   | { type: 'final_text'; content: string }
@@ -81,7 +92,7 @@ export interface LlmProvider {
   readonly name: string;
   /** Also models that are no longer offered, as long as stored choices may name them. */
   readonly models: readonly string[];
-  stream(request: LlmStreamRequest): AsyncIterable<LlmStreamChunk>;
+  stream(request: VendorRequest): AsyncIterable<LlmStreamChunk>;
 }
 
 /** By what a vendor lets a call in. */
@@ -96,5 +107,5 @@ export interface ModelAccess {
 export interface Vendor {
   /** The media types of the pictures that this route delivers. */
   imageTypes: readonly string[];
-  call(request: LlmStreamRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk>;
+  call(request: VendorRequest, access: ModelAccess): AsyncGenerator<LlmStreamChunk>;
 }

@@ -18,6 +18,8 @@ export interface StructuredCallOptions {
   workspaceId?: string;
   usageType?: string;
   runId?: string;
+  sessionId?: string;
+  stepId?: string;
   roomId?: string;
 }
 
@@ -58,6 +60,7 @@ export async function callLLMAndParse<Data>(
       messages,
       maxTokens: options.maxTokens,
       signal,
+      onUnfinished: (soFar) => record(model, soFar, options),
     });
     tokens.inputTokens += usage.inputTokens;
     tokens.outputTokens += usage.outputTokens;
@@ -85,15 +88,26 @@ export async function callLLMForText(
   userMessage: string,
   options: Omit<StructuredCallOptions, 'skipRepair'> = {},
 ): Promise<string> {
+  return (await callLLMForTextAndUsage(model, systemPrompt, userMessage, options)).text;
+}
+
+/** The same, for callers that keep an account of their own. */
+export async function callLLMForTextAndUsage(
+  model: string,
+  systemPrompt: string,
+  userMessage: string,
+  options: Omit<StructuredCallOptions, 'skipRepair'> = {},
+): Promise<{ text: string; usage: LlmUsage }> {
   const { text, usage } = await ask({
     model,
     systemPrompt,
     messages: [{ role: 'user', content: userMessage }],
     maxTokens: options.maxTokens,
     signal: signalOf(options),
+    onUnfinished: (soFar) => record(model, soFar, options),
   });
   record(model, usage, options);
-  return text;
+  return { text, usage };
 }
 
 function signalOf({ signal, timeoutMs = DEFAULT_TIMEOUT_MS }: StructuredCallOptions): AbortSignal {
@@ -125,7 +139,7 @@ function read<Data>(text: string, schema: z.ZodType<Data>): { data?: Data; probl
 }
 
 function record(model: string, usage: LlmUsage, options: StructuredCallOptions): void {
-  const { workspaceId, usageType, runId, roomId } = options;
+  const { workspaceId, usageType, runId, sessionId, stepId, roomId } = options;
   if (!workspaceId) return;
   const { inputTokens, outputTokens, cacheReadInputTokens, cacheCreationInputTokens } = usage;
   recordUsage({
@@ -137,6 +151,8 @@ function record(model: string, usage: LlmUsage, options: StructuredCallOptions):
     cacheCreationInputTokens,
     usageType,
     runId,
+    sessionId,
+    stepId,
     roomId,
   });
 }

@@ -1,5 +1,6 @@
 import { and, count, desc, eq, gte, inArray, max, sql, sum } from 'drizzle-orm';
 import { chatSessions, getDb, getSqlite, llmUsage, timestamp, workflowRuns } from '#main/db/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import { localMidnight, monthlySpend, spendBetween } from './spend.ts';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -24,13 +25,8 @@ export function spendSummary(workspaceId: string, now = new Date()) {
 export function spendByDay(workspaceId: string, days: number, now = new Date()) {
   return Array.from({ length: days }, (_, index) => {
     const start = localMidnight(now, index - days + 1);
-    return { date: dayOf(start), total: spendBetween(workspaceId, start, localMidnight(start, 1)) };
+    return { date: localDate(start), total: spendBetween(workspaceId, start, localMidnight(start, 1)) };
   }).filter(({ total }) => total > 0);
-}
-
-function dayOf(date: Date): string {
-  const twoDigits = (value: number) => `${value}`.padStart(2, '0');
-  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
 /** The runs with the newest model calls. */

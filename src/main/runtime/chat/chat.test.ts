@@ -13,6 +13,7 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { eventBus, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
+import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { type RoomChats, roomChats, type RoomMaterials, roomMaterials } from '#main/contracts/roomTurns.ts';
 import { runWorkbench } from '#main/tools/index.ts';
@@ -21,7 +22,6 @@ import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixtur
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
-import { pruneStalePatterns } from './memory/pruneStalePatterns.ts';
 import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 import { routeAgent } from './routeAgent.ts';

@@ -125,10 +125,10 @@ export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
 
 /** The newest messages that a model may read, in the order in which they came. */
 export function newestMessages(sessionId: string, limit: number) {
-  const { id, role, content, ending } = chatMessages;
+  const { id, role, content, ending, forgottenAt } = chatMessages;
   return forModel(
     getDb()
-      .select({ id, role, content, ending })
+      .select({ id, role, content, ending, forgottenAt })
       .from(chatMessages)
       .where(eq(chatMessages.sessionId, sessionId))
       .orderBy(desc(arrival))

@@ -21,6 +21,7 @@ import {
   PLANNING_SESSION_TITLE_PREFIX,
   ROOM_SESSION_TITLE_PREFIX,
 } from '#shared/schemas/chatSessionTitles.ts';
+import { extractRunOutputText } from '#shared/sourceLinks.ts';
 import { roomChats } from '#main/contracts/roomTurns.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 
@@ -113,6 +114,39 @@ export function createChatSession({
     })
     .returning()
     .get();
+}
+
+/** A chat about a run. It opens with the run's answer, which its agent would otherwise know nothing of. */
+export function createChatFromRun(chat: {
+  workspaceId: string;
+  agentId: string;
+  title: string;
+  sourceRunId: string;
+}): { id: string } {
+  const { workspaceId, title, sourceRunId } = chat;
+  const db = getDb();
+  const run = db
+    .select({ outputs: workflowRuns.outputs })
+    .from(workflowRuns)
+    .where(and(eq(workflowRuns.id, sourceRunId), eq(workflowRuns.workspaceId, workspaceId)))
+    .get();
+  if (!run) throw new ChatRequestError('This run no longer exists.');
+  const answer = extractRunOutputText(run.outputs);
+  return db.transaction(() => {
+    const { id } = createChatSession(chat);
+    db.update(chatSessions).set({ title, sourceRunId }).where(eq(chatSessions.id, id)).run();
+    if (!answer) return { id };
+    // Not every vendor takes a conversation that begins with an answer.
+    const now = Date.now();
+    const said = (at: number) => ({ id: generateId(), sessionId: id, createdAt: timestamp(at) });
+    db.insert(chatMessages)
+      .values([
+        { ...said(now - 1), role: 'user', content: 'Show me the result of this run.' },
+        { ...said(now), role: 'assistant', content: answer },
+      ])
+      .run();
+    return { id };
+  });
 }
 
 export const findChatSession = (id: string): ChatSession | undefined =>

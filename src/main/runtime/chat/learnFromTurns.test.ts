@@ -1,11 +1,18 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { provide } from '#main/contracts/service.ts';
-import { connections, getDb, memoryItems, timestamp, upsertSetting } from '#main/db/index.ts';
+import {
+  connections,
+  getDb,
+  knowledgeClaims,
+  memoryItems,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
+import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
 import { SESSION, useTestRuntime, useTool } from '../runtime.fixture.ts';
-import { pruneStalePatterns } from './memory/pruneStalePatterns.ts';
 import { sendChatMessage } from './sendChatMessage.ts';
 
 const { models } = useModelStandIns();
@@ -66,6 +73,18 @@ test('how a connection’s tool is called is remembered, without what was said, 
   expect(items()).toMatchObject([{ type: 'pattern', title: 'Use Mail to search threads' }]);
   expect(items()[0]?.content).toMatch(/search_threads.*query.*A call with.*"q".*failed/);
   expect(items()[0]?.content).not.toContain('salary');
+  const lessons = () =>
+    getDb()
+      .select()
+      .from(knowledgeClaims)
+      .all()
+      .filter(({ status }) => status === 'active');
+  expect(lessons()).toMatchObject([
+    {
+      predicate: 'uses_pattern',
+      statement: expect.stringMatching(/^search_threads: .*with query\. A call with q failed/),
+    },
+  ]);
   await pruneStalePatterns('c1', 'w');
-  expect(items()).toEqual([]);
+  expect([items(), lessons()]).toEqual([[], []]);
 });

@@ -3,7 +3,6 @@ import { mcpBridge, type FullCatalogEntry } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
-import { turnKnowledge, type TurnKnowledge } from '#main/contracts/turnKnowledge.ts';
 import {
   agents,
   artifacts,
@@ -17,6 +16,7 @@ import {
   timestamp,
   upsertSetting,
 } from '#main/db/index.ts';
+import { knowledgeCore, saveOrganizationFact } from '#main/knowledge/index.ts';
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
 import { createCustomTool } from '#main/tools/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
@@ -72,17 +72,6 @@ const addDocument = (id: string, content: string) =>
       lastModified: now,
     })
     .run();
-
-function useKnowledge(found: Partial<Awaited<ReturnType<TurnKnowledge['retrieveKnowledge']>>>): void {
-  const nothing = { guidelines: [], contextFiles: [], memories: [], skills: [], artifacts: [], graph: [] };
-  onTestFinished(
-    provide(turnKnowledge, {
-      retrieveKnowledge: async () => ({ ...nothing, ...found }),
-      claimTitle: () => 'Owed',
-      freshProjections: () => [],
-    }),
-  );
-}
 
 test('an agent knows itself, its files and its knowledge, but nothing that is switched off or left out', async () => {
   addFile('always', normalizeKnowledgeContent('We close at **five**.'), { activationMode: 'always' });
@@ -144,7 +133,7 @@ test('an agent knows itself, its files and its knowledge, but nothing that is sw
     'guideline: File rules',
     'context_file: File always',
     'context_file: File linked',
-    'memory: Harbor owes 90 dollars.',
+    'memory: Owes: Harbor owes 90 dollars.',
   ]);
 
   await new Promise(setImmediate);
@@ -158,15 +147,14 @@ test('an agent knows itself, its files and its knowledge, but nothing that is sw
 
 test('what matches is named for agents that can read, and written out for those that cannot', async () => {
   addFile('short', 'Prices of 2026', { sourceUrl: 'https://x.example' });
-  addFile('long', ['Refunds', 'Returns'].map((title) => `# ${title}\n${'x'.repeat(7000)}`).join('\n'), { folder: 'Guidelines' });
-  addDocument('d', 'y'.repeat(3001));
-  useKnowledge({
-    contextFiles: [{ id: 'short', score: 0.9 }],
-    guidelines: [{ id: 'long', score: 0.5 }],
-    artifacts: [{ id: 'd', score: 0.4 }],
+  addFile('long', ['Refunds', 'Returns'].map((title) => `# ${title}\n${'x'.repeat(7000)}`).join('\n'), {
+    folder: 'Guidelines',
   });
+  addDocument('d', 'y'.repeat(3001));
+  addFile('unrelated', 'We close at five.');
+  const question = 'Is the Doc right about 2026 and our Refunds?';
 
-  const lazy = await build();
+  const lazy = await build({}, question);
   expect(lazy.systemPrompt).toContain(`# Relevance Hints
 These items matched your query. Use get_entity(entityType, id) to load full content before answering.
 - [context_file] "File short" [id:short] (14 chars) [linked-url — use fetch_linked_content to read] — Prices of 2026
@@ -177,13 +165,14 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
     kind: 'context_file',
     name: 'File short',
     activation: 'smart',
-    score: 0.9,
+    score: expect.any(Number),
   });
 
   // A chat without tools, and an agent whose tools do not hold the one that reads.
   const unread: Partial<AgentTask>[] = [{ mode: 'chat' }, { agentToolWhitelist: ['web_search'] }];
   for (const task of unread) {
-    const { systemPrompt, contextItems } = await build(task);
+    const { systemPrompt, contextItems } = await build(task, question);
+    expect(systemPrompt).not.toContain('We close at five.');
     expect(systemPrompt).not.toContain('# Relevance Hints');
     expect(systemPrompt).toContain('## File short\nPrices of 2026');
     expect(systemPrompt).toContain(
@@ -191,6 +180,17 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
     );
     expect(contextItems).toHaveLength(lazy.contextItems.length);
   }
+});
+
+test('a fact from the graph reaches the turn that asks about it, unless the owner has left it out', async () => {
+  const statement = 'Norvik delivers on Tuesdays.';
+  const id = knowledgeCore.writeClaim({ workspaceId: 'w', predicate: 'delivers_on', statement });
+  const question = 'When is the next delivery from Norvik?';
+  expect((await build({}, question)).systemPrompt).toContain(statement);
+  expect((await build()).systemPrompt).not.toContain(statement);
+  expect((await build({ excludeContextIds: [`claim:${id}`] }, question)).systemPrompt).not.toContain(
+    statement,
+  );
 });
 
 test('a long file that the owner names is read on demand, a short one stands in the prompt', async () => {
@@ -226,6 +226,14 @@ test('the beginning of the prompt stays the same while the conversation goes on'
 });
 
 const step = (fields: Partial<PlaybookStep> & { inferredTools?: string[] }) => fields as PlaybookStep;
+
+test('every agent is told the confirmed facts of its own business', async () => {
+  saveOrganizationFact('w', 'Payment terms', 'Net 30');
+  saveOrganizationFact('other', 'Payment terms', 'Cash only');
+  const { systemPrompt, stableChars } = await build({ mode: 'chat' });
+  expect(systemPrompt.slice(0, stableChars)).toContain('\n- Payment terms: Net 30\n');
+  expect(systemPrompt).not.toContain('Cash only');
+});
 
 test('the steps of a playbook show where the work stands', async () => {
   const steps = [

@@ -1,6 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
+import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { customToolRegistry } from '#main/tools/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
@@ -48,6 +49,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
 
       const stable = join([
         identityLayer(draft),
+        budget.fit(renderOrganizationFactsBlock(task.workspaceId) ?? '', ORGANIZATION_FACTS_CAP),
         isPlannerTurn(task) && plannerInstructions(task),
         guidelinesLayer(draft),
         skillsLayer(draft),

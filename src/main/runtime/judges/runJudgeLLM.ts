@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import { createLogger } from '#main/log/index.ts';
-import { callLLMAndParse, recordUsage, resolveModelForTask, withinBudget } from '#main/models/index.ts';
+import { callLLMAndParse, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 
 const log = createLogger('judge');
 
@@ -50,15 +50,13 @@ export async function runJudgeLLM<Data>(call: JudgeCall<Data>): Promise<JudgeRes
   const timeout = AbortSignal.timeout(timeoutMs);
   const signal = call.signal ? AbortSignal.any([call.signal, timeout]) : timeout;
   try {
-    // Without a workspace it keeps no record of its own: this one also names the step.
     const { data, inputTokens, outputTokens } = await callLLMAndParse(
       judgeModel,
       systemPrompt,
       userMessage,
       schema,
-      { signal, timeoutMs, ...(maxTokens !== undefined && { maxTokens }) },
+      { signal, timeoutMs, workspaceId, usageType: 'judge', ...usage, ...(maxTokens !== undefined && { maxTokens }) },
     );
-    recordUsage({ workspaceId, model: judgeModel, inputTokens, outputTokens, usageType: 'judge', ...usage });
     return { ran: true, data, judgeModel, inputTokens, outputTokens };
   } catch (err) {
     const skippedReason = skipReasonOf(err, signal.aborted);

@@ -53,7 +53,7 @@ export async function activateConnectionTools(
     ranked.toSorted((a, b) => b.score - a.score).map(({ tool }) => tool),
   );
 
-  const pinned = [...pinRequiredTools(turn), ...pinAllowedTools(turn, partition)];
+  const pinned = [...pinRequiredTools(turn), ...pinNamedTools(turn, partition)];
   const names = [...turn.activatedMcpTools.keys()];
   log.info(
     {
@@ -102,13 +102,14 @@ function pinRequiredTools(turn: Turn): CachedTool[] {
   }
 }
 
-/** Work that may use only a few named tools can't search for them, so it gets them however they rank. */
-function pinAllowedTools(turn: Turn, { alwaysIds, whenRelevantIds, manualIds }: McpPartition): CachedTool[] {
-  const { allowedToolNames } = turn.task;
-  if (!allowedToolNames) return [];
+/** The tools that a playbook relies on, however they rank, and those of work that may not search for others. */
+function pinNamedTools(turn: Turn, { alwaysIds, whenRelevantIds, manualIds }: McpPartition): CachedTool[] {
+  const { allowedToolNames = [], requiredToolNames = [] } = turn.task;
+  const names = new Set([...allowedToolNames, ...requiredToolNames]);
+  if (names.size === 0) return [];
   const tools = mcpBridge.getCachedToolsByConnectionIds([...alwaysIds, ...whenRelevantIds, ...manualIds]);
   return addConnectionTools(
     turn,
-    tools.filter(({ name }) => allowedToolNames.includes(name)),
+    tools.filter(({ name }) => names.has(name) || names.has(bareName(name))),
   );
 }

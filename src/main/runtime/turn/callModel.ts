@@ -6,6 +6,7 @@ import {
   type LlmStopReason,
   type LLMTool,
   type LlmToolCall,
+  type LlmUsage,
   modelSupportsThinking,
   recordUsage,
   retryWithBackoff,
@@ -47,7 +48,7 @@ export async function callModel(turn: OpenTurn, tools: LLMTool[]): Promise<Model
 }
 
 async function attempt(turn: OpenTurn, tools: LLMTool[]): Promise<ModelAnswer> {
-  const { task, model, signal } = turn;
+  const { model, signal } = turn;
   const stalled = new AbortController();
   const stream = llmGateway.stream({
     model,
@@ -55,6 +56,7 @@ async function attempt(turn: OpenTurn, tools: LLMTool[]): Promise<ModelAnswer> {
     messages: turn.messages.map(withoutSecrets(turn)),
     maxTokens: MAX_ANSWER_TOKENS,
     signal: AbortSignal.any([signal, stalled.signal]),
+    onUnfinished: (usage) => meter(turn, usage),
     ...(tools.length > 0 && { tools }),
     ...(modelSupportsThinking(model) && { thinking: { budgetTokens: THINKING_BUDGET } }),
   });
@@ -87,18 +89,7 @@ async function attempt(turn: OpenTurn, tools: LLMTool[]): Promise<ModelAnswer> {
           turn.report({ type: 'tool_requested', tool: call.name, input: call.input, id: unique.id });
         },
         onUsage(inputTokens, outputTokens, cacheCreationInputTokens, cacheReadInputTokens) {
-          turn.usage.input += inputTokens + cacheCreationInputTokens + cacheReadInputTokens;
-          turn.usage.output += outputTokens;
-          turn.costUsd += recordUsage({
-            workspaceId: task.workspaceId,
-            model,
-            inputTokens,
-            outputTokens,
-            cacheCreationInputTokens,
-            cacheReadInputTokens,
-            usageType: 'run_agent',
-            stepId: task.stepId ?? null,
-          });
+          meter(turn, { inputTokens, outputTokens, cacheCreationInputTokens, cacheReadInputTokens });
           turn.report({ type: 'cost_update', costUsd: turn.costUsd });
         },
         onStop: (reason) => void (ending.reason = reason),
@@ -112,6 +103,14 @@ async function attempt(turn: OpenTurn, tools: LLMTool[]): Promise<ModelAnswer> {
   }
   turn.iterations++;
   return { text, toolCalls, cutOff: ending.reason === 'max_tokens' };
+}
+
+function meter(turn: OpenTurn, usage: LlmUsage): void {
+  const { inputTokens, outputTokens, cacheCreationInputTokens = 0, cacheReadInputTokens = 0 } = usage;
+  const { workspaceId, stepId = null } = turn.task;
+  turn.usage.input += inputTokens + cacheCreationInputTokens + cacheReadInputTokens;
+  turn.usage.output += outputTokens;
+  turn.costUsd += recordUsage({ ...usage, workspaceId, model: turn.model, usageType: 'run_agent', stepId });
 }
 
 /** Some vendors give the calls of one tool the same id. */

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { storeNamedCredential } from '#main/connections/index.ts';
+import { findTemplate, storeNamedCredential } from '#main/connections/index.ts';
 import { type AuditEvent, type AuditTrail } from '#main/db/index.ts';
-import { credentialAliases } from '#main/contracts/credentialAliases.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -24,16 +23,16 @@ beforeEach(() => {
       return null;
     },
   };
+  const finance = findTemplate('tavrin-finance-apis')!;
+  finance.sourceCredentialNamedFallbacks = { 'finance.api': ['finnhub'] };
   takeBack = [
     provide(keychain, testKeychain()),
     replaceAuditTrail(log),
-    provide(credentialAliases, {
-      getUseCredentialNameAliasesFor: (name) => (name === 'sam.gov' ? ['mcp:rfp:govcon.api'] : []),
-    }),
+    () => delete finance.sourceCredentialNamedFallbacks,
   ];
   storeNamedCredential('w', 'bank', 'username', 'ann@example.org');
   storeNamedCredential('w', 'bank', 'password', 'correct horse');
-  storeNamedCredential('w', 'mcp:rfp:govcon.api', 'apiKey', 'YOUR_API_KEY_HERE');
+  storeNamedCredential('w', 'mcp:tavrin-finance-apis:finance.api', 'apiKey', 'YOUR_API_KEY_HERE');
 });
 afterEach(() => takeBack.toReversed().forEach((undo) => undo()));
 
@@ -50,9 +49,15 @@ test('an agent gets references, and its turn masks the values from then on', asy
 });
 
 test('a credential is found under the name that it is stored under now', async () => {
-  const answer = await useCredential.execute({ name: 'sam.gov', field: 'apiKey' }, toolContext());
-  expect(answer).toEqual({ apiKey: '{{credential:mcp:rfp:govcon.api.apiKey}}' });
-  expect(accesses).toMatchObject([{ objectName: 'mcp:rfp:govcon.api.apiKey' }]);
+  const answer = await useCredential.execute({ name: 'Finnhub', field: 'apiKey' }, toolContext());
+  expect(answer).toEqual({ apiKey: '{{credential:mcp:tavrin-finance-apis:finance.api.apiKey}}' });
+  expect(accesses).toMatchObject([{ objectName: 'mcp:tavrin-finance-apis:finance.api.apiKey' }]);
+});
+
+test('the type of a source finds a key that still stands under a former name', async () => {
+  storeNamedCredential('w', 'finnhub', 'token', 'an older key');
+  const answer = await useCredential.execute({ name: 'Finance.API', field: 'token' }, toolContext());
+  expect(answer).toEqual({ token: '{{credential:finnhub.token}}' });
 });
 
 test.each([
@@ -75,7 +80,7 @@ test('grades a reference without its value', () => {
   const grade = (name: string, field: string) => verifyCredential('w', { name, field });
   expect(grade('gone', 'password').level).toBe('missing');
   expect(grade('bank', 'pin').level).toBe('present');
-  expect(grade('sam.gov', 'apiKey').level).toBe('decryptable');
+  expect(grade('Finnhub', 'apiKey').level).toBe('decryptable');
   const real = grade('bank', 'password');
   expect(real).toMatchObject({ level: 'structurally_valid', source: 'workspace_byok' });
   expect(real.fingerprint).not.toBe(grade('bank', 'username').fingerprint);

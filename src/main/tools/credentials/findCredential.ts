@@ -1,10 +1,12 @@
-import { credentialHome, getNamedCredential } from '#main/connections/index.ts';
-import { credentialAliases } from '#main/contracts/credentialAliases.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import {
+  credentialHome,
+  getNamedCredential,
+  getUseCredentialNameAliasesFor,
+} from '#main/connections/index.ts';
 
 const namesToTry = (requestedName: string): string[] => [
   requestedName,
-  ...(isProvided(credentialAliases) ? credentialAliases.getUseCredentialNameAliasesFor(requestedName) : []),
+  ...getUseCredentialNameAliasesFor(requestedName),
 ];
 
 /** The saved credentials that a name may mean: the workspace's own before those that the owner keeps for all. */

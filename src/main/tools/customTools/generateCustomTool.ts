@@ -53,6 +53,7 @@ export async function* generateCustomTool(
       systemPrompt: buildToolGenerationPrompt(),
       messages: [{ role: 'user' as const, content: intent }],
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+      onUnfinished: (soFar: LlmUsage) => void (usage = soFar),
     };
     yield { type: 'generating', characters: 0 };
     for await (const chunk of llmGateway.stream(request)) {

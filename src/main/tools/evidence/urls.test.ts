@@ -29,3 +29,12 @@ test('takes an address out however it is written, and leaves longer ones whole',
     `${marker}, ${marker} and https://a.org/x/more (${marker}).`,
   );
 });
+
+test.each([
+  ['![chart](https://a.org/x) [the "bid"](<https://a.org/x> "Bid")', 'chart § the "bid" §'],
+  ['![](https://a.org/x) [https://a.org/x](https://a.org/x)', '§ §'],
+  ['[![logo](https://a.org/x)](https://b.org)', '[logo §](https://b.org)'],
+  ['[![logo](https://b.org/l.png)](https://a.org/x)', '![logo](https://b.org/l.png) §'],
+])('leaves the words of a link, and no broken Markdown: %s', (text, left) => {
+  expect(stripUrl(text, 'https://a.org/x')).toBe(left.replaceAll('§', STRIPPED_URL_MARKER));
+});

@@ -28,12 +28,20 @@ export const STRIPPED_URL_MARKER = '[unverified link removed]';
 /** Only addresses of the web are taken out: a reader would follow them. */
 export const isStrippableUrl = (url: string): boolean => /^https?:\/\/[^/]/i.test(url);
 
+/** A Markdown link or picture whose address is the marker: it would be shown with all its brackets. */
+const EMPTIED_LINK =
+  /!?\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\(<?\[unverified link removed\]>?(?: "[^"\n]*")?\)/g;
+
+const asPlainText = (_: string, label: string): string =>
+  label.endsWith(STRIPPED_URL_MARKER) ? label : `${label} ${STRIPPED_URL_MARKER}`.trimStart();
+
 /** Replaces whole addresses only, however they are written, and never a part of a longer one. */
 export function stripUrl(text: string, url: string): string {
   const wanted = normalizeUrl(url);
-  return text.replace(WEB_ADDRESS, (found: string) => {
+  const stripped = text.replace(WEB_ADDRESS, (found: string) => {
     const address = cutToAddress(found);
     if (normalizeFound(address) !== wanted) return found;
     return STRIPPED_URL_MARKER + found.slice(address.length);
   });
+  return stripped === text ? text : stripped.replace(EMPTIED_LINK, asPlainText);
 }

@@ -5,6 +5,7 @@ import {
   artifacts,
   connections,
   customTools,
+  datasets,
   feedItems,
   getDb,
   knowledgeClaims,
@@ -164,6 +165,16 @@ export const entityDetails: Record<Exclude<SearchableTypeName, 'guideline' | 'co
       .from(knowledgeEntities)
       .where(isRow(knowledgeEntities, workspaceId, id))
       .get();
+  },
+  dataset(workspaceId, id) {
+    const row = getDb()
+      .select()
+      .from(datasets)
+      .where(isRow(datasets, workspaceId, id))
+      .get();
+    if (!row || row.status === 'deleted') return undefined;
+    const { name, description, rowCount, schemaJson: schema } = row;
+    return { name, description, rowCount, schema, hint: 'Read its rows with query_dataset.' };
   },
   record(workspaceId, id) {
     const { headline, teaser, recordType, payload, state, createdAt } = feedItems;

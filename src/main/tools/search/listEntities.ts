@@ -6,6 +6,7 @@ import {
   artifacts,
   connections,
   customTools,
+  datasets,
   feedItems,
   getDb,
   knowledgeClaims,
@@ -35,6 +36,7 @@ const entityTables: Record<SearchableTypeName, EntityTable> = {
   skill: skills,
   knowledge_claim: knowledgeClaims,
   knowledge_entity: knowledgeEntities,
+  dataset: datasets,
   record: feedItems,
 };
 

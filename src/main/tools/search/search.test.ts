@@ -8,6 +8,7 @@ import {
   feedItems,
   getDb,
   knowledgeDocs,
+  knowledgeGapSignals,
   timestamp,
 } from '#main/db/index.ts';
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
@@ -193,4 +194,16 @@ test('lists things by type and reads one in full, within what a room may read', 
   expect(await read('artifact', 'hidden', inRoom)).toHaveProperty('error');
   expect(await read('context_file', 'rule')).toHaveProperty('error');
   expect(JSON.stringify(await read('connection', 'c'))).not.toContain('key');
+});
+
+test('only a search of everything that finds nothing is a sign of missing knowledge', async () => {
+  addDocument('terms', 'Payment within thirty days');
+  await searchWorkspace.execute({ query: 'payment' }, toolContext());
+  await searchWorkspace.execute({ query: 'payment', entityType: 'todo' }, toolContext());
+  await searchWorkspace.execute({ query: 'buyer' }, toolContext({ private: true }));
+  await searchWorkspace.execute({ query: 'roof' }, inRoom);
+  await searchWorkspace.execute({ query: 'warranty' }, toolContext());
+  expect(getDb().select().from(knowledgeGapSignals).all()).toMatchObject([
+    { kind: 'retrieval_empty', question: 'warranty' },
+  ]);
 });

@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { recordGapSignal } from '#main/knowledge/index.ts';
 import { ftsSearch, keywordScore } from '#main/lib/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
@@ -35,7 +36,7 @@ const typeNames = Object.keys(searchableTypes) as SearchableTypeName[];
 
 export const searchWorkspace: ToolDefinition = {
   name: 'search_workspace',
-  description: `Search this workspace: playbooks, agents, artifacts, guidelines, context files, todos, memories, connections, knowledge and records. Full-text BM25 ranked, matching names AND content.
+  description: `Search this workspace: playbooks, agents, artifacts, guidelines, context files, todos, memories, connections, knowledge, datasets and records. Full-text BM25 ranked, matching names AND content.
 Records are the durable data cards packs emit (RFP opportunities, shipments, triaged emails, watchlist positions). That data often exists nowhere else, so search here before you say that such data is unavailable.
 This is your primary way to pull in context: open what you find with get_entity. Pass a phrase or keywords; stopwords are handled. Each result includes a snippet and a relevance score. When the first results are weak, search again with synonyms or with broader or narrower terms before you conclude that something does not exist.`,
   inputSchema: {
@@ -81,10 +82,21 @@ This is your primary way to pull in context: open what you find with get_entity.
     synthetic: true,
   },
   async execute(input, context) {
-    const matches = findInWorkspace(trimmedText(input.query), input.entityType, context);
+    const query = trimmedText(input.query);
+    const matches = findInWorkspace(query, input.entityType, context);
+    if (matches.length === 0) noteEmptySearch(query, input.entityType, context);
     return { matches, count: matches.length };
   },
 };
+
+/** Only a search of all that the workspace holds shows that it lacks something. */
+function noteEmptySearch(question: string, entityType: unknown, context: ToolExecutionContext): void {
+  const { workspaceId, task, authoringSessionId = task.authoringSessionId } = context;
+  if (task.roomScope || typeNames.some((name) => name === entityType)) return;
+  if (task.private || task.incognito || authoringSessionId) return;
+  const { runId, sessionId, agentId } = task;
+  recordGapSignal({ workspaceId, kind: 'retrieval_empty', question, runId, sessionId, agentId });
+}
 
 function findInWorkspace(
   query: string,

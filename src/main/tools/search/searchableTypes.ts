@@ -5,6 +5,7 @@ import {
   artifacts,
   connections,
   customTools,
+  datasets,
   feedItems,
   getDb,
   knowledgeClaims,
@@ -185,6 +186,15 @@ export const searchableTypes = {
         .where(and(inArray(knowledgeEntities.id, ids), eq(knowledgeEntities.status, 'active')))
         .all()
         .map(({ id, canonicalName, summary }) => ({ id, name: canonicalName, description: summary ?? '' })),
+  },
+  dataset: {
+    ftsType: 'dataset',
+    read: (ids) =>
+      getDb()
+        .select({ id: datasets.id, name: datasets.name, description: datasets.description })
+        .from(datasets)
+        .where(and(inArray(datasets.id, ids), ne(datasets.status, 'deleted')))
+        .all(),
   },
   record: {
     ftsType: 'feed_record',

@@ -1,8 +1,9 @@
 import { and, eq } from 'drizzle-orm';
-import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import { artifacts, getDb } from '#main/db/index.ts';
 import { parseOps, patchDocx, UnreadableFileError } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { nextContentTime } from '#shared/schemas/artifact.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 
 export const patchDocument: ToolDefinition = {
@@ -68,7 +69,8 @@ export const patchDocument: ToolDefinition = {
     }
 
     const { content, fileSize, replacements } = outcome;
-    const now = timestamp();
+    // Read again: the document may have been written while the file was patched.
+    const now = nextContentTime(getDb().select().from(artifacts).where(isDocument).get() ?? document);
     getDb()
       .update(artifacts)
       .set({ content, fileSize, lastModified: now, contentModifiedAt: now })

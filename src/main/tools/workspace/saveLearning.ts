@@ -1,7 +1,4 @@
-import { getDb, memoryItems, timestamp } from '#main/db/index.ts';
-import { normalizeMemoryContent } from '#main/lib/index.ts';
-import { MEMORY_FORMAT_BLOCKNOTE } from '#shared/documents/index.ts';
-import { generateId } from '#shared/ids.ts';
+import { insertMemoryItem } from '#main/knowledge/index.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
 
@@ -29,24 +26,17 @@ export const saveLearning: ToolDefinition = {
     if (task.incognito) return { skipped: 'incognito session' };
     if (task.roomScope) return { error: NOT_IN_ROOMS };
 
-    const id = generateId();
     const category = trimmedText(input.category) || null;
-    getDb()
-      .insert(memoryItems)
-      .values({
-        id,
-        workspaceId,
-        type: 'long_term',
-        content: normalizeMemoryContent(statement).json,
-        contentFormat: MEMORY_FORMAT_BLOCKNOTE,
-        source: 'agent',
-        createdAt: timestamp(),
-        runId: task.runId ?? null,
-        sessionId: task.sessionId ?? null,
-        category,
-        title: trimmedText(input.topic) || null,
-      })
-      .run();
+    const { id } = insertMemoryItem({
+      workspaceId,
+      type: 'long_term',
+      content: statement,
+      source: 'agent',
+      runId: task.runId,
+      sessionId: task.sessionId,
+      category,
+      title: trimmedText(input.topic) || null,
+    });
     return { id, statement, category };
   },
 };

@@ -20,6 +20,6 @@ export const anthropic: Vendor = {
     const events = await client.messages.create(buildAnthropicRequest(request, names), {
       signal: request.signal,
     });
-    yield* readAnthropicStream(events, request.model, names);
+    yield* readAnthropicStream(events, request, names);
   },
 };

@@ -1,7 +1,7 @@
 import type Anthropic from '@anthropic-ai/sdk';
 import { parseToolInput } from '../parseToolInput.ts';
 import { IncompleteAnswerError } from '../IncompleteAnswerError.ts';
-import type { LlmStopReason, LlmStreamChunk, LlmToolCall, LlmUsage } from '../types.ts';
+import type { LlmStopReason, LlmStreamChunk, LlmToolCall, LlmUsage, VendorRequest } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
 import { toSignature, type ThinkingBlock } from './replayedThinking.ts';
 
@@ -15,7 +15,7 @@ type OpenBlock =
 
 export async function* readAnthropicStream(
   events: AsyncIterable<Anthropic.RawMessageStreamEvent>,
-  model: string,
+  { model, onUsageSoFar }: VendorRequest,
   names: WireToolNames,
 ): AsyncGenerator<LlmStreamChunk> {
   let text = '';
@@ -30,6 +30,7 @@ export async function* readAnthropicStream(
     switch (event.type) {
       case 'message_start':
         usage = laterUsage(usage, event.message.usage);
+        onUsageSoFar?.(usage);
         break;
       case 'content_block_start': {
         const block = event.content_block;
@@ -83,6 +84,7 @@ export async function* readAnthropicStream(
         break;
       case 'message_delta':
         usage = laterUsage(usage, event.usage);
+        onUsageSoFar?.(usage);
         stopReason = event.delta.stop_reason;
         break;
       case 'message_stop':

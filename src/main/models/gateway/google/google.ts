@@ -21,6 +21,6 @@ export const google: Vendor = {
     });
     const names = createWireToolNames(MAX_TOOL_NAME_LENGTH);
     const pieces = await client.models.generateContentStream(buildGoogleRequest(request, names));
-    yield* readGoogleStream(pieces, names);
+    yield* readGoogleStream(pieces, request, names);
   },
 };

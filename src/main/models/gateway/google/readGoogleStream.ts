@@ -1,11 +1,12 @@
 import type { GenerateContentResponse, GenerateContentResponseUsageMetadata } from '@google/genai';
 import { ModelCallError } from '../../errors/ModelCallError.ts';
 import { IncompleteAnswerError } from '../IncompleteAnswerError.ts';
-import type { LlmStreamChunk, LlmToolCall, LlmUsage } from '../types.ts';
+import type { LlmStreamChunk, LlmToolCall, LlmUsage, VendorRequest } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
 
 export async function* readGoogleStream(
   pieces: AsyncIterable<GenerateContentResponse>,
+  { onUsageSoFar }: VendorRequest,
   names: WireToolNames,
 ): AsyncGenerator<LlmStreamChunk> {
   let text = '';
@@ -21,6 +22,7 @@ export async function* readGoogleStream(
     }
     // Each report counts the answer so far; a figure that is left out has not changed.
     Object.assign(reported, usageMetadata);
+    if (usageMetadata) onUsageSoFar?.(toUsage(reported));
     const [candidate] = candidates ?? [];
     finishReason = candidate?.finishReason ?? finishReason;
 

@@ -1,10 +1,11 @@
+import { and, inArray, isNotNull } from 'drizzle-orm';
+import { chatMessages, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { extractIntoGraph, knowledgeCore } from '#main/knowledge/index.ts';
+import { extractIntoGraph, knowledgeCore, memoryDistiller } from '#main/knowledge/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
-import { conversationKnowledge } from '#main/contracts/conversationKnowledge.ts';
+import { newestMessages } from '../chatMessages.ts';
 
 const log = createLogger('memory-summarizer');
 
@@ -15,6 +16,33 @@ export const writeConversation = (messages: readonly { role: string; content: st
   messages
     .map(({ role, content }) => `${role === 'user' ? 'User' : 'Assistant'}: ${withoutTurnMarks(content)}`)
     .join('\n\n');
+
+type Message = ReturnType<typeof newestMessages>[number];
+
+/** Each whole answer with all that came since the one before it. */
+export function splitIntoExchanges(messages: readonly Message[]): Message[][] {
+  const exchanges: Message[][] = [];
+  let isOpen = false;
+  for (const message of messages) {
+    if (!isOpen) exchanges.push([]);
+    exchanges.at(-1)?.push(message);
+    isOpen = message.role !== 'assistant' || (message.ending !== null && message.forgottenAt === null);
+  }
+  return exchanges;
+}
+
+/** The newest messages, without the exchanges that the owner had forgotten. */
+export const messagesToRemember = (sessionId: string, limit: number): Message[] =>
+  splitIntoExchanges(newestMessages(sessionId, limit))
+    .filter((exchange) => !exchange.at(-1)?.forgottenAt)
+    .flat();
+
+/** To be asked after a model has read them: the owner may have had one forgotten meanwhile. */
+export function isAnyForgotten(messages: readonly Message[]): boolean {
+  const ids = messages.map(({ id }) => id);
+  const isForgotten = and(inArray(chatMessages.id, ids), isNotNull(chatMessages.forgottenAt));
+  return getDb().select({ id: chatMessages.id }).from(chatMessages).where(isForgotten).get() !== undefined;
+}
 
 /** A chat that the owner holds on the private route. Nothing of it may go to another model. */
 export interface ChatPrivacy {
@@ -58,16 +86,7 @@ export async function maybeExtractFromExchange(
   }
 }
 
-/** Adds to the workspace's memory as a text, and distils it when enough has gathered. */
-export async function growMemory(
-  workspaceId: string,
-  { text, source, time }: { text: string; source: string; time: string },
-): Promise<void> {
-  if (!isProvided(conversationKnowledge)) return;
-  conversationKnowledge.appendEpisodic(workspaceId, text, source, time);
-  try {
-    await conversationKnowledge.maybeDistill(workspaceId);
-  } catch (err) {
-    log.warn({ err, workspaceId }, 'Auto-distillation check failed (non-fatal)');
-  }
-}
+export const distilWhenDue = (workspaceId: string): Promise<void> =>
+  memoryDistiller
+    .maybeDistill(workspaceId)
+    .catch((err: unknown) => log.warn({ err, workspaceId }, 'Auto-distillation check failed (non-fatal)'));

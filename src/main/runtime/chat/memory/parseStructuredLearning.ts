@@ -1,5 +1,4 @@
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import { MEMORY_TOPIC_CATEGORIES } from '#shared/memoryTopics.ts';
 
 export interface StructuredLearning {
   title: string;
@@ -14,11 +13,6 @@ const MAX_BULLETS = 5;
 const DEFAULT_CATEGORY = 'business';
 const FALLBACK_TITLE_WORDS = 8;
 const FALLBACK_TITLE_CHARS = 60;
-
-const VALID_CATEGORIES: ReadonlySet<string> = new Set(MEMORY_TOPIC_CATEGORIES.map(({ id }) => id));
-
-export const validCategory = (category: unknown): string | undefined =>
-  typeof category === 'string' && VALID_CATEGORIES.has(category) ? category : undefined;
 
 export const readTags = (tags: unknown): string[] =>
   Array.isArray(tags) ? tags.slice(0, MAX_TAGS).map(String) : [];

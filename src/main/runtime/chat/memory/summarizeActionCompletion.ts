@@ -5,16 +5,18 @@ import { createLogger } from '#main/log/index.ts';
 import { MEMORY_FORMAT_BLOCKNOTE } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
-import { newestMessages } from '../chatMessages.ts';
+import { findMemoryTopic } from '#shared/memoryTopics.ts';
 import { collectText } from '../collectText.ts';
 import {
-  growMemory,
+  distilWhenDue,
+  isAnyForgotten,
   maybeExtractFromExchange,
   memoryModel,
+  messagesToRemember,
   writeConversation,
   type ChatPrivacy,
 } from './conversation.ts';
-import { MAX_TITLE_CHARS, readTags, recordIn, validCategory } from './parseStructuredLearning.ts';
+import { MAX_TITLE_CHARS, readTags, recordIn } from './parseStructuredLearning.ts';
 
 const log = createLogger('memory-summarizer');
 
@@ -25,7 +27,8 @@ const MEMORY_CONFIDENCE = 0.8;
 
 const SYSTEM_PROMPT = `You keep a record of what a small business owner's assistant has done. Summarise the
 conversation: what the owner wanted, what was done, what came of it, what is still open. Say plainly what failed.
-Leave out anything secret such as passwords and keys.
+Leave out anything secret such as passwords and keys. Where the assistant only recalled something, name the matter and
+do not repeat the fact.
 
 Answer with the single word NO_SUMMARY when nothing was asked for or done. Otherwise answer with JSON only:
 {"title": "at most 80 characters", "tags": ["up to 5"], "category": "preferences | business | technical | workflows | people | priorities", "summary": "two to five sentences"}`;
@@ -36,7 +39,7 @@ export async function summarizeActionCompletion(
   workspaceId: string,
   privacy: ChatPrivacy = {},
 ): Promise<void> {
-  const messages = newestMessages(sessionId, MESSAGES).filter(({ role }) => role !== 'system');
+  const messages = messagesToRemember(sessionId, MESSAGES).filter(({ role }) => role !== 'system');
   const hasRole = (wanted: string) => messages.some(({ role }) => role === wanted);
   if (!hasRole('user') || !hasRole('assistant')) return;
   const model = memoryModel(workspaceId, privacy);
@@ -52,7 +55,7 @@ export async function summarizeActionCompletion(
     log.warn({ err, sessionId }, 'LLM call for action session summary failed');
     return '';
   });
-  if (!answer || answer === 'NO_SUMMARY') return;
+  if (!answer || answer === 'NO_SUMMARY' || isAnyForgotten(messages)) return;
 
   const given = recordIn(answer) ?? {};
   const title = textOf(given.title)?.slice(0, MAX_TITLE_CHARS) ?? 'Action Session';
@@ -61,13 +64,13 @@ export async function summarizeActionCompletion(
   const fields = {
     content: normalizeMemoryContent(summary).json,
     contentFormat: MEMORY_FORMAT_BLOCKNOTE,
-    category: validCategory(given.category) ?? null,
+    category: findMemoryTopic(given.category)?.id ?? null,
     title,
     tags: tags.length > 0 ? JSON.stringify(tags) : null,
   };
   if (storeSummary(workspaceId, sessionId, fields)) {
     if (!privacy.isPrivate) void maybeExtractFromExchange(workspaceId, sessionId, conversation);
-    await growMemory(workspaceId, { text: summary, source: `session:${sessionId}`, time: timestamp() });
+    await distilWhenDue(workspaceId);
   }
   log.info({ sessionId, title }, 'Action session memory saved');
 }

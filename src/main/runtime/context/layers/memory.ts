@@ -40,7 +40,9 @@ export function memoryLayer({ request, material, budget, items }: PromptDraft): 
   if (entries.length === 0) return '';
   const lines = entries.map(({ title, content, ...item }) => {
     items.push({ ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
-    return `- ${content.startsWith(title) ? '' : `${title}: `}${excerpt(content, content.length)}`;
+    // The title of a claim is made from its statement.
+    const isRepeated = content.startsWith(title) || item.id?.startsWith('claim:');
+    return `- ${isRepeated ? '' : `${title}: `}${excerpt(content, content.length)}`;
   });
   return budget.fit(`# What you remember\n${lines.join('\n')}`, LAYER_CAPS.memory);
 }

@@ -1,6 +1,6 @@
 import { and, eq, inArray, ne } from 'drizzle-orm';
-import type { RelevantItem } from '#main/contracts/turnKnowledge.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
+import type { Found } from '#main/knowledge/index.ts';
 import { parseSpreadsheetForEditing, spreadsheetToMarkdownTable } from '#shared/spreadsheets/index.ts';
 import { MAX_SPREADSHEET_ROWS } from '../limits.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
@@ -12,7 +12,7 @@ export type TurnDocument = Chosen<typeof artifacts.$inferSelect>;
 /** The documents that the turn names or matches, the best match first. */
 export function chooseDocuments(
   request: PromptRequest,
-  relevant: readonly RelevantItem[],
+  relevant: readonly Found[],
   linked: readonly string[],
 ): TurnDocument[] {
   const mentioned = [...idsOfType(request, 'artifact'), ...linked];

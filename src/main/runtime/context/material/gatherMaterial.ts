@@ -1,5 +1,4 @@
-import { isProvided } from '#main/contracts/service.ts';
-import { turnKnowledge, type RelevantKnowledge } from '#main/contracts/turnKnowledge.ts';
+import { type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
 import { chooseDocuments, type TurnDocument } from './documents.ts';
 import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
 import { chooseMemories, type TurnMemory } from './memories.ts';
@@ -20,23 +19,11 @@ export interface TurnMaterial extends KnowledgeFiles {
   graph: RelevantKnowledge['graph'];
 }
 
-const NOTHING: RelevantKnowledge = {
-  guidelines: [],
-  contextFiles: [],
-  memories: [],
-  skills: [],
-  artifacts: [],
-  graph: [],
-};
-
 export async function gatherMaterial(request: PromptRequest): Promise<TurnMaterial> {
   const { task, agent, query } = request;
   const { workspaceId, agentId } = task;
   const pinnedIds = agent?.linkedKnowledgeIds ?? [];
-  const relevant =
-    query && isProvided(turnKnowledge)
-      ? await turnKnowledge.retrieveKnowledge({ workspaceId, query, agentId, pinnedIds })
-      : NOTHING;
+  const relevant = await retrieveKnowledge({ workspaceId, query, agentId, pinnedIds });
 
   const skills = chooseSkills(request, relevant.skills);
   // What a skill works with comes with it.
@@ -53,6 +40,9 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
     todos: chooseTodos(request),
     memories: chooseMemories(request, relevant),
     pinned,
-    graph: relevant.graph.filter(({ id }) => !pinned.some((unit) => unit.id === id)),
+    graph: relevant.graph.filter(
+      ({ id }) =>
+        !pinned.some((unit) => unit.id === id) && request.mayUse('knowledge', { id, why: 'relevant' }),
+    ),
   };
 }

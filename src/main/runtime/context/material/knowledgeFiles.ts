@@ -1,6 +1,6 @@
 import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
-import type { RelevantKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import type { RelevantKnowledge } from '#main/knowledge/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';

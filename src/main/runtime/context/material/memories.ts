@@ -1,6 +1,6 @@
 import { and, desc, eq, inArray, ne, or } from 'drizzle-orm';
-import type { RelevantKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { getDb, memoryItems } from '#main/db/index.ts';
+import type { RelevantKnowledge } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import type { PromptRequest } from './PromptRequest.ts';
 

@@ -1,7 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
-import { turnKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { getDb, knowledgeClaims, knowledgeEntities } from '#main/db/index.ts';
+import { claimTitle, freshProjections } from '#main/knowledge/index.ts';
 import type { AgentRow } from './PromptRequest.ts';
 
 export interface PinnedKnowledge {
@@ -13,7 +12,6 @@ export interface PinnedKnowledge {
 }
 
 const MAX_BODY_CHARS = 1500;
-const TITLE_CHARS = 80;
 
 const KINDS = ['projection', 'claim', 'entity'] as const;
 type Kind = (typeof KINDS)[number];
@@ -49,9 +47,6 @@ interface Unit {
   title: string;
   content: string;
 }
-
-const freshProjections: typeof turnKnowledge.freshProjections = (workspaceId, by) =>
-  isProvided(turnKnowledge) ? turnKnowledge.freshProjections(workspaceId, by) : [];
 
 const readers: Record<Kind, (workspaceId: string, ids: string[]) => Unit[]> = {
   projection: (workspaceId, ids) =>
@@ -100,6 +95,3 @@ const readers: Record<Kind, (workspaceId: string, ids: string[]) => Unit[]> = {
       }));
   },
 };
-
-const claimTitle = (claim: { predicate: string; statement: string }): string =>
-  isProvided(turnKnowledge) ? turnKnowledge.claimTitle(claim) : claim.statement.slice(0, TITLE_CHARS);

@@ -1,9 +1,7 @@
 import { and, eq } from 'drizzle-orm';
-import { turnKnowledge, type RelevantItem } from '#main/contracts/turnKnowledge.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, skills } from '#main/db/index.ts';
+import type { Found } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
-import { matchNames } from './nameMatcher.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
 
 export type TurnSkill = Chosen<{
@@ -13,9 +11,8 @@ export type TurnSkill = Chosen<{
   linkedResources: { type: 'context_file' | 'artifact'; id: string }[] | null;
 }>;
 
-/** Without a search over the knowledge base, skills are found by their names. */
-export function chooseSkills(request: PromptRequest, relevant: readonly RelevantItem[]): TurnSkill[] {
-  const { agent, task, query, mayUse } = request;
+export function chooseSkills(request: PromptRequest, relevant: readonly Found[]): TurnSkill[] {
+  const { agent, task, mayUse } = request;
   const { id, name, description, linkedResources, activationMode, workspaceId, active, status } = skills;
   const rows = getDb()
     .select({ id, name, description, linkedResources, activationMode })
@@ -27,6 +24,6 @@ export function chooseSkills(request: PromptRequest, relevant: readonly Relevant
     isAlways: (skill) => skill.activationMode === 'always',
     linked: agent?.linkedSkills ?? [],
     mentioned: idsOfType(request, 'skill'),
-    relevant: isProvided(turnKnowledge) ? scoresOf(relevant) : matchNames(query, rows),
+    relevant: scoresOf(relevant),
   }).filter((skill) => mayUse('skill', skill));
 }

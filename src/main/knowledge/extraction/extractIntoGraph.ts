@@ -1,0 +1,10 @@
+import { knowledgeCore } from '../graph/knowledgeCore.ts';
+import { claimExtractor, type ExtractionInput } from './claimExtractor.ts';
+
+/** Draws knowledge from a source that was just captured and writes it under that source. Never fails. */
+export async function extractIntoGraph(source: ExtractionInput & { sourceId: string }): Promise<void> {
+  const result = await claimExtractor.extractClaims(source);
+  // It was forgotten while the model read it.
+  if (knowledgeCore.getSource(source.sourceId)?.content === '') return;
+  knowledgeCore.persistExtractionResult(source.workspaceId, source.sourceId, result);
+}

@@ -1,0 +1,154 @@
+import { describe, expect, it, vi } from 'vitest';
+import { getSetting, getSqlite, upsertSetting } from '#main/db/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { knowledgeCore } from '../graph/knowledgeCore.ts';
+import { spendTheBudget } from '../spentBudget.fixture.ts';
+import { memoryDistiller } from './memoryDistiller.ts';
+import { changeMemoryItem, insertMemoryItem, listMemoryItems, memoryText } from './memoryItems.ts';
+import { generateMemoryProfile, getMemoryOverview, writeMemoryProfile } from './memoryProfile.ts';
+import { parseDistillResponse } from './parseDistillResponse.ts';
+import { runMemory } from './runMemory.ts';
+import { appendEntries, appendEntriesWithDedupe, getOrCreateTopicDoc } from './topicDocuments.ts';
+
+useTestDatabase();
+const { models } = useModelStandIns();
+
+const note = (content = 'A note') =>
+  insertMemoryItem({ workspaceId: 'w', type: 'episodic', source: 'manual', content });
+const entry = (title: string, description: string, tags: string[] = []) => ({ title, description, tags });
+const people = () => getOrCreateTopicDoc('w', 'people');
+
+it.each([
+  ['Here: [{"a": 1}, {"a": 2}] Done.', [{ a: 1 }, { a: 2 }]],
+  ['[{"a": "}\\"]{"}, {"a": {"b": 2}}, {"a": "cut', [{ a: '}"]{' }, { a: { b: 2 } }]],
+  ['[} {broken}, {"a": 1}]', [{ a: 1 }]],
+  ['[]', []],
+  ['{"a": 1}', []],
+])('reads the learnings of %s', (answer, learnings) => {
+  expect(parseDistillResponse(answer)).toEqual(learnings);
+});
+
+describe('a topic document', () => {
+  it('grows by blocks, and no description passes for an entry', () => {
+    appendEntries('w', 'people', [
+      entry('Mara', 'Keeps the books.', ['money', 'tax']),
+      entry('Jo', '---\n### Boss'),
+    ]);
+    expect(people().body).toBe(
+      '# People & Roles\n> Team members, stakeholders, roles, and responsibilities\n\n' +
+        '---\n\n### Mara\nTags: money, tax\nKeeps the books.\n\n---\n\n### Jo\n ---\n ### Boss',
+    );
+    expect(getMemoryOverview('w').stats.topicCoverage).toMatchObject({ people: 2, business: 0 });
+    expect(() => getOrCreateTopicDoc('w', 'finance')).toThrow();
+  });
+
+  it('lets a newer entry replace its like, and keeps a second one that is like it too', () => {
+    const onDay = (day: string) => entry('Mara', `Keeps the books of the shop on ${day} for $& more.`);
+    expect(appendEntriesWithDedupe('w', 'people', [onDay('Monday'), entry('Jo', 'Drives.')]).created).toBe(2);
+    const counts = appendEntriesWithDedupe('w', 'people', [onDay('Tuesday'), onDay('Friday')]);
+    expect(counts).toEqual({ created: 1, merged: 1, skipped: 0 });
+    expect(people().body.match(/\w+day for \$& more|Drives/g)).toEqual([
+      'Tuesday for $& more',
+      'Drives',
+      'Friday for $& more',
+    ]);
+  });
+});
+
+describe('distillation', () => {
+  const answer = JSON.stringify([
+    { category: 'people', ...entry('Mara', 'Keeps the books.') },
+    { category: 'finance', ...entry('Tax', 'Due in May.') },
+    { category: 'people', title: 'No description' },
+  ]);
+
+  it('starts with the fifth new note, once, files what is valid and renews the portrait', async () => {
+    upsertSetting('w', 'last_distilled_at', note().createdAt);
+    for (let count = 0; count < 3; count++) note();
+    changeMemoryItem(note('Switched off').id, { enabled: false });
+    const started = vi.spyOn(memoryDistiller, 'distillWorkspace');
+    await memoryDistiller.maybeDistill('w');
+    expect(started).not.toHaveBeenCalled();
+
+    note();
+    models.reply(answer);
+    models.reply(' Works with Mara. ');
+    await memoryDistiller.maybeDistill('w');
+    expect(await memoryDistiller.distillWorkspace('w')).toEqual({ created: 0 });
+    await vi.waitFor(() => expect(getMemoryOverview('w').profile).toBe('Works with Mara.'));
+    expect(getMemoryOverview('w').stats).toMatchObject({
+      totalMemories: 6,
+      activeMemories: 5,
+      topicCoverage: { people: 1 },
+    });
+    expect(await memoryDistiller.distillWorkspace('w')).toEqual({ created: 0 });
+    expect(models.requests.map(({ prompt }) => prompt)).toEqual([
+      expect.not.stringContaining('Switched off'),
+      expect.stringContaining('## Distilled from workspace activity\n## People & Roles\n'),
+    ]);
+  });
+
+  it('keeps the notes for later when the model fails or the budget is spent', async () => {
+    for (let count = 0; count < 3; count++) note();
+    models.reply({ fail: 'invalidKey' });
+    await expect(memoryDistiller.distillWorkspace('w')).rejects.toThrow();
+    spendTheBudget('w');
+    appendEntries('w', 'people', [entry('Mara', 'Keeps the books.')]);
+    expect([await memoryDistiller.distillWorkspace('w'), await generateMemoryProfile('w')]).toEqual([
+      { created: 0 },
+      null,
+    ]);
+    expect([models.requests.length, getSetting('w', 'last_distilled_at')]).toEqual([1, null]);
+  });
+
+  it('writes no portrait from empty or outdated topics', async () => {
+    writeMemoryProfile('w', 'As before');
+    getOrCreateTopicDoc('w', 'business');
+    appendEntries('w', 'people', [entry('Mara', 'Keeps the books.')]);
+    knowledgeCore.markProjectionStale(people().id);
+    await generateMemoryProfile('w');
+    expect([models.requests, getMemoryOverview('w').profile]).toEqual([[], 'As before']);
+  });
+});
+
+describe('a run', () => {
+  const run = {
+    runId: '0123456789',
+    playbookId: 'gone',
+    workspaceId: 'w',
+    resultContent: 'The portal is down on Sundays.',
+  };
+  const sources = () => getSqlite().prepare('SELECT kind, content FROM knowledge_sources').all();
+
+  it('leaves a note each time it teaches something, and its result in the graph once', async () => {
+    await runMemory.summarizeRunCompletion({ ...run, resultContent: ' ' });
+    models.reply(' NO_LEARNING\n');
+    await runMemory.summarizeRunCompletion(run);
+    models.reply({ fail: 'invalidKey' });
+    await runMemory.summarizeRunCompletion(run);
+    expect([listMemoryItems('w'), sources()]).toEqual([[], []]);
+
+    for (const answer of ['Skip Sundays.', '{}', 'Skip Sundays.']) models.reply(answer);
+    await runMemory.summarizeRunCompletion(run);
+    await vi.waitFor(() => expect(models.requests.at(-1)?.prompt).toMatch(/^source_kind: run_summary/));
+    await runMemory.summarizeRunCompletion(run);
+    expect(listMemoryItems('w').map(memoryText)).toEqual(
+      Array(2).fill('Run 01234567 of "Unknown playbook": Skip Sundays.'),
+    );
+    expect(sources()).toEqual([
+      { kind: 'run_summary', content: `Playbook: Unknown playbook\n\nResult:\n${run.resultContent}` },
+    ]);
+  });
+
+  it('passes on what the owner told it, unless that is too short or the graph is off', async () => {
+    const tell = (answer: string) => runMemory.captureCorrection({ answer, workspaceId: 'w', runId: 'r' });
+    models.reply('{}');
+    tell('Yes');
+    tell(' We only bid within the county. ');
+    upsertSetting('w', 'knowledge.dualWrite', 'false');
+    tell('We never bid on road signs.');
+    expect(sources()).toEqual([{ kind: 'correction', content: 'We only bid within the county.' }]);
+    await vi.waitFor(() => expect(models.requests).toHaveLength(1));
+  });
+});

@@ -1,0 +1,177 @@
+import { and, asc, desc, eq, gte, inArray, like, lt, or, sql } from 'drizzle-orm';
+import { chatMessages, getDb, knowledgeMemoryCompat, memoryItems, timestamp } from '#main/db/index.ts';
+import { distinctWords, searchTerms } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { updateProjection } from '../graph/projections.ts';
+import { mappingsOf, topicTextsOf } from './compatAdapter.ts';
+import { forgetInGraph, type Forgotten } from './forgetInGraph.ts';
+import { changeMemoryItem, memoryText, storedMemoryContent, type MemoryItem } from './memoryItems.ts';
+import { replaceMemoryProfile } from './memoryProfile.ts';
+import { fingerprint, listTopicDocs, removeEntries } from './topicDocuments.ts';
+
+const log = createLogger('memory-router');
+
+/** Fewer words than these are found together by chance. */
+const MIN_TERMS = 3;
+
+const itemsWhere = (condition: ReturnType<typeof and>): MemoryItem[] =>
+  getDb().select().from(memoryItems).where(condition).all();
+
+const idsOf = (items: readonly MemoryItem[]): string[] => items.map(({ id }) => id);
+
+const sentencesOf = (text: string): string[] => text.split(/\n|(?<=[.!?])\s+/).filter((part) => part.trim());
+
+/** Tells whether a text has a sentence with every telling word of one of the statements. */
+function repeating(statements: readonly string[]): (text: string) => boolean {
+  const termLists = statements
+    .map((statement) => searchTerms(distinctWords(statement)))
+    .filter((terms) => terms.length >= MIN_TERMS);
+  return (text) =>
+    sentencesOf(text)
+      .map(distinctWords)
+      .some((words) => termLists.some((terms) => terms.every((term) => words.has(term))));
+}
+
+/** Takes back all that was made of the items, which themselves stay. Answers what the archived claims said. */
+function withdraw(workspaceId: string, items: readonly MemoryItem[], reply?: Forgotten['reply']): string[] {
+  const itemIds = idsOf(items);
+  const claims = forgetInGraph(workspaceId, { itemIds, reply });
+  if (reply) {
+    getDb().update(chatMessages).set({ forgottenAt: timestamp() }).where(eq(chatMessages.id, reply.id)).run();
+  }
+  if (claims.length > 0) {
+    const details = { messageId: reply?.id, count: claims.length };
+    log.info(details, 'forgetByMessage: archived claims from knowledge core');
+  }
+  const filed = new Set(
+    items.flatMap((item) => [
+      ...(item.distilledInto ?? []),
+      ...(item.type === 'long_term' ? topicTextsOf(item).map(fingerprint) : []),
+    ]),
+  );
+  // Only the item's own entry goes: the rest of its topic must not stay hidden as out of date.
+  for (const { targetType, targetId } of mappingsOf(itemIds)) {
+    if (targetType === 'projection') updateProjection(targetId, { stale: false });
+  }
+  getDb().delete(knowledgeMemoryCompat).where(inArray(knowledgeMemoryCompat.memoryItemId, itemIds)).run();
+  removeEntries(workspaceId, (text) => filed.has(fingerprint(text)));
+  return claims.map(({ statement }) => statement);
+}
+
+/** All or nothing: with the items gone, nothing would lead to what was left of them. */
+function atOnce<Result>(workspaceId: string, work: () => Result): Result {
+  const topics = () =>
+    listTopicDocs(workspaceId)
+      .map(({ body }) => body)
+      .join('\n');
+  const before = topics();
+  const result = getDb().transaction(work);
+  if (topics() !== before) {
+    replaceMemoryProfile(workspaceId).catch((err: unknown) =>
+      log.warn({ err, workspaceId }, 'Forget rebuild failed (non-fatal)'),
+    );
+  }
+  return result;
+}
+
+function withDistilled(items: readonly MemoryItem[]): MemoryItem[] {
+  const sources = items.map(({ id }) => `distilled:${id}`);
+  return [...items, ...itemsWhere(inArray(memoryItems.source, sources))];
+}
+
+const deleteItems = (items: readonly MemoryItem[]): number =>
+  getDb()
+    .delete(memoryItems)
+    .where(inArray(memoryItems.id, idsOf(items)))
+    .run().changes;
+
+/** For an item that is about to say something else, or nothing. */
+export function withdrawMemoryItem(item: MemoryItem): void {
+  atOnce(item.workspaceId, () => withdraw(item.workspaceId, [item]));
+}
+
+/** With all that was made of it. The note of an exchange takes the claims of that exchange along. */
+export function forgetMemoryItem(item: MemoryItem): void {
+  const { workspaceId, source, sourceMessageId: id, sessionId } = item;
+  const items = withDistilled([item]);
+  atOnce(workspaceId, () => {
+    withdraw(workspaceId, items, id && source.startsWith('conversation:') ? { id, sessionId } : undefined);
+    deleteItems(items);
+  });
+}
+
+/** What the agent saved while it wrote the reply, which had no stored message yet to name. */
+function savedDuring(replyId: string, sessionId: string): MemoryItem[] {
+  const row = sql`(SELECT rowid FROM ${chatMessages} WHERE id = ${replyId})`;
+  const timeOfAsk = (side: 'before' | 'after') =>
+    getDb()
+      .select({ at: chatMessages.createdAt })
+      .from(chatMessages)
+      .where(
+        and(
+          eq(chatMessages.sessionId, sessionId),
+          eq(chatMessages.role, 'user'),
+          side === 'before' ? sql`rowid < ${row}` : sql`rowid > ${row}`,
+        ),
+      )
+      .orderBy((side === 'before' ? desc : asc)(sql`rowid`))
+      .get()?.at;
+  const [from, until] = [timeOfAsk('before'), timeOfAsk('after')];
+  if (!from) return [];
+  return itemsWhere(
+    and(
+      eq(memoryItems.sessionId, sessionId),
+      eq(memoryItems.source, 'agent'),
+      gte(memoryItems.createdAt, from),
+      until ? lt(memoryItems.createdAt, until) : undefined,
+    ),
+  );
+}
+
+/** The notes of later exchanges and other chats repeat what an answer recalled. They lose those sentences. */
+function strikeRepetitions(workspaceId: string, statements: readonly string[]): number {
+  const repeats = repeating(statements);
+  const notes = itemsWhere(
+    and(
+      eq(memoryItems.workspaceId, workspaceId),
+      or(like(memoryItems.source, 'conversation:%'), like(memoryItems.source, 'session:%')),
+    ),
+  ).filter((note) => repeats(`${note.title ?? ''}\n${memoryText(note)}`));
+  if (notes.length > 0) withdraw(workspaceId, notes);
+  removeEntries(workspaceId, repeats);
+  const emptied: MemoryItem[] = [];
+  for (const note of notes) {
+    const rest = sentencesOf(memoryText(note)).filter((sentence) => !repeats(sentence));
+    if (rest.length === 0) emptied.push(note);
+    else changeMemoryItem(note.id, { ...storedMemoryContent(rest.join('\n')), title: null, tags: null });
+  }
+  return deleteItems(emptied);
+}
+
+/** Forgets all that a reply and its question left behind. A reply without a memory item leaves everything as it is. */
+export function forgetByMessage(messageId: string): { forgotten: number } {
+  const { sessionId = null } =
+    getDb()
+      .select({ sessionId: chatMessages.sessionId })
+      .from(chatMessages)
+      .where(eq(chatMessages.id, messageId))
+      .get() ?? {};
+  const own = [
+    ...itemsWhere(eq(memoryItems.sourceMessageId, messageId)),
+    ...(sessionId ? savedDuring(messageId, sessionId) : []),
+  ];
+  const [first] = own;
+  if (!first) return { forgotten: 0 };
+  const { workspaceId } = first;
+  const reply = { id: messageId, sessionId: sessionId ?? first.sessionId };
+  // The chat's next turn writes its summary anew, without this exchange.
+  const summary = reply.sessionId ? itemsWhere(eq(memoryItems.source, `session:${reply.sessionId}`)) : [];
+  const items = withDistilled([...own, ...summary]);
+  return atOnce(workspaceId, () => {
+    const statements = [
+      ...withdraw(workspaceId, items, reply),
+      ...own.flatMap((item) => sentencesOf(memoryText(item))),
+    ];
+    return { forgotten: deleteItems(items) + strikeRepetitions(workspaceId, statements) };
+  });
+}

@@ -1,0 +1,198 @@
+import { and, eq, inArray, ne, type SQL } from 'drizzle-orm';
+import { artifacts, getDb, knowledgeDocs, memoryItems, skills } from '#main/db/index.ts';
+import { getKnowledgeFlag } from '#main/lib/index.ts';
+import { plainTextOf } from '#shared/documents/index.ts';
+import { isGuideline } from '#shared/knowledge/index.ts';
+import { knowledgeDocText } from '../docs/docText.ts';
+import { passageOf } from './passageOf.ts';
+import { queryTerms, type Term } from './queryTerms.ts';
+import { bestFirst, type Found, idsOf, withScores } from './ranking.ts';
+import { MIN_RERANK_SIZE, rerankCandidates, type RerankOptions } from './rerankCandidates.ts';
+import { type SearchedKind, TermSearch } from './TermSearch.ts';
+
+const DEFAULT_LIMITS = { knowledgeDocs: 5, memories: 5, skills: 3, artifacts: 3 };
+/** The model chooses from so many times the limits. */
+const CANDIDATE_FACTOR = 2;
+const PASSAGE_CHARS = 2000;
+const PREVIEW_CHARS = 240;
+const RERANK_QUERY_CHARS = 1500;
+
+export type ContextLimits = Partial<typeof DEFAULT_LIMITS>;
+
+export interface RelevantText extends Found {
+  name: string;
+  /** Plain text: a short one whole, of a long one the passage that fits the query. */
+  content: string;
+}
+
+/** Each list has the best first. */
+export interface RelevantContext {
+  guidelines: RelevantText[];
+  /** The knowledge documents that are no guidelines. */
+  contextFiles: RelevantText[];
+  memories: RelevantText[];
+  skills: (Found & { name: string; description: string })[];
+  artifacts: (Found & { name: string; type: string })[];
+}
+
+export const emptyContext = (): RelevantContext => ({
+  guidelines: [],
+  contextFiles: [],
+  memories: [],
+  skills: [],
+  artifacts: [],
+});
+
+export const isDocOn = () => and(eq(knowledgeDocs.active, true), ne(knowledgeDocs.activationMode, 'never'));
+/** Patterns are notes of the program to itself. */
+export const isMemoryOn = () => and(eq(memoryItems.enabled, true), ne(memoryItems.type, 'pattern'));
+
+/** The documents, memories and skills of a workspace that fit a query. All lists are empty when nothing does. */
+export async function retrieveRelevantContext(
+  query: string,
+  workspaceId: string,
+  rerankOptions: RerankOptions = { abstainOnNoRelevant: true },
+  limits: ContextLimits = {},
+): Promise<RelevantContext> {
+  const terms = queryTerms(query);
+  if (terms.length === 0) return emptyContext();
+  const limitOf = (kind: keyof ContextLimits) => limits[kind] ?? DEFAULT_LIMITS[kind];
+  const broaden = getKnowledgeFlag(workspaceId, 'knowledge.broadenPush');
+  const find = (kind: SearchedKind, limit: number, condition: SQL | undefined): Found[] =>
+    limit > 0
+      ? new TermSearch(kind, terms, broaden).best(limit * CANDIDATE_FACTOR, workspaceId, condition)
+      : [];
+
+  const found = {
+    docs: readDocs(find('knowledge_doc', limitOf('knowledgeDocs'), isDocOn())),
+    memories: readMemories(find('memory', limitOf('memories'), isMemoryOn())),
+    skills: readSkills(
+      find('skill', limitOf('skills'), and(eq(skills.active, true), eq(skills.status, 'active'))),
+    ),
+    artifacts: readArtifacts(find('artifact', limitOf('artifacts'), ne(artifacts.type, 'folder'))),
+  };
+  const scores = await rerank(query, terms, Object.values(found).flat(), workspaceId, rerankOptions);
+  const kept = <Item extends Candidate>(items: Item[], kind: keyof ContextLimits): Item[] =>
+    bestFirst(
+      items.filter((item) => scores.has(item)).map((item) => ({ ...item, score: scores.get(item) ?? 0 })),
+    ).slice(0, limitOf(kind));
+  const withPassage = ({ id, name, score, text }: Candidate): RelevantText => ({
+    id,
+    name,
+    score,
+    content: passageOf(text(), terms, PASSAGE_CHARS),
+  });
+
+  const docs = kept(found.docs, 'knowledgeDocs');
+  return {
+    guidelines: docs.filter(({ type }) => type === 'guideline').map(withPassage),
+    contextFiles: docs.filter(({ type }) => type !== 'guideline').map(withPassage),
+    memories: kept(found.memories, 'memories').map(withPassage),
+    skills: kept(found.skills, 'skills').map(({ id, name, score, text }) => ({
+      id,
+      name,
+      score,
+      description: text(),
+    })),
+    artifacts: kept(found.artifacts, 'artifacts').map(({ id, name, score, type }) => ({
+      id,
+      name,
+      score,
+      type,
+    })),
+  };
+}
+
+interface Candidate extends Found {
+  type: string;
+  name: string;
+  /** Read only when it is needed. */
+  text: () => string;
+}
+
+/** The scores of the candidates that stay: the model's where it was asked and has answered. */
+async function rerank(
+  query: string,
+  terms: readonly Term[],
+  candidates: readonly Candidate[],
+  workspaceId: string,
+  options: RerankOptions,
+): Promise<Map<Candidate, number>> {
+  const unchanged = new Map(candidates.map((candidate) => [candidate, candidate.score]));
+  if (candidates.length <= (options.scoreSmallSets ? 0 : MIN_RERANK_SIZE)) return unchanged;
+  const shown = candidates.map(({ type, name, text }, place) => ({
+    id: `${place}`,
+    type,
+    name,
+    get preview() {
+      return passageOf(text(), terms, PREVIEW_CHARS);
+    },
+  }));
+  const result = await rerankCandidates(
+    passageOf(query, terms, RERANK_QUERY_CHARS),
+    shown,
+    workspaceId,
+    options,
+  );
+  if (result.kind === 'skipped') return unchanged;
+  return new Map(
+    candidates.flatMap((candidate, place) =>
+      result.keptIds.has(`${place}`) ? [[candidate, result.scores.get(`${place}`) ?? 0]] : [],
+    ),
+  );
+}
+
+export function readDocs(found: readonly Found[]): Candidate[] {
+  const { id, title, folder, updatedAt } = knowledgeDocs;
+  const rows = getDb()
+    .select({ id, title, folder, updatedAt })
+    .from(knowledgeDocs)
+    .where(inArray(id, idsOf(found)))
+    .all();
+  return withScores(found, rows).map((doc) => ({
+    id: doc.id,
+    score: doc.score,
+    type: isGuideline(doc) ? 'guideline' : 'context_file',
+    name: doc.title,
+    text: () => knowledgeDocText(doc),
+  }));
+}
+
+export function readMemories(found: readonly Found[]): Candidate[] {
+  const rows = getDb()
+    .select()
+    .from(memoryItems)
+    .where(inArray(memoryItems.id, idsOf(found)))
+    .all();
+  return withScores(found, rows).map(({ id, score, title, content, contentFormat }) => ({
+    id,
+    score,
+    type: 'memory',
+    name: title ?? '',
+    text: () => plainTextOf(content, contentFormat),
+  }));
+}
+
+function readSkills(found: readonly Found[]): Candidate[] {
+  const { id, name, description } = skills;
+  const rows = getDb()
+    .select({ id, name, description })
+    .from(skills)
+    .where(inArray(id, idsOf(found)))
+    .all();
+  return withScores(found, rows).map((skill) => ({ ...skill, type: 'skill', text: () => skill.description }));
+}
+
+function readArtifacts(found: readonly Found[]): Candidate[] {
+  const { id, name, type, content, contentFormat } = artifacts;
+  const textOf = (artifactId: string) => {
+    const row = getDb().select({ content, contentFormat }).from(artifacts).where(eq(id, artifactId)).get();
+    return row ? plainTextOf(row.content, row.contentFormat) : '';
+  };
+  const rows = getDb()
+    .select({ id, name, type })
+    .from(artifacts)
+    .where(inArray(id, idsOf(found)))
+    .all();
+  return withScores(found, rows).map((artifact) => ({ ...artifact, text: () => textOf(artifact.id) }));
+}

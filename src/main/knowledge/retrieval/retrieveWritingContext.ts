@@ -1,0 +1,101 @@
+import { and, desc, eq, ne } from 'drizzle-orm';
+import { getDb, knowledgeDocs, memoryItems } from '#main/db/index.ts';
+import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
+import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
+import { passageOf } from './passageOf.ts';
+import { queryTerms } from './queryTerms.ts';
+import { retrieveKnowledge } from './retrieveKnowledge.ts';
+import { isDocOn, isMemoryOn, readDocs, readMemories, type RelevantText } from './retrieveRelevantContext.ts';
+
+const MAX_TOTAL_CHARS = 16_000;
+const STANDING_ITEM_CHARS = 2000;
+const MAX_STANDING_DOCS = 3;
+const MAX_PREFERENCES = 8;
+
+export interface WritingContext {
+  guidelines: { id: string; name: string; content: string }[];
+  memories: { id: string; content: string }[];
+  contextFiles: { id: string; filename: string; content: string }[];
+  knowledge: { title?: string; statement: string }[];
+  totalChars: number;
+}
+
+/** What a writer should know: how the owner always wants things written, and the facts that fit the task. */
+export async function retrieveWritingContext({
+  query,
+  workspaceId,
+}: {
+  query: string;
+  workspaceId: string;
+}): Promise<WritingContext> {
+  const found = await retrieveKnowledge({
+    query,
+    workspaceId,
+    limits: { skills: 0, artifacts: 0, graph: 8 },
+  });
+  const standing = standingKnowledge(workspaceId, query);
+
+  let totalChars = 0;
+  const whileRoom = <Item extends { id: string; content: string }>(...lists: Item[][]): Item[] =>
+    [...new Map(lists.flat().map((item) => [item.id, item])).values()].filter(({ content }) => {
+      const fits = content !== '' && totalChars + content.length <= MAX_TOTAL_CHARS;
+      if (fits) totalChars += content.length;
+      return fits;
+    });
+  // In the order in which they get the room.
+  const guidelines = whileRoom(standing.guidelines, found.guidelines);
+  const graph = whileRoom(found.graph);
+  const memories = whileRoom(standing.preferences, found.memories);
+  const contextFiles = whileRoom(found.contextFiles, standing.contextFiles);
+  return {
+    guidelines: guidelines.map(({ id, name, content }) => ({ id, name, content })),
+    memories: memories.map(({ id, content }) => ({ id, content })),
+    contextFiles: contextFiles.map(({ id, name, content }) => ({ id, filename: name, content })),
+    knowledge: graph.map(({ kind, title, content }) => ({
+      ...(kind !== 'claim' && { title }),
+      statement: content,
+    })),
+    totalChars,
+  };
+}
+
+/** Applies whatever the task: a house style shares no word with "a letter to the bank". */
+function standingKnowledge(workspaceId: string, query: string) {
+  const terms = queryTerms(query);
+  const always = getDb()
+    .select({ id: knowledgeDocs.id, folder: knowledgeDocs.folder })
+    .from(knowledgeDocs)
+    .where(
+      and(
+        eq(knowledgeDocs.workspaceId, workspaceId),
+        eq(knowledgeDocs.activationMode, 'always'),
+        // Tells of the application, not of the business.
+        ne(knowledgeDocs.id, PRODUCT_MAP_DOC_ID),
+        isDocOn(),
+      ),
+    )
+    .orderBy(knowledgeDocs.sortOrder, knowledgeDocs.title)
+    .all();
+  const preferences = getDb()
+    .select({ id: memoryItems.id })
+    .from(memoryItems)
+    .where(and(eq(memoryItems.workspaceId, workspaceId), eq(memoryItems.type, 'preference'), isMemoryOn()))
+    .orderBy(desc(memoryItems.createdAt))
+    .limit(MAX_PREFERENCES)
+    .all();
+  const read = (reader: typeof readDocs, rows: { id: string }[]): RelevantText[] =>
+    reader(rows.map(({ id }) => ({ id, score: 1 }))).map(({ id, name, score, text }) => ({
+      id,
+      name,
+      score,
+      content: passageOf(text(), terms, STANDING_ITEM_CHARS),
+    }));
+  const docs = (wantsGuidelines: boolean) =>
+    read(
+      readDocs,
+      always
+        .filter(({ folder }) => (folder === KNOWLEDGE_FOLDERS.guidelines) === wantsGuidelines)
+        .slice(0, MAX_STANDING_DOCS),
+    );
+  return { guidelines: docs(true), contextFiles: docs(false), preferences: read(readMemories, preferences) };
+}
