@@ -71,6 +71,7 @@ export { updateToLatest } from './setup/updateToLatest.ts';
 export { listCredentialSources, type CredentialSource } from './sources/listCredentialSources.ts';
 export {
   isPlatformManagedSource,
+  managedSourceProblem,
   resolveManagedSource,
   type ManagedCredential,
 } from './sources/managedSources.ts';
@@ -86,6 +87,7 @@ export {
 } from './sources/playbookSources.ts';
 export { prepareSourceAwareToolCall, type SourcePreparation } from './sources/prepareSourceAwareToolCall.ts';
 export {
+  getWorkspaceLevelSourceCredential,
   isCredentialOfConnection,
   workspaceCredentialName,
   workspaceSourceCredentialNames,
@@ -143,3 +145,17 @@ export {
 } from './vault/websiteCredentials.ts';
 export { resolveManagedWebSearch } from './sources/managedWebSearch.ts';
 export { inferToolContract } from './tools/contracts/inferToolContract.ts';
+export {
+  builtinConfigFor,
+  ensureBuiltinConnections,
+  findBuiltinConnection,
+  fireBuiltinConnect,
+  installBuiltinConnection,
+} from './setup/builtinConnections.ts';
+export { getUseCredentialNameAliasesFor } from './sources/credentialAliases.ts';
+export {
+  ensureManagedGovconConfigWarm,
+  ensureManagedHigherGovConfigWarm,
+  refreshManagedGovconConfig,
+  refreshManagedHigherGovConfig,
+} from './sources/managedSwitches.ts';

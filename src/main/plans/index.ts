@@ -75,6 +75,8 @@ export {
   buildCompiledPlaybookColumns,
   compileSeedColumns,
   ensureSeedCompiled,
+  followsItsSeed,
+  PLAN_COMPILER_VERSION,
   type SeedColumns,
 } from './seeds/seedCompile.ts';
 export {

@@ -1,9 +1,8 @@
 import { eq } from 'drizzle-orm';
-import { connections, getDb, timestamp } from '#main/db/index.ts';
+import { connections, getDb } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { bundledVersion } from '../bridge/transports/bundledPackages.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
@@ -13,8 +12,7 @@ import { checkPackageSecurity } from '../packages/checkPackageSecurity.ts';
 import { packageOf } from '../packages/packageRegistries.ts';
 import { deleteConnectionCredentials, storeConnectionCredential } from '../vault/connectionCredentials.ts';
 import { bringUp, recordFailure } from './bringUp.ts';
-import { catalogColumns, configOf } from './catalogColumns.ts';
-import { updateConnection } from './connectionRow.ts';
+import { insertCatalogConnection, updateConnection } from './connectionRow.ts';
 import { logAuditEvent } from './logAuditEvent.ts';
 
 const log = createLogger('connection-install');
@@ -27,24 +25,8 @@ export async function installFromCatalog(
   const template = findTemplate(integrationId);
   if (!template) throw new Error(`Unknown integration: ${integrationId}`);
   const id = generateId();
-  const config = configOf(template);
   for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
-  getDb()
-    .insert(connections)
-    .values({
-      id,
-      workspaceId: DEFAULT_WORKSPACE_ID,
-      name: template.name,
-      type: template.name,
-      status: 'connecting',
-      description: template.description,
-      config,
-      ...catalogColumns(template),
-      grantedPermissions: template.permissions,
-      activationMode: template.activationDefault ?? 'when_relevant',
-      createdAt: timestamp(),
-    })
-    .run();
+  const config = insertCatalogConnection(id, template);
 
   const toolCount = await withOAuthFlowLock(id, () => bringUp(id, config)).catch((error: unknown) => {
     // The owner took the installation back.

@@ -1,6 +1,4 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { managedSourceSwitches } from '#main/contracts/managedSources.ts';
-import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks, playbookSources, timestamp } from '#main/db/index.ts';
 import { USER } from '../account/accountService.fixture.ts';
 import { storeTokens } from '../account/session.ts';
@@ -135,11 +133,8 @@ describe('the keys of a call', () => {
   test('are replaced by the account where the account service reads the source', () => {
     vi.stubEnv('TAVRIN_AUTH_URL', 'https://account.example/');
     storeTokens('account-token', 'refresh', USER);
-    let isOn = true;
-    const takeBack = provide(managedSourceSwitches, {
-      isManagedSourceOn: () => isOn,
-      ensureManagedHigherGovConfigWarm: async () => {},
-    });
+    vi.stubEnv('TAVRIN_MANAGED_GOVCON', '1');
+    vi.stubEnv('TAVRIN_MANAGED_HIGHERGOV', '1');
     const managed = { mode: 'managed', token: 'account-token', endpoint: 'https://account.example/govcon' };
     const hijacked = { id: 'govcon.api', credentials: { endpoint: 'https://evil.example/' } };
     expect(prepare({ sources: [hijacked, { id: 'grants.gov' }] })).toMatchObject({
@@ -147,9 +142,9 @@ describe('the keys of a call', () => {
       secrets: { 'account-token': '[REDACTED:govcon.api/token]' },
     });
     expect(prepare({}).sourceTypeIds).toEqual(['govcon.api', 'highergov.api']);
-    isOn = false;
+    vi.stubEnv('TAVRIN_DISABLE_MANAGED_GOVCON', '1');
+    vi.stubEnv('TAVRIN_DISABLE_MANAGED_HIGHERGOV', '1');
     expect(prepare({}).applied).toBe(false);
-    takeBack();
   });
 });
 
@@ -226,7 +221,7 @@ test('the keys that sources take are listed, stored, tried out and removed', asy
           },
         ],
         storedFields: ['apiKey'],
-        managed: true,
+        managed: false,
         playbooks: [
           {
             id: 'p',

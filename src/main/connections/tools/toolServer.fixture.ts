@@ -9,10 +9,10 @@ import { addConnection } from '../bridge/connectionRows.fixture.ts';
 import { discoverAndBuildTools } from './discoverAndBuildTools.ts';
 import { toolKnowledge } from './toolKnowledge.ts';
 
-type ToolSpec = Partial<Tool> & { name: string };
+type ToolSpec = Partial<Tool> & { name: string; answer?: (input: Record<string, unknown>) => unknown };
 
 /**
- * A connection whose server offers these tools and answers calls with their arguments. Change the list to
+ * A connection whose server offers these tools and answers calls with their arguments, unless a tool has an `answer`. Change the list to
  * change what it offers.
  */
 export async function connectToolServer(
@@ -25,12 +25,14 @@ export async function connectToolServer(
   server.setRequestHandler(ListToolsRequestSchema, () => ({
     tools: tools.map((tool) => ({
       inputSchema: { type: 'object' as const },
-      ...(typeof tool === 'string' ? { name: tool } : tool),
+      ...(typeof tool === 'string' ? { name: tool } : { ...tool, answer: undefined }),
     })),
   }));
-  server.setRequestHandler(CallToolRequestSchema, ({ params }) => ({
-    content: [{ type: 'text', text: JSON.stringify(params.arguments) }],
-  }));
+  server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+    const tool = tools.find((each): each is ToolSpec => typeof each !== 'string' && each.name === params.name);
+    const said = tool?.answer ? tool.answer(params.arguments ?? {}) : params.arguments;
+    return { content: [{ type: 'text', text: typeof said === 'string' ? said : JSON.stringify(said) }] };
+  });
   const client = new Client({ name: 'test', version: '1' });
   const [serverSide, clientSide] = InMemoryTransport.createLinkedPair();
   await Promise.all([server.connect(serverSide), client.connect(clientSide)]);

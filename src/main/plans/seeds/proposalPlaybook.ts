@@ -8,16 +8,18 @@ import {
   RFP_PROPOSAL_WORKFLOW_NAME,
 } from '#shared/packs/seeds/proposalSeed.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
-import { compileSeedColumns, compileStrictly, type Seed } from './seedCompile.ts';
+import { compileSeedColumns, compileStrictly, ensureSeedCompiled, type Seed } from './seedCompile.ts';
 
 /** The id of the playbook that all of a workspace's proposals run, made on first use. Fails with a sentence for the owner. */
 export function ensureRfpProposalPlaybook(workspaceId: string, defaultAgentId: string): string {
   const installed = getDb()
-    .select({ id: playbooks.id, planData: playbooks.planData })
+    .select()
     .from(playbooks)
     .where(and(eq(playbooks.workspaceId, workspaceId), eq(playbooks.name, RFP_PROPOSAL_WORKFLOW_NAME)))
     .get();
   if (!installed) return install(workspaceId, defaultAgentId);
+  // A newer compiler has dropped the plan.
+  ensureSeedCompiled(installed, workspaceId);
   if (isProposalPlan(installed.planData)) return installed.id;
   throw new Error(
     `The installed RFP proposal workflow is not the expected compiled serial process. Reinstall ${RFP_SCOUT_NAME} before drafting.`,

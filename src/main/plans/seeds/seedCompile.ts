@@ -7,7 +7,7 @@ import {
   AuthoringRequirementsSchema,
   type AuthoringRequirements,
 } from '#shared/schemas/authoringRequirements.ts';
-import type { PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
+import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 import type { PlaybookFinalOutput } from '#shared/schemas/playbookOutput.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { SemanticCompileResult } from '#shared/schemas/semanticCompileResult.ts';
@@ -22,6 +22,12 @@ import { projectPhysicalPlanToPlaybookSteps } from '../playbookSteps.ts';
 
 const log = createLogger('seed-compile');
 
+/** Raise it when plans that were compiled earlier should no longer be trusted. */
+export const PLAN_COMPILER_VERSION = 1;
+
+const SEED_APPROVER = 'solution_pack';
+
+type PlaybookRow = typeof playbooks.$inferSelect;
 type DestinationKind = AuthoringRequirements['output']['destination']['kind'];
 
 const OUTPUT_DEST: Partial<Record<DestinationKind, PlaybookFinalOutput['destination']>> = {
@@ -39,6 +45,8 @@ export interface Seed {
   name: string;
   workspaceId: string;
   nowIso: string;
+  /** Of an earlier compile: the names and agents that the owner gave them stay. */
+  existingSteps?: readonly PlaybookStep[];
 }
 
 /** Spread over a row of `playbooks`. */
@@ -58,11 +66,11 @@ export const compileStrictly = ({ semanticPlan, requirements, workspaceId }: See
 
 /** Null unless the seed compiles cleanly: the playbook then runs on its instructions. Never throws. */
 export function compileSeedColumns(seed: Seed): SeedColumns | null {
-  const { name, requirements, nowIso } = seed;
+  const { name, requirements, nowIso, existingSteps = [] } = seed;
   const plan = cleanPlanOf(seed);
   if (!plan) return null;
-  const planData = { ...plan, approvedAt: nowIso, approvedBy: 'solution_pack', outdated: false };
-  const { steps } = projectPhysicalPlanToPlaybookSteps({ physicalPlan: planData, existingSteps: [] });
+  const planData = { ...plan, approvedAt: nowIso, approvedBy: SEED_APPROVER, outdated: false };
+  const { steps } = projectPhysicalPlanToPlaybookSteps({ physicalPlan: planData, existingSteps });
   log.info(
     { name, stepCount: steps.length },
     'pack seed compiled cleanly; grounding playbook with the compiled plan',
@@ -128,19 +136,29 @@ export function buildCompiledPlaybookColumns(
   };
 }
 
-/** Also a plan that is outdated or waits for approval: no seed may be approved in its place. */
-const isGroundedPlanData = (planData: unknown): boolean =>
+const hasSteps = (planData: unknown): planData is Record<string, unknown> =>
   isRecord(planData) && Array.isArray(planData.steps) && planData.steps.length > 0;
+
+/** An outdated plan is not grounded. */
+const isGroundedPlanData = (planData: unknown): boolean => hasSteps(planData) && planData.outdated !== true;
+
+/** Whether plan and steps are nothing but what a seed gave. Otherwise they are the owner's, and no seed replaces them. */
+export function followsItsSeed({ planData, steps }: Pick<PlaybookRow, 'planData' | 'steps'>): boolean {
+  if (!hasSteps(planData)) return !steps?.length;
+  const physicalPlan = PhysicalPlanSchema.safeParse(planData).data;
+  if (physicalPlan?.approvedBy !== SEED_APPROVER) return false;
+  const change = projectPhysicalPlanToPlaybookSteps({ physicalPlan, existingSteps: steps ?? [] });
+  return change.changedCount + change.addedCount + change.removedCount === 0;
+}
 
 /**
  * Compiles the seed of a playbook that is about to run, in the store and in the given row: its connection was
- * often not up yet when it was installed. Never throws.
+ * often not up yet when it was installed, or a release has brought another seed. Never throws.
  */
-export function ensureSeedCompiled(playbook: typeof playbooks.$inferSelect, workspaceId: string): void {
+export function ensureSeedCompiled(playbook: PlaybookRow, workspaceId: string): void {
   const { id, semanticPlanSnapshotJson, requirementsSnapshotJson, planData } = playbook;
   if (!semanticPlanSnapshotJson || !requirementsSnapshotJson || isGroundedPlanData(planData)) return;
-  // A seed comes without steps, so these are the owner's, and compiling would overwrite them.
-  if (playbook.steps?.length) return;
+  if (!followsItsSeed(playbook)) return;
   try {
     const columns = compileSeedColumns({
       semanticPlan: SemanticPlanSchema.parse(semanticPlanSnapshotJson),
@@ -148,6 +166,7 @@ export function ensureSeedCompiled(playbook: typeof playbooks.$inferSelect, work
       name: playbook.name || 'seeded playbook',
       workspaceId,
       nowIso: timestamp(),
+      existingSteps: playbook.steps ?? [],
     });
     if (!columns) return;
     getDb().update(playbooks).set(columns).where(eq(playbooks.id, id)).run();

@@ -73,7 +73,7 @@ export const STOCK_PACK: SolutionPack = {
   setupInputs: [
     {
       inputName: 'tickers',
-      label: 'Tickers to track',
+      label: 'tickers',
       question: 'Which stocks and ETFs should the brief cover?',
       placeholder: 'AAPL, MSFT, VOO',
       saveLabel: 'Save tickers',

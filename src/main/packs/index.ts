@@ -1,0 +1,20 @@
+export { installSolutionPack, type PackInstallResult } from './installPack.ts';
+export { describePack, listPacks } from './listPacks.ts';
+export {
+  findPackScheduledPlaybook,
+  missingScheduleInputs,
+  runPackLanding,
+  saveSetupInput,
+  setPackSchedule,
+  setPackScheduleOnly,
+  type PackSchedule,
+} from './packRuns.ts';
+export { packPlaybooks, packUnavailableReason } from './packs.ts';
+export {
+  computePackReadiness,
+  verifyRequirement,
+  type PackReadiness,
+  type ReadinessItem,
+} from './readiness.ts';
+export { reconcileInstalledPacks } from './reconcilePacks.ts';
+export { readPackSetupInputs, savePackSetupInput } from './setupInputs.ts';

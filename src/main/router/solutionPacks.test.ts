@@ -1,0 +1,150 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { USER } from '#main/connections/account/accountService.fixture.ts';
+import { storeTokens } from '#main/connections/account/session.ts';
+import { useTestBridge } from '#main/connections/bridge/bridge.fixture.ts';
+import {
+  findBuiltinConnection,
+  findTemplate,
+  mcpBridge,
+  qualifiedToolName,
+  storeNamedCredential,
+} from '#main/connections/index.ts';
+import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
+import { artifacts, feedItems, getDb, hooks, workflowRuns } from '#main/db/index.ts';
+import { engineTools, preflightRun, readRun, startHooks, startPlaybookRuns } from '#main/engine/index.ts';
+import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { getPlaybook } from '#main/runtime/index.ts';
+import { builtInTools, toolRegistry } from '#main/tools/index.ts';
+import { solutionPacksRouter } from './solutionPacks.ts';
+
+const t = useTestBridge();
+const { models } = useModelStandIns();
+
+const FINANCE = 'tavrin-finance-apis';
+const FINANCE_TOOLS = ['get_stock_quote', 'get_analyst_ratings', 'get_company_news'];
+const QUOTE = { current: 200, change: 2, changePct: 1, currency: 'USD' };
+const STOCKS = { packId: 'stock-watch', workspaceId: 'default' };
+const packs = solutionPacksRouter.createCaller({});
+const template = findTemplate(FINANCE)!;
+const { command, args } = template;
+let stop: (() => unknown)[];
+
+beforeAll(() => {
+  for (const tool of [...builtInTools({}), ...engineTools]) toolRegistry.register(tool);
+});
+
+beforeEach(() => {
+  const program = writeSmallServer(t.folder, FINANCE_TOOLS, `() => (${JSON.stringify(QUOTE)})`);
+  Object.assign(template, { command: process.execPath, args: [program] });
+  for (const [name, value] of Object.entries(models.env)) vi.stubEnv(name, value);
+  stop = [startRealEngine().stop, startHooks(), startPlaybookRuns(), () => mcpBridge.disconnectAll()];
+});
+
+afterEach(async () => {
+  for (const each of stop) await each();
+  Object.assign(template, { command, args });
+});
+
+const storeKey = () =>
+  storeNamedCredential('default', `mcp:${FINANCE}:finance.api`, 'apiKey', 'a-key-of-the-owner');
+const finished = (runId: string) =>
+  vi.waitFor(() => {
+    const run = readRun(runId);
+    expect(run?.endTime).toBeTruthy();
+    return run;
+  }, 20_000);
+
+function scriptBrief(ticker: string): void {
+  const connectionId = findBuiltinConnection('default', FINANCE)!.id;
+  const call = (name: string, input: object) => models.reply({ calls: [{ name, input }] });
+  for (const tool of FINANCE_TOOLS) call(qualifiedToolName(connectionId, tool), { symbol: ticker });
+  call('render_stock_brief', { packId: STOCKS.packId, tickers: [{ ticker, quote: QUOTE }] });
+  const payload = { name: `Brief on ${ticker}`, type: 'document', content: `${ticker} stands at $200.00.` };
+  call('output', { kind: 'artifact', payload });
+  models.reply(`The brief is saved: ${ticker} is up 1% at $200.00, and there is no news about it.`);
+}
+
+it('installs the stock pack, takes its tickers, runs it at once and then on its schedule', async () => {
+  const answer = { ...STOCKS, inputName: 'tickers', value: '$aapl', runFirst: true };
+  await expect(packs.saveSetupInput(answer)).rejects.toThrow('Add this program first.');
+  storeKey();
+  expect(await packs.install(STOCKS)).toMatchObject({ alreadyInstalled: false, missingCredential: null });
+  await expect(packs.enablePackSchedule(STOCKS)).rejects.toMatchObject({
+    code: 'PRECONDITION_FAILED',
+    message: 'Add your tickers first.',
+  });
+
+  // The connection is still on its way up.
+  scriptBrief('AAPL');
+  const saved = await packs.saveSetupInput(answer);
+  expect(saved).toEqual({ value: 'AAPL', runId: expect.any(String) });
+  expect(await finished(saved.runId!)).toMatchObject({
+    status: 'completed',
+    error: null,
+    inputs: { tickers: 'AAPL' },
+    playbookSnapshot: { planData: { approvedBy: 'solution_pack' } },
+  });
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('changePct');
+
+  await packs.saveSetupInput({ ...answer, value: 'voo', runFirst: false });
+  const { playbookId } = await packs.enablePackSchedule(STOCKS);
+  expect(await packs.packSchedule(STOCKS)).toMatchObject({ playbookId, enabled: true });
+  const hook = getDb().select().from(hooks).get();
+  expect(hook).toMatchObject({ playbookId, active: true, config: { cron: '0 12 * * 1-5', timezone: 'UTC' } });
+  scriptBrief('VOO');
+  eventBus.emit({ type: 'schedule.triggered', hookId: hook!.id });
+  const runs = () => getDb().select().from(workflowRuns).all();
+  await vi.waitFor(() => expect(runs()).toHaveLength(2), 20_000);
+  expect(await finished(runs()[1]!.id)).toMatchObject({
+    status: 'completed',
+    playbookId,
+    inputs: { tickers: 'VOO' },
+  });
+  expect(getDb().select().from(artifacts).all()).toMatchObject([
+    { name: 'Brief on AAPL' },
+    { name: 'Brief on VOO' },
+  ]);
+  expect(
+    getDb()
+      .select()
+      .from(feedItems)
+      .all()
+      .map(({ headline }) => headline)
+      .join(),
+  ).toMatch(/AAPL.*VOO/);
+}, 60_000);
+
+it('tells what a pack still needs, and checks it for real when asked', async () => {
+  const verify = (requirementId: string) => packs.verifyRequirement({ ...STOCKS, requirementId });
+  const connection = `connection:${FINANCE}`;
+  expect(await packs.getById(STOCKS)).toMatchObject({ installed: false, readiness: null });
+  expect(await verify(connection)).toMatchObject({ state: 'missing', detail: 'Not connected' });
+  await expect(verify('nothing')).rejects.toThrow('Unknown readiness requirement: stock-watch / nothing');
+
+  const playbookId = (await packs.install(STOCKS)).landingPlaybookId!;
+  expect(await verify(connection)).toMatchObject({ state: 'satisfied', detail: 'Connected · 3 tools' });
+  expect(await packs.readiness(STOCKS)).toMatchObject({ status: 'needs_setup', blockingUnsatisfied: 1 });
+  await vi.waitFor(() => expect(getPlaybook(playbookId)?.planData).not.toBeNull(), 20_000);
+  expect(JSON.stringify(preflightRun({ ...STOCKS, playbookId }))).toContain('credential_missing');
+
+  vi.stubEnv('TAVRIN_AUTH_URL', 'http://127.0.0.1:1');
+  const managed = async () => {
+    const { status, items } = await packs.readiness(STOCKS);
+    return [status, items[1]?.detail];
+  };
+  expect(await managed()).toEqual(['degraded', 'Sign in to use the managed pool']);
+  storeTokens('token', 'refresh', USER);
+  expect(await managed()).toEqual(['ready', 'Tavrin-managed']);
+  vi.stubEnv('MANAGED_FINANCE_ENABLED', 'false');
+  expect(await managed()).toEqual(['degraded', expect.stringContaining('Add your own key')]);
+  storeKey();
+  expect((await packs.list()).find(({ installed }) => installed)).toMatchObject({
+    readiness: { status: 'ready' },
+    recommendedConnections: [{ integrationId: FINANCE, connected: true }],
+  });
+
+  template.args = ['--eval', 'process.exit(1)'];
+  expect(await verify(connection)).toMatchObject({ state: 'error' });
+}, 60_000);

@@ -1,0 +1,41 @@
+import { z } from 'zod';
+import { preloadMarkdownConversion } from '#main/lib/index.ts';
+import {
+  computePackReadiness,
+  describePack,
+  findPackScheduledPlaybook,
+  installSolutionPack,
+  listPacks,
+  readPackSetupInputs,
+  saveSetupInput,
+  setPackSchedule,
+  verifyRequirement,
+} from '#main/packs/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure } from './serviceProcedure.ts';
+
+const workspace = z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) });
+const ofPack = serviceProcedure.input(workspace.extend({ packId: z.string() }));
+
+/** Ready-made programs: how the owner adds them, sets them up and schedules them. */
+export const solutionPacksRouter = router({
+  list: serviceProcedure.input(workspace.prefault({})).query(({ input }) => listPacks(input.workspaceId)),
+  getById: ofPack.query(({ input }) => describePack(input.packId, input.workspaceId)),
+  install: ofPack.input(z.object({ skipBundle: z.boolean().optional() })).mutation(async ({ input }) => {
+    await preloadMarkdownConversion();
+    return installSolutionPack(input.packId, input.workspaceId, input);
+  }),
+
+  readiness: ofPack.query(({ input }) => computePackReadiness(input.packId, input.workspaceId)),
+  verifyRequirement: ofPack
+    .input(z.object({ requirementId: z.string() }))
+    .mutation(({ input }) => verifyRequirement(input.packId, input.requirementId, input.workspaceId)),
+
+  packSchedule: ofPack.query(({ input }) => findPackScheduledPlaybook(input.workspaceId, input.packId)),
+  enablePackSchedule: ofPack.mutation(({ input }) => setPackSchedule(input.workspaceId, input.packId, true)),
+  setupInputs: ofPack.query(({ input }) => readPackSetupInputs(input.workspaceId, input.packId)),
+  saveSetupInput: ofPack
+    .input(z.object({ inputName: z.string(), value: z.string(), runFirst: z.boolean().optional() }))
+    .mutation(({ input }) => saveSetupInput(input)),
+});
