@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { auditLog, type AuditEvent } from '#main/contracts/audit.ts';
 import {
+  type AuditEvent,
+  auditTrail,
   closeDb,
   getSqlite,
   openWorkspaceDatabase,
@@ -34,7 +35,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
     getSqlite().transaction(() => {
-      for (let i = 0; i < EVENTS; i++) auditLog.auditStrict('default', event);
+      for (let i = 0; i < EVENTS; i++) auditTrail.auditStrict('default', event);
     })();
 
     const delay = monitorEventLoopDelay({ resolution: 1 });

@@ -7,7 +7,7 @@ import { build } from 'vite';
 import { z } from 'zod';
 import { appWindows } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { offlineArgs, startAppWindows } from '#main/platform/window/index.ts';
+import { startAppWindows } from '#main/platform/window/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { procedure, router } from '#main/router/procedure.ts';
 import { createIPCHandler } from '#main/shell/channel/index.ts';
@@ -126,7 +126,6 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     browserPath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium',
     profileDir,
     headless: true,
-    extraArgs: offlineArgs,
   });
   const takeBack = provide(appWindows, windows);
   try {

@@ -4,7 +4,7 @@ import { reduceTraceEvents } from '#renderer/chat/model/activity/traceReducer.ts
 import { computeDiff } from '#renderer/chat/model/changes/computeDiff.ts';
 
 /** A long turn: half of it thinking, the rest calls and what they gave. */
-function* events(count: number): Generator<AgentEvent> {
+export function* events(count: number): Generator<AgentEvent> {
   for (let index = 0; index < count / 10; index++) {
     const call = { tool: index % 3 ? 'fetch_web' : 'web_search', id: `call-${index}` };
     for (let piece = 0; piece < 5; piece++) {

@@ -73,8 +73,10 @@ async function openChat(page: Page, id: string, count: number): Promise<void> {
 const framesOfReply = (page: Page): Promise<number[]> =>
   page.evaluate(async () => {
     const frame = () => new Promise<number>((resolve) => void requestAnimationFrame(resolve));
-    const isComing = () => document.querySelector('[role=timer]') !== null;
-    while (!isComing()) await frame();
+    let clock: Element | null;
+    while (!(clock = document.querySelector('[role=timer]'))) await frame();
+    // Searching the page with every frame would be counted as the page's own work.
+    const isComing = () => clock.isConnected;
     const times: number[] = [];
     for (let last = await frame(), now = 0; isComing(); last = now) times.push((now = await frame()) - last);
     return times;
@@ -136,7 +138,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
         unit: 'frames',
         limit: 0,
       },
-      { name: 'chat: work for each frame meanwhile', value: median(work), unit: 'ms', limit: 8 },
+      { name: 'chat: work for each frame meanwhile', value: median(work), unit: 'ms', limit: 4 },
       { name: 'chat: rows drawn of 5,000 messages', value: drawn, unit: 'rows', limit: 40 },
     ];
   } finally {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createBridgeState } from '#main/connections/bridge/bridgeState.ts';
 import { MCPBridge } from '#main/connections/bridge/MCPBridge.ts';
-import { ownerQuestions } from '#main/connections/index.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { toolKnowledge } from '#main/connections/tools/toolKnowledge.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';

@@ -1,8 +1,6 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { mcpBridge, type BridgeState } from '#main/connections/index.ts';
 import { inferToolContract } from '#main/connections/tools/contracts/inferToolContract.ts';
-import { provide } from '#main/contracts/service.ts';
-import { turnKnowledge } from '#main/contracts/turnKnowledge.ts';
 import { setConnection } from '#main/db/connection/current.ts';
 import { connections, getDb, knowledgeDocs, skills } from '#main/db/index.ts';
 import { contextBuilder } from '#main/runtime/context/contextBuilder.ts';
@@ -19,21 +17,6 @@ const NOW = '2026-01-01T00:00:00.000Z';
 export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
-  const relevant = Array.from({ length: 10 }, (_, i) => ({ id: `file${i * 7 + 1}`, score: 1 - i / 10 }));
-  const takeBack = provide(turnKnowledge, {
-    retrieveKnowledge: async () => ({
-      guidelines: [],
-      contextFiles: relevant,
-      memories: [],
-      skills: [],
-      artifacts: [],
-      graph: [],
-    }),
-    describeDoc: ({ content }) => ({ sizeChars: content.length, sectionCount: 1, about: 'A file' }),
-    fullReadChars: 8000,
-    claimTitle: ({ statement }) => statement,
-    freshProjections: () => [],
-  });
   let disconnect = () => {};
   try {
     startToolRegistry(builtInTools({}));
@@ -66,7 +49,6 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     // What the last builds have put off still needs the store.
     await new Promise(setImmediate);
     disconnect();
-    takeBack();
     setConnection(undefined, false);
     connection.sqlite.close();
   }

@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { countRunsByStatus, listBriefNotifications, listRuns } from '#main/engine/index.ts';
+import { computeJobs } from '#main/home/index.ts';
 
 const RUNS = 50_000;
 const RUNS_A_DAY = 500;
+const PLAYBOOKS = 20;
 const PAGE = 100;
 const ROUNDS = 9;
 
@@ -32,6 +34,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
       measure('a page of failed ones', 50, () => listRuns({ workspaceId, limit: PAGE, status: 'failed' })),
       measure('the notifications of the brief', 10, () => listBriefNotifications(workspaceId)),
       measure('the counts by status', 10, () => countRunsByStatus(workspaceId)),
+      measure('the jobs with their trust', 50, () => computeJobs(workspaceId)),
     ];
   } finally {
     closeDb();
@@ -42,8 +45,11 @@ export async function run(): Promise<{ name: string; value: number; unit: string
 function addRuns(): void {
   const insert = getSqlite().prepare(
     `INSERT INTO workflow_runs
-       (id, workspace_id, agent_id, status, start_time, end_time, playbook_snapshot, inputs, outputs, run_summary)
-     VALUES (?, 'default', 'agent', ?, ?, ?, ?, ?, ?, '{"headline":"Done","teaser":"All is in order."}')`,
+       (id, playbook_id, workspace_id, agent_id, status, start_time, end_time, playbook_snapshot, inputs, outputs, run_summary)
+     VALUES (?, ?, 'default', 'agent', ?, ?, ?, ?, ?, ?, '{"headline":"Done","teaser":"All is in order."}')`,
+  );
+  const addPlaybook = getSqlite().prepare(
+    `INSERT INTO playbooks (id, workspace_id, name, created_at, last_modified) VALUES (?, 'default', 'Job', '', '')`,
   );
   const jsonOf = (kilobytes: number) => ({
     snapshot: JSON.stringify({ steps: Array.from({ length: kilobytes }, () => ({ goal: 'g'.repeat(500) })) }),
@@ -51,11 +57,21 @@ function addRuns(): void {
   });
   const [small, large] = [jsonOf(1), jsonOf(1000)];
   getSqlite().transaction(() => {
+    for (let index = 0; index < PLAYBOOKS; index++) addPlaybook.run(`playbook-${index}`);
     for (let age = RUNS; age > 0; age--) {
       const at = timestamp(Date.now() - (age * 86_400_000) / RUNS_A_DAY);
       const { snapshot, outputs } = age <= LARGE_RUNS ? large : small;
       const inputs = JSON.stringify({ notifyOnBrief: age % 100 === 1 });
-      insert.run(`run-${age}`, age % 50 ? 'completed' : 'failed', at, at, snapshot, inputs, outputs);
+      insert.run(
+        `run-${age}`,
+        `playbook-${age % PLAYBOOKS}`,
+        age % 50 ? 'completed' : 'failed',
+        at,
+        at,
+        snapshot,
+        inputs,
+        outputs,
+      );
     }
   })();
 }

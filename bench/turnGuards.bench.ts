@@ -1,15 +1,10 @@
-import { createHash } from 'node:crypto';
-import type { Statement } from 'better-sqlite3';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { runStaging, type RunStaging } from '#main/contracts/runWorkbench.ts';
-import { provide } from '#main/contracts/service.ts';
-import { getSqlite, timestamp, upsertSetting } from '#main/db/index.ts';
+import { upsertSetting } from '#main/db/index.ts';
 import { setConnection } from '#main/db/connection/current.ts';
 import { maybeAutoStage } from '#main/runtime/trackers/staging/maybeAutoStage.ts';
 import { auditFinalAnswer } from '#main/runtime/turn/finalAnswer.ts';
 import { openTurn } from '#main/runtime/turn/openTurn.ts';
 import { smartTruncateToolResult } from '#main/runtime/turn/tools/smartTruncateToolResult.ts';
-import { generateId } from '#shared/ids.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 
 const task: AgentTask = { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 's' };
@@ -29,7 +24,6 @@ const bids = (from: number, chars: number) => {
 export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
-  const takeBack = provide(runStaging, staging);
   try {
     upsertSetting('w', 'final_answer_audit', 'log');
     const turn = openTurn({
@@ -82,37 +76,9 @@ export async function run(): Promise<{ name: string; value: number; unit: string
       { name: 'turn: stage 500 records', value: await median(stage), unit: 'ms', limit: 50 },
     ];
   } finally {
-    takeBack();
     setConnection(undefined, false);
     connection.sqlite.close();
   }
-}
-
-/** Looks each record up and writes it, as the store of a run must; no store of its own stands here yet. */
-const staging: RunStaging = {
-  listFinalized: () => [],
-  stageRecord(_, collection, key, fields) {
-    const hash = createHash('sha256').update(key).digest('hex');
-    const known = prepared(
-      'SELECT id FROM staged_records WHERE scope_id = ? AND collection = ? AND key_hash = ? AND workspace_id = ?',
-    ).get('s', collection, hash, 'w') as { id: string } | undefined;
-    if (known) return { id: known.id, isNew: false };
-    const id = generateId();
-    const now = timestamp();
-    prepared(
-      `INSERT INTO staged_records (id, workspace_id, scope_id, scope_kind, collection, key_hash, key_original, fields,
-       status, created_at, updated_at) VALUES (?, 'w', 's', 'session', ?, ?, ?, ?, 'staged', ?, ?)`,
-    ).run(id, collection, hash, key, JSON.stringify(fields), now, now);
-    return { id, isNew: true };
-  },
-};
-
-const statements = new Map<string, Statement>();
-
-function prepared(sql: string): Statement {
-  const statement = statements.get(sql) ?? getSqlite().prepare(sql);
-  statements.set(sql, statement);
-  return statement;
 }
 
 async function median(work: () => unknown): Promise<number> {

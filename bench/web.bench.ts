@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { runInSandbox } from '#main/lib/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
@@ -9,13 +8,7 @@ import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { fetchWeb } from '#main/tools/web/fetchWeb.ts';
 import { asHtml, PAGES, send } from '#tests/support/standIns/web/site.ts';
 import { startWebStandIn } from '#tests/support/standIns/web/webStandIn.ts';
-
-interface Figure {
-  name: string;
-  value: number;
-  unit: string;
-  limit?: number;
-}
+import { computed, type Figure, measureBlocks } from './measureBlocks.ts';
 
 /** How long pages and programs hold up the main thread, which also plays the web here. */
 export async function run(): Promise<Figure[]> {
@@ -32,14 +25,18 @@ export async function run(): Promise<Figure[]> {
     const paragraphs = Array.from({ length: 3700 }, () => PAGES[0]!.paragraphs).flat();
     web.serve('https://large.example/', send(asHtml({ title: 'Large', paragraphs })));
     return [
-      ...(await measure('the first page', () => read(PAGES[0]!.url, 'evidenceId'), undefined)),
-      ...(await measure('the next page', () => read(PAGES[1]!.url, 'evidenceId'), 50)),
-      ...(await measure('a page of 2 MB', () => read('https://large.example/', 'evidenceId'), 50)),
-      ...(await measure('an endless page', () => read('https://hostile.example/endless', 'error'), 50)),
-      ...(await measure('a compressed bomb', () => read('https://hostile.example/bomb', 'error'), 50)),
-      ...(await measure('a short program', () => runInSandbox('return 1'), 50)),
-      ...(await measure('an endless program', () => runInSandbox('for (;;) {}', {}, 1000), 50)),
-      ...(await measure('a greedy program', () => runInSandbox('for (const a = []; ; ) a.push([])'), 50)),
+      ...(await measureBlocks('the first page', () => read(PAGES[0]!.url, 'evidenceId'), undefined)),
+      ...(await measureBlocks('the next page', () => read(PAGES[1]!.url, 'evidenceId'), 50)),
+      ...(await measureBlocks('a page of 2 MB', () => read('https://large.example/', 'evidenceId'), 50)),
+      ...(await measureBlocks('an endless page', () => read('https://hostile.example/endless', 'error'), 50)),
+      ...(await measureBlocks('a compressed bomb', () => read('https://hostile.example/bomb', 'error'), 50)),
+      ...(await measureBlocks('a short program', () => runInSandbox('return 1'), 50)),
+      ...(await measureBlocks('an endless program', () => runInSandbox('for (;;) {}', {}, 1000), 50)),
+      ...(await measureBlocks(
+        'a greedy program',
+        () => runInSandbox('for (const a = []; ; ) a.push([])'),
+        50,
+      )),
       searchEvidence(),
     ];
   } finally {
@@ -49,35 +46,6 @@ export async function run(): Promise<Figure[]> {
     closeDb();
     rmSync(folder, { recursive: true, force: true });
   }
-}
-
-/** Milliseconds that this thread has computed. Waiting for a core of a busy machine is not its doing. */
-function computed(): number {
-  const { user, system } = process.threadCpuUsage();
-  return (user + system) / 1000;
-}
-
-async function measure(
-  name: string,
-  work: () => Promise<unknown>,
-  limit: number | undefined,
-): Promise<Figure[]> {
-  let longest = 0;
-  let last = computed();
-  const timer = setInterval(() => {
-    const now = computed();
-    longest = Math.max(longest, now - last);
-    last = now;
-  }, 1);
-  const start = performance.now();
-  await work();
-  const duration = performance.now() - start;
-  await wait(5);
-  clearInterval(timer);
-  return [
-    { name, value: duration, unit: 'ms' },
-    { name: `${name}: longest block`, value: longest, unit: 'ms', limit },
-  ];
 }
 
 function searchEvidence(): Figure {

@@ -6,4 +6,17 @@ import type { RouteObject } from 'react-router';
  */
 export const screens: RouteObject[] = [
   { path: '/', lazy: { Component: async () => (await import('./home/HomeScreen.tsx')).HomeScreen } },
+  { path: '/jobs', lazy: { Component: async () => (await import('./runs/jobs/JobsScreen.tsx')).JobsScreen } },
+  {
+    path: '/jobs/:playbookId/runs?/:runId?',
+    lazy: { Component: async () => (await import('./runs/jobs/JobScreen.tsx')).JobScreen },
+  },
+  {
+    path: '/playbooks/run',
+    lazy: { Component: async () => (await import('./runs/LegacyRunRedirect.tsx')).LegacyRunRedirect },
+  },
+  {
+    path: '/settings',
+    lazy: { Component: async () => (await import('./settings/SettingsScreen.tsx')).SettingsScreen },
+  },
 ];

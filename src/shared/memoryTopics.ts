@@ -31,3 +31,8 @@ export const MEMORY_TOPIC_CATEGORIES = [
     description: 'Current priorities, project goals, and strategic direction',
   },
 ] as const;
+
+export type MemoryTopic = (typeof MEMORY_TOPIC_CATEGORIES)[number];
+
+export const findMemoryTopic = (id: unknown): MemoryTopic | undefined =>
+  MEMORY_TOPIC_CATEGORIES.find((topic) => topic.id === id);

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import type { SourceLink } from './schemas/sourceLink.ts';
-import { extractSourceLinks, gmailThreadUrl, slackPermalinkFallback, sourceLinkKey } from './sourceLinks.ts';
+import {
+  extractRunOutputText,
+  extractSourceLinks,
+  gmailThreadUrl,
+  slackPermalinkFallback,
+  sourceLinkKey,
+} from './sourceLinks.ts';
 
 const mail: SourceLink = {
   kind: 'gmail',
@@ -53,4 +59,10 @@ it('gives all messages of a conversation one key', () => {
     chat({ ts: '3.1', threadTs: '1.1' }),
   ].map(sourceLinkKey);
   expect(keys).toEqual(['gmail:t1', 'slack:C1:1.1', 'slack:C1:1.1', 'slack:C1:1.1']);
+});
+
+it('finds the answer among the outputs of a run', () => {
+  expect(extractRunOutputText(['first', ' last ', ' ', 7])).toBe(' last ');
+  expect(extractRunOutputText({ items: ['first', { content: '', text: 'last' }] })).toBe('last');
+  expect(extractRunOutputText(7)).toBeUndefined();
 });

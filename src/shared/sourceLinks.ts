@@ -1,3 +1,4 @@
+import { isRecord } from './isRecord.ts';
 import { isSourceLink, type SourceLink } from './schemas/sourceLink.ts';
 
 // Ids come from other services; half a surrogate pair in one must not throw.
@@ -23,6 +24,16 @@ export function normalizeOutputItems(outputs: unknown): unknown[] {
 
 export const extractSourceLinks = (outputs: unknown): SourceLink[] =>
   normalizeOutputItems(outputs).filter(isSourceLink);
+
+/** The run's answer: the last of its outputs that holds text. */
+export function extractRunOutputText(outputs: unknown): string | undefined {
+  for (const item of normalizeOutputItems(outputs).toReversed()) {
+    if (typeof item === 'string' && item.trim()) return item;
+    if (!isRecord(item) || isSourceLink(item)) continue;
+    for (const text of [item.content, item.text]) if (typeof text === 'string' && text) return text;
+  }
+  return undefined;
+}
 
 /** The same for every link into one conversation. */
 export function sourceLinkKey({ threadRef }: Pick<SourceLink, 'threadRef'>): string {

@@ -90,6 +90,16 @@ test('the owner approves a run, answers it and reads its result', { timeout: 40_
   expect((await until(runId, 'completed'))?.runSummary).toMatchObject({ teaser, silent: false });
 });
 
+test('the window tells of a run that waits, and of its result', { timeout: 60_000 }, async () => {
+  await app.signIn();
+  await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
+  const runId = await start();
+  const shown = (text: string) => app.page.waitForSelector(`::-p-text(${text})`, { timeout: 25_000 });
+  await shown('Paint signs waits for you');
+  await answerWith(runId, 'red');
+  await shown('The signs will be red.');
+});
+
 test('the owner cancels a run in the middle', { timeout: 40_000 }, async () => {
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
   const runId = await start();

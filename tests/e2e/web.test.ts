@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -39,4 +40,16 @@ test('pages that mean harm are refused in plain words', async () => {
   await see('The address leads to a private or local network');
   await see('endless: The page is larger than 8 MB');
   await see('bomb: The page is larger than 8 MB');
+});
+
+test('programs that mean harm are stopped, while the window is served', async () => {
+  await app.page.locator('textarea:enabled').fill('hostile programs');
+  await app.page.keyboard.press('Enter');
+  // The window learns of the calls and gets an answer to one of its own before the model hears how they ended.
+  await expect.poll(chat, { timeout: 50_000 }).toMatch(/hostile programs.*(Run|Running) code/);
+  await callFromPage(app.page, 'query', 'playbooks.list', { workspaceId: 'default' });
+  expect(JSON.stringify(models.requests)).not.toContain('Execution timed out');
+  await see('endless: Execution timed out');
+  await see('greedy: The code needs more than 128 MB');
+  await see("prying: ReferenceError: 'process' is not defined");
 });

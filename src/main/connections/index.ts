@@ -28,6 +28,7 @@ export {
 } from './bridge/errors/classifyConnectionError.ts';
 export { friendlyError } from './bridge/errors/friendlyError.ts';
 export { redactSecrets, redactSecretsDeep } from './bridge/errors/redactSecrets.ts';
+export { MIN_MASKED_LENGTH, SecretMask } from './bridge/secrets/secretMask.ts';
 export { getProcessRss } from './bridge/getProcessRss.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
 export { mcpBridge } from './bridge/theBridge.ts';

@@ -262,3 +262,19 @@ test('files that the owner picks are read wherever they lie, each by itself', as
   });
   expect(datasetService.listForContext('w')).toMatchObject([{ scopeKind: 'workspace' }]);
 });
+
+test("a connected folder that holds Tavrin's own folder does not open that", () => {
+  const { userDataDir } = getAppConfig();
+  const row = { id: 'home', workspaceId: 'w', name: 'Home', createdAt: '', updatedAt: '' };
+  getDb()
+    .insert(knowledgeVaults)
+    .values({ ...row, rootPath: dirname(userDataDir) })
+    .run();
+  const profile = join(userDataDir, 'window', 'Preferences');
+  mkdirSync(dirname(profile), { recursive: true });
+  writeFileSync(profile, '{}');
+  for (const path of [profile, giveFile('theirs.csv', 'a', 'other')]) {
+    expect(() => resolveImportPath(chat, path)).toThrow('that this project may import');
+  }
+  expect(resolveImportPath(chat, giveFile('own.csv', 'a'))).toMatch(/own\.csv$/);
+});

@@ -1,7 +1,7 @@
 import { accessSync, constants, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { and, eq, isNotNull } from 'drizzle-orm';
-import { getWorkspaceDir } from '#main/config/index.ts';
+import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { artifacts, getDb, knowledgeVaults } from '#main/db/index.ts';
@@ -27,7 +27,7 @@ export function resolveImportPath(context: DatasetContext, given: string): strin
   const filesFolder = join(getWorkspaceDir(context.workspaceId), 'files');
   // Looking at a network path would already tell its host who asks.
   const path = /^[\\/]{2}/.test(given) ? undefined : realPathOf(resolve(filesFolder, given));
-  if (path && openFolders(context).some((folder) => liesVisiblyIn(folder, path))) return path;
+  if (path && openFolders(context, path).some((folder) => liesVisiblyIn(folder, path))) return path;
   // The same words whether or not it exists.
   throw new Error(
     `There is no file "${given}" that this project may import. Ask the owner to put it into ${filesFolder} and name it as it is called there, or pass the rows inline.`,
@@ -45,7 +45,8 @@ export function assertReadablePath(path: string): { size: number } {
   throw new Error(`The file ${path} cannot be read. Check that it is a file, and that it is still there.`);
 }
 
-function openFolders(context: DatasetContext): string[] {
+/** The folders through which the path may be reached. */
+function openFolders(context: DatasetContext, path: string): string[] {
   const own = OPEN_SUBFOLDERS.map((name) => join(getWorkspaceDir(context.workspaceId), name));
   const connected = getDb()
     .select({ rootPath: knowledgeVaults.rootPath })
@@ -54,8 +55,15 @@ function openFolders(context: DatasetContext): string[] {
     .all()
     .map(({ rootPath }) => rootPath);
   const downloads = isProvided(browserDownloads) ? browserDownloads.folderOf(context) : null;
-  return [...own, ...connected, downloads].flatMap((folder) => (folder && realPathOf(folder)) || []);
+  // A connected folder may hold Tavrin's own, with the browser's profile and the other workspaces.
+  const dataFolder = realPathOf(getAppConfig().userDataDir) ?? '';
+  const opensDataFolder = (folder: string) => liesIn(folder, dataFolder) && liesIn(dataFolder, path);
+  return [...own, ...connected, downloads]
+    .flatMap((folder) => (folder && realPathOf(folder)) || [])
+    .filter((folder) => !opensDataFolder(folder));
 }
+
+const liesIn = (folder: string, path: string): boolean => join(path, sep).startsWith(join(folder, sep));
 
 /** Hidden files, such as a folder's settings and keys, are not among what the owner has given. */
 function liesVisiblyIn(folder: string, path: string): boolean {

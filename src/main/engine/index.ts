@@ -7,7 +7,6 @@ export { askUserTool } from './gates/askUserTool.ts';
 export { chatGateStore, type ChatGateRow } from './gates/chatGateStore.ts';
 export { inputGate } from './gates/InputGate.ts';
 export { summarizeRunEvidence } from './gates/summarizeRunEvidence.ts';
-export { isPreDispatchRejection } from './outward/failedCalls.ts';
 export {
   evaluateProgramRoomActionAuthority,
   generatedCardActionRequest,
@@ -88,3 +87,4 @@ export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tid
 export { preflightRun, startRun } from './preparation/manualRun.ts';
 export { askAboutCard, draftReply, openSourceLink } from './replies/cardActions.ts';
 export { readRun } from './runs.ts';
+export { readStoredRun, watchRun } from './history/watchRun.ts';

@@ -84,7 +84,8 @@ it('holds a run against its compiled plan, and a retry from its start afresh', a
   expect(listOutputMapForRun(runId).map(({ validation }) => validation)).toEqual([
     'typed',
     'untyped',
-    'unreadable',
+    // Judged as the tool gave it, not as the trace keeps it.
+    'untyped',
   ]);
   expect(readRun(runId)).toMatchObject({
     verifierVerdict: { status: 'passed' },

@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
+import { runMemory } from '#main/knowledge/index.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import { createExecutionEngine, type RecoverableEngine } from './createExecutionEngine.ts';
 import { startOwnerGates } from './startOwnerGates.ts';
@@ -27,4 +28,6 @@ export function startRealEngine(): { engine: RecoverableEngine; stop: () => Prom
 export function withoutRunReports(): void {
   vi.stubEnv('TAVRIN_DISABLE_RUN_SUMMARY', '1');
   vi.stubEnv('TAVRIN_DISABLE_PUBLISHER_FEED', '1');
+  vi.spyOn(runMemory, 'summarizeRunCompletion').mockResolvedValue();
+  vi.spyOn(runMemory, 'captureCorrection').mockReturnValue();
 }

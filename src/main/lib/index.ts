@@ -10,3 +10,9 @@ export { lookUpWith, resolveAll, type Resolver } from './net/lookUp.ts';
 export { isPrivateAddress } from './net/publicAddress.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
 export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';
+export {
+  checkPromptInjection,
+  MAX_USER_MESSAGE_LENGTH,
+  messagesForModel,
+  screenMessage,
+} from './checkPromptInjection.ts';

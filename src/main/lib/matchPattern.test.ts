@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { Script } from 'node:vm';
+import { expect, test, vi } from 'vitest';
 import { compilePattern, matchPattern } from './matchPattern.ts';
 
 test('a pattern that never ends is stopped, and the next one works', () => {
@@ -8,4 +9,11 @@ test('a pattern that never ends is stopped, and the next one works', () => {
   expect(matchPattern(sent, 'Sent', 60_000)).toBe('matched');
   expect(matchPattern(sent, 'Drafted', 60_000)).toBe('unmatched');
   expect(compilePattern('C++ (')).toBeNull();
+});
+
+test('a pattern whose time ran out while the computer did other work is tried again', () => {
+  vi.spyOn(Script.prototype, 'runInContext').mockImplementationOnce(() => {
+    throw Object.assign(new Error('Script execution timed out'), { code: 'ERR_SCRIPT_EXECUTION_TIMEOUT' });
+  });
+  expect(matchPattern(/sent/, 'It was sent', 60_000)).toBe('matched');
 });

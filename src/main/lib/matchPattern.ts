@@ -1,6 +1,7 @@
 import { createContext, Script, type Context } from 'node:vm';
 
 const TIME_LIMIT_MS = 100;
+const MAX_TRIES = 3;
 
 /** `timed_out` says nothing about the text: the pattern is at fault. */
 export type PatternOutcome = 'matched' | 'unmatched' | 'timed_out';
@@ -25,6 +26,17 @@ export function matchPattern(
   texts: string | readonly string[],
   timeoutMs = TIME_LIMIT_MS,
 ): PatternOutcome {
+  const start = process.threadCpuUsage();
+  for (let tries = 1; ; tries++) {
+    const outcome = tryPattern(pattern, texts, timeoutMs);
+    if (outcome !== 'timed_out' || tries === MAX_TRIES) return outcome;
+    // The limit goes by the clock: on a busy computer it can run out for a pattern that has hardly had its turn.
+    const { user, system } = process.threadCpuUsage(start);
+    if ((user + system) / 1000 > timeoutMs / 4) return outcome;
+  }
+}
+
+function tryPattern(pattern: RegExp, texts: string | readonly string[], timeoutMs: number): PatternOutcome {
   // Unlike test(), search() keeps no position between calls with the flags g and y.
   matcher ??= { context: createContext(), script: new Script('texts.some((t) => t.search(pattern) >= 0)') };
   const { context, script } = matcher;

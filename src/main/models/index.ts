@@ -77,7 +77,7 @@ export { buildAgentReport, buildAgentSummaryLine, buildRoomSummaryLine } from '.
 export * from './usage/costReports.ts';
 export { extractTraceCost, lastTurnCost } from './usage/lastTurnCost.ts';
 export { recordGenerationUsage, recordUsage, type CallUsage } from './usage/recordUsage.ts';
-export { checkMonthlyBudget, withinBudget } from './usage/monthlyBudget.ts';
+export { checkMonthlyBudget, monthlyBudget, withinBudget } from './usage/monthlyBudget.ts';
 export {
   currentUsageAttribution,
   withUsageAttribution,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import {
+  createChatFromRun,
   createChatSession,
   deleteChatSession,
   followChat,
@@ -53,6 +54,12 @@ export const chatRouter = router({
       }),
     )
     .mutation(({ input }) => createChatSession(input)),
+
+  createSessionFromRun: procedure
+    .input(
+      z.object({ workspaceId: z.string(), agentId: z.string(), title: z.string(), sourceRunId: z.string() }),
+    )
+    .mutation(({ input }) => createChatFromRun(input)),
 
   updateSession: procedure
     .input(z.object({ id: z.string(), agentId: z.string().nullish(), title: z.string().optional() }))

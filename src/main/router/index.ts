@@ -1,3 +1,4 @@
+import { adviceRouter } from './advice.ts';
 import { agentsRouter } from './agents.ts';
 import { analyticsRouter } from './analytics.ts';
 import { applicationRouter } from './application.ts';
@@ -8,10 +9,16 @@ import { chatRouter } from './chat.ts';
 import { connectionsRouter } from './connections.ts';
 import { costsRouter } from './costs.ts';
 import { customToolsRouter } from './customTools.ts';
+import { datasetsRouter } from './datasets.ts';
 import { diagnosticsRouter } from './diagnostics.ts';
 import { feedbackRouter } from './feedback.ts';
 import { guidelinesRouter } from './guidelines.ts';
 import { hooksRouter } from './hooks.ts';
+import { jobsRouter } from './jobs.ts';
+import { knowledgeRouter } from './knowledge.ts';
+import { knowledgeDocsRouter } from './knowledgeDocs.ts';
+import { knowledgeGapsRouter } from './knowledgeGaps.ts';
+import { memoryRouter } from './memory.ts';
 import { playbooksRouter } from './playbooks.ts';
 import { onboardingRouter } from './onboarding.ts';
 import { orgArmRouter } from './orgArm.ts';
@@ -24,6 +31,8 @@ import { searchRouter } from './search.ts';
 import { settingsRouter } from './settings.ts';
 import { skillCatalogRouter } from './skillCatalog.ts';
 import { skillsRouter } from './skills.ts';
+import { solutionPacksRouter } from './solutionPacks.ts';
+import { suggestionsRouter } from './suggestions.ts';
 import { todosRouter } from './todos.ts';
 import { updatesRouter } from './updates.ts';
 import { voiceRouter } from './voice.ts';
@@ -31,6 +40,7 @@ import { websiteCredentialsRouter } from './websiteCredentials.ts';
 
 /** Every procedure that the window can call. */
 export const appRouter = router({
+  advice: adviceRouter,
   agents: agentsRouter,
   analytics: analyticsRouter,
   application: applicationRouter,
@@ -41,10 +51,16 @@ export const appRouter = router({
   connections: connectionsRouter,
   costs: costsRouter,
   customTools: customToolsRouter,
+  datasets: datasetsRouter,
   diagnostics: diagnosticsRouter,
   feedback: feedbackRouter,
   guidelines: guidelinesRouter,
   hooks: hooksRouter,
+  jobs: jobsRouter,
+  knowledge: knowledgeRouter,
+  knowledgeDocs: knowledgeDocsRouter,
+  knowledgeGaps: knowledgeGapsRouter,
+  memory: memoryRouter,
   onboarding: onboardingRouter,
   orgArm: orgArmRouter,
   playbooks: playbooksRouter,
@@ -56,6 +72,8 @@ export const appRouter = router({
   settings: settingsRouter,
   skillCatalog: skillCatalogRouter,
   skills: skillsRouter,
+  solutionPacks: solutionPacksRouter,
+  suggestions: suggestionsRouter,
   todos: todosRouter,
   updates: updatesRouter,
   voice: voiceRouter,

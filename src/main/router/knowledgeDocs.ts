@@ -22,7 +22,9 @@ export const knowledgeDocsRouter = router({
     .input(z.object({ active: z.boolean(), folder: z.string(), query: z.string().max(1000) }).partial())
     .query(({ input }) => knowledge.listKnowledgeDocs(input)),
   getById: ofDoc.query(({ input }) => knowledge.getKnowledgeDoc(input.id) ?? null),
-  create: inWorkspace.input(KnowledgeDocFieldsSchema).mutation(({ input }) => knowledge.createKnowledgeDoc(input)),
+  create: inWorkspace
+    .input(KnowledgeDocFieldsSchema)
+    .mutation(({ input }) => knowledge.createKnowledgeDoc(input)),
   update: ofDoc
     .input(KnowledgeDocFieldsSchema)
     .mutation(({ input: { id, ...fields } }) => knowledge.updateKnowledgeDoc(id, fields)),
@@ -35,9 +37,17 @@ export const knowledgeDocsRouter = router({
     await knowledge.urlSyncService.syncOne(input.id);
     return knowledge.getKnowledgeDoc(input.id) ?? null;
   }),
-  uploadFile: procedure.input(KnowledgeUploadSchema).mutation(({ input }) => knowledge.uploadKnowledgeFile(input)),
+  uploadFile: procedure
+    .input(KnowledgeUploadSchema)
+    .mutation(({ input }) => knowledge.uploadKnowledgeFile(input)),
   moveFromArtifact: inWorkspace
-    .input(z.object({ artifactId: z.string(), folder: KnowledgeFolderNameSchema, activationMode: KnowledgeActivationModeSchema }))
+    .input(
+      z.object({
+        artifactId: z.string(),
+        folder: KnowledgeFolderNameSchema,
+        activationMode: KnowledgeActivationModeSchema,
+      }),
+    )
     .mutation(({ input: { workspaceId, artifactId, folder, activationMode } }) =>
       knowledge.moveArtifactToKnowledge(workspaceId, artifactId, folder, activationMode),
     ),
@@ -45,7 +55,9 @@ export const knowledgeDocsRouter = router({
   listFolders: inWorkspace.query(({ input }) => knowledge.listKnowledgeFolders(input.workspaceId)),
   renameFolder: inWorkspace
     .input(z.object({ oldName: z.string(), newName: KnowledgeFolderNameSchema }))
-    .mutation(({ input }) => knowledge.renameKnowledgeFolder(input.workspaceId, input.oldName, input.newName)),
+    .mutation(({ input }) =>
+      knowledge.renameKnowledgeFolder(input.workspaceId, input.oldName, input.newName),
+    ),
   deleteFolder: inWorkspace
     .input(z.object({ folder: z.string() }))
     .mutation(({ input }) => knowledge.deleteKnowledgeFolder(input.workspaceId, input.folder)),
@@ -69,5 +81,7 @@ export const knowledgeDocsRouter = router({
   generateGuidelineStream: drafting.subscription(({ input, signal }) =>
     draftGuideline(input, signal, knowledge.KNOWLEDGE_DRAFT_TASK),
   ),
-  generateContextStream: drafting.subscription(({ input, signal }) => knowledge.draftContextFile(input, signal)),
+  generateContextStream: drafting.subscription(({ input, signal }) =>
+    knowledge.draftContextFile(input, signal),
+  ),
 });

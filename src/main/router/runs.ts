@@ -22,11 +22,13 @@ import {
   openSourceLink,
   preflightRun,
   readRun,
+  readStoredRun,
   resyncPlaybookNames,
   retryStep,
   saveOutputAsDocument,
   startRun,
   steerRun,
+  watchRun,
 } from '#main/engine/index.ts';
 import { projectExplainProgress } from '#main/oversight/index.ts';
 import { ApprovalPolicySchema } from '#shared/schemas/approvalPolicy.ts';
@@ -99,6 +101,8 @@ export const runsRouter = router({
   getRehearsalSummary: ofRun.query(({ input }) => getRehearsalSummary(input.runId)),
   getRehearsalDetails: ofRun.query(({ input }) => getRehearsalDetails(input.runId)),
   onProgress: ofRun.subscription(({ input, signal }) => followRun(input.runId, signal)),
+  watch: ofRun.subscription(({ input, signal }) => watchRun(input.runId, signal)),
+  getStored: ofRun.query(({ input }) => readStoredRun(input.runId)),
 
   preflight: ofPlaybook.query(({ input }) => preflightRun(input)),
   start: ofPlaybook.input(start).mutation(async ({ input }) => {

@@ -13,6 +13,7 @@ import {
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { apiKeyProcedures } from './apiKeys.ts';
 import { personaProcedures } from './personas.ts';
+import { preferenceProcedures } from './preferences.ts';
 import { procedure, router } from './procedure.ts';
 
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
@@ -26,6 +27,7 @@ const programFlag = (flag: ProgramFlag) => procedure.query(() => getProgramFlag(
 export const settingsRouter = router({
   ...apiKeyProcedures,
   ...personaProcedures,
+  ...preferenceProcedures,
 
   getNewInboxEnabled: inWorkspace.query(({ input }) => ({
     enabled: getProgramFlag(input.workspaceId, 'programs.inboxLedger'),

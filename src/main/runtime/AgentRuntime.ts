@@ -12,10 +12,10 @@ import { generateId } from '#shared/ids.ts';
 import { chatChannel, runChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
 import { waitKindOf, type WaitingChat } from '#shared/schemas/waitingChat.ts';
+import { screenMessage } from '#main/lib/index.ts';
 import { Channels } from './live/Channels.ts';
 import { LiveChat } from './live/LiveChat.ts';
 import { queuedFollowups } from './live/queuedFollowups.ts';
-import { screenMessage } from './turn/checkPromptInjection.ts';
 import { maybeEmitFollowupSuggestions } from './turn/followupSuggestions.ts';
 import { QUIT_REASON, runTurn, type RunTurnOptions, type TurnResult } from './turn/runTurn.ts';
 

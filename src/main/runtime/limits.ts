@@ -14,8 +14,6 @@ export const MAX_TOOL_RESULT_CHARS = 16_000;
 export const MAX_TOOL_RESULT_CHARS_FULL = 80_000;
 
 export const ERROR_META_MAX_CHARS = 500;
-/** Longer messages belong into a document. */
-export const MAX_USER_MESSAGE_LENGTH = 200_000;
 
 /** Rounds of tool calls of a turn whose task sets no limit. */
 export const DEFAULT_MAX_TOOL_ITERATIONS = 100;

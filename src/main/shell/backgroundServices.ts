@@ -4,8 +4,10 @@ import {
   signedInUser,
   startConnections,
 } from '#main/connections/index.ts';
+import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
+import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
 import { startWorkbenchUpkeep } from '#main/tools/index.ts';
@@ -22,11 +24,15 @@ const account = {
 export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
   { warning: 'Old evidence and staged records could not be removed (non-fatal)', run: startWorkbenchUpkeep },
+  { warning: 'Expired datasets could not be removed (non-fatal)', run: startDatasetUpkeep },
   {
     warning: 'Organization reporting could not initialize; local work is unaffected',
     run: () => startDesktopArmReporting(account),
   },
   { warning: 'Analytics init failed (non-fatal)', run: startAnalytics },
+  { warning: 'URL sync start failed (non-fatal)', run: () => urlSyncService.start() },
+  { warning: 'Interrupted folder syncs could not be marked (non-fatal)', run: startVaultUpkeep },
+  { warning: 'The knowledge base will not be kept up to date (non-fatal)', run: startKnowledgeUpkeep },
   { warning: 'Auto-updater init failed (non-fatal)', run: () => initAutoUpdater() },
   { warning: 'The connections could not be brought back (non-fatal)', run: startConnections },
   // After the connections, which the work needs.

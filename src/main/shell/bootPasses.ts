@@ -1,7 +1,10 @@
 import { getSqlite } from '#main/db/index.ts';
 import { startExecutionEngine, startHooks, startOwnerGates, startPlaybookRuns } from '#main/engine/index.ts';
+import { cleanupOrphanedTempFiles } from '#main/files/index.ts';
+import { failInterruptedResearch } from '#main/knowledge/index.ts';
 import { runBlocknoteContentMigration } from '#main/lib/index.ts';
 import { storeOfflineKeys } from '#main/models/index.ts';
+import { reconcileInstalledPacks } from '#main/packs/index.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import {
   finishInterruptedDeletions,
@@ -23,6 +26,12 @@ export const bootPasses: readonly GuardedStep[] = [
     warning: 'Content migration failed (non-fatal)',
     run: () => void runBlocknoteContentMigration(getSqlite()),
   },
+  {
+    warning: 'Unfinished uploads could not be removed (non-fatal)',
+    run: () => void cleanupOrphanedTempFiles(),
+  },
+  { warning: 'Interrupted company research could not be closed (non-fatal)', run: failInterruptedResearch },
+  { warning: 'Installed packs could not be brought up to date (non-fatal)', run: reconcileInstalledPacks },
   {
     warning: 'The keys of the stood-in AI models could not be stored',
     run: () => {

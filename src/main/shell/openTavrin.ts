@@ -6,7 +6,9 @@ import { getAppConfig } from '#main/config/index.ts';
 import { provideConnections } from '#main/connections/index.ts';
 import { application } from '#main/contracts/application.ts';
 import { desktop, type AppWindow } from '#main/contracts/desktop.ts';
+import { datasetTools } from '#main/datasets/index.ts';
 import { closeDb, isDbAvailable, openWorkspaceDatabase, runDeferredIntegrityCheck } from '#main/db/index.ts';
+import { documentTools } from '#main/documents/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { registerUrlScheme, type OnlyInstance, type OpenKeychain } from '#main/platform/index.ts';
@@ -61,7 +63,7 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
     if (isDbAvailable()) closeDb();
   });
   openDatabase(dbPath);
-  startToolRegistry([...builtInTools(env), ...engineTools]);
+  startToolRegistry([...builtInTools(env), ...engineTools, ...datasetTools, ...documentTools]);
   beforeQuit(startAgentRuntime());
   // Interrupted work must not miss a secret only because the keychain is still opening.
   let isBooted = false;

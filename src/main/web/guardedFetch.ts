@@ -25,6 +25,8 @@ export interface FetchOptions {
   resolve?: Resolver;
   /** With `manual` a redirect is the answer, with `error` a failure. */
   redirect?: 'follow' | 'manual' | 'error';
+  /** For an address that holds a secret: no redirect leads to another host, or from https to http. */
+  stayOnHost?: boolean;
   signal?: AbortSignal | undefined;
   headers?: Record<string, string>;
   timeoutMs?: number;
@@ -176,10 +178,18 @@ export async function fetchWithTimeout(url: string, options: FetchOptions = {}):
     const next = URL.parse(location, current);
     if (!next)
       throw new WebError('unsupported_address', 'The page redirects to something that is no address.');
+    if (options.stayOnHost && leavesHost(new URL(current), next)) {
+      // Not named: the secret may be a part of it, in a form that is not masked.
+      const message = 'The page redirects to another site, which is not approved for the saved credential.';
+      throw new WebError('unsupported_address', message);
+    }
     current = next.href;
   }
   throw new WebError('too_many_redirects', `Too many redirects fetching ${new URL(url).host}`);
 }
+
+const leavesHost = (from: URL, to: URL): boolean =>
+  to.hostname !== from.hostname || (from.protocol === 'https:' && to.protocol !== 'https:');
 
 /** Asks a second time when the site wants fewer requests. */
 export async function fetchWithRetry(url: string, options: FetchOptions = {}): Promise<Response> {

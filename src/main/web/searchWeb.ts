@@ -21,6 +21,8 @@ export interface WebSearchOptions {
   topic?: string | undefined;
   includeDomains?: string[] | undefined;
   searchDepth?: string | undefined;
+  /** What the log says in the place of a query that may hold a secret. */
+  loggedQuery?: string | undefined;
   signal?: AbortSignal | undefined;
 }
 
@@ -67,7 +69,7 @@ async function searchWithKey(
   query: string,
   maxResults: number,
   key: string,
-  { timeRange, topic, includeDomains, searchDepth, signal }: WebSearchOptions,
+  { timeRange, topic, includeDomains, searchDepth, signal, loggedQuery = query }: WebSearchOptions,
 ): Promise<WebSearchAnswer> {
   const response = await post(process.env.TAVILY_BASE_URL || SEARCH_URL, key, signal, {
     query,
@@ -80,7 +82,7 @@ async function searchWithKey(
   });
   if (response.ok) {
     const results = resultsOf(await response.json());
-    log.info({ query, count: results.length, timeRange, topic }, 'Web search completed');
+    log.info({ query: loggedQuery, count: results.length, timeRange, topic }, 'Web search completed');
     return { results };
   }
   const body: unknown = await response.json().catch(() => null);
@@ -102,7 +104,7 @@ async function searchWebManaged(
   query: string,
   requested: number,
   { endpoint, token }: ManagedCredential,
-  { timeRange, topic, includeDomains, searchDepth, signal }: WebSearchOptions,
+  { timeRange, topic, includeDomains, searchDepth, signal, loggedQuery = query }: WebSearchOptions,
 ): Promise<WebSearchAnswer> {
   const maxResults = Math.min(requested, MANAGED_MAX_RESULTS);
   if (maxResults < requested) {
@@ -119,7 +121,7 @@ async function searchWebManaged(
     const response = await post(endpoint, token, signal, body);
     if (response.ok) {
       const results = resultsOf(await response.json());
-      log.info({ query, count: results.length, managed: true }, 'Managed web search completed');
+      log.info({ query: loggedQuery, count: results.length, managed: true }, 'Managed web search completed');
       return { results };
     }
     const { status } = response;

@@ -6,7 +6,6 @@ import type {
   TRPCQueryProcedure,
 } from '@trpc/server';
 import { api } from '#renderer/shell/procedures/index.ts';
-import type { AdviceLine, Homepage } from './launchpad/homepage.ts';
 
 type Query<Input, Output> = TRPCQueryProcedure<{ input: Input; output: Output; meta: unknown }>;
 type Mutation<Input, Output = unknown> = TRPCMutationProcedure<{
@@ -17,10 +16,6 @@ type Mutation<Input, Output = unknown> = TRPCMutationProcedure<{
 
 interface InWorkspace {
   workspaceId: string;
-}
-
-interface OfWorkspace extends InWorkspace {
-  id: string;
 }
 
 interface Named {
@@ -49,21 +44,18 @@ export interface RoomSource extends InWorkspace {
 // A type, because a router's groups must fit an index signature.
 // eslint-disable-next-line typescript/consistent-type-definitions
 type LaterProcedures = {
-  advice: {
-    list: Query<InWorkspace & { kind: 'education' }, AdviceLine | null>;
-    dismiss: Mutation<OfWorkspace>;
-    recordImpression: Mutation<OfWorkspace>;
-  };
   artifacts: {
     list: Query<InWorkspace, Named[]>;
     pickAndUpload: Mutation<InWorkspace, UploadResult>;
   };
+  /** Offered, but without `roomSource` as yet. */
   knowledge: {
-    affirmAnswer: Mutation<
+    affirmFromAnswer: Mutation<
       { workspaceId: string; assistantMessageId: string } | { roomSource: RoomSource },
       { affirmed: number }
     >;
   };
+  /** Offered, but without `roomSource` as yet. */
   memory: {
     recordCorrection: Mutation<{
       content: string;
@@ -81,10 +73,6 @@ type LaterProcedures = {
       roomSource?: RoomSource;
     }>;
   };
-  suggestions: {
-    getHomepage: Query<InWorkspace, Homepage>;
-    trackClick: Mutation<InWorkspace & { suggestionId: string; type: 'action'; text: string }>;
-  };
 };
 
 type LaterRouter = TRPCBuiltRouter<
@@ -100,9 +88,7 @@ export const later = api as unknown as CreateTRPCReact<LaterRouter, unknown>;
 
 /** The groups that can be called. What needs another one is left out of the window. */
 export const offered: Readonly<Record<keyof LaterProcedures, boolean>> = {
-  advice: false,
   artifacts: false,
-  knowledge: false,
-  memory: false,
-  suggestions: false,
+  knowledge: true,
+  memory: true,
 };

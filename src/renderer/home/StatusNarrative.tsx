@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { AdviceLineView } from '#renderer/chat/launchpad/AdviceLineView.tsx';
 import { useEducationAdvice } from '#renderer/chat/launchpad/useEducationAdvice.ts';
-import { ACTIVE_STATUSES, type WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import type { WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { useStatusMessages } from './useStatusMessages.ts';
 
@@ -11,7 +12,7 @@ const FADE_MS = 200;
 /** One line at the foot of the window: what the agents are at, in turns with a tip while they are idle. */
 export function StatusNarrative({ runs }: { runs: readonly WatchedRun[] }) {
   const messages = useStatusMessages(runs);
-  const isRunning = runs.some(({ status }) => ACTIVE_STATUSES.has(status));
+  const isRunning = runs.some(({ status }) => ACTIVE_RUN_STATUSES.has(status));
   const [position, setPosition] = useState(0);
   const [isVisible, setIsVisible] = useState(true);
   const [isHovered, setIsHovered] = useState(false);

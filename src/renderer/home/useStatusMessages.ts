@@ -1,11 +1,12 @@
-import { ACTIVE_STATUSES, runNotificationName, type WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { runNotificationName, type WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
 import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 
 const WAITING = new Set<RunStatus>(['awaiting_approval', 'awaiting_input', 'awaiting_step_advance']);
 
-const isActive = ({ status }: WatchedRun) => ACTIVE_STATUSES.has(status);
+const isActive = ({ status }: WatchedRun) => ACTIVE_RUN_STATUSES.has(status);
 
 /** What the agents are at, and what they did last. Says nothing in a workspace that has no work yet. */
 export function useStatusMessages(runs: readonly WatchedRun[]): string[] {

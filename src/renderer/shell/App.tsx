@@ -5,7 +5,6 @@ import { ToastHost } from '#renderer/ui/ToastHost.tsx';
 import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
 import { createRouter } from './createRouter.tsx';
 import { DataNotices } from './DataNotices.tsx';
-import { DuckDbSetupNotice } from './DuckDbSetupNotice.tsx';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
 import { AuthGate } from './sign-in/AuthGate.tsx';
 import { TextMenu } from './TextMenu.tsx';
@@ -18,7 +17,6 @@ export function App() {
     <ThemeProvider>
       <TooltipProvider delayDuration={350}>
         <PointerEventsSafetyNet />
-        <DuckDbSetupNotice />
         <AuthGate>
           <RouterProvider router={router} />
           <DataNotices />

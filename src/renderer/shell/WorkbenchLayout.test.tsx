@@ -5,6 +5,7 @@ import { HomeScreen } from '#renderer/home/HomeScreen.tsx';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { DesktopApi } from './desktopApi.ts';
+import { hasScreen } from './screens.ts';
 import { useUIStore } from './uiStore.ts';
 import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 
@@ -35,8 +36,10 @@ test('the rail lists only screens that there are', async () => {
   await page.viewport(1400, 900);
   const { screen } = await renderLayout();
   const links = screen.getByRole('navigation', { name: 'Main' }).getByRole('link');
-  expect(links.elements().map((link) => link.textContent)).toEqual(['Home']);
-  await expect.element(links).toHaveAttribute('aria-current', 'page');
+  const addresses = links.elements().map((link) => link.getAttribute('href') ?? '');
+  expect(addresses).toContain('/jobs');
+  expect(addresses.filter((address) => !hasScreen(address))).toEqual([]);
+  await expect.element(links.filter({ hasText: 'Home' })).toHaveAttribute('aria-current', 'page');
   await expect.element(screen.getByText('No briefings yet')).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);
   expect(useUIStore.getState().pageContext).toEqual({ page: 'home' });

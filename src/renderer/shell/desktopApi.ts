@@ -1,6 +1,6 @@
 import type { DesktopApi } from '#bridge/index.ts';
 
-export type { DesktopApi, DuckdbSetupEvent } from '#bridge/index.ts';
+export type { DesktopApi } from '#bridge/index.ts';
 
 declare global {
   interface Window {

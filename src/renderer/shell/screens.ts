@@ -15,4 +15,8 @@ export function screenPathOf(address: string): string | undefined {
   return registered.find(({ path }) => path !== undefined && matchPath(path, pathname) !== null)?.path;
 }
 
-export const hasScreen = (address: string): boolean => screenPathOf(address) !== undefined;
+/** A section leaves this list when it joins those of the settings page. */
+const LATER_SETTINGS = /^\/settings\?section=(connections|activity_log|plugins)\b/;
+
+export const hasScreen = (address: string): boolean =>
+  screenPathOf(address) !== undefined && !LATER_SETTINGS.test(address);

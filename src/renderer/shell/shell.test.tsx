@@ -1,9 +1,6 @@
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import type { DesktopApi, DuckdbSetupEvent } from './desktopApi.ts';
-import { DuckDbSetupNotice } from './DuckDbSetupNotice.tsx';
 import { BOUNDARY_ERROR_EVENT, ErrorBoundary } from './ErrorBoundary.tsx';
 import { PageHeader } from './PageHeader.tsx';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
@@ -12,9 +9,7 @@ import { useUIStore } from './uiStore.ts';
 import { useSetPageContext } from './useSetPageContext.ts';
 
 afterEach(() => {
-  delete window.desktopApi;
   document.body.style.pointerEvents = '';
-  toast.dismiss();
 });
 
 test('a page that was left locked is unlocked, but not under an open layer', async () => {
@@ -28,32 +23,6 @@ test('a page that was left locked is unlocked, but not under an open layer', asy
   expect(document.body.style.pointerEvents).toBe('none');
   layer.remove();
   await vi.waitFor(() => expect(document.body.style.pointerEvents).toBe(''));
-});
-
-test('the data engine tells of its download in one toast that changes in place', async () => {
-  let tell: (message: DuckdbSetupEvent) => void = () => {};
-  const stop = vi.fn<() => void>();
-  window.desktopApi = {
-    sendTitleBarOverlay: () => {},
-    onDuckdbSetup: (callback) => {
-      tell = callback;
-      return stop;
-    },
-  } as Partial<DesktopApi> as DesktopApi;
-  const { screen } = await renderInWindow(<DuckDbSetupNotice />);
-  const toasts = screen.getByRole('listitem');
-  tell({ phase: 'start', sizeMb: 50 });
-  await expect
-    .element(toasts)
-    .toHaveTextContent('Preparing the data engine — one-time 50 MB download. This may take a minute…');
-  tell({ phase: 'ready' });
-  await expect.element(toasts).toHaveTextContent('Data engine ready.');
-  tell({ phase: 'error' });
-  await expect
-    .element(toasts)
-    .toHaveTextContent("Couldn't set up the data engine — check your connection and try again.");
-  await screen.unmount();
-  expect(stop).toHaveBeenCalledOnce();
 });
 
 test("the browser's menu opens nowhere", async () => {

@@ -62,7 +62,9 @@ export function accessibilityFindings(root: Element): string[] {
     if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
   }
   const nameless = [...root.querySelectorAll(CONTROLS)]
-    .filter((element) => !element.closest('[aria-hidden="true"], [data-radix-focus-guard]') && !nameOf(element))
+    .filter(
+      (element) => !element.closest('[aria-hidden="true"], [data-radix-focus-guard]') && !nameOf(element),
+    )
     .map((element) => `no name: ${element.outerHTML.slice(0, 120)}`);
   const pale = [...root.querySelectorAll('*')]
     .filter(

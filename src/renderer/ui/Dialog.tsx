@@ -11,6 +11,8 @@ interface DialogProps {
   onOpenChange: (open: boolean) => void;
   title: ReactNode;
   description?: ReactNode;
+  /** A sheet along the window's right edge, which leaves the list beside it in view. */
+  side?: boolean;
   className?: string;
   children?: ReactNode;
   /** The buttons, the one that goes on first. They stay in view while the content scrolls. */
@@ -22,6 +24,7 @@ export function Dialog({
   onOpenChange,
   title,
   description,
+  side = false,
   className,
   children,
   actions,
@@ -41,6 +44,7 @@ export function Dialog({
           className={cn(
             raisedStyles,
             'rise fixed inset-0 m-auto flex h-fit max-h-[calc(100vh-4rem)] w-[calc(100vw-4rem)] max-w-120 flex-col shadow-3',
+            side && 'my-2 mr-2 h-auto max-h-none max-w-104',
             className,
           )}
         >

@@ -41,7 +41,7 @@ export function SettingFeedback({ mutation, dirty = false }: SettingFeedbackProp
 }
 
 /** Input that was refused comes as a JSON list of everything wrong with it. */
-function errorText(message: string): string {
+export function errorText(message: string): string {
   let issues: unknown;
   try {
     issues = JSON.parse(message);

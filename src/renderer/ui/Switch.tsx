@@ -2,6 +2,8 @@ import type { ReactNode } from 'react';
 import { cn } from './cn.ts';
 
 interface SwitchProps {
+  /** For the label of a SettingRow. */
+  id?: string;
   label: ReactNode;
   checked: boolean;
   onCheckedChange: (checked: boolean) => void;
@@ -12,6 +14,7 @@ interface SwitchProps {
 
 /** A setting that takes effect at once. */
 export function Switch({
+  id,
   label,
   checked,
   onCheckedChange,
@@ -24,6 +27,7 @@ export function Switch({
       className={cn('flex w-fit items-center gap-2 text-ui select-none has-disabled:opacity-50', className)}
     >
       <input
+        id={id}
         type="checkbox"
         role="switch"
         checked={checked}

@@ -13,6 +13,7 @@ export const InstalledSolutionPackSchema = z.object({
     sourceIds: z.array(z.string()),
   }),
 });
+export type InstalledSolutionPack = z.infer<typeof InstalledSolutionPackSchema>;
 
 /** The workspace setting `installedSolutionPacks`, by pack id. */
 export const InstalledSolutionPacksMapSchema = z.record(z.string(), InstalledSolutionPackSchema);

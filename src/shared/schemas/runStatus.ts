@@ -95,3 +95,24 @@ export const FINAL_RUN_STATUSES = [
 
 export const isFinalRunStatus = (status: RunStatus): boolean =>
   (FINAL_RUN_STATUSES as readonly RunStatus[]).includes(status);
+
+/** The run cannot go on until the owner answers. */
+export const WAITING_RUN_STATUSES: ReadonlySet<RunStatus> = new Set([
+  'awaiting_approval',
+  'awaiting_input',
+  'awaiting_step_advance',
+] as const);
+
+/** Queued, at work or waiting for the owner. Such a run cannot be deleted. */
+export const ACTIVE_RUN_STATUSES: ReadonlySet<RunStatus> = new Set([
+  'queued',
+  ...EXECUTING_RUN_STATUSES,
+] as const);
+
+/** Not over yet: active, or set aside until it is resumed or cancelled. */
+export const IN_PROGRESS_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(
+  RUN_STATUSES.filter((status) => !isFinalRunStatus(status)),
+);
+
+/** Over without a result. */
+export const FAILED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['failed', 'cancelled'] as const);

@@ -1,5 +1,10 @@
 import type { ModelRequest, Part } from './modelStandIns.ts';
+import { answerAboutKnowledge } from './offline/knowledge.ts';
+import { answerAboutMemory } from './offline/memory.ts';
+import { answerFromMemory } from './offline/recall.ts';
+import { answerAboutRelevance } from './offline/rerank.ts';
 import { answerAboutRun } from './offline/runReports.ts';
+import { answerAboutWiki } from './offline/wiki.ts';
 import { offlineScripts } from './offline/offlineScripts.ts';
 import { listOf, textOf, type Json } from './protocol.ts';
 
@@ -50,24 +55,33 @@ function lastExchange({ messages, input, contents }: Json): { said: string; resu
 function plausibleText(prompt: string): string {
   const seed = Buffer.from(prompt).reduce((sum, byte) => sum + byte, 0);
   const subject = prompt.trim().split(/\s+/).slice(0, 12).join(' ');
-  const scripts = offlineScripts.map(({ words, brings }) => `- **${words}** for ${brings}`);
+  const scripts = offlineScripts.flatMap(({ words, brings }) =>
+    brings ? `- **${words}** for ${brings}` : [],
+  );
   return [
     `${pick(openings, seed)} You wrote: “${subject}”.`,
     pick(bodies, seed),
     `${closing} To try more, type:`,
     scripts.join('\n'),
+    'Or tell me a fact, such as “Our courier is Swiftpost”, and ask about it in a new chat.',
   ].join('\n\n');
 }
 
 const wordByWord = (part: Part): Part[] =>
   typeof part === 'string' ? (part.match(/\s*\S+/g) ?? []).flatMap((word) => [word, { pause: 20 }]) : [part];
 
-/** The script whose words the owner has typed, or else a plausible answer, the same for the same question. */
+/** The script whose words the owner has typed, what is remembered of a question, or else a plausible answer. */
 export function answerFriendly({ prompt, tools, body }: ModelRequest): Part[] {
-  const report = answerAboutRun({ prompt, body });
+  const report =
+    answerAboutRun({ prompt, body }) ??
+    answerAboutMemory({ prompt, body }) ??
+    answerAboutRelevance({ prompt }) ??
+    answerAboutWiki({ prompt }) ??
+    answerAboutKnowledge({ prompt });
   if (report) return [report];
   const { said, results } = lastExchange(body);
-  const typed = said.toLowerCase().replace(/[.!?]+$/, '');
+  const typed = (/^# Goal\n\n(.*)/.exec(said)?.[1] ?? said).toLowerCase().replace(/[.!?]+$/, '');
   const script = offlineScripts.find(({ words, tool }) => words === typed && tools.includes(tool));
-  return [{ pause: 300 }, ...(script?.answer(results) ?? [plausibleText(prompt)]).flatMap(wordByWord)];
+  const parts = script?.answer(results) ?? [answerFromMemory(said, body) ?? plausibleText(prompt)];
+  return [{ pause: 300 }, ...parts.flatMap(wordByWord)];
 }

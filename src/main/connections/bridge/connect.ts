@@ -12,7 +12,7 @@ import { fillConnectionConfig } from './connectionConfig.ts';
 import { markConnectionConnected } from './connectionStatus.ts';
 import { forgetConnection } from './disconnect.ts';
 import { classifyRestoreError } from './errors/classifyConnectionError.ts';
-import { errorText } from './errors/errorFacts.ts';
+import { errorText, NeedsOwnerError } from './errors/errorFacts.ts';
 import { clearServiceDegradation } from './health/serviceDegradation.ts';
 import { ConnectCancelledError, endLifetime, lifetimeOf } from './lifetime.ts';
 import { ConnectionSecrets } from './secrets/ConnectionSecrets.ts';
@@ -177,19 +177,7 @@ export interface RetryOptions {
   maxAttempts: number;
   interactive: boolean;
   backoffMs: number;
-  /** Parts of messages after which trying again is no use. */
-  fastFailPatterns?: readonly string[];
 }
-
-/** Failures that only the owner can end. Trying again would ask them the same question once more. */
-export const NEEDS_OWNER = [
-  'Unknown integration',
-  'was declined',
-  'needs your approval',
-  'Refusing to launch',
-  'needs a value for',
-  'could not be read',
-];
 
 export interface RetryResult {
   restored: boolean;
@@ -201,7 +189,7 @@ export async function retryConnect(
   state: BridgeState,
   connectionId: string,
   config: ConnectionConfig,
-  { maxAttempts, interactive, backoffMs, fastFailPatterns = [] }: RetryOptions,
+  { maxAttempts, interactive, backoffMs }: RetryOptions,
 ): Promise<RetryResult> {
   const signal = lifetimeOf(state, connectionId);
   let lastError: unknown;
@@ -212,10 +200,7 @@ export async function retryConnect(
     } catch (error) {
       lastError = error;
       log.warn({ err: error, connectionId, attempt }, 'Restore attempt failed');
-      const isFinal =
-        classifyRestoreError(error) !== 'transient' ||
-        fastFailPatterns.some((pattern) => errorText(error).includes(pattern));
-      if (isFinal) break;
+      if (error instanceof NeedsOwnerError || classifyRestoreError(error) !== 'transient') break;
       if (attempt < maxAttempts) {
         await delay(attempt * backoffMs, undefined, { signal, ref: false }).catch(() => {});
       }

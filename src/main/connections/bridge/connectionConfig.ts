@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ConnectionConfigSchema, type ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { NeedsOwnerError } from './errors/errorFacts.ts';
 import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
 import {
   deleteConnectionCredential,
@@ -27,7 +28,7 @@ const storedPart = (number: string) => `{{stored-${number}}}`;
 type Values = Record<string, string>;
 
 /** A value that the configuration refers to is not in the vault, or can't be read now. */
-export class MissingConfigSecretError extends Error {
+export class MissingConfigSecretError extends NeedsOwnerError {
   override readonly name = 'MissingConfigSecretError';
 
   constructor(names: string[]) {

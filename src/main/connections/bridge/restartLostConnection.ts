@@ -1,6 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from './bridgeState.ts';
-import { NEEDS_OWNER, retryConnect } from './connect.ts';
+import { retryConnect } from './connect.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { setConnectionError } from './connectionStatus.ts';
 import { forgetConnection } from './disconnect.ts';
@@ -43,7 +43,6 @@ async function restart(state: BridgeState, connectionId: string): Promise<void> 
     maxAttempts: RESTORE_ATTEMPTS,
     interactive: false,
     backoffMs: RESTORE_BACKOFF_MS,
-    fastFailPatterns: NEEDS_OWNER,
   });
   if (!restored) throw lastError;
   log.info({ connectionId }, 'MCP server restarted');

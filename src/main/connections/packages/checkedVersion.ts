@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
+import { NeedsOwnerError } from '../bridge/errors/errorFacts.ts';
 import { resolveBundledBin } from '../bridge/transports/bundledPackages.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
@@ -8,7 +9,7 @@ import { checkPackageSecurity, type PackageSecurityResult } from './checkPackage
 import { packageOf, type ServerPackage } from './packageRegistries.ts';
 
 /** The owner did not want a server package to run, or could not be asked. */
-export class PackageRefusedError extends Error {
+export class PackageRefusedError extends NeedsOwnerError {
   override readonly name = 'PackageRefusedError';
 }
 

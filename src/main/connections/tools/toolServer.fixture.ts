@@ -29,7 +29,9 @@ export async function connectToolServer(
     })),
   }));
   server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
-    const tool = tools.find((each): each is ToolSpec => typeof each !== 'string' && each.name === params.name);
+    const tool = tools.find(
+      (each): each is ToolSpec => typeof each !== 'string' && each.name === params.name,
+    );
     const said = tool?.answer ? tool.answer(params.arguments ?? {}) : params.arguments;
     return { content: [{ type: 'text', text: typeof said === 'string' ? said : JSON.stringify(said) }] };
   });

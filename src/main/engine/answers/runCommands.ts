@@ -1,6 +1,7 @@
 import { and, asc, eq, inArray, isNull, sql } from 'drizzle-orm';
 import { getDb, runCommands, runSteps, timestamp } from '#main/db/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import type { RunRow } from '../runs.ts';
 
 // The owner's decisions are stored as commands before they act. Each acts once: whoever sets `consumedAt` first.
 
@@ -78,6 +79,20 @@ function pendingDecision(runId: string, stepId: string, types: Decision[]): RunC
     )
     .orderBy(asc(runCommands.commandSeq))
     .get();
+}
+
+/** Whether the owner has answered what a run waits for, so that it lacks only a place to go on in. */
+export function hasUntakenAnswer(
+  run: Pick<RunRow, 'id' | 'status' | 'pendingInput' | 'autoApproveAll'>,
+  steps: readonly { id: string; status: string }[],
+): boolean {
+  const inputId = run.pendingInput?.inputId;
+  if (run.status === 'awaiting_input') {
+    return typeof inputId === 'string' && pendingAnswer(run.id, inputId) !== undefined;
+  }
+  const step = run.status === 'awaiting_approval' && steps.find(({ status }) => status === run.status);
+  if (!step) return false;
+  return run.autoApproveAll === true || pendingDecision(run.id, step.id, ['approve']) !== undefined;
 }
 
 export const hasPendingApprovalCommand = (

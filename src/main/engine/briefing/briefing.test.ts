@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { getDb, knowledgeEntities, timestamp } from '#main/db/index.ts';
+import { captureStateEntity, knowledgeCore } from '#main/knowledge/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
@@ -200,4 +201,25 @@ test("a plan's placeholders take the day and the id of the run", () => {
     playbookSnapshot,
   } as RunRow;
   expect(playbookBriefing(run, readPreparedPlaybook(run))).toContain('1. Report of March 7, 2025, run r1.');
+});
+
+test('a run is told what the owner has established about the company, and nothing that was only read', () => {
+  const run = { id: 'r1', workspaceId: 'w', playbookName: 'Scan', startTime: timestamp() } as RunRow;
+  const block = () =>
+    playbookBriefing(run, readPreparedPlaybook(run)).split('# Company State (confirmed)\n')[1];
+  const product = { workspaceId: 'w', type: 'product' } as const;
+  for (const canonicalName of ['Mugs', 'Flags']) knowledgeCore.upsertEntity({ ...product, canonicalName });
+  for (const name of ['Mugs', 'Awnings']) {
+    captureStateEntity({ ...product, name, authority: 'observed', asCandidate: true });
+  }
+  expect(block()).toBeUndefined();
+
+  for (let n = 0; n < 14; n++)
+    captureStateEntity({ ...product, name: `Sign\n${n}`, authority: 'user_confirmed' });
+  expect(block()?.split('\n')).toEqual([
+    'Known categories: 1/7 · critical gaps: Capabilities, Certifications',
+    expect.stringMatching(/^- Products & Services: (Sign \d+ \(user_confirmed\);? ){12}\(\+2 more\)$/),
+    expect.stringMatching(/^Suggestions awaiting review: 1\. /),
+    expect.stringMatching(/^Rule: treat ONLY the facts above/),
+  ]);
 });

@@ -6,6 +6,7 @@ import { expandPhysicalPlanTemplates } from '#main/plans/index.ts';
 import { PlaybookFinalOutputSchema } from '#shared/schemas/playbookOutput.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
+import { renderCompanyStateBriefing } from './companyState.ts';
 import { groundValue } from './grounding.ts';
 import { BriefedPlanSchema } from './planLines.ts';
 import { renderBriefing } from './renderBriefing.ts';
@@ -67,7 +68,10 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
       userEmail: getSignInStatus().user?.email,
       workspaceName: workspaceNameOf(workspaceId) ?? undefined,
     });
-  return renderBriefing({ goal, workSpec, physicalPlan, runInputs }).replaceAll('{{runtime.runId}}', run.id);
+  const briefing = renderBriefing({ goal, workSpec, physicalPlan, runInputs });
+  return [briefing.replaceAll('{{runtime.runId}}', run.id), renderCompanyStateBriefing(workspaceId)]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 /** What a run that goes on has done of its plan; undefined when nothing of it is on record. */

@@ -1,21 +1,20 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { ChatGate, GateOutcome, GateRequest, InputGates } from '#main/contracts/inputGates.ts';
-import { knowledgeGaps, type GapSignal } from '#main/contracts/knowledgeGaps.ts';
-import { provide } from '#main/contracts/service.ts';
+import { getDb, knowledgeGapSignals } from '#main/db/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { askUserTool } from './askUserTool.ts';
 import { buildAwayDefaultAnswer } from './buildAwayDefaultAnswer.ts';
 
 let gates: ChatGate[];
 let requests: GateRequest[];
-const recordGapSignal = vi.fn<(signal: GapSignal) => void>();
+
+useTestDatabase();
 
 beforeEach(() => {
   gates = [];
   requests = [];
-  recordGapSignal.mockReset();
-  onTestFinished(provide(knowledgeGaps, { recordGapSignal }));
 });
 
 const answered = (answer: unknown): GateOutcome => ({ resolved: true, answer: JSON.stringify(answer) });
@@ -44,7 +43,12 @@ function ask(input: Record<string, unknown>, outcome?: GateOutcome, task: Partia
 }
 
 const timedOut: GateOutcome = { resolved: false, reason: 'timed_out' };
-const signals = () => recordGapSignal.mock.calls.map(([{ kind, answer }]) => [kind, answer]);
+const signals = () =>
+  getDb()
+    .select()
+    .from(knowledgeGapSignals)
+    .all()
+    .map(({ kind, answer }) => [kind, answer ?? undefined]);
 
 test.each<[string, object, GateOutcome, object, unknown[][]]>([
   ['an answer', {}, answered({ answer: 'Large' }), { answer: 'Large' }, [['ask_answered', 'Large']]],
@@ -96,7 +100,7 @@ test('questions of one name in two chats have nothing to do with each other', as
   expect(requests.map(({ awayAutoResolve }) => awayAutoResolve !== undefined)).toEqual([true, false]);
 });
 
-test('nobody is asked where nobody is, and in an authoring session no gap is noted', async () => {
+test('nobody is asked where nobody is, and in an authoring session or a private chat no gap is noted', async () => {
   expect(await ask({}, undefined, { unattended: true })).toMatchObject({
     answered: false,
     reason: 'unattended',
@@ -106,6 +110,7 @@ test('nobody is asked where nobody is, and in an authoring session no gap is not
   });
   expect([gates, signals()]).toEqual([[], [['ask_unattended', undefined]]]);
   await ask({}, answered({ answer: 'S' }), { authoringSessionId: 'a' });
+  await ask({}, answered({ answer: 'S' }), { private: true });
   expect(signals()).toHaveLength(1);
 });
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { knowledgeGaps, type GapSignal } from '#main/contracts/knowledgeGaps.ts';
 import type { GateOutcome } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { recordGapSignal, type GapSignalInput } from '#main/knowledge/index.ts';
+import { runMemory } from '#main/knowledge/index.ts';
 import type { ToolDefinition, ToolExecutionContext, ToolInput } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
@@ -31,7 +31,7 @@ export const askUserTool: ToolDefinition = {
     const panel = panelProps(panelType, question, input);
     if ('error' in panel) return panel;
     const { props } = panel;
-    const note = (kind: GapSignal['kind'], answer?: string) =>
+    const note = (kind: GapSignalInput['kind'], answer?: string) =>
       noteGap(context, panelType, { kind, question, answer });
 
     if (context.task.unattended) {
@@ -51,9 +51,21 @@ export const askUserTool: ToolDefinition = {
     if (answer !== undefined) note('ask_answered', answer);
     // A turn that was stopped leaves no question open.
     else if (outcome.resolved || outcome.reason === 'timed_out') note('ask_unanswered');
+    if (answer !== undefined && panelType === 'ask_user') learnFromAnswer(context, answer);
     return result;
   },
 };
+
+/** A chat's words reach the graph after its turn. A run has no such moment. */
+function learnFromAnswer(
+  { workspaceId, task, authoringSessionId }: ToolExecutionContext,
+  answer: string,
+): void {
+  const { runId } = task;
+  if (!runId || task.incognito || task.private || task.roomScope) return;
+  if (authoringSessionId ?? task.authoringSessionId) return;
+  runMemory.captureCorrection({ answer, workspaceId, refTable: 'workflow_runs', refId: runId, runId });
+}
 
 type Result = Record<string, unknown>;
 
@@ -125,10 +137,11 @@ function ownersAnswer({ answered, skipped, autoResolved, answer, ...values }: Re
 function noteGap(
   { workspaceId, task, authoringSessionId }: ToolExecutionContext,
   panelType: string,
-  gap: Pick<GapSignal, 'kind' | 'question' | 'answer'>,
+  gap: Pick<GapSignalInput, 'kind' | 'question' | 'answer'>,
 ): void {
-  if (!isProvided(knowledgeGaps) || task.incognito || (authoringSessionId ?? task.authoringSessionId)) return;
+  // Signals are read by a model of the workspace's choosing.
+  if (task.private || task.incognito || (authoringSessionId ?? task.authoringSessionId)) return;
   if (panelType !== 'ask_user' && panelType !== 'form') return;
   const { runId = null, sessionId = null, agentId } = task;
-  knowledgeGaps.recordGapSignal({ workspaceId, ...gap, runId, sessionId, agentId });
+  recordGapSignal({ workspaceId, ...gap, runId, sessionId, agentId });
 }

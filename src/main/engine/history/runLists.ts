@@ -3,7 +3,8 @@ import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { agents, getDb, runSteps, timestamp, todos, workflowRuns as runs } from '#main/db/index.ts';
 import type { RunSummary } from '#shared/feed/index.ts';
 import { textOf } from '#shared/isRecord.ts';
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { hasUntakenAnswer } from '../answers/runCommands.ts';
 import type { RunRow } from '../runs.ts';
 
 // A run's snapshot and outputs may hold megabytes. What a list shows of them is cut out by the database.
@@ -12,7 +13,6 @@ const OUTPUT_SNIPPET_CAP = 280;
 const HOUR_MS = 3_600_000;
 const BRIEF_WINDOW_MS = 48 * HOUR_MS;
 const WEEK_MS = 7 * 24 * HOUR_MS;
-const WAITING: RunStatus[] = ['awaiting_approval', 'awaiting_input', 'awaiting_step_advance'];
 
 export const isNoRehearsal = (): SQL => sql`coalesce(${runs.mode}, 'normal') = 'normal'`;
 
@@ -45,6 +45,7 @@ const cutOuts = () => ({
   ),
 });
 
+/** All of it but the outputs stands in `idx_workflow_runs_workspace`, expression for expression: change both together. */
 const buildRunListProjection = () => ({
   id: runs.id,
   workspaceId: runs.workspaceId,
@@ -70,7 +71,7 @@ const buildRunListProjection = () => ({
   ...cutOuts(),
   declaredSteps: whenValid<number>(
     runs.playbookSnapshot,
-    sql`json_array_length(${runs.playbookSnapshot}, '$.steps')`,
+    sql`json_array_length(${runs.playbookSnapshot} -> '$.steps')`,
   ),
 });
 
@@ -164,17 +165,24 @@ export function listPendingRuns(workspaceId: string) {
   const rows = getDb()
     .select({ run: runs, ...cutOuts() })
     .from(runs)
-    .where(and(eq(runs.workspaceId, workspaceId), inArray(runs.status, WAITING), isNoRehearsal()))
+    .where(
+      and(
+        eq(runs.workspaceId, workspaceId),
+        inArray(runs.status, [...WAITING_RUN_STATUSES]),
+        isNoRehearsal(),
+      ),
+    )
     .all()
     .map(({ run, ...cut }) => ({ ...run, ...cut }))
     .toSorted((a, b) => b.startTime.localeCompare(a.startTime));
-  return withNames(rows).map((run) => ({
-    ...run,
-    awaitingStep:
-      run.status === 'awaiting_approval'
-        ? (listRunSteps(run.id).find(({ status }) => status === 'awaiting_approval') ?? null)
-        : null,
-  }));
+  return withNames(rows).map((run) => {
+    const steps = run.status === 'awaiting_approval' ? listRunSteps(run.id) : [];
+    return {
+      ...run,
+      awaitingStep: steps.find(({ status }) => status === 'awaiting_approval') ?? null,
+      isAnswered: hasUntakenAnswer(run, steps),
+    };
+  });
 }
 
 export const listRunSteps = (runId: string) =>

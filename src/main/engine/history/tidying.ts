@@ -5,7 +5,7 @@ import { getDb, playbooks, timestamp, workflowRuns as runs } from '#main/db/inde
 import { publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { deleteRuns } from '#main/runtime/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
 import { errorText } from '../errorText.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -14,13 +14,11 @@ import { readRun, writeRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { isNoRehearsal } from './runLists.ts';
 
-const ACTIVE: ReadonlySet<RunStatus> = new Set(['queued', ...EXECUTING_RUN_STATUSES] as const);
-
 /** A run that the history of a room leads to is only hidden from the lists. */
 export function deleteRun(runId: string): { success: true; hidden?: true } {
   const status = runStatus(runId);
   if (!status) throw new Error(`Run ${runId} not found`);
-  if (ACTIVE.has(status)) throw new Error('Cannot delete an active run — cancel it first');
+  if (ACTIVE_RUN_STATUSES.has(status)) throw new Error('Cannot delete an active run — cancel it first');
   if (isProvided(roomRuns) && roomRuns.roomRecordsRun(runId)) {
     writeRun(runId, { dismissedAt: timestamp() });
     return { success: true, hidden: true };

@@ -13,6 +13,12 @@ import { truncateEventPayload } from './truncateEventPayload.ts';
 
 const log = createLogger('run-journal');
 
+/** The journals that hold events which are not stored yet, by step. */
+const unwritten = new Map<string, StepJournal>();
+
+/** For whoever is about to read a step's log and needs it up to this moment. */
+export const flushJournal = (stepId: string): void => unwritten.get(stepId)?.flush();
+
 /**
  * The events of a run's step, in order, as they are stored with it. After a crash the step goes on from here, so
  * whatever must not happen twice is written before the next thing happens.
@@ -21,6 +27,8 @@ export class StepJournal {
   readonly #stepId: string;
   readonly #secrets: ReadonlyMap<string, string>;
   readonly #events: AgentEvent[];
+  /** The tool results that were cut, as they came. */
+  readonly #uncut = new WeakMap<AgentEvent, AgentEvent>();
   /** Each event as JSON, so that a long log is not serialised again with every write. */
   #written: string[] = [];
   /** How many of the oldest have given way to newer ones. */
@@ -38,6 +46,11 @@ export class StepJournal {
     return this.#events;
   }
 
+  /** For the checks of the run, which must not depend on where a result was cut. What came before a stop stays cut. */
+  get uncutEvents(): readonly AgentEvent[] {
+    return this.#events.map((event) => this.#uncut.get(event) ?? event);
+  }
+
   append(event: AgentEvent): void {
     if (!isTracedEvent(event)) return;
     const last = this.#events.at(-1);
@@ -46,8 +59,11 @@ export class StepJournal {
       this.#events[this.#events.length - 1] = { ...last, content: last.content + event.content };
       this.#written.length = Math.min(this.#written.length, this.#events.length - 1);
     } else {
-      this.#events.push(truncateEventPayload(event, MAX_JOURNAL_PAYLOAD_CHARS));
+      const kept = truncateEventPayload(event, MAX_JOURNAL_PAYLOAD_CHARS);
+      if (kept !== event && event.type === 'tool_result') this.#uncut.set(kept, event);
+      this.#events.push(kept);
     }
+    unwritten.set(this.#stepId, this);
     this.#timer ??= setTimeout(() => this.flush(), JOURNAL_FLUSH_MS);
   }
 
@@ -63,6 +79,7 @@ export class StepJournal {
   flush(fields: Partial<typeof runSteps.$inferInsert> = {}): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    unwritten.delete(this.#stepId);
     try {
       getDb()
         .update(runSteps)

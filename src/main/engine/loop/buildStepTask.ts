@@ -69,6 +69,7 @@ export function buildStepTask(
     ...(taskConfig?.readOnly && { readOnly: true }),
     ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
     ...(pinnedTools && { allowedToolNames: pinnedTools }),
+    requiredToolNames: toolsNamedBy(playbook),
     ...(stagingTarget && { stagingTarget }),
     ...(pageContext && { pageContext }),
     ...(playbook.planData && {
@@ -79,3 +80,12 @@ export function buildStepTask(
     ...(run.inputs.roomBackground ? { roomBackground: true } : {}),
   };
 }
+
+const toolsNamedBy = ({ requiredTools, steps, planData }: PreparedPlaybook): string[] =>
+  [
+    requiredTools,
+    steps?.map(({ tool, allowedTools }) => [tool, allowedTools]),
+    planData?.steps.map((step: Record<string, unknown>) => [step.toolName, step.allowedTools]),
+  ]
+    .flat(3)
+    .filter((name) => typeof name === 'string');

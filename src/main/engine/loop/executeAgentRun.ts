@@ -176,7 +176,7 @@ async function letAgentWork(execution: Execution): Promise<Work> {
     if (runSignal.aborted) return { events: journal.events };
     for (const event of await enforceRunContracts(task, playbook)) journal.append(event);
     journal.flush({ output: { content: result.content } });
-    return { result, events: journal.events };
+    return { result, events: journal.uncutEvents };
   } finally {
     journal.close();
   }

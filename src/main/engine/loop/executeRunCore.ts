@@ -127,7 +127,7 @@ function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
   };
 }
 
-function checkAnswer(playbook: PreparedPlaybook, content: string, { events: traceEvents }: StepJournal) {
+function checkAnswer(playbook: PreparedPlaybook, content: string, { uncutEvents: traceEvents }: StepJournal) {
   const { outcomeEvidence: contract, steps } = readObservedPlan(playbook.planData);
   return mergeOutcomeEvidenceVerdict(
     verifyRunOutcome({ content, successCriteria: playbook.successCriteria ?? [], traceEvents }),

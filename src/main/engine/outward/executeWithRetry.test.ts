@@ -6,7 +6,7 @@ import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
 import { executeWithRetry } from './executeWithRetry.ts';
-import { isPreDispatchRejection, reportedFailureMayHaveHappened } from './failedCalls.ts';
+import { reportedFailureMayHaveHappened } from './failedCalls.ts';
 
 useTestDatabase();
 
@@ -105,14 +105,6 @@ test('a call that could not be noted down never leaves', async () => {
   });
   expect(callTool).not.toHaveBeenCalled();
 });
-
-test.each([
-  ['Gmail needs re-authentication.', true],
-  ['Tool call "send" was rejected by the user.', true],
-  ['The tool did not respond in time.', false],
-])('%j was refused beforehand: %s', (error, expected) =>
-  expect(isPreDispatchRejection(error)).toBe(expected),
-);
 
 test.each([
   ['Recipient is not valid', false],

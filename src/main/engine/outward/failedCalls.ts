@@ -18,24 +18,3 @@ export function reportedFailureMayHaveHappened(message: string): boolean {
   const error = new Error(message);
   return classifyError(error, 'mcp').retryable && mayHaveHappened(error);
 }
-
-const PRE_DISPATCH_REFUSALS = [
-  'was rejected by the user',
-  'was not run because its one-time room approval',
-  'was not run because its room approval could not be claimed',
-  'its room approval could not be saved',
-  'its room approval was invalid',
-  'is not connected to this room',
-  'has no workspace',
-  'not found. Use list_entities',
-  'needs re-authentication',
-  'must check the connection in Settings',
-  'has a service issue',
-];
-
-/**
- * Whether the error's text tells of a call that was refused before its service saw it. A retry that the owner refused
- * reads the same: believe it only where the call's `dispatchPhase` is not `dispatch_started`.
- */
-export const isPreDispatchRejection = (error: string): boolean =>
-  PRE_DISPATCH_REFUSALS.some((phrase) => error.includes(phrase));

@@ -1,13 +1,12 @@
 import {
   bareMcpToolName,
   ensureFreshAccessToken,
+  ensureManagedHigherGovConfigWarm,
   mcpBridge,
   parseConnectionId,
   prepareSourceAwareToolCall,
   writeBackSourceHealth,
 } from '#main/connections/index.ts';
-import { managedSourceSwitches } from '#main/contracts/managedSources.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { approvesAllTools } from '#main/runtime/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
@@ -26,9 +25,7 @@ export const mcpDispatchTool: ToolDefinition = {
 
     await ensureFreshAccessToken();
     const namesSources = Array.isArray(input.sources) || typeof input.sourceId === 'string';
-    if (namesSources && isProvided(managedSourceSwitches)) {
-      await managedSourceSwitches.ensureManagedHigherGovConfigWarm();
-    }
+    if (namesSources) await ensureManagedHigherGovConfigWarm();
     const preparation = prepareSourceAwareToolCall(connectionId, input, task);
     const outcome = await dispatchMcpToolCall(connectionId, toolName, input, {
       workspaceId,

@@ -1,6 +1,7 @@
-import { browserReplay, runMemory } from '#main/contracts/engine.ts';
+import { browserReplay } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { extractPreauthoredSummary, publishFeed, summarizeRun } from '#main/feed/index.ts';
+import { runMemory } from '#main/knowledge/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -51,7 +52,7 @@ export const reachesFeed = ({ inputs }: RunRow, { requirementsSnapshotJson }: Pr
 /** The score weighs what was remembered, so it comes last. */
 async function remember({ id: runId, playbookId, workspaceId }: RunRow, status: RunStatus, content: string) {
   try {
-    if (playbookId && isProvided(runMemory)) {
+    if (playbookId) {
       await runMemory.summarizeRunCompletion({ runId, playbookId, workspaceId, resultContent: content });
     }
   } finally {

@@ -1,9 +1,10 @@
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { agents, getDb, timestamp } from '#main/db/index.ts';
+import { agents, chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { retrievalsLast30dFromTimestamp } from '#shared/knowledge/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { type EntityType, updateEntity } from '../graph/entities.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
+import { recordCorrection } from '../memory/ownerMemories.ts';
 import { computeContextCoverage, listStateByCategory } from './coverage.ts';
 import { listStateEvents, onStateChange } from './ledger.ts';
 import {
@@ -283,4 +284,29 @@ describe('facts of the organization', () => {
   ])('the key of %j is %j, and stays that', (label, key) =>
     expect([normalizeFactKey(label), normalizeFactKey(key)]).toEqual([key, key]),
   );
+});
+
+it('tells agents a fact as the owner last corrected it in a chat', () => {
+  const [createdAt, updatedAt] = [timestamp(), timestamp()];
+  getDb().insert(chatSessions).values({ id: 'chat', workspaceId: 'w', createdAt, updatedAt }).run();
+  const { claimId } = saveOrganizationFact('w', 'Payment terms', 'Net 30');
+  const reply = {
+    sessionId: 'chat',
+    assistantMessageId: 'reply',
+    contradictedMemoryIds: [`claim:${claimId}`],
+  };
+  for (const content of ['Net 45', 'Net 60']) {
+    recordCorrection({ ...reply, content });
+    expect(renderOrganizationFactsBlock('w')?.match(/^- .*/gm)).toEqual([`- Payment terms: ${content}`]);
+  }
+  expect(ledger().at(-1)).toEqual(['fact_changed', 'payment_terms', '"Net 45"', '"Net 60"']);
+
+  const city = saveOrganizationFact('w', 'Based in', 'Oakland').claimId;
+  reply.contradictedMemoryIds.push(`claim:${city}`);
+  recordCorrection({ ...reply, content: 'We are based in Berkeley' });
+  expect(listOrganizationFacts('w').map(({ value }) => value)).toEqual([
+    'We are based in Berkeley',
+    'Net 60',
+  ]);
+  expect(() => knowledgeCore.supersedeClaim(city, 'Reno')).toThrow('is a company fact');
 });

@@ -45,8 +45,8 @@ export interface CompanyExtraction extends Findings {
   outputTokens: number;
   /** The call failed, or its answer was unreadable. */
   error?: true;
-  /** No model was asked: there is none, or the budget is spent. */
-  skipped?: true;
+  /** Why no model was asked. */
+  skipped?: 'no_model' | 'over_budget';
 }
 
 const nothing = (): CompanyExtraction => ({ facts: [], dropped: 0, inputTokens: 0, outputTokens: 0 });
@@ -107,11 +107,11 @@ async function callModel(
   const model = resolveModelForTask('knowledge_extraction', { workspaceId });
   if (!model) {
     log.info({ workspaceId }, 'company-state-extractor: SKIPPED — no knowledge_extraction model configured');
-    return { ...nothing(), skipped: true };
+    return { ...nothing(), skipped: 'no_model' };
   }
   if (!withinBudget(workspaceId)) {
     log.info({ workspaceId }, 'company-state-extractor: SKIPPED — over monthly budget');
-    return { ...nothing(), skipped: true };
+    return { ...nothing(), skipped: 'over_budget' };
   }
   const { text, usage } = await callLLMForTextAndUsage(
     model,

@@ -101,6 +101,18 @@ export function saveOrganizationFact(workspaceId: string, key: string, answer: s
   return { claimId, entityId, factKey };
 }
 
+/**
+ * The owner's correction of a reply names every claim that the reply drew on. It becomes the value of a company
+ * fact only when it can mean no other: that is the reply's only claim, or the correction says its label.
+ */
+export function correctCompanyFact(claim: KnowledgeClaim, correction: string, isOnlyClaim: boolean): void {
+  const { workspaceId, subjectEntityId: entityId, predicate: field } = claim;
+  const isNamed = `_${normalizeFactKey(correction)}_`.includes(`_${normalizeFactKey(field)}_`);
+  const value = correction.trim().slice(0, MAX_VALUE_CHARS);
+  if (entityId && value && (isOnlyClaim || isNamed))
+    setFact({ workspaceId, entityId, field, value, authority: 'user_confirmed' });
+}
+
 export function retireOrganizationFact(workspaceId: string, key: string): boolean {
   const entityId = ownOrganizationEntityId(workspaceId);
   const factKey = normalizeFactKey(key);

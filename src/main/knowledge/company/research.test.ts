@@ -58,14 +58,14 @@ describe('extraction', () => {
   it('remembers neither a failure nor a skip', async () => {
     const { keys } = credentials;
     credentials.keys = {};
-    expect(await extract()).toMatchObject({ facts: [], skipped: true });
+    expect(await extract()).toMatchObject({ facts: [], skipped: 'no_model' });
     credentials.keys = keys;
     for (const reply of [{ fail: 'contextTooLong' } as const, 'Nice signs.', '{"facts":[{"a":1},}']) {
       models.reply(reply);
       expect(await extract()).toMatchObject({ facts: [], error: true });
     }
     spendTheBudget('w');
-    expect(await extract()).toMatchObject({ facts: [], skipped: true });
+    expect(await extract()).toMatchObject({ facts: [], skipped: 'over_budget' });
     upsertSetting('w', 'monthly_budget_usd', '1000');
     models.reply(answer(product('Signs')));
     expect((await extract()).facts).toHaveLength(1);
@@ -155,7 +155,26 @@ describe('research', () => {
     expect(await start(' Sign shop ')).toEqual({ started: false, reason: 'nothing to read' });
     expect(getUserProfile('w')?.profileText).toBe('Sign shop');
     expect(await start('A sign shop')).toEqual({ started: true });
-    expect(await ended()).toMatchObject({ sourcesRead: 1 });
+    expect(await ended()).toMatchObject({ sourcesTotal: 1 });
+  });
+
+  it.each([
+    ['no model', () => void (credentials.keys = {}), /Add a key/],
+    ['a spent budget', () => spendTheBudget('w'), /Raise it/],
+    ['calls that all fail', () => models.reply({ fail: 'contextTooLong' }), /could not read/],
+  ])('fails with %s, and says what to do', async (_, prevent, advice) => {
+    prevent();
+    await startResearch({ workspaceId: 'w', docIds: [addDoc('a')] });
+    expect(await ended()).toMatchObject({ status: 'error', error: expect.stringMatching(advice) });
+  });
+
+  it('is done when it read all and found nothing, but not when the budget ran out on the way', async () => {
+    models.reply(answer());
+    await startResearch({ workspaceId: 'w', docIds: [addDoc('a')] });
+    expect(await ended()).toMatchObject({ status: 'done', factsProposed: 0 });
+    spendTheBudget('w');
+    await startResearch({ workspaceId: 'w', docIds: ['a', addDoc('b')] });
+    expect(await ended()).toMatchObject({ status: 'error', sourcesRead: 1 });
   });
 
   it('stops at its cost cap and names what is left', async () => {

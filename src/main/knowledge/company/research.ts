@@ -28,6 +28,13 @@ const MAX_SOURCE_CHARS = MAX_EXTRACT_CHARS * MAX_WINDOWS_PER_SOURCE;
 const MIN_WEBSITE_CHARS = 100;
 const MIN_SENTENCE_CHARS = 10;
 
+const FAILURES = {
+  no_model: 'No AI model is available. Add a key in Settings, then start the research again.',
+  over_budget: "This month's budget is spent. Raise it in Settings, then start the research again.",
+  nothing_read:
+    'The AI model could not read any of it. Check your connection and your key in Settings, then start the research again.',
+};
+
 export interface ResearchRequest {
   workspaceId: string;
   /** The owner's description of the company. It becomes the text of their profile. */
@@ -151,14 +158,20 @@ async function readSources(
   workspaceId: string,
   sources: readonly Source[],
   run: ResearchRun,
-): Promise<Pick<ResearchRun, 'status' | 'remainingDocIds'>> {
+): Promise<Pick<ResearchRun, 'status' | 'remainingDocIds' | 'error'>> {
+  let hasRead = false;
   for (const { label, text } of sources) {
     for (const piece of extractionWindows(text)) {
       if (run.estSpendUsd >= MAX_RUN_COST_USD) {
         const remainingDocIds = sources.slice(run.sourcesRead).flatMap(({ docId }) => docId ?? []);
         return { status: 'stopped_budget', remainingDocIds };
       }
-      const { facts, error, inputTokens, outputTokens } = await extractCompanyFactsCached(workspaceId, piece);
+      const { facts, error, skipped, inputTokens, outputTokens } = await extractCompanyFactsCached(
+        workspaceId,
+        piece,
+      );
+      if (skipped) return { status: 'error', error: FAILURES[skipped] };
+      hasRead ||= !error;
       run.inputTokens += inputTokens;
       run.outputTokens += outputTokens;
       run.estSpendUsd += inputTokens * EST_USD_PER_INPUT_TOKEN + outputTokens * EST_USD_PER_OUTPUT_TOKEN;
@@ -169,5 +182,5 @@ async function readSources(
     run.sourcesRead++;
     writeResearchRun(workspaceId, run);
   }
-  return { status: 'done' };
+  return hasRead ? { status: 'done' } : { status: 'error', error: FAILURES.nothing_read };
 }

@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { timestamp } from '#main/db/index.ts';
 import { extractText, MAX_IMPORT_BYTES } from '#main/files/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { NO_TEXT_IN_FILE } from '../docs/bringIn.ts';
@@ -102,7 +103,7 @@ export async function readFolderImportFile({ absolutePath, ext }: ImportCandidat
     fileHash: hash.digest('hex'),
     fileMtime: timestamp(status.mtime),
     async readText() {
-      if (isPlain) return new TextDecoder().decode(bytes);
+      if (isPlain) return decodeText(bytes);
       const { content } = await extractText(absolutePath, ext);
       if (content.trim() === '') throw refusal(NO_TEXT_IN_FILE);
       return content;

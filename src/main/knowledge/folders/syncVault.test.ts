@@ -239,3 +239,10 @@ describe('with a model', () => {
     expect(await factsAfterSync()).toEqual([]);
   });
 });
+
+test('notes that Windows saved keep their letters', async () => {
+  const text = 'Café £5';
+  write({ 'wide.txt': Buffer.from(`\uFEFF${text}`, 'utf16le'), 'old.txt': Buffer.from(text, 'latin1') });
+  await sync();
+  expect(Object.values(library())).toEqual([text, text]);
+});

@@ -116,6 +116,8 @@ export function supersedeClaim(oldClaimId: string, statement: string): string {
   const old = getClaim(oldClaimId);
   if (!old) throw new Error(`knowledge-core: claim ${oldClaimId} not found`);
   if (old.status === 'candidate') throw new Error(`knowledge-core: claim ${oldClaimId} is awaiting review`);
+  // Its value counts, not its wording, and its changes belong in the ledger.
+  if (old.authority) throw new Error(`knowledge-core: claim ${oldClaimId} is a company fact`);
   const { workspaceId, subjectEntityId, predicate, objectEntityId, objectValue } = old;
   const shape = { workspaceId, subjectEntityId, predicate, objectEntityId, objectValue };
   const correction = { ...shape, statement, confidence: CORRECTION_CONFIDENCE };

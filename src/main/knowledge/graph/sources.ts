@@ -85,11 +85,16 @@ export function captureSource({ metadata, ...source }: SourceInput): { sourceId:
 export const getSource = (id: string): KnowledgeSource | null =>
   getDb().select().from(knowledgeSources).where(eq(knowledgeSources.id, id)).get() ?? null;
 
-/** Of a source that is forgotten only the row stays. The same text can then be captured afresh. */
-export function eraseSource(id: string): void {
+const erasedHash = (id: string): string => `erased:${id}`;
+
+export const isErased = (source: KnowledgeSource | null): boolean =>
+  source !== null && source.contentHash === erasedHash(source.id);
+
+/** Of a source that is forgotten only the row stays, and `rest`. The same text can then be captured afresh. */
+export function eraseSource(id: string, rest = ''): void {
   getDb()
     .update(knowledgeSources)
-    .set({ content: '', contentHash: `erased:${id}` })
+    .set({ content: rest, contentHash: erasedHash(id) })
     .where(eq(knowledgeSources.id, id))
     .run();
 }

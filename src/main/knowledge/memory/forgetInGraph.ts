@@ -24,6 +24,9 @@ const sourcesWhere = (workspaceId: string, condition: ReturnType<typeof and>): K
 
 const idsOf = (rows: readonly { id: string }[]): string[] => rows.map(({ id }) => id);
 
+export const sentencesOf = (text: string): string[] =>
+  text.split(/\n|(?<=[.!?])\s+/).filter((part) => part.trim());
+
 /** Archives what was drawn from the items and the exchange, with all that hangs on it. Answers those claims. */
 export function forgetInGraph(workspaceId: string, { itemIds, reply }: Forgotten): KnowledgeClaim[] {
   const mapped = mappingsOf(itemIds).map(({ targetId }) => targetId);
@@ -54,16 +57,45 @@ export function forgetInGraph(workspaceId: string, { itemIds, reply }: Forgotten
     ...claimsBackedBy(idsOf(own)),
     ...claimsBackedBy(idsOf(wholeChat)).filter(isUnbacked),
   ];
-  const claims = [...new Set(claimIds)]
-    .flatMap((id) => knowledgeCore.getClaim(id) ?? [])
-    // A company fact stands on the owner's word, and goes only by it.
-    .filter(({ status, authority }) => status !== 'archived' && authority === null);
+  const claims = forgettable(claimIds).filter(({ status }) => status !== 'archived');
   compatAdapter.cascadeForget(itemIds);
+  retireClaims(workspaceId, claims, sources);
+  return claims;
+}
+
+/**
+ * Other exchanges hold the fact too: an answer recalled it, or the owner told it twice. Their copies keep the
+ * owner's other sentences, which are all that the graph reads of them.
+ */
+export function strikeFromExchanges(workspaceId: string, repeats: (text: string) => boolean): void {
+  const exchanges = sourcesWhere(workspaceId, eq(noted('capturedBy'), 'memory-summarizer')).filter(
+    ({ content }) => repeats(content),
+  );
+  if (exchanges.length === 0) return;
+  for (const { id, content } of exchanges) {
+    const rest = sentencesOf(extractUserVoice(content)).filter((sentence) => !repeats(sentence));
+    knowledgeCore.eraseSource(id, `User: ${rest.join(' ')}`);
+  }
+  // Also those archived a moment ago, whose entities were kept because these exchanges named them.
+  const claims = forgettable(claimsBackedBy(idsOf(exchanges))).filter(({ statement }) => repeats(statement));
+  retireClaims(workspaceId, claims, []);
+}
+
+/** A company fact stands on the owner's word, and goes only by it. */
+const forgettable = (claimIds: readonly string[]): KnowledgeClaim[] =>
+  [...new Set(claimIds)]
+    .flatMap((id) => knowledgeCore.getClaim(id) ?? [])
+    .filter(({ authority }) => authority === null);
+
+function retireClaims(
+  workspaceId: string,
+  claims: readonly KnowledgeClaim[],
+  sources: readonly KnowledgeSource[],
+): void {
   for (const { id } of claims) knowledgeCore.archiveClaim(id);
   for (const claim of claims) unlink(claim);
   for (const entity of entitiesIn(workspaceId, sources, claims)) clearEntity(entity, claims);
   flagProjectionsOfRetiredClaims(workspaceId);
-  return claims;
 }
 
 const endsOf = (claims: readonly KnowledgeClaim[]): string[] =>

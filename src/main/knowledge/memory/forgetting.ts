@@ -4,7 +4,7 @@ import { distinctWords, searchTerms } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { updateProjection } from '../graph/projections.ts';
 import { mappingsOf, topicTextsOf } from './compatAdapter.ts';
-import { forgetInGraph, type Forgotten } from './forgetInGraph.ts';
+import { forgetInGraph, sentencesOf, strikeFromExchanges, type Forgotten } from './forgetInGraph.ts';
 import { changeMemoryItem, memoryText, storedMemoryContent, type MemoryItem } from './memoryItems.ts';
 import { replaceMemoryProfile } from './memoryProfile.ts';
 import { fingerprint, listTopicDocs, removeEntries } from './topicDocuments.ts';
@@ -18,8 +18,6 @@ const itemsWhere = (condition: ReturnType<typeof and>): MemoryItem[] =>
   getDb().select().from(memoryItems).where(condition).all();
 
 const idsOf = (items: readonly MemoryItem[]): string[] => items.map(({ id }) => id);
-
-const sentencesOf = (text: string): string[] => text.split(/\n|(?<=[.!?])\s+/).filter((part) => part.trim());
 
 /** Tells whether a text has a sentence with every telling word of one of the statements. */
 function repeating(statements: readonly string[]): (text: string) => boolean {
@@ -139,6 +137,7 @@ function strikeRepetitions(workspaceId: string, statements: readonly string[]): 
   ).filter((note) => repeats(`${note.title ?? ''}\n${memoryText(note)}`));
   if (notes.length > 0) withdraw(workspaceId, notes);
   removeEntries(workspaceId, repeats);
+  strikeFromExchanges(workspaceId, repeats);
   const emptied: MemoryItem[] = [];
   for (const note of notes) {
     const rest = sentencesOf(memoryText(note)).filter((sentence) => !repeats(sentence));

@@ -12,6 +12,7 @@ import type {
   QuickCapture,
   RepliedIn,
 } from '#shared/schemas/memory.ts';
+import { correctCompanyFact } from '../company/organizationFacts.ts';
 import { extractIntoGraph } from '../extraction/extractIntoGraph.ts';
 import { clampToUnit } from '../graph/claims.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
@@ -175,9 +176,14 @@ export function recordCorrection(input: Correction): MemoryItem {
   const sourceId = shadowWrite(item);
   const { claimIds, items } = resolveContext(workspaceId, contradictedMemoryIds);
   for (const claimId of claimIds) {
+    const claim = knowledgeCore.getClaim(claimId);
     // A claim that was forgotten since the reply must not come back under new words.
-    if (knowledgeCore.getClaim(claimId)?.status === 'archived') continue;
+    if (claim?.status === 'archived') continue;
     try {
+      if (claim?.authority && claim.status !== 'candidate') {
+        correctCompanyFact(claim, content, claimIds.length === 1);
+        continue;
+      }
       const targetId = knowledgeCore.supersedeClaim(claimId, content);
       // So that it is forgotten with the correction.
       if (sourceId) knowledgeCore.linkEvidence({ workspaceId, targetType: 'claim', targetId, sourceId });

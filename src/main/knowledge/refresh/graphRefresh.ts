@@ -22,8 +22,6 @@ const LAST_BUILD_KEY = 'knowledge.lastGraphBuildAt';
 
 export interface RefreshOptions {
   now?: string;
-  /** Only what the graph has read before and has changed since. */
-  onlyKnown?: boolean;
 }
 
 export interface RefreshResult {
@@ -90,20 +88,17 @@ const skipped = (workspaceId: string, reason: RefreshResult['reason'], now: stri
 /** Takes in the knowledge documents that are new or changed. One run at a time for a workspace. */
 export async function refreshGraphIncremental(
   workspaceId: string,
-  { now = timestamp(), onlyKnown = false }: RefreshOptions = {},
+  { now = timestamp() }: RefreshOptions = {},
 ): Promise<RefreshResult> {
   if (inFlight.has(workspaceId)) return skipped(workspaceId, 'already_running', now);
-  return keepWhileRunning(inFlight, workspaceId, runIncrementalRefresh(workspaceId, { now, onlyKnown }));
+  return keepWhileRunning(inFlight, workspaceId, runIncrementalRefresh(workspaceId, now));
 }
 
 /** What the graph tells of a version that is no more. */
-export const changedMaterials = (workspaceId: string): Material[] =>
+const changedMaterials = (workspaceId: string): Material[] =>
   [...unreadDocs(workspaceId), ...unreadArtifacts(workspaceId)].filter(({ isKnown }) => isKnown);
 
-async function runIncrementalRefresh(
-  workspaceId: string,
-  { now, onlyKnown }: Required<RefreshOptions>,
-): Promise<RefreshResult> {
+async function runIncrementalRefresh(workspaceId: string, now: string): Promise<RefreshResult> {
   if (!getKnowledgeFlag(workspaceId, 'knowledge.continuousGraph'))
     return skipped(workspaceId, 'flag_off', now);
   withdrawLostDocuments(workspaceId);
@@ -112,7 +107,7 @@ async function runIncrementalRefresh(
   if (obstacle) return nothingDone;
 
   // A wrong fact does more harm than a missing one. The new ones go oldest first, so that the watermark can follow.
-  const newDocs = onlyKnown ? [] : unreadDocs(workspaceId).filter(({ isKnown }) => !isKnown);
+  const newDocs = unreadDocs(workspaceId).filter(({ isKnown }) => !isKnown);
   const intake = new Intake(workspaceId);
   await intake.take(
     [...changedMaterials(workspaceId), ...newDocs.toReversed()],

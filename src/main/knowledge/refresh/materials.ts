@@ -8,6 +8,7 @@ import {
   knowledgeDocs,
   knowledgeSources,
 } from '#main/db/index.ts';
+import { messagesForModel } from '#main/lib/index.ts';
 import { resolveMode, resolveModelForTask } from '#main/models/index.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -153,7 +154,7 @@ function unlearntWords(sessionId: string, learnt: ReadonlySet<string | null>): s
     .all();
   const kept: string[] = [];
   let said: string[] = [];
-  for (const message of messages) {
+  for (const message of messagesForModel(messages)) {
     // Indented, so that no quoted line reads as the start of a turn.
     if (message.role === 'user') said.push(`User: ${message.content.replaceAll('\n', '\n ')}`);
     // A broken-off answer does not end its exchange.

@@ -1,6 +1,7 @@
 import { extractText, getDocumentProxy } from 'unpdf';
 import { MAX_ATTACHMENT_TEXT } from './mail/attachments.ts';
-import { htmlToText } from './mail/htmlToText.ts';
+import { decodeText } from '#shared/decodeText.ts';
+import { htmlToText } from '#shared/email/htmlToText.ts';
 
 /** The text of a file of a kind that has one. */
 export async function readFileText(mimeType: string, bytes: Uint8Array): Promise<string> {
@@ -11,15 +12,6 @@ export async function readFileText(mimeType: string, bytes: Uint8Array): Promise
   }
   const text = decodeText(bytes);
   return mimeType === 'text/html' ? htmlToText(text) : text;
-}
-
-/** Files that are no UTF-8 come from older programs on Windows as a rule. */
-function decodeText(bytes: Uint8Array): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
 }
 
 /** A text up to a length. */

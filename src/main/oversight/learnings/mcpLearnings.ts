@@ -1,6 +1,7 @@
 import { and, desc, eq, sql } from 'drizzle-orm';
 import { bareMcpToolName, parseConnectionId } from '#main/connections/index.ts';
 import { chatMessages, connections, getDb } from '#main/db/index.ts';
+import { mirrorPatternItem } from '#main/knowledge/index.ts';
 import { normalizeMemoryContent } from '#main/lib/index.ts';
 import { MEMORY_FORMAT_BLOCKNOTE } from '#shared/documents/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -44,7 +45,9 @@ export async function extractMcpLearnings({
       content: (prior: string | undefined) => (prior && !failed ? prior : normalizeMemoryContent(text).json),
     };
   });
-  if (updates.length > 0) writePatterns(workspaceId, KIND, updates);
+  if (updates.length === 0) return;
+  // Agents are never given pattern items: they find these lessons in the graph.
+  for (const id of writePatterns(workspaceId, KIND, updates)) mirrorPatternItem(workspaceId, id);
 }
 
 const lastTrace = (sessionId: string): Record<string, unknown>[] =>

@@ -1,6 +1,7 @@
 import { and, asc, eq, inArray, sql } from 'drizzle-orm';
 import type { z } from 'zod';
 import { getDb, memoryItems, timestamp } from '#main/db/index.ts';
+import { deletePatternItems } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 
@@ -37,14 +38,16 @@ export const readPatterns = (workspaceId: string, kind: PatternKind): string[] =
     .all()
     .map(({ content }) => content);
 
+/** Answers the ids of the items. */
 export function writePatterns(
   workspaceId: string,
   kind: PatternKind,
   updates: readonly PatternUpdate[],
-): void {
-  getDb().transaction(() => {
+): string[] {
+  return getDb().transaction(() => {
     const written = updates.map((update) => writePattern(workspaceId, kind, update));
     evictOldest(workspaceId, kind, written);
+    return written;
   });
 }
 
@@ -80,7 +83,7 @@ function evictOldest(workspaceId: string, kind: PatternKind, justWritten: string
     .slice(0, -kind.maxItems)
     .map(({ id }) => id);
   if (surplus.length === 0) return;
-  getDb().delete(memoryItems).where(inArray(memoryItems.id, surplus)).run();
+  deletePatternItems(surplus);
   log.debug({ category: kind.category, count: surplus.length }, 'evicted old pattern memoryItems');
 }
 

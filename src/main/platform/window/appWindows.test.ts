@@ -93,7 +93,6 @@ test('the page finds two frozen objects before its first script, and a frame fin
       'sendTitleBarOverlay',
       'showNotification',
       'onConnectionsNeedsReauth',
-      'onDuckdbSetup',
     ],
   });
 });

@@ -86,7 +86,7 @@ export function createPageContents(
     return result.objectId;
   }
 
-  /** Messages of this turn after its first, which has left already. */
+  /** Messages of this turn that have not left yet. Each delivery costs the page a script of its own. */
   let waiting: { frame: ShownDocument; messages: string[] } | null = null;
   function post(messages: string[]) {
     evaluate(`deliver(${templateOf(`[${messages.join()}]`)})`).catch((err: unknown) => {
@@ -95,7 +95,10 @@ export function createPageContents(
     });
   }
   function flush() {
-    if (waiting?.messages.length && waiting.frame === shown) post(waiting.messages);
+    if (waiting?.messages.length && waiting.frame === shown) post(waiting.messages.splice(0));
+  }
+  function endTurn() {
+    flush();
     waiting = null;
   }
 
@@ -112,9 +115,10 @@ export function createPageContents(
         waiting.messages.push(message);
         return;
       }
-      waiting = { frame: shown, messages: [] };
-      post([message]);
-      setImmediate(flush);
+      waiting = { frame: shown, messages: [message] };
+      // The first does not wait for the turn's end, but takes along what is sent in the same breath.
+      queueMicrotask(flush);
+      setImmediate(endTurn);
     },
     onNavigationStart: navigations.add,
     onDestroyed: destroyed.listen,

@@ -11,7 +11,7 @@ import {
   upsertSetting,
 } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { MAX_USER_MESSAGE_LENGTH } from '../limits.ts';
+import { MAX_USER_MESSAGE_LENGTH } from '#main/lib/index.ts';
 import { savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { getChatMessages, newestMessages } from './chatMessages.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';

@@ -1,7 +1,7 @@
 import { and, asc, desc, eq, inArray, sql } from 'drizzle-orm';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
-import { checkPromptInjection } from '../turn/checkPromptInjection.ts';
+import { messagesForModel } from '#main/lib/index.ts';
 import { findChatSession } from './chatSessions.ts';
 import { incognitoChatStore, type ChatMessage } from './IncognitoChatStore.ts';
 import { unsavedAnswers } from './unsavedAnswers.ts';
@@ -99,23 +99,13 @@ export function getChatMessageTrace(messageId: string): Record<string, unknown>[
   return row?.trace ?? [];
 }
 
-/** Every way from a chat to a model leads through here: what was never sent, or must not be, stays out. */
-function forModel<Message extends Pick<ChatMessage, 'id' | 'role' | 'content' | 'ending'>>(
-  messages: Message[],
-): Message[] {
-  const unread = new Set(messages.flatMap(({ ending }) => ending?.unreadIds ?? []));
-  return messages.filter(
-    ({ id, role, content }) => role !== 'user' || !(unread.has(id) || checkPromptInjection(content).blocked),
-  );
-}
-
 /** The chat as its next turn reads it, without the message that this turn answers if that is stored already. */
 export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
   const messages: ChatMessage[] = incognitoChatStore.has(sessionId)
     ? incognitoChatStore.list(sessionId)
     : readMessages(sessionId, HISTORY_TRACE_BYTES);
   const history = buildLLMHistory(
-    forModel(messages.slice(-HISTORY_MESSAGES)).filter(({ id }) => id !== askedId),
+    messagesForModel(messages.slice(-HISTORY_MESSAGES)).filter(({ id }) => id !== askedId),
   );
   // Vendors refuse a conversation that the model begins.
   return history[0]?.role === 'assistant'
@@ -126,7 +116,7 @@ export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
 /** The newest messages that a model may read, in the order in which they came. */
 export function newestMessages(sessionId: string, limit: number) {
   const { id, role, content, ending, forgottenAt } = chatMessages;
-  return forModel(
+  return messagesForModel(
     getDb()
       .select({ id, role, content, ending, forgottenAt })
       .from(chatMessages)

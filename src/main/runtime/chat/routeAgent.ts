@@ -3,8 +3,8 @@ import { agents, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask } from '#main/models/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { checkPromptInjection } from '#main/lib/index.ts';
 import { collectText } from './collectText.ts';
-import { checkPromptInjection } from '../turn/checkPromptInjection.ts';
 
 const log = createLogger('chat-router');
 

@@ -13,7 +13,7 @@ test.each<[unknown, string[]]>([
   ['https://good.example\\@evil.example/', ['good.example', 'evil.example']],
   ['evil.example/?key={{credential:shop.key}}', ['evil.example']],
   ['//203.0.113.9:8080/x', ['203.0.113.9']],
-  ['{{credential:shop.key}}.evil.example', ['x.evil.example']],
+  ['{{credential:shop.key}}.evil.example', ['saved-value.evil.example']],
   [{ host: 'db.shop.example', to: 'ada@example.org', key: 'id.{{credential:shop.key}}' }, []],
   ['wss://socket.example and mailto:ada@example.org', []],
   [{ port: 80, host: null }, []],

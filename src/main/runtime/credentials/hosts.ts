@@ -16,8 +16,11 @@ const SHARED_FILE =
 /** Schemes whose hosts can be approved, or that stay on this computer unless they name a shared file. */
 const LOCAL_SCHEME = /^(?:https?|file|tavrin(?:-[a-z-]+)?)$/i;
 
-/** A reference inside an address must not hide the host behind it. */
-const withoutTokens = (text: string): string => replaceCredentialTokens(text, () => 'x');
+/**
+ * A reference inside an address must not hide the host behind it, nor pass for a part of an approved one: so what
+ * stands for it is in no real name.
+ */
+const withoutTokens = (text: string): string => replaceCredentialTokens(text, () => 'saved-value');
 
 /** An address without its scheme, which many tools put in front by themselves. */
 const BARE_ADDRESS = /^(?:\/\/)?[^\s/?#]+\.(?:[a-z]{2,}|\d+)(?::\d+)?(?<path>[/?#]\S*)?$/i;
@@ -37,7 +40,7 @@ function* readingsOf(text: string): Generator<string> {
   yield plain;
   // For some a backslash ends the host, for others it belongs to the name of the user.
   yield plain.replaceAll('\\', '%5C');
-  const bare = BARE_ADDRESS.exec(plain);
+  const bare = BARE_ADDRESS.exec(replaceCredentialTokens(text, () => 'x'));
   // A mere name with dots is one of many things, unless a secret would become a part of it.
   if (bare && (bare.groups?.path !== undefined || plain !== text))
     yield `https://${plain.replace(/^\/\//, '')}`;

@@ -31,6 +31,19 @@ describe('secrets', () => {
     expect(redactValue(loop, secrets)).toEqual({ name: 'x', self: '[circular]' });
   });
 
+  test.each([
+    ['a page', 'p@ss w&amp;rd!'],
+    ['a form', 'p%40ss+w%26rd%21'],
+    ['the path of an address', 'p@ss%20w&rd!'],
+    ['JSON that is safe in a page', 'p@ss w\\u0026rd!'],
+    ['base64', btoa('p@ss w&rd!')],
+  ])('are masked as %s writes them, also when they became known later', (_, written) => {
+    const known = new Map([['another one', '[A]']]);
+    expect(redactValue(written, known)).toBe(written);
+    known.set('p@ss w&rd!', '[B]');
+    expect(redactValue({ said: `got ${written}` }, known)).toEqual({ said: 'got [B]' });
+  });
+
   test.each([1, 2, 3, 7, 40])('are masked in a text that comes in pieces of %i', (size) => {
     const text = 'Use pass"word/123, not pass"wor or passage. xabca';
     const redactor = new StreamRedactor(() => secrets);

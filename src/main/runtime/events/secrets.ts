@@ -1,14 +1,17 @@
+import { MIN_MASKED_LENGTH, SecretMask } from '#main/connections/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
 /** From a secret's value to the marker that stands for it wherever the value would be shown or stored. */
 export type Secrets = ReadonlyMap<string, string>;
 
-/** Also the forms in which a value stands inside JSON text and addresses. */
+/** Also the forms in which a value stands inside JSON text, addresses and the Markdown made of a page. */
 function* writtenForms(secrets: Secrets): Generator<[string, string]> {
   for (const [value, marker] of secrets) {
     if (!value) continue;
-    const forms = [value, JSON.stringify(value).slice(1, -1), encodeURIComponent(value.toWellFormed())];
-    for (const form of new Set(forms)) yield [form, marker];
+    const whole = value.toWellFormed();
+    const forms = [value, JSON.stringify(value).slice(1, -1), encodeURIComponent(whole), encodeURI(whole)];
+    const asMarkdown = forms.map((form) => form.replace(/[\\*_`[\]]/g, '\\$&'));
+    for (const form of new Set([...forms, ...asMarkdown])) yield [form, marker];
   }
 }
 
@@ -16,16 +19,29 @@ function* writtenForms(secrets: Secrets): Generator<[string, string]> {
 const formsOf = (secrets: Secrets): [string, string][] =>
   [...writtenForms(secrets)].sort(([a], [b]) => b.length - a.length);
 
-export function redactText(text: string, secrets: Secrets | undefined): string {
-  if (!secrets?.size) return text;
-  return formsOf(secrets).reduce((rest, [form, marker]) => rest.replaceAll(form, marker), text);
+type Redact = (text: string) => string;
+
+/** A task's secrets only grow, so their number tells whether its redactor still knows them all. */
+const redactors = new WeakMap<Secrets, { size: number; redact: Redact }>();
+
+function redactorOf(secrets: Secrets | undefined): Redact {
+  if (!secrets?.size) return (text) => text;
+  const known = redactors.get(secrets);
+  if (known?.size === secrets.size) return known.redact;
+  const mask = new SecretMask(secrets);
+  // The mask passes over short values, but a PIN that this task has used is a secret all the same.
+  const short = formsOf(new Map([...secrets].filter(([value]) => value.length < MIN_MASKED_LENGTH)));
+  const redact: Redact = (text) =>
+    short.reduce((rest, [form, marker]) => rest.replaceAll(form, () => marker), mask.text(text));
+  redactors.set(secrets, { size: secrets.size, redact });
+  return redact;
 }
+
+export const redactText = (text: string, secrets: Secrets | undefined): string => redactorOf(secrets)(text);
 
 /** A copy without the secrets, also when there are none: what is shown must not change with the original. */
 export function redactValue<Value>(value: Value, secrets: Secrets | undefined): Value {
-  const forms = secrets?.size ? formsOf(secrets) : [];
-  const redact = (text: string) =>
-    forms.reduce((rest, [form, marker]) => rest.replaceAll(form, marker), text);
+  const redact = redactorOf(secrets);
   // An object that refers back to itself is cut off where it does.
   const above = new Set<object>();
 

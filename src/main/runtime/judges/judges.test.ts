@@ -72,7 +72,9 @@ describe('a judge', () => {
       ran: false,
       skippedReason,
     });
-    expect(usage().filter(({ usageType }) => usageType === 'judge')).toEqual([]);
+    // Answers that were of no use are paid for too.
+    const paid = usage().filter(({ usageType }) => usageType === 'judge');
+    expect(paid).toHaveLength(skippedReason === 'parse-failed' ? 2 : 0);
   });
 
   test('of long work reads what matters', async () => {

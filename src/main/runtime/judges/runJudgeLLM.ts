@@ -55,7 +55,14 @@ export async function runJudgeLLM<Data>(call: JudgeCall<Data>): Promise<JudgeRes
       systemPrompt,
       userMessage,
       schema,
-      { signal, timeoutMs, workspaceId, usageType: 'judge', ...usage, ...(maxTokens !== undefined && { maxTokens }) },
+      {
+        signal,
+        timeoutMs,
+        workspaceId,
+        usageType: 'judge',
+        ...usage,
+        ...(maxTokens !== undefined && { maxTokens }),
+      },
     );
     return { ran: true, data, judgeModel, inputTokens, outputTokens };
   } catch (err) {

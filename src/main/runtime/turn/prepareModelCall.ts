@@ -1,6 +1,6 @@
 import type { LLMTool } from '#main/models/index.ts';
+import { checkPromptInjection } from '#main/lib/index.ts';
 import { cleanAnswerText } from './answerText.ts';
-import { checkPromptInjection } from './checkPromptInjection.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { restatePlan } from './planStatus.ts';
 import { turnHooks } from './plugins.ts';

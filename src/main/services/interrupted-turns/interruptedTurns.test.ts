@@ -1,14 +1,13 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
 import {
-  contractLedger,
   lifecycleObserverRegistry,
-  type ContractEvent,
   type LifecycleEvent,
   type LifecycleObserver,
 } from '#main/contracts/observers.ts';
 import { provide } from '#main/contracts/service.ts';
 import { agents, authoringSessions, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
+import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { getAuthoringResumeWindowMs } from './getAuthoringResumeWindowMs.ts';
 import { registerContractObservers } from './observeDenials.ts';
@@ -153,16 +152,7 @@ it.each([
 });
 
 it('records the tool calls that a guard refused, and no others', () => {
-  const recorded: ContractEvent[] = [];
   let observe: LifecycleObserver = () => {};
-  onTestFinished(
-    provide(contractLedger, {
-      recordContractEvent: (event) => {
-        recorded.push(event);
-        return 'id';
-      },
-    }),
-  );
   onTestFinished(
     provide(lifecycleObserverRegistry, { registerObserver: (_name, observer) => void (observe = observer) }),
   );
@@ -185,9 +175,10 @@ it('records the tool calls that a guard refused, and no others', () => {
   ]) {
     void observe(other);
   }
-  expect(recorded).toEqual([]);
+  expect(recordedEvents()).toEqual([]);
   void observe(event);
-  expect(recorded).toEqual([
+  expect(recordedEvents().map(({ detail }) => detail)).toEqual([{ errorMessage: 'No' }]);
+  expect(recordedEvents()).toMatchObject([
     {
       workspaceId: 'unattributed',
       runId: 'r',
@@ -197,7 +188,6 @@ it('records the tool calls that a guard refused, and no others', () => {
       reasonCode: 'dispatch_denied_by_guard',
       outcome: 'denied',
       toolName: 'send_email',
-      detail: { errorMessage: 'No' },
     },
   ]);
 });

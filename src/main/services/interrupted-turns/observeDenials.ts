@@ -1,5 +1,5 @@
-import { contractLedger, lifecycleObserverRegistry, type LifecycleEvent } from '#main/contracts/observers.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { lifecycleObserverRegistry, type LifecycleEvent } from '#main/contracts/observers.ts';
+import { recordContractEvent } from '#main/oversight/index.ts';
 
 const DENIED = 'denied';
 const DENIAL_OBSERVER_NAME = 'contract-denial-recorder';
@@ -8,7 +8,7 @@ const KEPT_DETAILS = new Set(['errorMessage', 'sideEffects', 'runMode']);
 /** Copies every tool call that a guard refused into the record of how runs keep to their contracts. */
 export function observeDenialsAsContractEvents({ kind, phase, meta, ...event }: LifecycleEvent): void {
   if (kind !== 'tool_dispatch' || phase !== 'after' || meta.outcome !== DENIED) return;
-  contractLedger.recordContractEvent({
+  recordContractEvent({
     workspaceId: event.workspaceId || 'unattributed',
     runId: event.runId,
     callId: event.callId,
@@ -21,8 +21,6 @@ export function observeDenialsAsContractEvents({ kind, phase, meta, ...event }: 
   });
 }
 
-/** Nothing is observed while there is nobody to announce it, or nowhere to record it. */
 export function registerContractObservers(): void {
-  if (!isProvided(contractLedger)) return;
   lifecycleObserverRegistry.registerObserver(DENIAL_OBSERVER_NAME, observeDenialsAsContractEvents);
 }

@@ -1,5 +1,6 @@
 import { documentFiles, htmlPreviews } from '#main/contracts/documents.ts';
 import { isProvided } from '#main/contracts/service.ts';
+import { getFilesDir } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { fileResponse } from './fileResponse.ts';
 import { resolveSafeFilePath } from './safeFilePath.ts';
@@ -11,7 +12,6 @@ const plain = (status: number, body: string) =>
 
 /** `tavrin-file://<path>`: a file of the managed files folder, and nothing else. */
 export async function managedFileResponse(url: string): Promise<Response> {
-  if (!isProvided(documentFiles)) return plain(404, 'Not Found');
   const raw = url.slice('tavrin-file://'.length);
   let path: string;
   try {
@@ -19,7 +19,7 @@ export async function managedFileResponse(url: string): Promise<Response> {
   } catch {
     return plain(400, 'Bad Request');
   }
-  const file = resolveSafeFilePath(path, documentFiles.getFilesDir());
+  const file = resolveSafeFilePath(path, getFilesDir());
   if (!file.ok) {
     log.warn({ request: raw, reason: file.reason }, 'Protocol handler: rejected file path');
     return file.status === 404 ? plain(404, 'Not Found') : plain(403, 'Forbidden');

@@ -1,21 +1,24 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { getAppConfig } from '#main/config/index.ts';
 import { documentFiles, htmlPreviews, type DocumentFiles } from '#main/contracts/documents.ts';
 import { provide } from '#main/contracts/service.ts';
+import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { attachmentResponse, managedFileResponse, previewResponse } from './handlers.ts';
 import { pageResponse } from './pageResponse.ts';
 
-let root: string;
-const files = (): string => join(root, 'files');
+useDataFolder();
 
-function provideFiles(more: Partial<DocumentFiles> = {}): void {
-  onTestFinished(provide(documentFiles, { getFilesDir: files, ...more } as DocumentFiles));
+let root: string;
+
+function provideFiles(files: DocumentFiles): void {
+  onTestFinished(provide(documentFiles, files));
 }
 
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), 'tavrin-schemes-')));
+  mkdirSync(getAppConfig().userDataDir, { recursive: true });
+  root = realpathSync(getAppConfig().userDataDir);
   for (const folder of ['files', 'files-old', 'elsewhere']) mkdirSync(join(root, folder));
   writeFileSync(join(root, 'files/größe 100%.txt'), 'inside');
   for (const outside of ['files-old/a.txt', 'elsewhere/a.txt']) writeFileSync(join(root, outside), 'secret');
@@ -34,8 +37,6 @@ it.each([
   ['files', 404, 'Not Found'],
 ])('answers a request for the file %s with %d', async (path, status, body) => {
   const url = `tavrin-file://${encodeURI(`${root}/${path}`)}`;
-  expect((await managedFileResponse(url)).status).toBe(404);
-  provideFiles();
   const response = await managedFileResponse(url);
   expect([response.status, await response.text()]).toEqual([status, body]);
   expect((await managedFileResponse(`${url}%`)).status).toBe(400);
@@ -86,6 +87,6 @@ it.each([
 ])('answers the request of the page for %s with the %s', async (path, body) => {
   writeFileSync(join(root, 'files/index.html'), 'page');
   writeFileSync(join(root, 'files/app.js'), 'script');
-  const response = await pageResponse(`https://app.tavrin.invalid${path}`, files());
+  const response = await pageResponse(`https://app.tavrin.invalid${path}`, join(root, 'files'));
   expect(await response.text()).toBe(body);
 });

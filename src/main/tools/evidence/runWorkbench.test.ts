@@ -40,6 +40,14 @@ test.each([false, true])('a text is kept once, for its own scope alone (incognit
   expect(runWorkbench.listEvidence(task)).toEqual([]);
 });
 
+test('a secret of the task is not stored, whichever tool files the page', () => {
+  const task = { workspaceId: 'w', runId: 'run', secretsAccessed: new Map([['tiger-lily', '[secret]']]) };
+  write(task, { url: 'https://a.org/?k=tiger-lily', title: 'tiger-lily', content: 'Key: tiger-lily' });
+  const rows = getDb().select().from(runWorkbenchEvidence).all();
+  expect(rows).toMatchObject([{ content: 'Key: [secret]' }]);
+  expect(JSON.stringify(rows)).not.toContain('tiger');
+});
+
 test('chats lose their old and their surplus evidence, runs none', () => {
   onTestFinished(() => void vi.useRealTimers());
   const run = { workspaceId: 'w', runId: 'rehearsal', parentScopeId: 'build' };

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { and, count, desc, eq, gt, lt, sql, type Column } from 'drizzle-orm';
+import { SecretMask } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { getDb, runWorkbenchEvidence as evidence, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -16,7 +17,7 @@ const MAX_ROWS_PER_SESSION = 200;
 
 export type EvidenceTask = Pick<
   AgentTask,
-  'workspaceId' | 'parentScopeId' | 'runId' | 'sessionId' | 'incognito'
+  'secretsAccessed' | 'workspaceId' | 'parentScopeId' | 'runId' | 'sessionId' | 'incognito'
 >;
 
 export interface EvidenceText {
@@ -54,17 +55,15 @@ export class RunWorkbenchImpl {
   private readonly incognitoStores = new Map<string, Row[]>();
 
   /** The id of the evidence, also when the text was filed before. Null for a task without a scope. */
-  writeEvidence({
-    task,
-    sourceTool,
-    content,
-    url,
-    title,
-    sourceDocId,
-    publishedAt,
-  }: EvidenceText): string | null {
+  writeEvidence({ task, sourceTool, sourceDocId, publishedAt, ...found }: EvidenceText): string | null {
     const scope = resolveScope(task);
     if (!scope) return null;
+    // A page may show a secret that this task has sent to it.
+    const mask = task.secretsAccessed?.size ? new SecretMask(task.secretsAccessed) : undefined;
+    const masked = (text: string) => mask?.text(text) ?? text;
+    const content = masked(found.content);
+    const url = found.url && masked(found.url);
+    const title = found.title && masked(found.title);
     const row: Row = {
       id: generateId(),
       ...scope,

@@ -29,8 +29,7 @@ export const STRIPPED_URL_MARKER = '[unverified link removed]';
 export const isStrippableUrl = (url: string): boolean => /^https?:\/\/[^/]/i.test(url);
 
 /** A Markdown link or picture whose address is the marker: it would be shown with all its brackets. */
-const EMPTIED_LINK =
-  /!?\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\(<?\[unverified link removed\]>?(?: "[^"\n]*")?\)/g;
+const EMPTIED_LINK = /!?\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\(<?\[unverified link removed\]>?(?: "[^"\n]*")?\)/g;
 
 const asPlainText = (_: string, label: string): string =>
   label.endsWith(STRIPPED_URL_MARKER) ? label : `${label} ${STRIPPED_URL_MARKER}`.trimStart();

@@ -41,6 +41,8 @@ export interface ToolExecutionContext {
   approved?: boolean | undefined;
   /** Says that the call is not made because the owner declined it. Not in the result, which a service may write. */
   noteDeclined?: () => void;
+  /** Masks the turn's secrets. The result is masked anyway; this is for what a tool stores or cuts short. */
+  redact?: (text: string) => string;
   /** From a document's name to its id, for the documents created in this turn. */
   createdArtifacts: Map<string, string>;
   /** How often an output was verified in this turn, by the key of the attempt. */

@@ -68,11 +68,20 @@ export const fetchWeb: ToolDefinition = {
     if (!/^https?:\/\//.test(url)) return { error: 'Only http:// and https:// URLs are supported.' };
     const size = Math.min(countOr(input.max_chars, SNIPPET_CHARS), MAX_SNIPPET_CHARS);
     try {
-      const page = await read(url, context);
+      const { task, redact = String } = context;
+      const shownUrl = redact(url);
+      const page = await read(url, shownUrl !== url, context);
       if ('error' in page) return page;
-      const { content, title } = page;
-      const { task } = context;
-      const evidenceId = runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', url, title, content });
+      // Before it is stored or cut: a part of a secret is no longer recognised.
+      const content = redact(page.content);
+      const title = page.title && redact(page.title);
+      const evidenceId = runWorkbench.writeEvidence({
+        task,
+        sourceTool: 'fetch_web',
+        url: shownUrl,
+        title,
+        content,
+      });
       const snippet = content.slice(0, size);
       const truncated = content.length > size;
       if (!evidenceId) return { content: snippet, url, title, truncated };
@@ -85,15 +94,17 @@ export const fetchWeb: ToolDefinition = {
 
 async function read(
   url: string,
+  holdsSecret: boolean,
   { task, signal }: ToolExecutionContext,
 ): Promise<{ content: string; title?: string } | { error: string }> {
-  const response = await fetchWithRetry(url, { signal });
+  const response = await fetchWithRetry(url, { signal, stayOnHost: holdsSecret });
   if (!response.ok) {
     await discardBody(response);
     return { error: `HTTP ${response.status}: ${response.statusText}` };
   }
   if (KEPT_AS_IT_IS.test(mediaType(response))) return { content: await readText(response) };
-  // What an incognito chat reads is not told to a third party.
-  const page = await extractFromResponse(response, { signal, allowRemoteFallback: !task.incognito });
+  // What an incognito chat reads is not told to a third party, nor is an address with a secret.
+  const allowRemoteFallback = !task.incognito && !holdsSecret;
+  const page = await extractFromResponse(response, { signal, allowRemoteFallback });
   return { content: page.markdownClean, title: page.title };
 }

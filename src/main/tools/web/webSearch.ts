@@ -91,7 +91,7 @@ export const webSearch: ToolDefinition = {
       userPrompt: 'Searching the web needs a valid Tavily API key. Add one in Settings > Credentials.',
     },
   ],
-  async execute(input, { task, signal }) {
+  async execute(input, { task, signal, redact = String }) {
     const { data, error } = parseInput(InputSchema, input);
     if (!data) return { error };
     const answer = await searchWeb(data.query, {
@@ -100,14 +100,18 @@ export const webSearch: ToolDefinition = {
       topic: data.topic ?? undefined,
       includeDomains: data.include_domains ?? undefined,
       searchDepth: data.search_depth ?? undefined,
+      loggedQuery: redact(data.query),
       signal,
     });
     if ('error' in answer) return answer;
 
     const hits = answer.results
       .filter(({ url }) => /^https?:\/\//i.test(url))
-      .map(({ content, snippet, ...hit }) => {
-        const text = content ?? snippet;
+      .map(({ content, snippet: found, ...given }) => {
+        // Before it is stored or cut: a part of a secret is no longer recognised.
+        const hit = { ...given, title: redact(given.title), url: redact(given.url) };
+        const snippet = redact(found);
+        const text = content ? redact(content) : snippet;
         const evidenceId = runWorkbench.writeEvidence({
           task,
           sourceTool: 'web_search',

@@ -1,7 +1,7 @@
 /** From a page's HTML to the Markdown of its content. Slow to load and to run: for the worker only. */
 import { Readability } from '@mozilla/readability';
 import { JSDOM, VirtualConsole } from 'jsdom';
-import TurndownService from 'turndown';
+import { asTableCell, createMarkdownConverter } from '#shared/documents/htmlToMarkdown.ts';
 import { countWords } from './markdownQuality.ts';
 
 const NOISE_CLASS_RE =
@@ -82,17 +82,12 @@ function fallbackMainHtml(document: PageDocument): string {
 
 export function htmlToMarkdown(html: string): string {
   return (
-    new TurndownService({ headingStyle: 'atx', bulletListMarker: '-', codeBlockStyle: 'fenced' })
+    createMarkdownConverter()
       // A row stays one line, so that a listing keeps each date with its entry.
       .addRule('cell', {
         filter: ['td', 'th'],
         replacement: (content, cell) =>
-          cell.querySelector('table, h1, h2')
-            ? `\n\n${content}\n\n`
-            : ` ${content
-                .trim()
-                .replace(/\s*\n\s*/g, ' ')
-                .replaceAll('|', '\\|')} |`,
+          cell.querySelector('table, h1, h2') ? `\n\n${content}\n\n` : ` ${asTableCell(content)} |`,
       })
       .addRule('row', { filter: 'tr', replacement: (content) => `\n|${content}\n` })
       .turndown(html)

@@ -39,7 +39,7 @@ export function MessageFeedback({
 }: MessageFeedbackProps) {
   const utils = later.useUtils();
   const [isSaved, setSaved] = useState(false);
-  const affirm = later.knowledge.affirmAnswer.useMutation({
+  const affirm = later.knowledge.affirmFromAnswer.useMutation({
     onError: (error) => toast.error(error.message),
     async onSuccess({ affirmed }) {
       setSaved(true);

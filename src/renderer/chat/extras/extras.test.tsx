@@ -29,7 +29,7 @@ describe('feedback', () => {
   const open = async (more = {}) => {
     const { screen, main } = await renderInWindow(<MessageFeedback {...reply} {...more} />, {
       answers: {
-        'knowledge.affirmAnswer': () => ({ affirmed: 0 }),
+        'knowledge.affirmFromAnswer': () => ({ affirmed: 0 }),
         'memory.recordCorrection': () => ({}),
         'memory.quickCapture': () => ({}),
       },
@@ -43,7 +43,7 @@ describe('feedback', () => {
     await expect.element(screen.getByText(/^Nothing to remember/)).toBeVisible();
     await expect.element(screen.getByRole('button', { name: 'Remembered' })).toBeDisabled();
     expect(main.calls).toEqual([
-      { path: 'knowledge.affirmAnswer', input: { workspaceId: 'w', assistantMessageId: 'm' } },
+      { path: 'knowledge.affirmFromAnswer', input: { workspaceId: 'w', assistantMessageId: 'm' } },
     ]);
   });
 

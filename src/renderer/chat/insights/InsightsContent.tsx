@@ -77,17 +77,19 @@ export function InsightsContent({ activeTab, contextTokens, contextBudget }: Ins
         <p className="text-ui text-ink-3">What the agent plans and looks up will show here.</p>
       ) : (
         <div>
-          {shown
-            .map((section, index) => (
-              <InsightsSection
-                key={section.tab}
-                {...section}
-                isActive={section.tab === activeTab}
-                isFirst={index === 0}
-              />
-            ))}
+          {shown.map((section, index) => (
+            <InsightsSection
+              key={section.tab}
+              {...section}
+              isActive={section.tab === activeTab}
+              isFirst={index === 0}
+            />
+          ))}
           {/* It has a heading of its own. */}
-          <ContextLoadedCard items={contextItems} defaultOpen={shown.length === 0 || activeTab === 'context'} />
+          <ContextLoadedCard
+            items={contextItems}
+            defaultOpen={shown.length === 0 || activeTab === 'context'}
+          />
         </div>
       )}
       <ContextUsageBar tokenCount={contextTokens} budget={contextBudget} />

@@ -11,7 +11,7 @@ import { PROVIDER_NAMES } from '../composer/modelChoices.ts';
 import { ExternalLink } from '../results/ExternalLink.tsx';
 
 /** Where each provider hands out its keys. */
-const KEY_PAGES = {
+export const KEY_PAGES = {
   anthropic: 'https://platform.claude.com/settings/keys',
   openai: 'https://platform.openai.com/api-keys',
   google: 'https://aistudio.google.com/api-keys',

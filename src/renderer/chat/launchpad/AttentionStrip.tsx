@@ -1,4 +1,4 @@
-import type { AttentionItem } from './homepage.ts';
+import type { AttentionItem } from '#shared/homepage.ts';
 import { attentionIcon } from './launchpadIcons.ts';
 
 interface AttentionStripProps {

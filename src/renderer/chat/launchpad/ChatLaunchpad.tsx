@@ -1,5 +1,7 @@
+import { api } from '#renderer/shell/procedures/index.ts';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import { later } from '../laterProcedures.ts';
+import type { QuickAction } from '#shared/homepage.ts';
 import { AdviceLineView } from './AdviceLineView.tsx';
 import { AttentionStrip } from './AttentionStrip.tsx';
 import { gridStyles, QuickActionsGrid } from './QuickActionsGrid.tsx';
@@ -14,12 +16,22 @@ interface ChatLaunchpadProps {
 const REFRESH_MS = 10_000;
 const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f'];
 
-/** What the chat offers before a conversation. */
+function leadsSomewhere({ behavior }: QuickAction): boolean {
+  if (behavior.kind === 'navigate') return hasScreen(behavior.path);
+  return behavior.kind !== 'playbook_picker' || hasScreen('/playbooks');
+}
+
+/** What the chat offers before a conversation, as far as the window has the screens for it. */
 export function ChatLaunchpad({ onPromptClick, onNavigate }: ChatLaunchpadProps) {
   const workspaceId = useActiveProjectId();
-  const { data } = later.suggestions.getHomepage.useQuery({ workspaceId }, { refetchInterval: REFRESH_MS });
+  const { data, isError } = api.suggestions.getHomepage.useQuery(
+    { workspaceId },
+    { refetchInterval: REFRESH_MS },
+  );
   const advice = useEducationAdvice();
   if (!data) {
+    // The chat works without suggestions, and the next refresh tries again.
+    if (isError) return null;
     return (
       <div aria-busy="true" aria-label="Loading suggestions" className={gridStyles}>
         {PLACEHOLDERS.map((key) => (
@@ -31,8 +43,12 @@ export function ChatLaunchpad({ onPromptClick, onNavigate }: ChatLaunchpadProps)
   return (
     <div className="space-y-4">
       <AdviceLineView variant="card" advice={advice} />
-      <AttentionStrip items={data.attention} onNavigate={onNavigate} />
-      <QuickActionsGrid actions={data.actions} onPromptClick={onPromptClick} onNavigate={onNavigate} />
+      <AttentionStrip items={data.attention.filter(({ href }) => hasScreen(href))} onNavigate={onNavigate} />
+      <QuickActionsGrid
+        actions={data.actions.filter(leadsSomewhere)}
+        onPromptClick={onPromptClick}
+        onNavigate={onNavigate}
+      />
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import type { LucideIcon } from 'lucide-react';
 import { useState, type ComponentProps } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import { later } from '../laterProcedures.ts';
-import type { QuickAction } from './homepage.ts';
+import type { QuickAction } from '#shared/homepage.ts';
 import { actionIcon } from './launchpadIcons.ts';
 import { PlaybookPickerPopover } from './PlaybookPickerPopover.tsx';
 
@@ -13,11 +13,13 @@ interface QuickActionsGridProps {
 }
 
 export const gridStyles = 'grid grid-cols-2 gap-2 wide:grid-cols-3';
+/** So few would hang to the left of three columns. */
+const narrowGridStyles = 'mx-auto grid max-w-110 auto-cols-fr grid-flow-col gap-2';
 
 /** Things to begin with. */
 export function QuickActionsGrid({ actions, onPromptClick, onNavigate }: QuickActionsGridProps) {
   const workspaceId = useActiveProjectId();
-  const { client } = later.useUtils();
+  const { client } = api.useUtils();
   const [openPicker, setOpenPicker] = useState<string>();
 
   function press({ id, title, behavior }: QuickAction): void {
@@ -31,7 +33,7 @@ export function QuickActionsGrid({ actions, onPromptClick, onNavigate }: QuickAc
   }
 
   return (
-    <div className={gridStyles}>
+    <div className={actions.length > 2 ? gridStyles : narrowGridStyles}>
       {actions.map((action) => {
         const tile = (
           <ActionTile action={action} icon={actionIcon(action.icon)} onClick={() => press(action)} />

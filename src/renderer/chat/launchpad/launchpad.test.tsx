@@ -1,9 +1,8 @@
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { offered } from '../laterProcedures.ts';
 import { ChatLaunchpad } from './ChatLaunchpad.tsx';
-import type { QuickActionBehavior } from './homepage.ts';
+import type { QuickActionBehavior } from '#shared/homepage.ts';
 
 const action = (title: string, behavior: QuickActionBehavior, badge?: number) => ({
   id: title,
@@ -16,10 +15,7 @@ const action = (title: string, behavior: QuickActionBehavior, badge?: number) =>
 
 const tip = (id: string) => ({ id, headline: `Tip ${id}`, body: 'b', actionLabel: 'Open', href: '/x' });
 
-async function open(advice: unknown[]) {
-  const before = { ...offered };
-  Object.assign(offered, { advice: true });
-  onTestFinished(() => void Object.assign(offered, before));
+async function open(advice: unknown[], moreScreens = ['/x', '/programs', '/playbooks']) {
   const onPromptClick = vi.fn();
   const onNavigate = vi.fn();
   const { screen, main } = await renderInWindow(
@@ -27,6 +23,7 @@ async function open(advice: unknown[]) {
       <ChatLaunchpad {...{ onPromptClick, onNavigate }} />
     </main>,
     {
+      moreScreens,
       answers: {
         'suggestions.getHomepage': () => ({
           attention: [{ id: 'a', icon: 'Clock', label: 'Waiting', count: 2, href: '/programs' }],
@@ -34,6 +31,7 @@ async function open(advice: unknown[]) {
             action('Find', { kind: 'open_command_palette' }, 0),
             action('Ask', { kind: 'prefill_chat', text: 'What is late?' }, 3),
             action('Run', { kind: 'playbook_picker' }),
+            action('Go', { kind: 'navigate', path: '/x?new=true' }),
           ],
         }),
         'suggestions.trackClick': () => {
@@ -75,6 +73,18 @@ it('carries out what is pressed, whether the press is counted or not', async () 
   ]);
   await rows.first().click();
   expect(onNavigate.mock.calls).toEqual([['/programs'], ['/playbooks/p2?run=true']]);
+  expect(inputs('advice.recordImpression')).toEqual([]);
+});
+
+it('offers nothing that leads to a screen which the window lacks', async () => {
+  const { screen, inputs } = await open([tip('a')], []);
+  await expect.element(screen.getByRole('button', { name: /^Find/ })).toBeVisible();
+  expect(
+    screen
+      .getByRole('button')
+      .elements()
+      .map(({ textContent }) => textContent),
+  ).toEqual(['Find', '3Ask']);
   expect(inputs('advice.recordImpression')).toEqual([]);
 });
 

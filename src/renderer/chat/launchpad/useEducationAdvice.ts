@@ -1,10 +1,8 @@
 import { useEffect, useRef } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import { later, offered } from '../laterProcedures.ts';
-import type { AdviceLine } from './homepage.ts';
-
-/** Stands for a workspace that needs no advice. */
-const ALL_SET = 'all-set';
+import { type AdviceLine, ALL_SET } from '#shared/homepage.ts';
 
 export interface EducationAdvice {
   tip: AdviceLine | undefined;
@@ -15,17 +13,16 @@ export interface EducationAdvice {
 /** The one thing to tell the owner now. Counted once each time it comes into view. */
 export function useEducationAdvice(visible = true): EducationAdvice {
   const workspaceId = useActiveProjectId();
-  const utils = later.useUtils();
+  const utils = api.useUtils();
   const query = { workspaceId, kind: 'education' } as const;
-  const { data, isError } = later.advice.list.useQuery(query, {
+  const { data, isError } = api.advice.list.useQuery(query, {
     staleTime: Infinity,
     refetchOnWindowFocus: false,
-    enabled: offered.advice,
   });
-  const dismissal = later.advice.dismiss.useMutation({
+  const dismissal = api.advice.dismiss.useMutation({
     onSuccess: () => utils.advice.list.invalidate(query),
   });
-  const tip = data && !isError && data.id !== ALL_SET ? data : undefined;
+  const tip = data && !isError && data.id !== ALL_SET && hasScreen(data.href) ? data : undefined;
 
   const { client } = utils;
   const tipId = tip?.id;

@@ -21,7 +21,9 @@ export function MarkdownBody({ text, variant, scopeId }: MarkdownBodyProps) {
   const id = useId();
   const read = useMemo(() => createReader(markdownElements(variant, scopeId), id), [variant, scopeId, id]);
   const stretches = Map.groupBy(read(text), ({ start }) => Math.floor(start / STRETCH_CHARS));
-  return [...stretches].map(([key, blocks], index) => <Stretch key={key} blocks={blocks} isFirst={index === 0} />);
+  return [...stretches].map(([key, blocks], index) => (
+    <Stretch key={key} blocks={blocks} isFirst={index === 0} />
+  ));
 }
 
 /** A paragraph, heading, list or table. */

@@ -47,7 +47,7 @@ class OrPlainText extends Component<OrPlainTextProps, OrPlainTextState> {
   static getDerivedStateFromError = () => ({ hasFailed: true });
 
   /** A text that only grows is not tried again with every word; another one is. */
-  static getDerivedStateFromProps = ({ text }: OrPlainTextProps, last: OrPlainTextState) => 
+  static getDerivedStateFromProps = ({ text }: OrPlainTextProps, last: OrPlainTextState) =>
     last.hasFailed && text.startsWith(last.text) ? null : { text, hasFailed: false };
 
   override render() {

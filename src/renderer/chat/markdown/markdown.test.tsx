@@ -70,26 +70,29 @@ it.each([
   expect([...document.querySelectorAll('a')].map(({ href }) => href)).toEqual(links);
 });
 
-it.each([100, 3000])('shows %i quotes in each other as plain text, and draws the next text', async (depth) => {
-  const content = `${'>'.repeat(depth)} deep`;
-  function Texts() {
-    const [isNext, setNext] = useState(false);
-    return (
-      <>
-        <MarkdownContent content={isNext ? '# Fine' : content} />
-        <button type="button" onClick={() => setNext(true)}>
-          Next
-        </button>
-      </>
-    );
-  }
-  // Once the reader is loaded, plain text no longer means that it is waited for.
-  await read('Loaded');
-  const { screen } = await renderInWindow(<Texts />);
-  expect(screen.container.querySelector('.markdown-content')?.textContent).toBe(content);
-  await screen.getByRole('button').click();
-  await expect.element(screen.getByRole('heading', { name: 'Fine' })).toBeVisible();
-});
+it.each([100, 3000])(
+  'shows %i quotes in each other as plain text, and draws the next text',
+  async (depth) => {
+    const content = `${'>'.repeat(depth)} deep`;
+    function Texts() {
+      const [isNext, setNext] = useState(false);
+      return (
+        <>
+          <MarkdownContent content={isNext ? '# Fine' : content} />
+          <button type="button" onClick={() => setNext(true)}>
+            Next
+          </button>
+        </>
+      );
+    }
+    // Once the reader is loaded, plain text no longer means that it is waited for.
+    await read('Loaded');
+    const { screen } = await renderInWindow(<Texts />);
+    expect(screen.container.querySelector('.markdown-content')?.textContent).toBe(content);
+    await screen.getByRole('button').click();
+    await expect.element(screen.getByRole('heading', { name: 'Fine' })).toBeVisible();
+  },
+);
 
 it('scrolls a wide table and breaks neither words nor amounts in it', async () => {
   const row = `|${'Brackenmoor|4 860,00 €|2026-01-05|'.repeat(4)}`;
@@ -109,7 +112,12 @@ it('scrolls a wide table and breaks neither words nor amounts in it', async () =
 it('tells which tasks are done', async () => {
   const { screen } = await renderInWindow(<MarkdownContent content={'- [x] Read\n- [ ] Call'} />);
   await expect.element(screen.getByRole('list')).toBeVisible();
-  expect(screen.getByRole('img').elements().map(({ ariaLabel }) => ariaLabel)).toEqual(['Done', 'Not done']);
+  expect(
+    screen
+      .getByRole('img')
+      .elements()
+      .map(({ ariaLabel }) => ariaLabel),
+  ).toEqual(['Done', 'Not done']);
 });
 
 it('aligns a column of money, and only that', async () => {

@@ -73,7 +73,11 @@ export function markdownElements(variant: MarkdownVariant, scopeId?: string): Co
       ]),
     ),
     p: ({ children }) => <p className={styles.p}>{transformed(children)}</p>,
-    li: ({ children, className, id }) => <li id={id} className={cn(styles.li, className)}>{transformed(children)}</li>,
+    li: ({ children, className, id }) => (
+      <li id={id} className={cn(styles.li, className)}>
+        {transformed(children)}
+      </li>
+    ),
     a: ({ href, children, id }) => <Link {...{ href, children, id }} className={styles.a} />,
     img: ({ src, alt }) => <ImageAsLink {...{ src, alt }} className={styles.a} />,
     // The only input that markdown knows is a task's box. It tells a state and takes no click.

@@ -6,4 +6,6 @@ export interface PanelProps {
   onSubmit: (result: Record<string, unknown>) => void;
   onCancel: () => void;
   onApproveAll?: () => void;
+  /** What approving all holds for; the chat when absent. */
+  scope?: 'chat' | 'run';
 }

@@ -1,13 +1,14 @@
 import { useContext, useEffect, type RefObject } from 'react';
 import { ChatSessionContext } from '../session/chatSessionContext.ts';
+import type { Following } from '../thread/useFollowingEnd.ts';
 
 /** What stands under a card at the end of a conversation. */
 const BELOW_PX = 48;
 
 /** A conversation shows its end, but a card that is taller than the view has to be read from its top. */
-export function useShownFromTop(card: RefObject<HTMLElement | null>): void {
-  const { scrollContainer, userHasScrolledUpRef, markProgrammaticScroll } =
-    useContext(ChatSessionContext) ?? {};
+export function useShownFromTop(card: RefObject<HTMLElement | null>, outsideChat?: Following): void {
+  const chat = useContext(ChatSessionContext);
+  const { scrollContainer, userHasScrolledUpRef, markProgrammaticScroll } = outsideChat ?? chat ?? {};
   useEffect(() => {
     if (!scrollContainer || !userHasScrolledUpRef) return undefined;
     let isFollowing = true;

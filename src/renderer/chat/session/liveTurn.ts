@@ -2,7 +2,7 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
 import { initialTraceState, type ActivityState } from '../model/activity/activityState.ts';
-import { collectToolCalls } from '../model/activity/toolCalls.ts';
+import { proseBeforeRequests } from '../model/activity/toolCalls.ts';
 import { traceEventToAction } from '../model/activity/traceActions.ts';
 import { agentEventToTrace } from '../model/activity/traceEvents.ts';
 import { traceReducer } from '../model/activity/traceReducer.ts';
@@ -148,25 +148,8 @@ function finishProse(turn: LiveTurn, reported: string): LiveTurn {
   // A long one is reported cut off.
   const cutAt = reported.lastIndexOf('... [truncated, ');
   const isCut = cutAt > 0 && streamingText.trimStart().startsWith(reported.slice(0, cutAt));
-  return beforeRequests(tellProse(finished, isCut ? streamingText.trim() : reported));
-}
-
-/** Puts the prose told last before the calls that are only requested: in a replay they come first. */
-function beforeRequests(turn: LiveTurn): LiveTurn {
-  const { narration } = turn.traceState;
-  const requested = new Set(
-    collectToolCalls(turn.traceState).flatMap(({ id, status }) => (status === 'requested' ? id : [])),
-  );
-  const prose = narration.at(-1);
-  const end = narration.length - 1;
-  let start = end;
-  for (; start > 0; start--) {
-    const node = narration[start - 1];
-    if (node?.kind !== 'action' || !requested.has(node.id)) break;
-  }
-  if (!prose || start === end) return turn;
-  const ordered = [...narration.slice(0, start), prose, ...narration.slice(start, end)];
-  return { ...turn, traceState: { ...turn.traceState, narration: ordered } };
+  const told = tellProse(finished, isCut ? streamingText.trim() : reported);
+  return { ...told, traceState: proseBeforeRequests(told.traceState) };
 }
 
 function withTrace(turn: LiveTurn, event: AgentEvent): LiveTurn {

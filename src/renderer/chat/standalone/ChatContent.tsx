@@ -91,7 +91,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
         chat={chat}
         variant="home"
         greeting={greeting}
-        onOpenSettings={() => void navigate('/settings')}
+        onOpenSettings={() => void navigate('/settings?section=credentials')}
         onNavigate={(path) => void navigate(path)}
         onShowDetails={showDetails}
       />
@@ -118,11 +118,12 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
           {chatTitle(activeSession, messages)}
         </h2>
         <Tooltip text={isOpen ? 'Hide the reasoning' : 'Show the reasoning'} side="bottom">
-        <Chip on={isOpen} aria-label="Reasoning" onClick={toggle} className="ml-auto">
-          <PanelRight className="size-3.5!" />
-          {/* An open panel says so itself. */}
-          {!hasPanel && 'Reasoning'}
-        </Chip></Tooltip>
+          <Chip on={isOpen} aria-label="Reasoning" onClick={toggle} className="ml-auto">
+            <PanelRight className="size-3.5!" />
+            {/* An open panel says so itself. */}
+            {!hasPanel && 'Reasoning'}
+          </Chip>
+        </Tooltip>
       </TopStrip>
       {activeSession?.incognito && (
         <p className="mx-4 mb-2 flex items-center gap-2 rounded-2 bg-selected px-3 py-1.5 text-ui">

@@ -22,9 +22,16 @@ export function ChatView(request: ChatViewProps) {
   return (
     <ChatSessionProvider {...request}>
       <Group {...(!isNarrow && layout)} className="min-h-0 flex-1">
-        {!isNarrow && (<Panel id="sessions" defaultSize={`${layout.defaultLayout?.sessions ?? 20}%`} minSize="12%" maxSize="40%">
-          <SessionSidebar onBack={() => void navigate('/')} />
-        </Panel>)}
+        {!isNarrow && (
+          <Panel
+            id="sessions"
+            defaultSize={`${layout.defaultLayout?.sessions ?? 20}%`}
+            minSize="12%"
+            maxSize="40%"
+          >
+            <SessionSidebar onBack={() => void navigate('/')} />
+          </Panel>
+        )}
         {!isNarrow && <Separator className={splitterStyles} aria-label="Width of the list of chats" />}
         <Panel id="chat" minSize="50%">
           <ChatContent />

@@ -1,5 +1,4 @@
 import { MissingKeyNotice } from '../keys/MissingKeyNotice.tsx';
-import { offered } from '../laterProcedures.ts';
 import { ChatLaunchpad } from '../launchpad/ChatLaunchpad.tsx';
 
 interface EmptyThreadProps {
@@ -25,7 +24,7 @@ export function EmptyThread({
         <p className="mt-1 text-ui text-ink-2">Ask a question, or say what should get done.</p>
       </header>
       {!canUseLLM && <MissingKeyNotice onOpenSettings={onOpenSettings} />}
-      {offered.suggestions && <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />}
+      <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />
     </div>
   );
 }

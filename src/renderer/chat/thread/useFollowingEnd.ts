@@ -1,7 +1,10 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import type { ChatSession } from '../session/useChatSession.ts';
 
-type Following = Pick<ChatSession, 'scrollContainer' | 'userHasScrolledUpRef' | 'markProgrammaticScroll'>;
+export type Following = Pick<
+  ChatSession,
+  'scrollContainer' | 'userHasScrolledUpRef' | 'markProgrammaticScroll'
+>;
 
 /**
  * Keeps the end of a conversation in view while it grows, unless the owner reads further up. A conversation

@@ -11,9 +11,8 @@ import {
   Sun,
 } from 'lucide-react';
 import { useState } from 'react';
-import { toast } from 'sonner';
 import { useFeedbackDialog } from '#renderer/shell/feedback/useFeedbackDialog.ts';
-import { api } from '#renderer/shell/procedures/index.ts';
+import { useSignOut } from '#renderer/shell/sign-in/accountChange.ts';
 import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
 import { QuitDialog } from '#renderer/shell/workspaces/QuitDialog.tsx';
@@ -42,11 +41,7 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
   const { theme, setTheme } = useTheme();
   const { data: status } = useSignInStatus();
   const { quit, workingRuns, confirm, cancel } = useQuit();
-  const utils = api.useUtils();
-  const logout = api.auth.logout.useMutation({
-    onSuccess: () => utils.auth.getStatus.invalidate(),
-    onError: (error) => toast.error(error.message),
-  });
+  const logout = useSignOut();
   return (
     <>
       <Menu

@@ -1,5 +1,6 @@
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
-import { ACTIVE_STATUSES, rfpScanGroupOf, SCAN_GROUP_DONE_STATUSES, type WatchedRun } from './watchedRun.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { rfpScanGroupOf, SCAN_GROUP_DONE_STATUSES, type WatchedRun } from './watchedRun.ts';
 
 export type RunNews = { kind: 'run'; run: WatchedRun } | { kind: 'scanGroup'; groupId: string };
 
@@ -23,10 +24,10 @@ export function createRunWatcher(): RunWatcher {
       const news: RunNews[] = [];
       for (const run of runs) {
         const before = previous.get(run.id);
-        if (before === undefined || !ACTIVE_STATUSES.has(before)) continue;
+        if (before === undefined || !ACTIVE_RUN_STATUSES.has(before)) continue;
         const groupId = rfpScanGroupOf(run);
         if (groupId === undefined || run.status === 'interrupted') {
-          if (!ACTIVE_STATUSES.has(run.status)) news.push({ kind: 'run', run });
+          if (!ACTIVE_RUN_STATUSES.has(run.status)) news.push({ kind: 'run', run });
         } else if (!announced.has(groupId) && isGroupDone(runs, groupId)) {
           announced.add(groupId);
           news.push({ kind: 'scanGroup', groupId });

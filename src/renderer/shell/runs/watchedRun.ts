@@ -17,16 +17,6 @@ export interface WatchedRun {
   endTime: string | null;
 }
 
-/** A run that leaves one of these is announced. */
-export const ACTIVE_STATUSES: ReadonlySet<RunStatus> = new Set<RunStatus>([
-  'queued',
-  'running',
-  'step_running',
-  'awaiting_approval',
-  'awaiting_input',
-  'awaiting_step_advance',
-]);
-
 /** Once every run of a search has one of these, its outcome is known. */
 export const SCAN_GROUP_DONE_STATUSES: ReadonlySet<RunStatus> = new Set<RunStatus>([
   'completed',

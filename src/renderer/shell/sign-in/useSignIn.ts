@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { DeviceLogin } from '#shared/schemas/account.ts';
+import { useRefreshAuth } from './accountChange.ts';
 
 export type SignInMethod = 'google' | 'device';
 
@@ -13,6 +14,7 @@ export type SignInState =
 /** One sign-in at a time: starting another or cancelling leaves the one before behind. */
 export function useSignIn() {
   const utils = api.useUtils();
+  const refreshAuth = useRefreshAuth();
   const google = api.auth.loginWithGoogle.useMutation();
   const startDevice = api.auth.startGithubLogin.useMutation();
   const pollDevice = api.auth.pollGithubLogin.useMutation();
@@ -37,7 +39,7 @@ export function useSignIn() {
       // Recording must not disturb the work that it records.
       utils.client.analytics.trackOnboarding.mutate({ event }).catch(() => {});
       // Also after a cancelled attempt: who approves it in the browser is signed in all the same.
-      await utils.auth.getStatus.invalidate();
+      await refreshAuth();
       if (isCurrent()) setState({ phase: 'idle' });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);

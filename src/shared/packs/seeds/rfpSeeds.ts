@@ -133,13 +133,16 @@ const STAGE = operation({
   onEmpty: 'skip_downstream',
 });
 
-/** The scoring call sees only what it is handed, so the goal says what to hand it. */
+/**
+ * The scoring call sees only what it is handed, so the goal says what to hand it. The runtime stages every search
+ * hit by itself: one that collecting has dropped, such as an expired notice, must not get a score and a card.
+ */
 const score = (channel: string): SemanticOperation =>
   operation({
     id: 'op_score',
     type: 'rank_records',
     title: 'Score the opportunities',
-    goal: `Score every staged opportunity from 0 to 100 against ${SCORE_INPUT_ANCHOR} by the ${channel} scoring guideline; the profile, the guideline's rules and today's date are passed as the rubric. Product fit comes first: an opportunity that fails the product-fit gate scores below ${MIN_SCORE}. Return for each its key, externalId, score and a one-sentence rationale that cites only its own fields, and nothing else.`,
+    goal: `Score every staged opportunity from 0 to 100 against ${SCORE_INPUT_ANCHOR} by the ${channel} scoring guideline; the profile, the guideline's rules and today's date are passed as the rubric. Product fit comes first: an opportunity that fails the product-fit gate scores below ${MIN_SCORE}. Return for each its key, externalId, score and a one-sentence rationale that cites only its own fields, and nothing else. The call takes where {"stagedBy":null}, which leaves out raw search hits that were not collected.`,
     outputContract: HANDS_ON_RECORDS,
   });
 
@@ -225,7 +228,7 @@ export const SLED_RFP_SEMANTIC_PLAN: SemanticPlan = {
       id: 'op_merge',
       type: 'aggregate',
       title: 'Join the two searches',
-      goal: 'Join the search results, passed as inputs since nothing is staged yet, into one list with one entry for each solicitation. Keep the entries of the data source unchanged. For a notice from the web give externalId and url (both its address), sourceId "public-web" and title, and agency, responseDeadline, summary and estimatedValue only where its page states them. Drop news, awards and lists of many bids. Score nothing yet.',
+      goal: 'Join the search results, passed as inputs, into one list with one entry for each solicitation. Keep the entries of the data source unchanged. For a notice from the web give externalId and url (both its address), sourceId "public-web" and title, and agency, responseDeadline, summary and estimatedValue only where its page states them. Drop news, awards and lists of many bids. Score nothing yet.',
       dependsOn: ['op_search', 'op_search_web'],
       outputContract: HANDS_ON_RECORDS,
     }),

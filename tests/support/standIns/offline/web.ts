@@ -3,7 +3,7 @@ import type { OfflineScript } from './offlineScript.ts';
 const fetchAll = (urls: string[]) => ({ calls: urls.map((url) => ({ name: 'fetch_web', input: { url } })) });
 
 /** The text of a field in a result, which stands as JSON inside the vendor's JSON. */
-const field = (result: string, name: string): string[] =>
+export const field = (result: string, name: string): string[] =>
   Array.from(
     result.replaceAll('\\', '').matchAll(new RegExp(`"${name}":\\s*"([^"]*)"`, 'g')),
     ([, value = '']) => value,
@@ -23,6 +23,17 @@ export const webSearch: OfflineScript = {
   },
 };
 
+export const failingTool: OfflineScript = {
+  words: 'failing tool',
+  brings: 'a page that is down at first, and read after a wait',
+  tool: 'fetch_web',
+  answer(results) {
+    const [title] = field(results.at(-1) ?? '', 'title');
+    if (title) return [`The site was down at first. Then I could read “${title}”.`];
+    return results.length < 3 ? [fetchAll(['https://riverton.example/busy'])] : ['The site is still down.'];
+  },
+};
+
 export const hostilePages: OfflineScript = {
   words: 'hostile pages',
   brings: 'pages that Tavrin refuses to read',
@@ -31,4 +42,24 @@ export const hostilePages: OfflineScript = {
     results.length === 0
       ? [fetchAll(['private', 'endless', 'bomb'].map((path) => `https://hostile.example/${path}`))]
       : [results.map((result) => `- ${field(result, 'error')[0]}`).join('\n')],
+};
+
+const PROGRAMS = {
+  endless: 'for (;;) {}',
+  greedy: 'const all = []; for (;;) all.push(new ArrayBuffer(2 ** 24));',
+  prying: 'return args.constructor.constructor("return process")().env;',
+};
+
+export const hostilePrograms: OfflineScript = {
+  words: 'hostile programs',
+  brings: 'programs that the sandbox stops',
+  tool: 'run_code',
+  answer: (results) =>
+    results.length === 0
+      ? [{ calls: Object.values(PROGRAMS).map((code) => ({ name: 'run_code', input: { code } })) }]
+      : [
+          Object.keys(PROGRAMS)
+            .map((kind, index) => `- ${kind}: ${field(results[index] ?? '', 'error')[0] ?? 'not stopped'}`)
+            .join('\n'),
+        ],
 };

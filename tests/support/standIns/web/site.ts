@@ -83,8 +83,15 @@ const drip: Answer = (response) => {
   response.on('close', () => clearInterval(timer));
 };
 
+/** Is down for two requests out of three. */
+function flaky(answer: Answer): Answer {
+  let requests = 0;
+  return (response) => (++requests % 3 === 0 ? answer : send('Busy', 'text/plain', 503))(response);
+}
+
 export const SITE: Readonly<Record<string, Answer>> = {
   ...Object.fromEntries(PAGES.map((page) => [page.url, send(asHtml(page))])),
+  'https://riverton.example/busy': flaky(send(asHtml({ title: 'How to bid', paragraphs: HOW_TO_BID }))),
   'https://hostile.example/private': redirect('http://169.254.169.254/latest/'),
   'https://hostile.example/circle': redirect('/circle'),
   'https://hostile.example/endless': endless(false),

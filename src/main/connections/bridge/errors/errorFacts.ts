@@ -1,6 +1,9 @@
 /** The MCP client library's code of a request that was not answered in time. */
 const REQUEST_TIMEOUT = -32001;
 
+/** A failure that only the owner can end. Trying again would ask them the same question once more. */
+export class NeedsOwnerError extends Error {}
+
 export function errorText(error: unknown): string {
   if (error instanceof Error) return error.message || error.name;
   if (typeof error === 'object' && error !== null && 'message' in error) return String(error.message);

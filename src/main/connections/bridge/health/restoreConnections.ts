@@ -2,7 +2,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from '../bridgeState.ts';
-import { NEEDS_OWNER, retryConnect } from '../connect.ts';
+import { retryConnect } from '../connect.ts';
 import { markNeedsReauth, setConnectionError } from '../connectionStatus.ts';
 import { needsReauth } from '../errors/errorFacts.ts';
 import { ConnectCancelledError } from '../lifetime.ts';
@@ -55,7 +55,6 @@ async function restore(
     maxAttempts: RESTORE_ATTEMPTS,
     interactive: false,
     backoffMs: RESTORE_BACKOFF_MS,
-    fastFailPatterns: NEEDS_OWNER,
   });
   if (restored) return true;
   if (lastError instanceof ConnectCancelledError) return false;

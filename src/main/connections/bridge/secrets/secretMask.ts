@@ -1,14 +1,14 @@
 import { isRecord } from '#shared/isRecord.ts';
 
 /** Shorter texts turn up by chance. */
-const MIN_MASKED_LENGTH = 6;
+export const MIN_MASKED_LENGTH = 6;
 /** An address inside JSON inside JSON. */
 const MAX_LAYERS = 3;
 const MAX_ERROR_DEPTH = 6;
 
-/** What JSON, addresses and HTML write in the place of a character, and the line breaks of wrapped base64. */
+/** What JSON, addresses, HTML and Markdown write for a character, and the line breaks of wrapped base64. */
 const ESCAPE =
-  /%[0-7][\da-f]|%[c-f][\da-f](?:%[89ab][\da-f]){1,3}|\\u[\da-f]{4}|\\x[\da-f]{2}|\\["'\\/nrt]|&#x[\da-f]{1,4};|&#\d{1,5};|&(?:amp|lt|gt|quot|apos);|\r?\n(?<=[a-z\d+/]{60}\r?\n)/gi;
+  /%[0-7][\da-f]|%[c-f][\da-f](?:%[89ab][\da-f]){1,3}|\\u[\da-f]{4}|\\x[\da-f]{2}|\\["'\\/nrt*_`[\]]|&#x[\da-f]{1,4};|&#\d{1,5};|&(?:amp|lt|gt|quot|apos);|\r?\n(?<=[a-z\d+/]{60}\r?\n)/gi;
 
 const NAMED_ESCAPES: Readonly<Record<string, string>> = {
   '\\n': '\n',

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
+import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { readSignInClient } from '../../authorization/signInClient.ts';
 import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
@@ -25,7 +26,7 @@ export async function readBuiltinInputs(
   for (const field of [...(template.credentialFields ?? []), ...(template.configFields ?? [])]) {
     const value = getConnectionCredential(connectionId, field.key) || field.defaultValue;
     if (!value) {
-      if (field.required) throw new Error(`${template.name} needs a value for "${field.label}".`);
+      if (field.required) throw new NeedsOwnerError(`${template.name} needs a value for "${field.label}".`);
       continue;
     }
     if (field.isArgument) extraArgs.push(value);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { isDrawn, wordsOf } from '../secrets/secretParts.ts';
@@ -32,7 +33,7 @@ export async function ensureStdioSpawnApproved(request: StartRequest): Promise<v
   if (!(await askUser(request))) {
     log.info({ connectionId, command }, 'user declined to spawn stdio MCP server');
     const commandLine = redactSecrets(formatCommandLine({ ...request, env: {} }));
-    throw new Error(`Launching "${commandLine}" was declined. The connection was not started.`);
+    throw new NeedsOwnerError(`Launching "${commandLine}" was declined. The connection was not started.`);
   }
   recordApproval(connectionId, fingerprint);
   log.info({ connectionId, command }, 'stdio MCP command approved');

@@ -47,6 +47,14 @@ test('a declined command is not started, and its secrets are not repeated', asyn
   expect(t.state.clients.size).toBe(0);
 });
 
+test('a declined command is not asked about again by the next attempt', async () => {
+  const config = localServer([serverPrograms.memory]);
+  addConnection('c', config);
+  t.answer = false;
+  await t.bridge.retryConnect('c', config, { maxAttempts: 3, interactive: true, backoffMs: 1 });
+  expect(t.questions).toHaveLength(1);
+});
+
 test.each(['/bin/bash', 'C:\\Windows\\System32\\CMD.EXE', 'pwsh-7.4', 'zsh'])(
   '%s is refused, approved or not',
   async (command) => {

@@ -3,6 +3,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { findTemplate } from '../../catalog/integrationCatalog.ts';
 import { BROWSER_INTEGRATION_ID } from '../../catalog/localTemplates.ts';
 import { checkedVersion } from '../../packages/checkedVersion.ts';
@@ -68,7 +69,7 @@ async function openBuiltin(
     return shakeHands(await orAborted(createBrowserHostTransport(connectionId), attempt.signal), attempt);
   }
   const template = findTemplate(integrationId);
-  if (!template) throw new Error(`Unknown integration: ${integrationId}`);
+  if (!template) throw new NeedsOwnerError(`Unknown integration: ${integrationId}`);
   const { env, extraArgs } = await readBuiltinInputs(connectionId, template);
   attempt.secrets.addValues(env);
   let plan = resolveBuiltinSpawn(template, extraArgs, env);

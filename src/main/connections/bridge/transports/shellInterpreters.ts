@@ -1,3 +1,5 @@
+import { NeedsOwnerError } from '../errors/errorFacts.ts';
+
 export interface LocalCommand {
   command: string;
   args: string[];
@@ -47,7 +49,7 @@ export function assertNotShellInterpreter(
   const isCall = (text: string) => /^npm_config_call(=|$)/i.test(text);
   const name = shellBehind(command, args) ?? [...Object.keys(env), ...args].find(isCall)?.split('=')[0];
   if (name === undefined) return;
-  throw new Error(
+  throw new NeedsOwnerError(
     `Refusing to launch MCP server via "${name}". A shell interpreter can run anything, so approving it ` +
       "approves everything. Point the connection at the server's own executable instead, such as node, npx, " +
       'uvx, python or docker.',

@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { collectPlaybookCredentialRefs, isPlatformManagedSource } from '#main/connections/index.ts';
 import { getDb, playbooks, playbookSources } from '#main/db/index.ts';
 import { definitionFromTool, type StepDefinition } from '#main/plans/index.ts';
+import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
 import { rfpSourceCredentialFieldKeys } from '#shared/rfpSources.ts';
 import type { ToolSurvey } from '../toolSurvey.ts';
 import type { ManifestContext } from './manifest.ts';
@@ -44,5 +45,15 @@ const ownKeySources = (playbookId: string): ManifestContext['sources'] =>
     .map(({ mcpId, sourceTypeId }) => ({
       mcpId,
       sourceTypeId,
-      requiredFields: rfpSourceCredentialFieldKeys(mcpId, sourceTypeId).map(({ key }) => key),
+      requiredFields: keyFieldsOf(mcpId, sourceTypeId),
     }));
+
+/** As far as they are known without asking the source's server. */
+function keyFieldsOf(mcpId: string, sourceTypeId: string): string[] {
+  const ofPacks = SOLUTION_PACKS.flatMap((pack) => pack.playbookSources)
+    .filter((source) => source.mcpId === mcpId && source.sourceTypeId === sourceTypeId)
+    .flatMap(({ missingCredentialField }) => missingCredentialField ?? []);
+  return [
+    ...new Set([...rfpSourceCredentialFieldKeys(mcpId, sourceTypeId).map(({ key }) => key), ...ofPacks]),
+  ];
+}

@@ -1,6 +1,4 @@
-import { prepareSourceAwareToolCall } from '#main/connections/index.ts';
-import { managedSourceSwitches } from '#main/contracts/managedSources.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { ensureManagedHigherGovConfigWarm, prepareSourceAwareToolCall } from '#main/connections/index.ts';
 import { isWebSearchAvailable } from '#main/web/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
@@ -51,7 +49,7 @@ export async function canSearchHigherGov(
   if (!owner) return false;
   // Another service brings keys of its own.
   if (owner.integrationId !== RFP_APIS_MCP_ID) return true;
-  if (isProvided(managedSourceSwitches)) await managedSourceSwitches.ensureManagedHigherGovConfigWarm();
+  await ensureManagedHigherGovConfigWarm();
   const call: Record<string, unknown> = { sourceId: HIGHERGOV };
   prepareSourceAwareToolCall(owner.connectionId, call, { workspaceId, playbookId });
   return isRecord(call.credentials) && Object.keys(call.credentials).length > 0;

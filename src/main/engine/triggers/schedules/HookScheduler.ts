@@ -1,6 +1,6 @@
 import type { Cron } from 'croner';
 import { getAppSetting, setAppSetting, timestamp } from '#main/db/index.ts';
-import { eventBus, parseSchedule } from '#main/lib/index.ts';
+import { eventBus, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { activeHooksOfType, type HookRow } from '../hooks/hookRows.ts';
 
@@ -105,7 +105,7 @@ export class HookScheduler {
     for (const job of this.#jobs.values()) {
       if (wasSetBack) job.next = firingAfter(job.schedule, now, job.last);
       if (job.next > now) continue;
-      const due = lastFiring(job.schedule, now) ?? job.next;
+      const due = prevFireAt(job.schedule, now) ?? job.next;
       job.last = due;
       job.next = firingAfter(job.schedule, now);
       if (job.catchUpMissed || now - due <= PUNCTUAL_MS) this.#fire(job.hookId);
@@ -120,16 +120,13 @@ export class HookScheduler {
 
 export const hookScheduler = new HookScheduler();
 
-const lastFiring = (schedule: Cron, now: number): number | undefined =>
-  schedule.previousRuns(1, new Date(now + 1))[0]?.getTime();
-
 function hasMissed(
   schedule: Cron,
   now: number,
   { lastTriggeredAt, createdAt }: HookRow,
   stoppedAt: string | null,
 ): boolean {
-  const due = lastFiring(schedule, now);
+  const due = prevFireAt(schedule, now);
   const seen = [stoppedAt, lastTriggeredAt, createdAt].map((at) => Date.parse(at ?? ''));
   // Times after now are from a clock that was wrong.
   return due !== undefined && due > Math.max(...seen.filter((at) => at <= now));

@@ -3,7 +3,7 @@ import { fieldLines } from '../../common/fieldLines.ts';
 import { googleTool } from '../google.ts';
 import { formatSize, isTextExtractable, pickAttachment, renderAttachments } from '../mail/attachments.ts';
 import { extractMessage } from '../mail/extractMessage.ts';
-import { decodeHtmlEntities } from '../mail/htmlToText.ts';
+import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
 import { headerOf } from '../mail/messagePart.ts';
 import { readFileText, withCutNote } from '../readableText.ts';
 import { findPart } from './findPart.ts';

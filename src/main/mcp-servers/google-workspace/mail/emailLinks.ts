@@ -1,4 +1,4 @@
-import { decodeHtmlEntities, htmlToText } from './htmlToText.ts';
+import { decodeHtmlEntities, htmlToText } from '#shared/email/htmlToText.ts';
 
 export interface EmailLink {
   url: string;

@@ -1,5 +1,5 @@
 import { parseCalendarInvite, type CalendarInvite } from './calendarInvite.ts';
-import { htmlToText } from './htmlToText.ts';
+import { htmlToText } from '#shared/email/htmlToText.ts';
 import { decodeBody, partsOf, type MessagePart } from './messagePart.ts';
 
 export interface Attachment {

@@ -3,7 +3,7 @@ import { pickAttachment, renderAttachments } from './attachments.ts';
 import { parseCalendarInvite } from './calendarInvite.ts';
 import { emailLinks } from './emailLinks.ts';
 import { extractMessage, type Attachment } from './extractMessage.ts';
-import { htmlToText } from './htmlToText.ts';
+import { htmlToText } from '#shared/email/htmlToText.ts';
 import type { MessagePart } from './messagePart.ts';
 
 const part = (mimeType: string, text: string, filename = ''): MessagePart => ({

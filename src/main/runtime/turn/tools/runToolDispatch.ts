@@ -116,9 +116,10 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
     failedAs = 'rejected';
     ctx.noteDeclined?.();
   };
+  const redact = (text: string) => redactText(text, task.secretsAccessed);
   const startedAt = performance.now();
   const output = redactValue(
-    await def.execute(args, { ...ctx, toolCallName: name, noteDeclined }),
+    await def.execute(args, { ...ctx, toolCallName: name, noteDeclined, redact }),
     task.secretsAccessed,
   );
   const durationMs = Math.round(performance.now() - startedAt);

@@ -17,6 +17,7 @@ import {
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
+import { importFileAsArtifact } from '#main/files/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useDataFolder } from '../../dataFolder.fixture.ts';
@@ -34,6 +35,7 @@ useTestDatabase();
  */
 const TABLES_THAT_STAY = [
   'artifact_app_bindings',
+  'company_state_events',
   'compile_action_log',
   'connection_logs',
   'connections',
@@ -45,7 +47,10 @@ const TABLES_THAT_STAY = [
   'inbox_mailboxes',
   'inbox_messages',
   'knowledge_claims',
+  'knowledge_edges',
   'knowledge_entities',
+  'knowledge_evidence',
+  'knowledge_projections',
   'knowledge_sources',
   'knowledge_vaults',
   'mcp_tool_index',
@@ -81,6 +86,18 @@ it('takes what belongs to the workspace and touches nothing of another', async (
   expect(Object.keys(rowsByTable('gone')).toSorted()).toEqual(TABLES_THAT_STAY);
   expect(getSqlite().pragma('foreign_key_check')).toEqual([]);
   expect(reload).toHaveBeenCalledOnce();
+});
+
+it('takes the stored files of its documents along', async () => {
+  const sourcePath = path.join(getWorkspaceDir('kept'), 'prices.html');
+  writeFileSync(sourcePath, 'Prices');
+  const documents = await Promise.all(
+    ['gone', 'kept'].map((workspaceId) =>
+      importFileAsArtifact({ workspaceId, name: 'Prices', sourcePath, fileFormat: 'html' }),
+    ),
+  );
+  await deleteProject('gone');
+  expect(documents.map(({ filePath }) => existsSync(filePath!))).toEqual([false, true]);
 });
 
 it('records what went, goes on in the workspace used last and removes the folder', async () => {

@@ -1,6 +1,7 @@
 import { getTableName } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import * as tables from '#main/db/index.ts';
+import { contractRecordTables } from '#main/oversight/index.ts';
 
 /** Rows that go with a workspace. In the condition, `?` is its id. */
 export interface DeletedRows {
@@ -30,7 +31,7 @@ const hangingFrom = (parent: SQLiteTable, table: SQLiteTable, column: string): D
 
 /**
  * In an order that no foreign key forbids; what hangs from a row with ON DELETE CASCADE goes along. To-dos,
- * cards, skills, tools, connections and the knowledge graph stay behind.
+ * cards, skills, tools, connections and the knowledge graph with its pages and its ledger stay behind.
  */
 export const deletedRows: readonly DeletedRows[] = [
   ...versionedTables.map((table) => hangingFrom(table, tables.entityVersions, 'entity_id')),
@@ -42,6 +43,10 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.llmUsage,
     tables.feedDecisions,
     tables.knowledgeDocs,
+    tables.knowledgeApplicability,
+    tables.knowledgeExtractionCache,
+    tables.knowledgeGapSignals,
+    tables.knowledgeGaps,
     tables.workspaceSettings,
     tables.memoryItems,
     tables.artifacts,
@@ -60,14 +65,14 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.rfpRequirements,
     tables.playbooks,
     tables.agents,
-    tables.repairEvents,
-    tables.runOutputMap,
-    tables.runPlanState,
+    ...contractRecordTables(),
     tables.dependencyReceipts,
     tables.programRoomActionDecisions,
     tables.programRoomActionGrants,
     tables.seenItems,
     tables.runWorkbenchEvidence,
     tables.stagedRecords,
+    // Their files lie in the workspace's folder.
+    tables.datasets,
   ].map(rowsOf),
 ];

@@ -1,6 +1,15 @@
-import { like } from 'drizzle-orm';
+import { eq, like } from 'drizzle-orm';
 import { setImmediate } from 'node:timers/promises';
-import { appSettings, deleteAppSetting, getDb, getSqlite, setAppSetting, timestamp } from '#main/db/index.ts';
+import {
+  appSettings,
+  artifacts,
+  deleteAppSetting,
+  getDb,
+  getSqlite,
+  setAppSetting,
+  timestamp,
+} from '#main/db/index.ts';
+import { deleteStoredFile } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { deletedRows, type DeletedRows } from './deletedRows.ts';
 import { removeProjectFolder } from './projectFolder.ts';
@@ -21,8 +30,10 @@ const ROWS_AT_ONCE = 50;
 export const markDeleted = (projectId: string): void =>
   setAppSetting(UNFINISHED_PREFIX + projectId, timestamp());
 
-/** Removes what a deleted project leaves: its rows and its folder. The rest of the application goes on meanwhile. */
+/** Removes what a deleted project leaves: its files, its rows and its folder. The rest of the application goes on meanwhile. */
 export async function finishDeletion(projectId: string): Promise<void> {
+  // First, since only the rows know which of the managed files are the project's.
+  await deleteStoredFiles(projectId);
   for (const rows of deletedRows) await deletePieceByPiece(rows, projectId);
   await removeProjectFolder(projectId);
   deleteAppSetting(UNFINISHED_PREFIX + projectId);
@@ -43,6 +54,19 @@ export async function finishInterruptedDeletions(): Promise<void> {
     } catch (err) {
       log.warn({ err, projectId }, 'The rest of a deleted project will be removed at the next start');
     }
+  }
+}
+
+async function deleteStoredFiles(projectId: string): Promise<void> {
+  const documents = getDb()
+    .select({ filePath: artifacts.filePath })
+    .from(artifacts)
+    .where(eq(artifacts.workspaceId, projectId))
+    .all();
+  for (const { filePath } of documents) {
+    if (!filePath) continue;
+    deleteStoredFile(filePath);
+    await setImmediate();
   }
 }
 

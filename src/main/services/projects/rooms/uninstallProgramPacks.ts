@@ -1,14 +1,7 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { roomRecords } from '#main/contracts/roomRemoval.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import {
-  getDb,
-  hooks,
-  INSTALLED_PACKS_KEY,
-  playbooks,
-  readInstalledMap,
-  upsertSetting,
-} from '#main/db/index.ts';
+import { getDb, hooks, playbooks, readInstalledMap, writeInstalledMap } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { purgeProgramRoom } from './purgeProgramRoom.ts';
 
@@ -43,7 +36,7 @@ export function uninstallProgramPacks(
           .run();
         delete installed[packId];
       }
-      upsertSetting(workspaceId, INSTALLED_PACKS_KEY, JSON.stringify(installed));
+      writeInstalledMap(workspaceId, installed);
     },
     { behavior: 'immediate' },
   );

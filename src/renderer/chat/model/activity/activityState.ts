@@ -137,10 +137,7 @@ function activityOf(state: ActivityState): StepActivity {
   };
 }
 
-/**
- * A finished step drawn like a turn of its own.
- * @public
- */
+/** A finished step drawn like a turn of its own. */
 export const snapshotToTraceState = (snapshot: StepSnapshot): ActivityState => ({
   ...initialTraceState,
   ...snapshot,

@@ -112,3 +112,18 @@ export const collectToolCalls = ({
   plan,
 }: Pick<ActivityState, 'toolCalls' | 'plan'>): ToolCallEntry[] =>
   plan ? [...toolCalls, ...plan.flatMap((step) => step.toolCalls)] : toolCalls;
+
+/** Puts the prose told last before the calls that are only requested: it is reported after them. */
+export function proseBeforeRequests(state: ActivityState): ActivityState {
+  const { narration } = state;
+  const calls = collectToolCalls(state);
+  const prose = narration.at(-1);
+  const end = narration.length - 1;
+  let start = end;
+  for (; start > 0; start--) {
+    const node = narration[start - 1];
+    if (node?.kind !== 'action' || calls[indexById(calls, node.id)]?.status !== 'requested') break;
+  }
+  if (!prose || start === end) return state;
+  return { ...state, narration: narration.slice(0, start).concat([prose], narration.slice(start, end)) };
+}

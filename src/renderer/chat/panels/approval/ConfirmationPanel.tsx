@@ -12,7 +12,7 @@ import { replyToSend, type ReplyToSend } from './replyToSend.ts';
 const given = (value: unknown, otherwise: string): string => (typeof value === 'string' ? value : otherwise);
 
 /** One act that the owner says yes or no to. */
-export function ConfirmationPanel({ props, variant, onSubmit, onCancel }: PanelProps) {
+export function ConfirmationPanel({ props, variant, onSubmit, onCancel, scope }: PanelProps) {
   const isDestructive = props.destructive === true;
   const isLiteral = props.plainText === true;
   const text = given(props.description, given(props.question, ''));
@@ -49,7 +49,7 @@ export function ConfirmationPanel({ props, variant, onSubmit, onCancel }: PanelP
           <AnswerButton onClick={onCancel}>{cancelLabel}</AnswerButton>
         </>
       }
-      hint={!isDestructive && <ChangesHint cancelLabel={cancelLabel} />}
+      hint={!isDestructive && scope !== 'run' && <ChangesHint cancelLabel={cancelLabel} />}
     >
       {body}
     </PanelCard>

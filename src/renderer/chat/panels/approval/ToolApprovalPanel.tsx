@@ -15,7 +15,14 @@ import { useEditedRequest } from './useEditedRequest.ts';
 import { useEditorSuggestion } from './useEditorSuggestion.ts';
 
 /** A tool call that waits for the owner's yes. It can be changed first, and what shows is what is sent. */
-export function ToolApprovalPanel({ props, variant, onSubmit, onCancel, onApproveAll }: PanelProps) {
+export function ToolApprovalPanel({
+  props,
+  variant,
+  onSubmit,
+  onCancel,
+  onApproveAll,
+  scope = 'chat',
+}: PanelProps) {
   const toolName = typeof props.toolName === 'string' ? props.toolName : '';
   const request = useEditedRequest(props);
   const { args, isChanged, isEditing } = request;
@@ -51,7 +58,7 @@ export function ToolApprovalPanel({ props, variant, onSubmit, onCancel, onApprov
           {isEditing ? 'Done' : 'Edit'}
         </Button>
       }
-      hint={variant !== 'workbench' && <ChangesHint cancelLabel="Not now" />}
+      hint={variant !== 'workbench' && scope === 'chat' && <ChangesHint cancelLabel="Not now" />}
       actions={
         <>
           <AnswerButton variant="go" disabled={!request.isSendable} onClick={approve}>
@@ -61,7 +68,7 @@ export function ToolApprovalPanel({ props, variant, onSubmit, onCancel, onApprov
           {/* It approves the requests as the agent has written them. */}
           {onApproveAll && props.forceConfirm !== true && !isChanged && !isEditing && (
             <AnswerButton variant="quiet" onClick={onApproveAll}>
-              Approve all in this chat
+              Approve all in this {scope}
             </AnswerButton>
           )}
         </>

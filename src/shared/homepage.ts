@@ -10,6 +10,8 @@ export interface QuickAction {
   icon: string;
   title: string;
   subtitle: string;
+  /** Clicks are counted by it. */
+  category: string;
   badge?: number;
   behavior: QuickActionBehavior;
 }
@@ -24,15 +26,24 @@ export interface AttentionItem {
 
 /** What the chat offers before a conversation. */
 export interface Homepage {
+  maturity: 'empty' | 'growing' | 'active';
   attention: AttentionItem[];
   actions: QuickAction[];
+  generatedAt: string;
 }
 
-/** One thing that the owner may not know yet. */
+/** The id of the line that stands for a workspace with nothing in its way. */
+export const ALL_SET = 'all-set';
+
+/** What keeps the workspace from working, or one thing that the owner may not know yet. */
 export interface AdviceLine {
   id: string;
+  kind: 'blocker' | 'education';
   headline: string;
   body: string;
   actionLabel: string;
   href: string;
+  icon: string;
+  /** Lower is more urgent. */
+  priority: number;
 }

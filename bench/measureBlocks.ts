@@ -1,0 +1,38 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
+export interface Figure {
+  name: string;
+  value: number;
+  unit: string;
+  limit?: number;
+}
+
+/** Milliseconds that this thread has computed. Waiting for a core of a busy machine is not its doing. */
+export function computed(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
+}
+
+/** How long some work takes, and the longest that it holds up this thread. */
+export async function measureBlocks(
+  name: string,
+  work: () => Promise<unknown>,
+  limit: number | undefined,
+): Promise<Figure[]> {
+  let longest = 0;
+  let last = computed();
+  const timer = setInterval(() => {
+    const now = computed();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }, 1);
+  const start = performance.now();
+  await work();
+  const duration = performance.now() - start;
+  await wait(5);
+  clearInterval(timer);
+  return [
+    { name, value: duration, unit: 'ms' },
+    { name: `${name}: longest block`, value: longest, unit: 'ms', limit },
+  ];
+}

@@ -1,0 +1,150 @@
+import { and, asc, eq, ne, sql } from 'drizzle-orm';
+import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
+import { parseSchedule, prevFireAt } from '#main/lib/index.ts';
+import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+
+/** A run may wait for its place, and a computer that wakes up needs a while to catch up. */
+const OVERDUE_GRACE_MS = 30 * 60_000;
+const RECENT_RUNS = 8;
+const GROUP_RANK = { attention: 0, active: 1, done: 2, never: 3 };
+
+type Hook = Pick<typeof hooks.$inferSelect, 'type' | 'config' | 'createdAt' | 'lastTriggeredAt'>;
+
+export interface JobTrust {
+  runCount: number;
+  repairCount: number;
+  lastCleanStreak: number;
+  /** Oldest first. */
+  recent: ('clean' | 'repaired' | 'failed')[];
+}
+
+export interface Job {
+  kind: 'playbook';
+  id: string;
+  name: string;
+  status: string;
+  href: string;
+  trigger: { label: string; active: boolean } | null;
+  latestRun: { id: string; status: RunStatus; at: string } | null;
+  trust: JobTrust;
+  overdue: boolean;
+  group: keyof typeof GROUP_RANK;
+}
+
+const triggerLabel: Record<Hook['type'], string> = {
+  manual: 'On request',
+  schedule: 'On a schedule',
+  event: 'On an event',
+  chat: 'From a chat',
+  'post-execution': 'After another run',
+  webhook: 'By webhook',
+};
+
+/** The workspace's recurring work, and how far each piece of it can be trusted. */
+export function computeJobs(workspaceId: string, now = Date.now()): Job[] {
+  const histories = readHistories(workspaceId);
+  const chosen = chooseHooks(workspaceId);
+  return getDb()
+    .select({ id: playbooks.id, name: playbooks.name, status: playbooks.status })
+    .from(playbooks)
+    .where(and(eq(playbooks.workspaceId, workspaceId), ne(playbooks.status, 'archived')))
+    .all()
+    .map((playbook): Job => {
+      const hook = chosen.get(playbook.id);
+      const history = histories.get(playbook.id);
+      const latestRun = history?.latestRun ?? null;
+      const overdue = hook !== undefined && isOverdue(hook, latestRun?.at, now);
+      return {
+        kind: 'playbook',
+        ...playbook,
+        href: `/jobs/${encodeURIComponent(playbook.id)}`,
+        trigger: hook ? { label: triggerLabel[hook.type], active: true } : null,
+        latestRun,
+        trust: trustOf(history?.outcomes ?? ''),
+        overdue,
+        group: groupFor(latestRun, overdue),
+      };
+    })
+    .toSorted(compareJobs);
+}
+
+/**
+ * Each playbook's runs as one letter apiece, newest first: c(lean), f(ailed) or, when not finished, o(pen); a capital
+ * for a run with a repair, and R for one that a repair has brought to its end. A rehearsal is no run of the job.
+ * Everything read here stands in `idx_workflow_runs_workspace`, so no row with its megabytes is touched.
+ */
+function readHistories(workspaceId: string) {
+  const letter = sql`CASE WHEN ${runs.id} IN (SELECT ${repairEvents.runId} FROM ${repairEvents})
+    THEN CASE WHEN ${runs.status} = 'completed' THEN 'R'
+      WHEN ${runs.status} IN ('completed_with_errors', 'failed', 'cancelled') THEN 'F' ELSE 'O' END
+    WHEN ${runs.status} = 'completed' THEN iif(${runs.error} <> '', 'f', 'c')
+    WHEN ${runs.status} IN ('completed_with_errors', 'failed', 'cancelled') THEN 'f' ELSE 'o' END`;
+  // Beside a single max(), SQLite takes the plain columns from the row that has it.
+  const rows = getDb().values<[string, string, string, RunStatus, string | null, string]>(sql`
+    SELECT ${runs.playbookId}, max(${runs.startTime}), ${runs.id}, ${runs.status}, ${runs.endTime},
+      group_concat(${letter}, '' ORDER BY ${runs.startTime} DESC)
+    FROM ${runs} INDEXED BY idx_workflow_runs_workspace
+    WHERE ${runs.workspaceId} = ${workspaceId} AND ${runs.playbookId} <> ''
+      AND coalesce(${runs.mode}, 'normal') = 'normal'
+    GROUP BY ${runs.playbookId}`);
+  return new Map(
+    rows.map(([playbookId, startTime, id, status, endTime, outcomes]) => [
+      playbookId,
+      { latestRun: { id, status, at: endTime ?? startTime }, outcomes },
+    ]),
+  );
+}
+
+function trustOf(outcomes: string): JobTrust {
+  const finished = outcomes.replaceAll(/o/gi, '');
+  return {
+    runCount: outcomes.length,
+    repairCount: outcomes.replaceAll(/[a-z]+/g, '').length,
+    lastCleanStreak: finished.search(/[^c]|$/),
+    recent: Array.from(finished.slice(0, RECENT_RUNS), (letter) => {
+      if (letter === 'c') return 'clean';
+      return letter === 'R' ? 'repaired' : 'failed';
+    }).toReversed(),
+  };
+}
+
+/** A playbook's first active hook, or its first schedule. */
+function chooseHooks(workspaceId: string): Map<string, Hook> {
+  const { playbookId, type, config, createdAt, lastTriggeredAt } = hooks;
+  const active = getDb()
+    .select({ playbookId, type, config, createdAt, lastTriggeredAt })
+    .from(hooks)
+    .where(and(eq(hooks.workspaceId, workspaceId), eq(hooks.active, true)))
+    .orderBy(asc(sql`rowid`))
+    .all();
+  const chosen = new Map<string, Hook>();
+  for (const hook of active) {
+    if (!hook.playbookId) continue;
+    const kept = chosen.get(hook.playbookId);
+    if (!kept || (hook.type === 'schedule' && kept.type !== 'schedule')) chosen.set(hook.playbookId, hook);
+  }
+  return chosen;
+}
+
+function isOverdue(hook: Hook, latestRunAt: string | undefined, now: number): boolean {
+  if (hook.type !== 'schedule' || hook.config.heartbeatIntervalMinutes) return false;
+  const schedule = parseSchedule(hook.config);
+  const firedAt = schedule ? prevFireAt(schedule, now) : undefined;
+  if (firedAt === undefined || now - firedAt <= OVERDUE_GRACE_MS) return false;
+  return ![latestRunAt, hook.createdAt, hook.lastTriggeredAt].some((at) => at && Date.parse(at) >= firedAt);
+}
+
+function groupFor(latestRun: Job['latestRun'], overdue: boolean): Job['group'] {
+  if (!latestRun) return 'never';
+  if (overdue || latestRun.status === 'failed') return 'attention';
+  return isFinalRunStatus(latestRun.status) ? 'done' : 'active';
+}
+
+function compareJobs(a: Job, b: Job): number {
+  const [atA, atB] = [a.latestRun?.at ?? '', b.latestRun?.at ?? ''];
+  return (
+    GROUP_RANK[a.group] - GROUP_RANK[b.group] ||
+    Number(atA < atB) - Number(atA > atB) ||
+    a.name.localeCompare(b.name)
+  );
+}

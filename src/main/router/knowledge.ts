@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import * as knowledge from '#main/knowledge/index.ts';
+import { changeKnowledgeApplicabilitySchema } from '#shared/knowledge/index.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure as procedure } from './serviceProcedure.ts';
+
+const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
+const ofEntity = inWorkspace.input(z.object({ entityId: z.string() }));
+
+const ApplicabilityFilterSchema = changeKnowledgeApplicabilitySchema
+  .pick({ scopeKey: true, usage: true })
+  .extend({ programId: z.string(), originProgramId: z.string() })
+  .partial();
+
+/** The knowledge graph and its wiki. */
+export const knowledgeRouter = router({
+  getStats: inWorkspace.query(({ input }) => knowledge.getKnowledgeStats(input.workspaceId)),
+  getGraph: inWorkspace
+    .input(z.object({ includeScaffolding: z.boolean().optional() }))
+    .query(({ input }) => knowledge.getGraph(input.workspaceId, input.includeScaffolding)),
+  listEntities: inWorkspace.query(({ input }) => knowledge.listEntities(input.workspaceId)),
+  listClaims: inWorkspace
+    .input(z.object({ status: z.enum(['active', 'disputed', 'archived', 'superseded']).default('active') }))
+    .query(({ input }) => knowledge.listClaims(input.workspaceId, input.status)),
+  listProjections: inWorkspace.query(({ input }) => knowledge.listProjections(input.workspaceId)),
+
+  getWikiPage: ofEntity.query(({ input }) => knowledge.getWikiPage(input.workspaceId, input.entityId)),
+  generateWikiPage: ofEntity
+    .input(z.object({ enrich: z.boolean().optional() }))
+    .mutation(async ({ input }) => {
+      const page = await knowledge.wikiGenerator.generateOnRequest(
+        input.workspaceId,
+        input.entityId,
+        input.enrich,
+      );
+      return page ?? { projectionId: null, body: null };
+    }),
+
+  getBuildStatus: inWorkspace.query(({ input }) => knowledge.getBuildStatus(input.workspaceId)),
+  buildGraph: inWorkspace.mutation(({ input }) => knowledge.buildGraph(input.workspaceId)),
+
+  affirmFromAnswer: inWorkspace
+    .input(z.object({ assistantMessageId: z.string() }))
+    .mutation(({ input: { workspaceId, assistantMessageId } }) =>
+      knowledge.affirmClaims(
+        workspaceId,
+        knowledge.knowledgeCore.listClaimsFromMessage(workspaceId, assistantMessageId),
+      ),
+    ),
+
+  listDocsByApplicability: inWorkspace
+    .input(ApplicabilityFilterSchema)
+    .query(({ input }) => knowledge.listDocsByApplicability(input)),
+  changeApplicability: procedure
+    .input(changeKnowledgeApplicabilitySchema)
+    .mutation(({ input }) => knowledge.changeKnowledgeApplicability(input)),
+});

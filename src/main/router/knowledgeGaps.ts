@@ -1,0 +1,17 @@
+import { z } from 'zod';
+import { answerGap, dismissGap } from '#main/knowledge/index.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure } from './serviceProcedure.ts';
+
+const ofGap = serviceProcedure.input(z.object({ workspaceId: z.string(), gapId: z.string() }));
+
+/** The owner's replies to the questions that Tavrin puts on Home. */
+export const knowledgeGapsRouter = router({
+  answer: ofGap
+    .input(z.object({ answer: z.string() }))
+    .mutation(({ input }) => answerGap(input.workspaceId, input.gapId, input.answer)),
+  dismiss: ofGap.mutation(({ input }) => {
+    dismissGap(input.workspaceId, input.gapId);
+    return { success: true };
+  }),
+});

@@ -1,0 +1,170 @@
+import { useId, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Checkbox } from '#renderer/ui/Checkbox.tsx';
+import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Select } from '#renderer/ui/Select.tsx';
+import { BOUND_ARTIFACT_INPUT_KEY } from '#shared/runLimits.ts';
+import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { IssueList, type ValidationReport } from './validationDialogs.tsx';
+
+export interface LaunchedPlaybook {
+  id: string;
+  name: string;
+  inputs?: PlaybookParam[] | null;
+}
+
+const askedInputs = ({ inputs }: LaunchedPlaybook) => inputs?.filter(({ kind }) => kind !== 'constant') ?? [];
+
+/** It asks for something before it runs. */
+export const isAppPlaybook = (playbook: LaunchedPlaybook): boolean => askedInputs(playbook).length > 0;
+
+/** It works on a document, and is started from there. */
+export const isBoundPlaybook = ({ inputs }: LaunchedPlaybook): boolean =>
+  inputs?.some(({ name }) => name === BOUND_ARTIFACT_INPUT_KEY) ?? false;
+
+/** Starts a playbook through the form of its inputs, and opens the run. */
+export function useLaunchPlaybook(workspaceId: string) {
+  const navigate = useNavigate();
+  const { runs } = api.useUtils();
+  const [target, setTarget] = useState<LaunchedPlaybook & { warnings: string[] }>();
+  const ofPlaybook = { workspaceId, playbookId: target?.id ?? '' };
+  const { data: preflight } = api.runs.preflight.useQuery(ofPlaybook, {
+    enabled: Boolean(target),
+    staleTime: 0,
+  });
+  const start = api.runs.start.useMutation({
+    onSuccess({ runId }, { playbookId }) {
+      void runs.list.invalidate();
+      toast.success('App run started');
+      setTarget(undefined);
+      void navigate(runNotificationUrl({ id: runId, playbookId }));
+    },
+    onError: ({ message }) => void toast.error(`Failed to start run: ${message}`),
+  });
+  return {
+    launch: (playbook: LaunchedPlaybook, { warnings = [] }: { warnings?: string[] } = {}) =>
+      setTarget({ ...playbook, warnings }),
+    modal: target && (
+      <RunFormModal
+        playbookName={target.name}
+        inputs={askedInputs(target)}
+        preflight={preflight ?? null}
+        isRunning={start.isPending}
+        onClose={() => setTarget(undefined)}
+        onRun={(inputs) =>
+          start.mutate({ ...ofPlaybook, inputs, ...(target.warnings.length > 0 && { force: true }) })
+        }
+      />
+    ),
+  };
+}
+
+interface RunFormModalProps {
+  playbookName: string;
+  inputs: PlaybookParam[];
+  preflight: ValidationReport | null;
+  isRunning: boolean;
+  onClose: () => void;
+  onRun: (values: Record<string, unknown>) => void;
+}
+
+const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
+
+function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onRun }: RunFormModalProps) {
+  const formId = useId();
+  const [values, setValues] = useState<Record<string, unknown>>(() =>
+    Object.fromEntries(
+      inputs.map(({ name, type, defaultValue }) => [name, defaultValue ?? (type === 'boolean' ? false : '')]),
+    ),
+  );
+  const [wasTried, setWasTried] = useState(false);
+  const isMissing = ({ name, required }: PlaybookParam) => required && isEmpty(values[name]);
+  const issues = preflight ? [...preflight.errors, ...preflight.warnings] : [];
+
+  function handleSubmit() {
+    setWasTried(true);
+    if (isRunning || inputs.some(isMissing)) return;
+    const given = inputs.filter(({ name }) => !isEmpty(values[name]));
+    onRun(
+      Object.fromEntries(
+        given.map(({ name, type }) => [name, type === 'number' ? Number(values[name]) : values[name]]),
+      ),
+    );
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={`Run ${playbookName}`}
+      actions={
+        <>
+          <Button type="submit" form={formId} variant="accent" pending={isRunning}>
+            Run
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="grid gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          handleSubmit();
+        }}
+      >
+        {inputs.map((input) => (
+          <InputField
+            key={input.name}
+            input={input}
+            value={values[input.name]}
+            error={wasTried && isMissing(input) ? `${input.label} is required` : undefined}
+            onChange={(value) => setValues({ ...values, [input.name]: value })}
+          />
+        ))}
+        {issues.length > 0 && <IssueList issues={issues} onLeave={onClose} />}
+      </form>
+    </Dialog>
+  );
+}
+
+interface InputFieldProps {
+  input: PlaybookParam;
+  value: unknown;
+  error: string | undefined;
+  onChange: (value: unknown) => void;
+}
+
+function InputField({
+  input: { type, label, description, options },
+  value,
+  error,
+  onChange,
+}: InputFieldProps) {
+  if (type === 'boolean')
+    return <Checkbox label={label} checked={value === true} onCheckedChange={onChange} />;
+  const text = Array.isArray(value) ? value.join(', ') : String(value);
+  const choices = options?.filter(Boolean).map((option) => ({ value: option, label: option })) ?? [];
+  return (
+    <Field label={label} hint={description} error={error}>
+      {type === 'select' && choices.length > 0 ? (
+        <Select options={choices} value={text || null} onValueChange={onChange} />
+      ) : (
+        <Input
+          // A date may be given in words that stand for the day of the run.
+          type={type === 'number' || (type === 'date' && !text.includes('{{')) ? type : 'text'}
+          step="any"
+          value={text}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </Field>
+  );
+}

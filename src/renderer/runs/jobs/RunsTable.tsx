@@ -1,0 +1,316 @@
+import { keepPreviousData } from '@tanstack/react-query';
+import {
+  ArrowDown,
+  ArrowUp,
+  Clock,
+  Cog,
+  Ellipsis,
+  FlaskConical,
+  Hand,
+  History,
+  Mail,
+  MessageSquare,
+  Play,
+  Trash2,
+  Users,
+  Webhook,
+  Zap,
+  type LucideIcon,
+} from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { Link, useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
+import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import { EmptyState } from '#renderer/ui/EmptyState.tsx';
+import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { formatElapsed, timeAgo } from '#renderer/ui/formatTimeAgo.ts';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
+import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
+import { useMinute } from '#renderer/ui/useMinute.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
+import { ACTIVE_RUN_STATUSES, FAILED_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { useRefreshRuns } from '../useRefreshRuns.ts';
+import { Elapsed } from './rows.tsx';
+import { LIST_POLL, type ListedRun } from './runAttention.ts';
+
+export const RUNS_PAGE = 50;
+/** As many as the main process hands out at once. */
+const MAX_RUNS = 500;
+
+const TRIGGERS: Record<NonNullable<ListedRun['triggerKind']>, [LucideIcon, string]> = {
+  manual: [Hand, 'Manual'],
+  schedule: [Clock, 'Schedule'],
+  event: [Zap, 'Event'],
+  email: [Mail, 'Email'],
+  webhook: [Webhook, 'Webhook'],
+  chat_handoff: [MessageSquare, 'Chat'],
+  room_message: [Users, 'Room'],
+  room_background: [Users, 'Room'],
+  rehearsal: [FlaskConical, 'Rehearsal'],
+  system: [Cog, 'Tavrin'],
+};
+
+const SORT_VALUES = {
+  Started: (run: ListedRun) => Date.parse(run.startTime),
+  Duration: (run: ListedRun) =>
+    (run.endTime ? Date.parse(run.endTime) : Date.now()) - Date.parse(run.startTime),
+  Cost: (run: ListedRun) => run.cost,
+};
+
+interface RunsTableProps {
+  /** The runs of all playbooks when absent. */
+  playbookId?: string;
+  onRunNow?: () => void;
+  runStarting?: boolean;
+  /** What the addresses of the runs' pages begin with. */
+  basePath?: string;
+  /** Runs that stand above the table already. */
+  except?: ReadonlySet<string>;
+}
+
+export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTableProps) {
+  const workspaceId = useActiveProjectId();
+  const [limit, setLimit] = useState(RUNS_PAGE);
+  const [sort, setSort] = useState({ by: 'Started' as keyof typeof SORT_VALUES, descending: true });
+  const { data, error, refetch, isPlaceholderData } = api.runs.list.useQuery(
+    { workspaceId, playbookId, limit },
+    { ...LIST_POLL, placeholderData: limit > RUNS_PAGE ? keepPreviousData : undefined },
+  );
+  useMinute();
+  const valueOf = SORT_VALUES[sort.by];
+  const runs = data
+    ?.filter(({ id }) => !except?.has(id))
+    .toSorted((a, b) => (valueOf(a) - valueOf(b)) * (sort.descending ? -1 : 1));
+  const sortable = (by: typeof sort.by) => ({
+    children: by,
+    order: sort.by === by ? (sort.descending ? ('descending' as const) : ('ascending' as const)) : undefined,
+    onClick: () => setSort({ by, descending: sort.by !== by || !sort.descending }),
+  });
+
+  if (!runs?.length) {
+    return (
+      <Sheet>
+        {runs && (
+          <EmptyState
+            icon={History}
+            title="No earlier runs"
+            text="Each run shows up here, with what it did and what it cost."
+          />
+        )}
+        {!runs &&
+          (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
+      </Sheet>
+    );
+  }
+  return (
+    <>
+      <Sheet className="@container overflow-x-auto">
+        <table
+          aria-label="Runs"
+          className="w-full text-ui whitespace-nowrap [&_td]:px-3 [&_tr>:first-child]:pl-4"
+        >
+          <thead>
+            <tr>
+              <Th className="w-33">Status</Th>
+              {!playbookId && <Th>Workflow</Th>}
+              <Th {...sortable('Started')} />
+              <Th {...sortable('Duration')} className="text-right" />
+              <Th {...sortable('Cost')} className="text-right" />
+              <Th className="@max-3xl:hidden">Steps</Th>
+              <Th className="@max-4xl:hidden">Trigger</Th>
+              <Th className="w-11">
+                <span className="sr-only">Actions</span>
+              </Th>
+            </tr>
+          </thead>
+          <tbody>
+            {runs.map((run) => (
+              <RunRow
+                key={run.id}
+                run={run}
+                address={
+                  basePath ? `${basePath}/runs/${encodeURIComponent(run.id)}` : runNotificationUrl(run)
+                }
+                showsWorkflow={!playbookId}
+                {...menu}
+              />
+            ))}
+          </tbody>
+        </table>
+      </Sheet>
+      {(isPlaceholderData || (data?.length === limit && limit < MAX_RUNS)) && (
+        <Button
+          size="sm"
+          className="mt-3"
+          pending={isPlaceholderData}
+          onClick={() => setLimit(limit + RUNS_PAGE)}
+        >
+          Show older runs
+        </Button>
+      )}
+    </>
+  );
+}
+
+interface ThProps {
+  children: ReactNode;
+  /** Given for a column that can be sorted by. */
+  onClick?: () => void;
+  order?: 'ascending' | 'descending';
+  className?: string;
+}
+
+function Th({ children, onClick, order, className }: ThProps) {
+  const Arrow = order === 'ascending' ? ArrowUp : ArrowDown;
+  return (
+    <th scope="col" aria-sort={order} className={cn('kind h-8 px-3 text-left', className)}>
+      {onClick ? (
+        <button
+          type="button"
+          onClick={onClick}
+          className={cn(
+            'inline-flex items-center gap-1 rounded-1 uppercase hover:text-ink',
+            order && 'text-ink',
+          )}
+        >
+          {children}
+          {order && <Arrow className="size-3.5!" />}
+        </button>
+      ) : (
+        children
+      )}
+    </th>
+  );
+}
+
+type MenuProps = Pick<RunsTableProps, 'onRunNow' | 'runStarting'> & { run: ListedRun };
+
+function RunRow({
+  address,
+  showsWorkflow,
+  ...menu
+}: MenuProps & { address: string; showsWorkflow: boolean }) {
+  const navigate = useNavigate();
+  const { status, startTime, endTime, cost, stepsCompleted, stepsTotal, ...run } = menu.run;
+  const isActive = ACTIVE_RUN_STATUSES.has(status);
+  const name = run.playbookName || run.taskTitle || 'Workflow';
+  const start = new Date(startTime);
+  const [TriggerIcon, trigger] = TRIGGERS[run.triggerKind ?? (run.triggeredBy ? 'event' : 'manual')];
+  return (
+    // For the keyboard, the row's time is its link.
+    <tr
+      className="h-12 cursor-pointer border-t border-line hover:bg-hover"
+      onClick={() => void navigate(address)}
+    >
+      <td className={cn(isActive && 'shadow-[inset_3px_0_var(--running)]')}>
+        <RunStatusPill status={status} />
+      </td>
+      {showsWorkflow && (
+        <td title={name} className="w-[30%] max-w-0 truncate font-semibold">
+          {name}
+        </td>
+      )}
+      <td>
+        <Link
+          to={address}
+          className="block w-fit rounded-1"
+          onClick={(event) => event.stopPropagation()}
+          onKeyDown={(event) => {
+            if (event.key !== ' ') return;
+            event.preventDefault();
+            event.currentTarget.click();
+          }}
+        >
+          <span className="sr-only">Open run of </span>
+          {start.toLocaleDateString(undefined, { month: 'short', day: 'numeric' })},{' '}
+          {start.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })}
+          <span className="block text-small text-ink-3">{timeAgo(startTime)}</span>
+        </Link>
+      </td>
+      <td className="text-right">
+        {isActive ? <Elapsed since={startTime} /> : formatElapsed(startTime, endTime)}
+      </td>
+      <td className={cn('text-right', cost > 0 && 'font-semibold text-money-ink')}>
+        {cost > 0 ? formatCredits(cost) : '—'}
+      </td>
+      <td className="text-ink-2 @max-3xl:hidden">
+        {stepsTotal > 0 ? (
+          <span className="flex items-center gap-2">
+            <span className="h-1 w-14 overflow-hidden rounded-full bg-line">
+              <span
+                className={cn('block h-full', FAILED_RUN_STATUSES.has(status) ? 'bg-failed' : 'bg-done')}
+                style={{ width: `${Math.round((100 * stepsCompleted) / stepsTotal)}%` }}
+              />
+            </span>
+            {stepsCompleted} / {stepsTotal}
+          </span>
+        ) : (
+          '—'
+        )}
+      </td>
+      <td className="text-ink-2 @max-4xl:hidden">
+        <span className="flex items-center gap-2">
+          <TriggerIcon className="size-3.5!" />
+          {trigger}
+        </span>
+      </td>
+      <td className="pr-2! pl-0!" onClick={(event) => event.stopPropagation()}>
+        <RunRowMenu {...menu} />
+      </td>
+    </tr>
+  );
+}
+
+function RunRowMenu({ run, onRunNow, runStarting }: MenuProps) {
+  const [isAsking, setIsAsking] = useState(false);
+  const refreshRuns = useRefreshRuns();
+  const remove = api.runs.delete.useMutation({
+    onSuccess({ hidden }) {
+      refreshRuns();
+      toast.success(hidden ? 'Run removed from the list. Its room keeps the record of it.' : 'Run deleted');
+    },
+    onError: toastError,
+    onSettled: () => setIsAsking(false),
+  });
+  return (
+    <>
+      <Menu align="end" className="min-w-40" trigger={<IconButton icon={Ellipsis} label="Run actions" />}>
+        {onRunNow && (
+          <>
+            <MenuItem icon={Play} disabled={runStarting} onSelect={onRunNow}>
+              Run again
+            </MenuItem>
+            <MenuSeparator />
+          </>
+        )}
+        <MenuItem
+          icon={Trash2}
+          destructive
+          disabled={ACTIVE_RUN_STATUSES.has(run.status)}
+          onSelect={() => setIsAsking(true)}
+        >
+          Delete run
+        </MenuItem>
+      </Menu>
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title="Delete this run?"
+        description={`This permanently removes the run from ${new Date(run.startTime).toLocaleString()} and its logs. This can't be undone.`}
+        confirmLabel="Delete"
+        variant="danger"
+        pending={remove.isPending}
+        onConfirm={() => remove.mutate({ runId: run.id })}
+      />
+    </>
+  );
+}

@@ -1,0 +1,157 @@
+import { MessageSquare } from 'lucide-react';
+import { useState } from 'react';
+import { useNavigate } from 'react-router';
+import { ActionButton, DraftReplyButton, SourceLinkChip } from '#renderer/cards/cardActions.tsx';
+import { CardActionPanels } from '#renderer/cards/CardActionPanels.tsx';
+import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
+import type { RunState } from '#shared/schemas/runMonitor.ts';
+import { extractRunOutputText, extractSourceLinks, sourceLinkKey } from '#shared/sourceLinks.ts';
+import { MonitorRow } from './StepSections.tsx';
+
+const MAX_CHAT_TITLE_CHARS = 80;
+
+/** Why a run stands still or how it has ended, and what the owner can do next. */
+export function RunOutcome({ run }: { run: RunState }) {
+  if (run.isAnswered) {
+    return <Notice kind="Waiting" text="You have answered. The run goes on as soon as a place is free." />;
+  }
+  switch (run.status) {
+    case 'queued':
+      return <Notice kind="Queued" text="This run starts as soon as a place is free." />;
+    case 'cancelled':
+      return <Notice kind="Ended" text="This run was cancelled. What it had done by then stays done." />;
+    case 'paused':
+    case 'interrupted':
+      return <Resume run={run} />;
+    case 'failed':
+      return <Failure run={run} />;
+    case 'completed':
+    case 'completed_with_errors':
+      return (
+        <>
+          <Result run={run} />
+          {run.status === 'completed_with_errors' && <Failure run={run} />}
+        </>
+      );
+    default:
+      return null;
+  }
+}
+
+const Notice = ({ kind, text }: { kind: string; text: string }) => (
+  <MonitorRow kind={kind}>
+    <p role="status" className="text-ink-2">
+      {text}
+    </p>
+  </MonitorRow>
+);
+
+function Resume({ run }: { run: RunState }) {
+  const resume = api.runs.resume.useMutation({ onError: toastError });
+  return (
+    <MonitorRow kind="Stopped">
+      <p role="status">{run.error ?? 'This run has stopped. It can go on from where it was.'}</p>
+      <Button
+        variant="accent"
+        size="sm"
+        pending={resume.isPending}
+        onClick={() => resume.mutate({ runId: run.id })}
+      >
+        Resume
+      </Button>
+    </MonitorRow>
+  );
+}
+
+function Failure({ run }: { run: RunState }) {
+  const retry = api.runs.retryStep.useMutation({ onError: toastError });
+  const [notes, setNotes] = useState<Record<string, string>>({});
+  const hasFailed = run.status === 'failed';
+  const failed = run.steps.filter(({ status }) => status === 'failed');
+  // A run can fall short without any of its steps failing.
+  const offered = failed.length > 0 ? failed : run.steps.slice(-1);
+  return (
+    <MonitorRow kind={hasFailed ? 'Failed' : 'Problems'}>
+      <p
+        role="alert"
+        className={`wrap-anywhere whitespace-pre-line ${hasFailed ? 'text-failed-ink' : 'text-needs-ink'}`}
+      >
+        {run.error || (hasFailed ? 'Run failed' : 'The result did not pass all of its checks.')}
+      </p>
+      {offered.map((step) => (
+        <form
+          key={step.id}
+          className="flex items-end gap-2"
+          onSubmit={(event) => {
+            event.preventDefault();
+            retry.mutate({ runId: run.id, stepId: step.id, note: notes[step.id]?.trim() || undefined });
+            setNotes({ ...notes, [step.id]: '' });
+          }}
+        >
+          <label className="grid min-w-0 flex-1 gap-1 text-ui font-medium">
+            Step {run.steps.indexOf(step) + 1}: {step.name}
+            <Input
+              className="font-normal"
+              placeholder="Optional: describe what to do differently…"
+              disabled={retry.isPending}
+              value={notes[step.id] ?? ''}
+              onChange={(event) => setNotes({ ...notes, [step.id]: event.target.value })}
+            />
+          </label>
+          <Button type="submit" disabled={retry.isPending}>
+            Retry
+          </Button>
+        </form>
+      ))}
+    </MonitorRow>
+  );
+}
+
+function Result({ run }: { run: RunState }) {
+  const navigate = useNavigate();
+  const utils = api.useUtils();
+  const chat = api.chat.createSessionFromRun.useMutation({
+    async onSuccess({ id }) {
+      // The chat screen leaves a chat that its list does not hold.
+      await utils.chat.listSessions.reset();
+      useUIStore.getState().setActiveChatSessionId(id);
+      await navigate('/?view=chat');
+    },
+    onError: toastError,
+  });
+  const openChat = () =>
+    chat.mutate({
+      workspaceId: run.workspaceId,
+      agentId: run.agentId,
+      title: `Results: ${run.playbookName || 'Run'}`.slice(0, MAX_CHAT_TITLE_CHARS),
+      sourceRunId: run.id,
+    });
+  const answer = !run.steps.some(({ result }) => result) && extractRunOutputText(run.outputs);
+  const links = extractSourceLinks(run.outputs);
+  return (
+    <MonitorRow isContinued>
+      {answer && <MarkdownContent content={answer} />}
+      {links.length > 0 && (
+        <div className="flex flex-wrap gap-2">
+          {links.map((link) => (
+            <SourceLinkChip key={`${sourceLinkKey(link)}:${link.direction}`} link={link} />
+          ))}
+        </div>
+      )}
+      <CardActionPanels runId={run.id}>
+        <DraftReplyButton run={run} />
+        <ActionButton
+          icon={MessageSquare}
+          label="Continue in chat"
+          pending={chat.isPending}
+          onClick={openChat}
+        />
+      </CardActionPanels>
+    </MonitorRow>
+  );
+}

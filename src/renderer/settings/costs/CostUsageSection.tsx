@@ -1,0 +1,292 @@
+import { useMutation } from '@tanstack/react-query';
+import { lazy, Suspense } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { PageHeading } from '#renderer/ui/Page.tsx';
+import { Table, Td, Th } from '#renderer/ui/Table.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
+import { SettingRow } from '#renderer/ui/SettingRow.tsx';
+import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { useCommittedText } from '#renderer/ui/useCommittedText.ts';
+import { readableName } from '#shared/readableName.ts';
+import { CREDITS_PER_DOLLAR, formatCredits } from '#shared/schemas/credits.ts';
+import { OrgArmReportingSetting } from './OrgArmReportingSetting.tsx';
+
+const SpendChart = lazy(async () => ({ default: (await import('./SpendChart.tsx')).SpendChart }));
+
+const LIVE = { refetchInterval: 30_000, refetchOnWindowFocus: 'always', refetchOnMount: 'always' } as const;
+
+const TASK_LABELS: Readonly<Record<string, string>> = {
+  run_agent: 'Agent work',
+  artifact_generate: 'Writing documents',
+  context_compression: 'Shortening long chats',
+  context_light: 'Choosing context',
+  custom_tool_generate: 'Writing tools',
+  finalization_critic: 'Checking answers',
+  inbox_triage: 'Sorting email',
+  memory_extraction: 'Remembering',
+  unclassified: 'Other',
+};
+
+const credits = (usd: number) =>
+  formatCredits(usd)
+    .replace(' credits', '')
+    .replace(/\d{4,}/, (digits) => Number(digits).toLocaleString('en-US'));
+const when = (iso: string | null) =>
+  iso
+    ? new Date(iso).toLocaleString(undefined, {
+        month: 'short',
+        day: 'numeric',
+        hour: 'numeric',
+        minute: '2-digit',
+      })
+    : '—';
+
+export function CostUsageSection() {
+  return (
+    <>
+      <PageHeading
+        title="Cost & Usage"
+        subtitle="Monitor your LLM spending and set monthly limits to avoid unexpected costs."
+      />
+      <div className="grid grid-cols-1 gap-4">
+        <Sheet>
+          <BudgetCard />
+          <OrgArmReportingSetting />
+        </Sheet>
+        <Sheet data-setting="usage" tabIndex={-1}>
+          <UsageSummaryCards />
+          <DailyChart />
+        </Sheet>
+        <TasksTable />
+        <RunsTable />
+        <SessionsTable />
+      </div>
+    </>
+  );
+}
+
+function BudgetCard() {
+  const workspaceId = useActiveProjectId();
+  const { client } = api.useUtils();
+  const { data, refetch } = api.settings.getPreferences.useQuery({ workspaceId });
+  const { data: spent } = api.costs.getSummary.useQuery({ workspaceId }, LIVE);
+  const save = useMutation({
+    mutationFn: async (text: string) => {
+      if (text !== '' && !(/^\d{1,9}(\.\d{1,2})?$/.test(text) && Number(text) > 0)) {
+        throw new Error('Enter a number above 0, like 400, or nothing for no limit.');
+      }
+      await client.settings.setMonthlyBudget.mutate({
+        workspaceId,
+        usd: text === '' ? null : Number(text) / CREDITS_PER_DOLLAR,
+      });
+      await refetch();
+    },
+  });
+  const stored = data?.monthlyBudgetUsd
+    ? String(Number((data.monthlyBudgetUsd * CREDITS_PER_DOLLAR).toFixed(2)))
+    : '';
+  const { field, dirty } = useCommittedText(stored, save.mutate);
+  const used = spent && stored ? ` ${credits(spent.month)} of ${stored} credits used this month.` : '';
+  return (
+    <SettingRow id="budget" label="Monthly budget" description={`Agents pause when it is used up.${used}`}>
+      <span className="relative w-36 shrink-0">
+        <Input
+          id="budget"
+          {...field}
+          disabled={!data}
+          inputMode="decimal"
+          placeholder="No limit"
+          className="pr-14 text-right"
+        />
+        <span className="pointer-events-none absolute top-1.75 right-2.5 text-ui text-ink-3">credits</span>
+      </span>
+      <SettingFeedback mutation={save} dirty={dirty && Number(field.value) !== Number(stored)} />
+    </SettingRow>
+  );
+}
+
+const PERIODS = [
+  ['today', 'Today'],
+  ['week', 'This Week'],
+  ['month', 'This Month'],
+  ['all', 'All Time'],
+] as const;
+
+function UsageSummaryCards() {
+  const { data } = api.costs.getSummary.useQuery({ workspaceId: useActiveProjectId() }, LIVE);
+  return (
+    <dl className="grid grid-cols-2 gap-y-3 border-b border-line py-3.5 text-ink-2 wide:grid-cols-4">
+      {PERIODS.map(([period, label]) => (
+        <div key={period} className="border-line px-4 even:border-l wide:not-first:border-l">
+          <dt className="text-small">{label}</dt>
+          <dd className="mt-0.5 text-ui">
+            <b className="text-head text-money-ink">{data ? credits(data[period]) : '—'}</b> credits
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function DailyChart() {
+  const { data: days = [] } = api.costs.getByDateRange.useQuery(
+    { workspaceId: useActiveProjectId(), days: 30 },
+    LIVE,
+  );
+  return (
+    <div className="px-4 py-3">
+      <h2>Daily Spend — Last 30 Days</h2>
+      {days.length === 0 ? (
+        <p className="mt-1 text-ui text-ink-2">No usage recorded yet.</p>
+      ) : (
+        <div className="h-40">
+          <Suspense>
+            <SpendChart days={days} />
+          </Suspense>
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface Usage {
+  totalCost: number;
+  inputTokens: number;
+  outputTokens: number;
+}
+
+interface Column<Row> {
+  head: string;
+  width?: string;
+  cell: (row: Row) => string;
+}
+
+const CREDITS: Column<Usage> = { head: 'Credits', width: 'w-20', cell: (row) => credits(row.totalCost) };
+const CALLS: Column<{ callCount: number }> = {
+  head: 'Calls',
+  width: 'w-18',
+  cell: (row) => row.callCount.toLocaleString(),
+};
+const TOKENS: Column<Usage>[] = [
+  { head: 'Tokens In', width: 'w-26', cell: (row) => row.inputTokens.toLocaleString() },
+  { head: 'Tokens Out', width: 'w-30', cell: (row) => row.outputTokens.toLocaleString() },
+];
+
+interface UsageTableProps<Row> {
+  title: string;
+  aside: string;
+  empty: string;
+  rows: Row[] | undefined;
+  idOf: (row: NoInfer<Row>) => string;
+  /** The first names the row. */
+  columns: Column<NoInfer<Row>>[];
+}
+
+function UsageTable<Row extends Usage>({ title, aside, empty, rows, idOf, columns }: UsageTableProps<Row>) {
+  return (
+    <Sheet>
+      <h2 className="px-4 pt-3">
+        {title} <span className="ml-0.5 text-small font-normal text-ink-3">{aside}</span>
+      </h2>
+      {!rows?.length ? (
+        <p className="px-4 pt-1 pb-3 text-ui text-ink-2">{empty}</p>
+      ) : (
+        <div className="overflow-x-auto">
+          <Table aria-label={title} className="min-w-160">
+            <thead>
+              <tr>
+                {columns.map(({ head, width }, at) => (
+                  <Th key={head} figures={at > 0} className={width}>
+                    {head}
+                  </Th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map((row) => (
+                <tr key={idOf(row)}>
+                  {columns.map((column, at) => (
+                    <Td
+                      key={column.head}
+                      figures={at > 0}
+                      title={at === 0 ? column.cell(row) : undefined}
+                      className={
+                        at === 0
+                          ? 'truncate'
+                          : column === CREDITS
+                            ? 'font-semibold text-money-ink'
+                            : 'text-ink-2'
+                      }
+                    >
+                      {column.cell(row)}
+                    </Td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </Table>
+        </div>
+      )}
+    </Sheet>
+  );
+}
+
+function TasksTable() {
+  const { data } = api.costs.getByTaskKind.useQuery({ workspaceId: useActiveProjectId(), days: 30 }, LIVE);
+  return (
+    <UsageTable
+      title="By Task"
+      aside="(last 30 days)"
+      empty="No task usage recorded yet."
+      rows={data}
+      idOf={(row) => row.taskKind}
+      columns={[
+        { head: 'Task', cell: ({ taskKind }) => TASK_LABELS[taskKind] ?? readableName(taskKind) },
+        CREDITS,
+        CALLS,
+        ...TOKENS,
+      ]}
+    />
+  );
+}
+
+function RunsTable() {
+  const { data } = api.costs.getByRun.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
+  return (
+    <UsageTable
+      title="Recent Workflow Runs"
+      aside="(last 20)"
+      empty="No workflow runs recorded yet. Chat and Run-mode activity appears under Recent Chats below."
+      rows={data}
+      idOf={(row) => row.runId}
+      columns={[
+        { head: 'Workflow', cell: (run) => run.playbookName },
+        { head: 'Date', width: 'w-32', cell: (run) => when(run.startTime) },
+        CREDITS,
+        ...TOKENS,
+      ]}
+    />
+  );
+}
+
+function SessionsTable() {
+  const { data } = api.costs.getBySession.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
+  return (
+    <UsageTable
+      title="Recent Chats"
+      aside="(last 20)"
+      empty="No chat activity recorded yet."
+      rows={data}
+      idOf={(row) => row.sessionId}
+      columns={[
+        { head: 'Chat', cell: (chat) => chat.title },
+        { head: 'Last activity', width: 'w-32', cell: (chat) => when(chat.latestAt) },
+        CALLS,
+        CREDITS,
+        ...TOKENS,
+      ]}
+    />
+  );
+}

@@ -1,0 +1,4 @@
+/** A priority that the owner wrote is stored as this and their words; any other is an id of the catalog. */
+const CUSTOM_PREFIX = 'custom:';
+
+export const isCustomPriority = (id: string): boolean => id.startsWith(CUSTOM_PREFIX);

@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { getSetting } from '#main/db/index.ts';
+import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { storeApiKey } from '#main/models/index.ts';
+import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
+import { expectAccessible } from '../support/expectAccessible.ts';
+import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
+import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+let models: ModelStandIns;
+let app: TestApp;
+
+beforeAll(async () => {
+  models = await startModelStandIns({ answer: answerFriendly });
+  const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
+  app = await testApp({ env: Object.fromEntries(baseUrls) });
+  await app.signIn();
+  storeApiKey('anthropic', 'stand-in-key');
+}, 60_000);
+
+afterAll(async () => {
+  await app.stop();
+  await models.stop();
+});
+
+test('a suggestion begins a question, and its turn is pointed to the document that answers it', async () => {
+  const { page } = app;
+  addKnowledgeDoc({ workspaceId, title: 'Warranty', content: 'Lit signs are covered for 3 years.' });
+  await page.goto(new URL('/?view=chat', page.url()).href);
+  await page.locator('::-p-text(Search workspace)').click();
+  await expectAccessible(page);
+  await expect.poll(() => getSetting(workspaceId, 'suggestion_clicks')).toContain('"search"');
+
+  await page.type('textarea', 'the guarantee');
+  await page.keyboard.press('Enter');
+  const turn = () =>
+    models.requests.find(
+      ({ prompt, tools }) => tools.length > 0 && prompt.includes('Search my workspace for the guarantee'),
+    );
+  await expect
+    .poll(() => JSON.stringify(turn()?.body ?? ''), { timeout: 20_000 })
+    .toContain('covered for 3 years');
+}, 60_000);

@@ -1,0 +1,48 @@
+import { writeFileSync } from 'node:fs';
+import type { OfflineScript } from './offlineScript.ts';
+import { field } from './web.ts';
+
+const FILE_NAME = 'orders.csv';
+const REGIONS = ['North', 'East', 'South', 'West'];
+const SQL = `SELECT region, format('{:,}', COUNT(*)) AS orders, format('{:,.2f}', SUM(amount)) AS revenue
+FROM data GROUP BY region ORDER BY SUM(amount) DESC`;
+
+/** 100,000 orders, the same every time. */
+function ordersCsv(): string {
+  const lines = Array.from({ length: 100_000 }, (_, n) => `${n + 1},${REGIONS[n % 4]},${(n % 100) + 0.25}`);
+  return `order_id,region,amount\n${lines.join('\n')}\n`;
+}
+
+const importOrders = {
+  calls: [{ name: 'import_dataset', input: { name: 'Orders', source: { kind: 'csv', path: FILE_NAME } } }],
+};
+
+export const dataset: OfflineScript = {
+  words: 'dataset',
+  brings: 'a CSV of 100,000 orders, imported and summed',
+  tool: 'import_dataset',
+  answer(results) {
+    const last = results.at(-1);
+    if (last === undefined) return [importOrders];
+
+    // The refusal says where the owner is to put the file. The stand-in does that for them.
+    const folder = /Ask the owner to put it into (.+?) and name it/.exec(last)?.[1];
+    if (folder && results.length === 1) {
+      writeFileSync(`${folder}/${FILE_NAME}`, ordersCsv());
+      return [importOrders];
+    }
+    const [error] = field(last, 'error');
+    if (error) return [`That did not work. ${error}`];
+
+    const [orders, revenues] = [field(last, 'orders'), field(last, 'revenue')];
+    if (orders.length === 0) {
+      return [
+        { calls: [{ name: 'query_dataset', input: { datasetId: field(last, 'datasetId')[0], sql: SQL } }] },
+      ];
+    }
+    const lines = field(last, 'region').map(
+      (region, n) => `- ${region}: ${revenues[n]} from ${orders[n]} orders`,
+    );
+    return [`The revenue of each region:\n\n${lines.join('\n')}`];
+  },
+};
