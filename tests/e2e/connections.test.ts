@@ -49,9 +49,10 @@ test('a server is connected, used, lost and found again, and carried to another 
   const echo = () =>
     call('mutation', 'connections.callTool', { id, toolName: 'echo', input: { message: 'hello' } });
   expect(await echo()).toEqual({ result: [{ type: 'text', text: 'Echo: hello' }] });
-  // The server shows its environment: the keys reached it.
+  // The server shows its environment: the key reached it, and comes back masked.
   const shown = await call('mutation', 'connections.callTool', { id, toolName: 'get-env' });
-  expect(JSON.stringify(shown)).toContain(SECRETS.ACME_API_KEY);
+  expect(JSON.stringify(shown)).toMatch(/ACME_API_KEY\\": \\"\[redacted/i);
+  expect(JSON.stringify(shown)).not.toContain(SECRETS.ACME_API_KEY);
 
   const usage = async () => (await call('query', 'connections.getResourceUsage', { id })) as { pid?: number };
   const { pid } = await usage();
