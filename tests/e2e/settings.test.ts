@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { getSqlite, timestamp } from '#main/db/index.ts';
 import { createMemory, listMemoryItems } from '#main/knowledge/index.ts';
 import { getApiKey, monthlyBudget } from '#main/models/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
@@ -23,19 +24,15 @@ afterAll(async () => {
 });
 
 const patiently = { timeout: 10_000 };
-const patience = () => app.page.setDefaultTimeout(8000); // SHOT
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const shot = (n: string) => app.page.screenshot({ path: `/tmp/settings-${n}.png` }); // SHOT
 
 test('the owner enters, replaces and removes a key, sets a budget and corrects a memory', async () => {
   const { page } = app;
-  patience(); // SHOT
   await page.goto(new URL('/?view=chat', page.url()).href);
   await press('Open Settings');
   await see('Required to run anything');
-  await shot('cred'); // SHOT
   await expectAccessible(page);
   await press('Manage Anthropic');
   for (const key of ['stand-in-key-first-1111', 'stand-in-key-second-2222']) {
@@ -44,19 +41,19 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
     await see(`Stored now: sta…${key.slice(-4)}`);
     expect(getApiKey('anthropic')).toBe(key);
   }
-  await shot('key'); // SHOT
   await press('Remove key');
   await press('Remove');
   await see('Tavrin needs this key');
   expect(getApiKey('anthropic')).toBeNull();
 
-  for (const [i, c] of [1.2, 0.4, 2, 0.9].entries())
-    (await import('#main/db/index.ts'))
-      .getSqlite()
-      .prepare(
-        "INSERT INTO llm_usage (id, workspace_id, model, input_tokens, output_tokens, cost, created_at, usage_type, session_id) VALUES (?, 'default', 'm', 481230, 3910, ?, ?, 'run_agent', 's')",
-      )
-      .run(`u${i}`, c, new Date(Date.now() - i * 864e5).toISOString()); // SHOT
+  // Something to draw in the chart.
+  const spend = getSqlite().prepare(
+    `INSERT INTO llm_usage (id, workspace_id, model, input_tokens, output_tokens, cost, created_at, usage_type)
+     VALUES (?, ?, 'model', 481230, 3910, ?, ?, 'run_agent')`,
+  );
+  for (const [daysAgo, cost] of [1.2, 0.4, 2, 0.9].entries()) {
+    spend.run(`usage-${daysAgo}`, workspaceId, cost, timestamp(Date.now() - daysAgo * 86_400_000));
+  }
   await page.goto(new URL('/settings', page.url()).href);
   await page.locator('input[type=search]').fill('spending limit');
   await page.locator('::-p-text(Monthly budget)').click();
@@ -66,7 +63,6 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await see('of 400 credits used');
   expect(monthlyBudget(workspaceId)).toBe(40);
   await page.waitForSelector('.recharts-area');
-  await shot('cost'); // SHOT
   await expectAccessible(page);
 
   for (const [section, text] of [
@@ -76,7 +72,6 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   ] as const) {
     await press(section, 'link');
     await see(text);
-    await shot(section); // SHOT
     await expectAccessible(page);
   }
 
@@ -86,7 +81,6 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await page.locator('textarea').fill('Invoices are due in 14 days');
   await page.keyboard.press('Tab');
   await expect.poll(() => listMemoryItems(workspaceId)[0]?.content, patiently).toContain('14 days');
-  await shot('mem'); // SHOT
   await expectAccessible(page);
   await press('Delete');
   await page.locator('[role=alertdialog] button').click();
