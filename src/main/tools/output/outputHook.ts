@@ -4,7 +4,7 @@ import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { delegationRefusal, executionRefusal } from '../permissions/agentLimits.ts';
+import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { isAgentOf } from '../support/isInWorkspace.ts';
@@ -101,8 +101,7 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
 };
 
 function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string | undefined {
-  // Such limits belong to this piece of work, and the hook's runs would be rid of them.
-  if (task.roomScope || task.allowedToolNames || task.deniedSideEffects?.length) {
+  if (hasLimitsOfItsOwn(task)) {
     return 'This work has limits that a hook would not have, so it cannot set one up. Suggest it to the owner.';
   }
   return executionRefusal(task, 'a hook') ?? delegationRefusal(task, runnerId);

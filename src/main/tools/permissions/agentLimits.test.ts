@@ -73,6 +73,16 @@ test.each<[string, Call, Partial<AgentTask>?]>([
   ['a custom tool without the permission to run code', output('custom_tool', { code: 'return 1' }), writer],
   ['a new agent with other tools', output('agent_config', { tools: ['run_code'] })],
   ['a to-do for the assistant', output('todo', { title: 'Mail it', assignedAgentId: '__assistant__' })],
+  [
+    'a to-do from work that may send nothing',
+    output('todo', { title: 'Sort', assignedAgentId: 'junior' }),
+    { deniedSideEffects: ['external_send'] },
+  ],
+  [
+    'more for a colleague, from work that may send nothing',
+    ['updateAgent', { id: 'junior', tools: limits.tools }],
+    { deniedSideEffects: ['external_send'] },
+  ],
   ['a to-do that runs a playbook', output('todo', { title: 'Mail it', playbookId: 'book' }), writer],
   ['other work in a to-do of a colleague', ['updateTodo', { id: 'theirs', title: 'Mail it all' }]],
   ['a to-do of a colleague, opened again', ['updateTodo', { id: 'theirs', status: 'pending' }]],

@@ -103,11 +103,18 @@ export function executionRefusal(task: AgentTask, what: string): string | undefi
   return `Agent lacks "execute_playbooks" permission for ${what}`;
 }
 
+/** Limits that belong to this piece of work and not to its agent: whatever it leaves for later would be rid of them. */
+export const hasLimitsOfItsOwn = (task: AgentTask): boolean =>
+  Boolean(task.roomScope || task.allowedToolNames || task.deniedSideEffects?.length);
+
 /** Why the task's agent may not say what is to be done in a to-do that an agent or a playbook works on. */
 export function assignmentRefusal(
   task: AgentTask,
   { assignedAgentId, playbookId }: { assignedAgentId: string | null; playbookId: string | null },
 ): string | undefined {
+  if ((assignedAgentId || playbookId) && hasLimitsOfItsOwn(task)) {
+    return 'This work has limits that a to-do would not have, so it cannot assign one. Leave it to the owner.';
+  }
   const refusal = playbookId ? executionRefusal(task, 'a to-do that runs a playbook') : undefined;
   return refusal ?? (assignedAgentId ? delegationRefusal(task, assignedAgentId) : undefined);
 }

@@ -3,7 +3,13 @@ import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { agents, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { excessOver, grantRefusal, isLimited, PermissionsSchema } from '../permissions/agentLimits.ts';
+import {
+  excessOver,
+  grantRefusal,
+  hasLimitsOfItsOwn,
+  isLimited,
+  PermissionsSchema,
+} from '../permissions/agentLimits.ts';
 import { PERMISSION_CATEGORIES } from '../permissions/permissionCategories.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -103,5 +109,8 @@ function changeRefusal(task: AgentTask, old: Agent, changed: Agent): string | un
     return 'You work within limits yourself, so you cannot lift a restriction of another agent. Only the owner can.';
   }
   const isWoken = old.status !== 'active' && changed.status === 'active';
-  return isWidened || isWoken ? grantRefusal(task, changed) : undefined;
+  if (!isWidened && !isWoken) return undefined;
+  if (hasLimitsOfItsOwn(task))
+    return 'This work has limits, so it cannot give an agent more. Only the owner can.';
+  return grantRefusal(task, changed);
 }

@@ -58,9 +58,10 @@ export const updateTodo: ToolDefinition = {
       };
     }
     const { status } = data;
-    const isReopened = isOver(todo.status) && status !== undefined && !isOver(status);
+    const wasResting = isOver(todo.status) || todo.status === 'awaiting_review';
+    const isReopened = wasResting && status !== undefined && status !== todo.status && !isOver(status);
     const givesWork = isReopened || data.title !== undefined || data.description !== undefined;
-    const isOwn = todo.assignedAgentId === context.task.agentId && !isReopened;
+    const isOwn = todo.assignedAgentId === context.task.agentId && !isReopened && !todo.playbookId;
     const refusal = givesWork && !isOwn && assignmentRefusal(context.task, todo);
     if (refusal) return { error: refusal };
     const completedAt = isOver(status) ? timestamp() : null;

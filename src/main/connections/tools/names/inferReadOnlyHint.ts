@@ -27,15 +27,20 @@ const ACTING_NOUNS = wordSet(
 /** Also where words run together (`sendinvoice`, `bulkdelete`), but not in `sender`, `published` or `sendgrid`. */
 const SENDS = /^(?:re)?(?:send|publish)(?!e[dr]|ing|grid)|(?:send|publish)$|^(?:notify|broadcast|tweet)$/;
 const DESTROYS =
-  /^(?:delete|remove|destroy|purge|erase|wipe)(?!e?[dr]s?$)|(?:delete|destroy|purge)$|^(?:drop|truncate|uninstall|terminate|revoke)$/;
+  /^(?:delete|remove|destroy|purge|erase|wipe)(?!e?[dr]s?$)|(?:delete|remove|destroy|purge)$|^(?:drop|truncate|uninstall|terminate|revoke|rm|del|unlink|flush)$/;
 
 const CONJUNCTIONS = /_(?:(?:and|n|or|then|also|plus)_)+/;
+
+/** Words that run together where no change of case parts them rightly: `SENDinvoice`, `findandemail`. */
+const CAPITAL_VERB = /(SEND|PUBLISH|DELETE|REMOVE|DESTROY|PURGE|ERASE|WIPE)(?=[a-z])/g;
+const JOINED_READ = /(?<=^|_)(get|list|search|find|read|fetch|lookup)(and|then)(?!roid)(?=[a-z])/g;
 
 type Clause = readonly string[];
 
 /** The words of each thing that a name says: `findAndEmail` says two. */
 const clausesOf = (toolName: string): Clause[] =>
-  toSnakeCase(toolName.replaceAll(/[&+]/g, '_and_'))
+  toSnakeCase(toolName.replaceAll(/[&+]/g, '_and_').replaceAll(CAPITAL_VERB, '$1_'))
+    .replaceAll(JOINED_READ, '$1_$2_')
     .split(CONJUNCTIONS)
     .map((clause) => clause.split('_'));
 
@@ -48,7 +53,7 @@ function hasVerb(clause: Clause, verbs: ReadonlySet<string>): boolean {
 
 /** In `email_search` and `refund_get_status` the first word only names the subject. */
 const hasNounAsVerb = (clause: Clause, nouns: ReadonlySet<string>): boolean =>
-  hasVerb(clause, nouns) && !READ_ONLY_VERBS.has(clause.at(-1) ?? '') && !clause.includes('get');
+  hasVerb(clause, nouns) && !READ_ONLY_VERBS.has(clause.at(-1) ?? '') && !clause.slice(0, 2).includes('get');
 
 export const looksLikeDestructive = (toolName: string): boolean =>
   clausesOf(toolName).some((clause) => clause.some((word) => DESTROYS.test(word)));
