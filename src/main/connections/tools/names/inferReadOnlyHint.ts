@@ -24,6 +24,16 @@ const ACTING_NOUNS = wordSet(
     'refund release sell shred transfer transmit trash void wire withdraw',
 );
 
+/** Never what is read, so they say what the tool does even behind a word of reading: `search_replace`. */
+const PLAIN_VERBS = wordSet(
+  'append ban create disable enable modify overwrite rename replace suspend upsert write',
+);
+
+/** What may follow a noun such as "charge" in the name of a read. Anything else may be its object: `lookup_charge_card`. */
+const FACETS = wordSet(
+  'body by content count for from history id in info link list metadata of on status summary template text thread url with',
+);
+
 /** Also where words run together (`sendinvoice`, `bulkdelete`), but not in `sender`, `published` or `sendgrid`. */
 const SENDS = /^(?:re)?(?:send|publish)(?!e[dr]|ing|grid)|(?:send|publish)$|^(?:notify|broadcast|tweet)$/;
 const DESTROYS =
@@ -35,12 +45,18 @@ const CONJUNCTIONS = /_(?:(?:and|n|or|then|also|plus)_)+/;
 const CAPITAL_VERB = /(SEND|PUBLISH|DELETE|REMOVE|DESTROY|PURGE|ERASE|WIPE)(?=[a-z])/g;
 const JOINED_READ = /(?<=^|_)(get|list|search|find|read|fetch|lookup)(and|then)(?!roid)(?=[a-z])/g;
 
+/** A name in one word, `postmessage`, is taken for a verb and its object. A needless question does no harm. */
+const LEADING_VERB = new RegExp(
+  `^(${[...MUTATION_VERBS, ...PLAIN_VERBS, ...SENDING_NOUNS, ...ACTING_NOUNS].join('|')})(?!e?[dr]s?$|t?ings?$|ments?$)(?=[a-z]{3,}$)`,
+);
+
 type Clause = readonly string[];
 
 /** The words of each thing that a name says: `findAndEmail` says two. */
 const clausesOf = (toolName: string): Clause[] =>
   toSnakeCase(toolName.replaceAll(/[&+]/g, '_and_').replaceAll(CAPITAL_VERB, '$1_'))
     .replaceAll(JOINED_READ, '$1_$2_')
+    .replace(LEADING_VERB, '$1_')
     .split(CONJUNCTIONS)
     .map((clause) => clause.split('_'));
 
@@ -74,22 +90,33 @@ export function namesAct(toolName: string): boolean {
     // Only its server knows whether `execute_query` can write.
     const words = clause.filter((word) => word !== 'execute');
     if (hasVerb(words, MUTATION_VERBS) || hasNounAsVerb(clause, ACTING_NOUNS)) return true;
+    if (clause.some((word) => PLAIN_VERBS.has(word))) return true;
     // What is joined to a bare verb is a verb, known or not: `search_and_escalate`.
-    const joinedTo = clauses[index - 1]?.at(-1) ?? '';
-    return READ_ONLY_PREFIXES.has(joinedTo) && !READ_ONLY_PREFIXES.has(clause[0] ?? '');
+    const joinedTo = clauses[index - 1]?.at(-1);
+    if (joinedTo === undefined || READ_ONLY_PREFIXES.has(clause[0] ?? '')) return false;
+    return READ_ONLY_PREFIXES.has(joinedTo) || !isThings(clause);
   });
 }
+
+/** No list of verbs is complete, so only what is surely no verb passes: `list_users_and_groups`, `get_name_and_address`. */
+const isThings = ([first = '', ...rest]: Clause): boolean =>
+  rest.length === 0 && (/[^sui]s$/.test(first) || FACETS.has(first) || first === 'address');
+
+/** In `fetch_url_post_data` "post" may be a second verb; in `get_post_comments` and `get_email_thread` it is none. */
+const mayHideVerb = (clause: Clause): boolean =>
+  clause.some((word, index) => {
+    const next = clause[index + 1];
+    if (next === undefined || !(SENDING_NOUNS.has(word) || ACTING_NOUNS.has(word))) return false;
+    return !isThings([next]) && !READ_ONLY_PREFIXES.has(next);
+  });
 
 /** Whether a name says that the tool may change something, perhaps besides reading: `get_or_create_contact`. */
 export function namesMutation(toolName: string): boolean {
   const clauses = clausesOf(toolName);
-  // No list of verbs is complete: only another read, or a plural as in `list_users_and_groups`, is harmless.
-  const isHarmless = ([first = '', ...rest]: Clause) =>
-    READ_ONLY_PREFIXES.has(first) || (rest.length === 0 && /[^sui]s$/.test(first));
   return (
     namesAct(toolName) ||
     clauses.flat().some((word) => MUTATION_VERBS.has(word)) ||
-    !clauses.slice(1).every(isHarmless) ||
+    clauses.some(mayHideVerb) ||
     (clauses.length > 1 && !clauses[0]?.some((word) => READ_ONLY_PREFIXES.has(word)))
   );
 }
