@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { USER } from '#main/connections/account/accountService.fixture.ts';
 import { storeTokens } from '#main/connections/account/session.ts';
 import { useTestBridge } from '#main/connections/bridge/bridge.fixture.ts';
@@ -9,7 +9,6 @@ import {
   qualifiedToolName,
   storeNamedCredential,
 } from '#main/connections/index.ts';
-import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import { artifacts, feedItems, getDb, hooks, workflowRuns } from '#main/db/index.ts';
 import { engineTools, preflightRun, readRun, startHooks, startPlaybookRuns } from '#main/engine/index.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
@@ -17,9 +16,10 @@ import { eventBus } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { getPlaybook } from '#main/runtime/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
+import { startFinnhubStandIn } from '#tests/support/standIns/finnhubStandIn.ts';
 import { solutionPacksRouter } from './solutionPacks.ts';
 
-const t = useTestBridge();
+useTestBridge();
 const { models } = useModelStandIns();
 
 const FINANCE = 'tavrin-finance-apis';
@@ -27,24 +27,27 @@ const FINANCE_TOOLS = ['get_stock_quote', 'get_analyst_ratings', 'get_company_ne
 const QUOTE = { current: 200, change: 2, changePct: 1, currency: 'USD' };
 const STOCKS = { packId: 'stock-watch', workspaceId: 'default' };
 const packs = solutionPacksRouter.createCaller({});
-const template = findTemplate(FINANCE)!;
-const { command, args } = template;
+let finnhub: Awaited<ReturnType<typeof startFinnhubStandIn>>;
 let stop: (() => unknown)[];
 
 beforeAll(() => {
   for (const tool of [...builtInTools({}), ...engineTools]) toolRegistry.register(tool);
 });
 
-beforeEach(() => {
-  const program = writeSmallServer(t.folder, FINANCE_TOOLS, `() => (${JSON.stringify(QUOTE)})`);
-  Object.assign(template, { command: process.execPath, args: [program] });
-  for (const [name, value] of Object.entries(models.env)) vi.stubEnv(name, value);
-  stop = [startRealEngine().stop, startHooks(), startPlaybookRuns(), () => mcpBridge.disconnectAll()];
+beforeEach(async () => {
+  finnhub = await startFinnhubStandIn();
+  for (const [name, value] of Object.entries({ ...models.env, ...finnhub.env })) vi.stubEnv(name, value);
+  stop = [
+    startRealEngine().stop,
+    startHooks(),
+    startPlaybookRuns(),
+    () => mcpBridge.disconnectAll(),
+    finnhub.stop,
+  ];
 });
 
 afterEach(async () => {
   for (const each of stop) await each();
-  Object.assign(template, { command, args });
 });
 
 const storeKey = () =>
@@ -86,7 +89,7 @@ it('installs the stock pack, takes its tickers, runs it at once and then on its 
     inputs: { tickers: 'AAPL' },
     playbookSnapshot: { planData: { approvedBy: 'solution_pack' } },
   });
-  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('changePct');
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Apple Inc reports its quarter');
 
   await packs.saveSetupInput({ ...answer, value: 'voo', runFirst: false });
   const { playbookId } = await packs.enablePackSchedule(STOCKS);
@@ -124,7 +127,7 @@ it('tells what a pack still needs, and checks it for real when asked', async () 
   await expect(verify('nothing')).rejects.toThrow('Unknown readiness requirement: stock-watch / nothing');
 
   const playbookId = (await packs.install(STOCKS)).landingPlaybookId!;
-  expect(await verify(connection)).toMatchObject({ state: 'satisfied', detail: 'Connected · 3 tools' });
+  expect(await verify(connection)).toMatchObject({ state: 'satisfied', detail: 'Connected · 4 tools' });
   expect(await packs.readiness(STOCKS)).toMatchObject({ status: 'needs_setup', blockingUnsatisfied: 1 });
   await vi.waitFor(() => expect(getPlaybook(playbookId)?.planData).not.toBeNull(), 20_000);
   expect(JSON.stringify(preflightRun({ ...STOCKS, playbookId }))).toContain('credential_missing');
@@ -145,6 +148,8 @@ it('tells what a pack still needs, and checks it for real when asked', async () 
     recommendedConnections: [{ integrationId: FINANCE, connected: true }],
   });
 
-  template.args = ['--eval', 'process.exit(1)'];
+  const template = findTemplate(FINANCE)!;
+  onTestFinished(() => void (template.program = 'finance-apis'));
+  template.program = 'missing';
   expect(await verify(connection)).toMatchObject({ state: 'error' });
 }, 60_000);

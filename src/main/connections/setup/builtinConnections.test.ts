@@ -7,22 +7,21 @@ import { addConnection } from '../bridge/connectionRows.fixture.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import { remoteTemplates } from '../catalog/remoteTemplates.ts';
-import { writeSmallServer } from '../smallServer.fixture.ts';
 import { builtinConfigFor, ensureBuiltinConnections, findBuiltinConnection } from './builtinConnections.ts';
 import { requireConnection } from './connectionRow.ts';
 
-const t = useTestBridge();
+useTestBridge();
 const FINANCE = 'tavrin-finance-apis';
 const template = findTemplate(FINANCE)!;
-const { command, args } = template;
+const { program } = template;
 
 afterEach(async () => {
-  Object.assign(template, { command, args });
+  template.program = program;
   await mcpBridge.disconnectAll();
 });
 
 test('an integration gets one connection, which is tried again after a failure', async () => {
-  Object.assign(template, { command: process.execPath, args: ['--eval', 'process.exit(1)'] });
+  template.program = 'missing';
   const ids = ensureBuiltinConnections('other', [FINANCE, 'google-workspace', 'unknown', FINANCE]);
   expect(ids).toHaveLength(1);
   const row = () => requireConnection(ids[0]!);
@@ -30,11 +29,11 @@ test('an integration gets one connection, which is tried again after a failure',
   await vi.waitFor(() => expect(row().status).toBe('error'), 20_000);
 
   const emit = vi.spyOn(eventBus, 'emit');
-  template.args = [writeSmallServer(t.folder)];
+  template.program = program;
   expect(ensureBuiltinConnections('other', [FINANCE])).toEqual([]);
-  const connected = { type: 'connection.connected', connectionId: ids[0], toolCount: 1 };
+  const connected = { type: 'connection.connected', connectionId: ids[0], toolCount: 4 };
   await vi.waitFor(() => expect(emit).toHaveBeenCalledWith(connected), 20_000);
-  expect(row()).toMatchObject({ status: 'connected', toolCount: 1, lastErrorMessage: null });
+  expect(row()).toMatchObject({ status: 'connected', toolCount: 4, lastErrorMessage: null });
 });
 
 test('a remote connection counts, unless it only borrows the name, and waits for its sign-in', () => {
