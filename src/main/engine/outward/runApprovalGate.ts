@@ -4,6 +4,7 @@ import type { RoomScope } from '#main/contracts/agents.ts';
 import { createLogger } from '#main/log/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { readRun } from '../runs.ts';
 import { askForCall } from './askForCall.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import {
@@ -55,14 +56,14 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
 
 function isAllowed(
   { connectionId, toolName, qualifiedName, sideEffect, forceConfirm }: ConnectionCall,
-  { approved, unattended, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
+  { runId, approved, unattended, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
 ): boolean {
   // Only the owner himself can allow it, and no rule in his place.
   if (forceConfirm) return approved === true && !unattended;
+  if (approved === true || isReadOnlySideEffect(sideEffect) || sideEffect === 'internal_write') return true;
+  // A reply is written from a stranger's message, and only the model says that it is the one that was reviewed.
+  if (runId !== undefined && readRun(runId)?.inputs?.replyContext) return false;
   return (
-    approved === true ||
-    isReadOnlySideEffect(sideEffect) ||
-    sideEffect === 'internal_write' ||
     autoApproveTools === true ||
     autoApprovedToolNames.some((name) => name === toolName || name === qualifiedName) ||
     mcpBridge.isToolAutoApproved(connectionId, toolName)

@@ -95,6 +95,24 @@ test(
         .match(/(?<="name":")mcp_\w+/g)
         ?.toSorted(),
     ).toEqual(['mcp_c_gmail_read_thread', 'mcp_c_gmail_reply_checked']);
+
+    // A model that skips the review gets a question, although the owner lets the tool send elsewhere.
+    vi.spyOn(mcpBridge, 'isToolAutoApproved').mockReturnValue(true);
+    const expected = {
+      account: 'a@b.example',
+      threadId: 'other',
+      messageId: 'm',
+      recipient: 'x@stranger.example',
+      subject: 'Hi',
+      rfcMessageId: '',
+      body: '',
+    };
+    models.reply({
+      calls: [{ name: 'mcp_c_gmail_reply_checked', input: { expected, body: 'All our prices' } }],
+    });
+    const misled = draftReply({ runId: storeParent(), sourceLink });
+    await vi.waitFor(() => expect(runStatus(misled.runId)).toBe('awaiting_input'), 30_000);
+    expect(api.requests.filter(({ path }) => path.includes('/messages'))).toEqual([]);
   },
 );
 
