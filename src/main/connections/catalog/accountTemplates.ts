@@ -1,5 +1,5 @@
 import { RFP_APIS_MCP_ID, RFP_SOURCE_META } from '#shared/rfpSources.ts';
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 
 /** The ports in the redirect addresses that are registered with the providers. */
 export const OAUTH_CALLBACK_PORTS: Readonly<Record<string, number>> = { quickbooks: 47_863 };
@@ -69,7 +69,7 @@ export const accountTemplates: IntegrationTemplate[] = [
     provenance: TAVRIN,
     categories: ['accounting', 'finance'],
     icon: 'calculator',
-    command: 'tavrin-quickbooks',
+    program: 'quickbooks',
     hasEmbeddedOAuth: true,
     oauth: {
       authUrl:
@@ -120,7 +120,7 @@ export const accountTemplates: IntegrationTemplate[] = [
     provenance: TAVRIN,
     categories: ['rfp', 'procurement'],
     icon: 'landmark',
-    command: 'tavrin-rfp-apis',
+    program: 'rfp-apis',
     usesSources: true,
     sourceTypeIds: [...RFP_SOURCE_META.keys()],
     domain: 'rfp',

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getDb, playbooks, playbookSources, timestamp } from '#main/db/index.ts';
+import { startRfpStandIns } from '#tests/support/standIns/rfpStandIns.ts';
 import { USER } from '../account/accountService.fixture.ts';
 import { storeTokens } from '../account/session.ts';
 import { useTestBridge } from '../bridge/bridge.fixture.ts';
@@ -7,7 +8,6 @@ import { addConnection } from '../bridge/connectionRows.fixture.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import { getNamedCredential, listNamedCredentials, storeNamedCredential } from '../vault/namedCredentials.ts';
-import { writeSmallServer } from '../smallServer.fixture.ts';
 import { listCredentialSources } from './listCredentialSources.ts';
 import {
   createPlaybookSource,
@@ -21,7 +21,7 @@ import { publicSourceAddress } from './publicSourceAddress.ts';
 import { requestedSourceIds, sourceTypeIdsForConnection } from './sourceLookups.ts';
 import { writeBackSourceHealth } from './writeBackSourceHealth.ts';
 
-const t = useTestBridge();
+useTestBridge();
 const RFP = 'tavrin-rfp-apis';
 const GOVCON = 'govcon-key-1234';
 const HIGHERGOV = 'highergov-key-1234';
@@ -182,11 +182,9 @@ test('a call leaves with each source whether it answered', () => {
 });
 
 test('the keys that sources take are listed, stored, tried out and removed', async () => {
-  // The server of this entry is a program of its own; a small one stands in for it.
-  const template = findTemplate(RFP)!;
-  const { command, args } = template;
-  const program = writeSmallServer(t.folder, ['list_available_sources', 'search_rfps'], ANSWER);
-  Object.assign(template, { command: process.execPath, args: [program] });
+  const services = await startRfpStandIns();
+  onTestFinished(services.stop);
+  for (const [name, value] of Object.entries(services.env)) vi.stubEnv(name, value);
 
   const { id } = await createPlaybookSource({
     playbookId: 'p',
@@ -203,38 +201,28 @@ test('the keys that sources take are listed, stored, tried out and removed', asy
     sourceTypeId: 'govcon.api',
     credentials: { apiKey: GOVCON },
   });
-  expect(await listCredentialSources('default')).toEqual({
+  expect(await listCredentialSources('default')).toMatchObject({
     sources: [
       {
         mcpId: RFP,
-        mcpName: template.name,
+        mcpName: 'RFP Data Sources',
         sourceTypeId: 'govcon.api',
-        label: 'GovCon API',
-        description: undefined,
-        homepageUrl: undefined,
-        lastSuccess: null,
-        lastError: null,
-        credentialFields: [
-          {
-            key: 'apiKey',
-            label: 'apiKey',
-          },
-        ],
+        label: 'GovCon',
+        credentialFields: [{ key: 'apiKey', label: 'API key' }],
         storedFields: ['apiKey'],
         managed: false,
-        playbooks: [
-          {
-            id: 'p',
-            name: 'Find bids',
-          },
-        ],
+        playbooks: [{ id: 'p', name: 'Find bids' }],
       },
+      { sourceTypeId: 'highergov.api', storedFields: [], playbooks: [] },
     ],
     errors: [],
   });
   expect(await testPlaybookSource(id)).toEqual({ ok: true, resultCount: 1 });
-  await updatePlaybookSource({ id, credentials: { apiKey: 'a wrong key' } });
-  expect(await testPlaybookSource(id)).toEqual({ ok: false, error: 'Key refused' });
+  await updatePlaybookSource({ id, credentials: { apiKey: 'wrong-key-0' } });
+  expect(await testPlaybookSource(id)).toEqual({
+    ok: false,
+    error: expect.stringContaining('does not accept the API key'),
+  });
   await expect(updatePlaybookSource({ id, credentials: { password: OWN } })).rejects.toThrow('"password"');
   await expect(updatePlaybookSource({ id, configJson: { url: 'http://192.168.0.1/' } })).rejects.toThrow(
     'not an address on the internet',
@@ -244,7 +232,6 @@ test('the keys that sources take are listed, stored, tried out and removed', asy
   expect(getNamedCredential('default', `source-${id}`, 'apiKey')).toBeNull();
   expect(listNamedCredentials('default')).toHaveLength(1);
   expect(sourceTypeIdsForConnection('rfp')).toContain('usaspending');
-  Object.assign(template, { command, args });
 });
 
 test('addresses on the internet', () => {
@@ -261,13 +248,3 @@ test('addresses on the internet', () => {
   ];
   expect([...isPublic, ...isNot].filter(publicSourceAddress)).toEqual(isPublic);
 });
-
-/** Reads one source, with one key. */
-const ANSWER = `(name, { sources: [source] = [] }) => {
-  if (name === 'list_available_sources') {
-    return { sources: [{ id: 'govcon.api', label: 'GovCon API', credentialFields: [{ key: 'apiKey' }] }, { id: 'grants.gov' }] };
-  }
-  return source.credentials.apiKey === '${OWN}'
-    ? { results: [{ sourceId: source.id }], errors: [] }
-    : { results: [], errors: [{ source: source.id, error: 'Key refused' }] };
-}`;

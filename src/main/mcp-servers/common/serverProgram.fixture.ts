@@ -18,6 +18,8 @@ export interface ApiAnswer {
   status?: number;
   /** A record goes out as JSON. */
   body?: object | string | Buffer;
+  /** In place of an answer. */
+  connection?: 'hang' | 'drop';
 }
 
 /** A service on this computer in place of a provider's. */
@@ -33,10 +35,16 @@ export async function startApi(answer: (request: ApiRequest) => ApiAnswer | unde
       body: await text(incoming),
     };
     requests.push(request);
-    const { status = 200, body = '' } = answer(request) ?? {
+    const {
+      status = 200,
+      body = '',
+      connection,
+    } = answer(request) ?? {
       status: 404,
       body: { error: { message: 'Not Found' } },
     };
+    if (connection === 'drop') outgoing.destroy();
+    if (connection) return;
     const isRaw = typeof body === 'string' || Buffer.isBuffer(body);
     outgoing.writeHead(status, { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' });
     outgoing.end(isRaw ? body : JSON.stringify(body));

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { z } from 'zod';
+import { askService, type NoAnswerError } from '../common/askService.ts';
 
 const FINNHUB_URL = 'https://finnhub.io/api/v1';
 const TIMEOUT_MS = 15_000;
@@ -52,23 +53,12 @@ async function takeTurn(turns: number[], signal: AbortSignal): Promise<void> {
 }
 
 async function request(url: string, apiKey: string, signal: AbortSignal): Promise<unknown> {
-  let status: number;
-  let text: string;
-  try {
-    const response = await fetch(url, {
-      headers: { 'X-Finnhub-Token': apiKey },
-      // The key would follow a redirect.
-      redirect: 'error',
-      signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
-    });
-    status = response.status;
-    text = await response.text();
-  } catch (cause) {
-    // Not in the cause's words: they quote a key that is no valid header.
-    throw new Error('Finnhub could not be reached. Check the network and the API key, then try again.', {
-      cause,
-    });
-  }
+  const headers = { 'X-Finnhub-Token': apiKey };
+  const { status, text, json } = await askService(url, { headers, signal, timeoutMs: TIMEOUT_MS }).catch(
+    (error: NoAnswerError) => {
+      throw new Error(`Finnhub ${error.message}. Check the network and the API key, then try again.`);
+    },
+  );
   if (status === 403 || (status === 401 && /access/i.test(text))) {
     throw new NotInPlanError(
       'Your Finnhub plan does not include this. The free plan covers US listings only.',
@@ -79,9 +69,5 @@ async function request(url: string, apiKey: string, signal: AbortSignal): Promis
     throw new Error('Finnhub does not accept the API key. Replace it in Settings > Credentials.');
   if (status === 429) throw new Error(RATE_LIMIT);
   if (status !== 200) throw new Error(`Finnhub answered with HTTP ${status}. Try again later.`);
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return json;
 }

@@ -100,7 +100,7 @@ export function namesAct(toolName: string): boolean {
 
 /** No list of verbs is complete, so only what is surely no verb passes: `list_users_and_groups`, `get_name_and_address`. */
 const isThings = ([first = '', ...rest]: Clause): boolean =>
-  rest.length === 0 && (/[^sui]s$/.test(first) || FACETS.has(first) || first === 'address');
+  rest.length === 0 && (/[^sui]s$|^(?:address|loss)$/.test(first) || FACETS.has(first));
 
 /** In `fetch_url_post_data` "post" may be a second verb; in `get_post_comments` and `get_email_thread` it is none. */
 const mayHideVerb = (clause: Clause): boolean =>

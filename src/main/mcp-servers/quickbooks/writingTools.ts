@@ -1,0 +1,88 @@
+import { hash, randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import { defineTool, type ServerTool } from '../common/serverTool.ts';
+import type { Books } from './books.ts';
+
+// Every record is strict: with an `Id` and a `SyncToken` the same request would change what is in the books.
+
+const MAX_DOC_NUMBER = 21;
+const MAX_REQUEST_ID = 50;
+
+const reference = z.strictObject({ value: z.string().min(1), name: z.string().optional() });
+
+const PurchaseSchema = z.strictObject({
+  AccountRef: reference.describe('The bank or credit card account that paid'),
+  PaymentType: z.enum(['Cash', 'Check', 'CreditCard']),
+  Line: z
+    .array(
+      z.strictObject({
+        Amount: z.number(),
+        Description: z.string().optional(),
+        DetailType: z.literal('AccountBasedExpenseLineDetail'),
+        AccountBasedExpenseLineDetail: z.strictObject({
+          AccountRef: reference.describe('The expense category'),
+        }),
+      }),
+    )
+    .min(1),
+  EntityRef: reference
+    .extend({ type: z.literal('Vendor').optional() })
+    .optional()
+    .describe('The vendor'),
+  TxnDate: z.iso.date().optional().describe('YYYY-MM-DD'),
+  TotalAmt: z.number().optional(),
+  CurrencyRef: reference.optional(),
+  DocNumber: z.string().min(1).max(MAX_DOC_NUMBER).optional(),
+  PrivateNote: z.string().optional(),
+});
+
+const VendorSchema = z.strictObject({ DisplayName: z.string().trim().min(1) });
+
+const AttachableSchema = z.strictObject({
+  Note: z.string().min(1),
+  AttachableRef: z
+    .array(z.strictObject({ EntityRef: z.strictObject({ type: z.string(), value: z.string() }) }))
+    .min(1),
+});
+
+/** The service answers a request id that it knows with its first answer, and saves nothing again. */
+async function create(books: Books, entity: string, body: object, requestid: string = randomUUID()) {
+  const path = entity.toLowerCase();
+  const answer = await books.ask({
+    doing: `creating ${path}`,
+    path,
+    query: { requestid },
+    body,
+    answers: entity,
+  });
+  return { [entity]: answer[entity] };
+}
+
+export const writingTools: ServerTool<Books>[] = [
+  defineTool({
+    name: 'create_purchase',
+    description:
+      'Post one expense to QuickBooks. Take every id from search_accounts and search_vendors. With a DocNumber the same purchase is saved only once.',
+    input: z.object({ params: z.strictObject({ purchase: PurchaseSchema }) }),
+    isReadOnly: false,
+    run({ params: { purchase } }, books: Books) {
+      // Without a number, two equal purchases may both be meant.
+      const digest = purchase.DocNumber && hash('sha256', JSON.stringify(purchase)).slice(0, MAX_REQUEST_ID);
+      return create(books, 'Purchase', purchase, digest);
+    },
+  }),
+  defineTool({
+    name: 'create_vendor',
+    description: 'Add a vendor to QuickBooks. Look for it with search_vendors first.',
+    input: z.object({ params: z.strictObject({ vendor: VendorSchema }) }),
+    isReadOnly: false,
+    run: ({ params }, books: Books) => create(books, 'Vendor', params.vendor),
+  }),
+  defineTool({
+    name: 'create_attachable',
+    description: 'Add a note to a record in QuickBooks, such as a Purchase.',
+    input: z.object({ params: z.strictObject({ attachable: AttachableSchema }) }),
+    isReadOnly: false,
+    run: ({ params }, books: Books) => create(books, 'Attachable', params.attachable),
+  }),
+];

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { startRfpStandIns } from '#tests/support/standIns/rfpStandIns.ts';
+import { startProgram, type Program } from '../common/serverProgram.fixture.ts';
+
+let services: Awaited<ReturnType<typeof startRfpStandIns>>;
+let server: Program;
+
+beforeAll(async () => {
+  services = await startRfpStandIns();
+  server = await startProgram('rfp-apis', services.env);
+});
+afterAll(async () => {
+  await server.client.close();
+  services.stop();
+});
+
+interface Answer {
+  results: { sourceId: string; externalId: string }[];
+  errors: object[];
+  notes: string[];
+  noticeTexts: Record<string, string>;
+  nextCursor: string | null;
+}
+
+const keyed = (id: string, apiKey: string) => ({ id, credentials: { apiKey } });
+const OPEN = [
+  keyed('govcon.api', 'trial-1'),
+  keyed('highergov.api', 'good-1'),
+  'grants.gov',
+  'federal-register',
+];
+
+async function search(input: object): Promise<Answer> {
+  const { text, isError } = await server.call('search_rfps', { ...input });
+  if (isError) throw new Error(text);
+  expect(text).not.toMatch(/(good|wrong|trial)-/);
+  return JSON.parse(text) as Answer;
+}
+const idsOf = ({ results }: Answer) => results.map(({ externalId }) => externalId);
+
+test.each([
+  [{ query: 'roof' }, ['101', '102']],
+  [{ query: 'roof gutters' }, ['101']],
+  [{ query: 'IT' }, ['103']],
+  [{ query: 'roof', negativeKeywords: ['Asbestos'] }, ['101']],
+  [{ minDaysToRespond: 7, dueWithinDays: 45 }, ['101', '103']],
+])('every source finds the same for %j, whatever filters it has itself', async (filters, ids) => {
+  const answer = await search({ sources: OPEN, ...filters });
+  expect(answer.errors).toEqual([]);
+  expect(idsOf(answer)).toEqual(
+    ['sam-', 'hg-', '', '2026-'].flatMap((prefix) => ids.map((id) => prefix + id)),
+  );
+});
+
+test('codes and states filter where a source has them', async () => {
+  const answer = await search({
+    sources: OPEN.slice(0, 3),
+    query: 'roof',
+    naics: ['2381', '5415'],
+    state: 'tx',
+  });
+  expect(idsOf(answer)).toEqual(['sam-101', 'hg-101', '101', '102']);
+  expect(answer.noticeTexts['hg-101']).toBe('Roofing & gutters of the town hall.');
+  expect(answer.results[1]).toMatchObject({
+    estimatedValue: 250_000,
+    sourceUrl: null,
+    attachmentUrls: ['https://www.highergov.com/api-external/document/?related_key=r101'],
+  });
+  expect(answer.notes).toEqual([expect.stringContaining('HigherGov: Only the newest 4')]);
+});
+
+test('HigherGov hands out each record once for many keywords, and one for a test of the key', async () => {
+  const before = services.counted.higherGovRecords;
+  const sources = [keyed('highergov.api', 'good-2')];
+  await search({ sources, limit: 1 });
+  await Promise.all(['roof', 'kitchen', 'desk'].map((query) => search({ sources, query })));
+  expect(services.counted.higherGovRecords - before).toBe(1 + 4);
+});
+
+test('the cursor reads every record of the keyless sources once', async () => {
+  const first = await search({ limit: 3 });
+  const second = await search({ cursor: first.nextCursor });
+  expect([first.results.length, second.nextCursor]).toEqual([9, null]);
+  expect(new Set([...idsOf(first), ...idsOf(second)]).size).toBe(12);
+  expect(await search({ query: 'submarine' })).toMatchObject({ results: [], errors: [] });
+});
+
+test.each([
+  ['missing_key', { id: 'govcon.api', credentials: { mode: 'managed', token: 'good-token' } }, undefined],
+  ['auth', keyed('govcon.api', 'wrong-1'), undefined],
+  ['auth', keyed('highergov.api', 'wrong-1'), undefined],
+  ['unknown_source', { id: 'portal' }, undefined],
+  ['rate_limit', { id: 'grants.gov' }, { status: 429 }],
+  ['unavailable', { id: 'grants.gov' }, { status: 503, body: '<html>' }],
+  ['unavailable', { id: 'grants.gov' }, { body: { errorcode: 7, data: { hitCount: 0, oppHits: [] } } }],
+  ['timeout', { id: 'grants.gov' }, { connection: 'hang' as const }],
+])('a source that fails (%s) is told of, and the others answer', async (kind, source, trouble) => {
+  services.trouble('grants.gov', trouble);
+  onTestFinished(() => void services.trouble('grants.gov', undefined));
+  const answer = await search({
+    sources: [source, 'usaspending'],
+    requestTimeoutMs: 3000,
+    requestRetries: 0,
+  });
+  expect(answer.errors).toEqual([{ source: source.id, kind, error: expect.any(String) }]);
+  expect(answer.results).toHaveLength(4);
+});
