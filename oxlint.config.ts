@@ -32,7 +32,7 @@ const windowLayers = [
   ['shell'],
   ['browser'],
   ['chat'],
-  ['connections'],
+  ['connections', 'sharing'],
   ['playbooks', 'knowledge', 'cards'],
   ['runs', 'agents', 'documents'],
   ['rooms', 'settings'],

@@ -13,3 +13,8 @@ export { writeExportFolder, type ExportManifest } from './export/writeExportFold
 export { startAuditUpkeep } from './retention/startAuditUpkeep.ts';
 export * from './auditEvent.ts';
 export { auditTrail } from './events/auditTrail.ts';
+export {
+  getAuditRetentionDays,
+  MIN_AUDIT_RETENTION_DAYS,
+  setAuditRetentionDays,
+} from './retention/retentionPolicy.ts';

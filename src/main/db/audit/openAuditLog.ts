@@ -1,4 +1,4 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { createLogger } from '#main/log/index.ts';
@@ -28,6 +28,9 @@ export function openAuditLog({
   appVersion: string;
 }): void {
   setAuditAppVersion(appVersion);
+  // SQLite would take a file that has lost all its content for a new one.
+  const isEmptied = statSync(resolveAuditDbPath(dbPath), { throwIfNoEntry: false })?.size === 0;
+  if (isEmptied) return replaceDamagedAuditLog(sqlite, dbPath);
   try {
     open(sqlite, dbPath);
   } catch (error) {

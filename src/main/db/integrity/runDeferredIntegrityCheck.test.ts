@@ -1,4 +1,4 @@
-import { closeSync, openSync, writeSync } from 'node:fs';
+import { closeSync, openSync, truncateSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { auditTrail, verifyAuditChain } from '../audit/index.ts';
@@ -59,6 +59,19 @@ it('replaces an audit log whose damage opening did not meet', async () => {
   record();
   expect(await verifyAuditChain(getSqlite(), 'default')).toEqual({ ok: true, checked: 2 });
   expect(unreadDataNotices()).toMatchObject([{ title: 'Your activity log was damaged' }]);
+});
+
+it.each([0, 50, PAGE_SIZE * 2])('tells of an audit log that was cut off after %i bytes', async (length) => {
+  const folder = temporaryFolder();
+  const open = () => initDb(join(folder, 'workspace.db'), { appVersion: '1.0' });
+  open();
+  auditTrail.auditStrict('default', { action: 'run.delete', outcome: 'success' });
+  closeDb();
+  truncateSync(join(folder, 'workspace-audit.db'), length);
+  open();
+  await runDeferredIntegrityCheck();
+  expect(unreadDataNotices()).toMatchObject([{ title: 'Your activity log was damaged' }]);
+  expect(await verifyAuditChain(getSqlite(), 'default')).toEqual({ ok: true, checked: 1 });
 });
 
 it('checks once for each opening', async () => {

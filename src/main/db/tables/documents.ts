@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm';
 import { blob, index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import type { ArtifactType, DocumentLifecycle } from '#shared/schemas/artifact.ts';
 import { isUnconverted, jsonList, jsonRecord, time } from './columns.ts';
@@ -47,6 +48,29 @@ export const artifacts = sqliteTable(
   },
   (table) => [
     index('idx_artifacts_workspace').on(table.workspaceId, table.folder),
+    // All that a list shows. Any column behind `content` is otherwise reached only through the whole text.
+    index('idx_artifacts_list').on(
+      table.workspaceId,
+      table.lastModified,
+      table.contentModifiedAt,
+      table.id,
+      table.name,
+      table.type,
+      table.tags,
+      table.folder,
+      table.lifecycle,
+      table.warnings,
+      table.createdAt,
+      table.createdBySessionId,
+      table.createdByRunId,
+      table.fileFormat,
+      table.filePath,
+      table.fileSize,
+      table.originalName,
+      table.docxMode,
+      sql`length(content)`,
+      sql`(draft_content is not null)`,
+    ),
     index('idx_artifacts_session').on(table.createdBySessionId),
     index('idx_artifacts_run').on(table.createdByRunId),
     index('idx_artifacts_unconverted')
