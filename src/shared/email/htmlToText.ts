@@ -33,7 +33,7 @@ export function htmlToText(html: string): string {
   return decodeHtmlEntities(text)
     .replaceAll('\u00A0', ' ')
     .replace(NO_WIDTH, '')
-    .replace(/[ \t]+/g, ' ')
-    .replace(/\n\s*\n/g, (breaks) => (breaks.split('\n').length > 3 ? '\n\n' : breaks))
+    .replace(/[ \t]{2,}|\t/g, ' ')
+    .replace(/\n[^\S\n]*\n[^\S\n]*\n(?:\s*\n)?/g, '\n\n')
     .trim();
 }

@@ -1,37 +1,20 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import {
-  startApi,
-  startInVain,
-  startProgram,
-  type ApiAnswer,
-  type Program,
-} from '../common/serverProgram.fixture.ts';
-import { answerAsGoogle, messages, OWNER } from './mailbox.fixture.ts';
+import { GmailStandIn } from '#tests/support/standIns/gmail/gmailStandIn.ts';
+import { OWNER } from '#tests/support/standIns/gmail/mailbox.ts';
+import { startInVain, startProgram, type Program } from '../common/serverProgram.fixture.ts';
+import { fillAccount } from './mailbox.fixture.ts';
 
-let api: Awaited<ReturnType<typeof startApi>>;
+const api = new GmailStandIn();
 let google: Program;
-/** Comes before the usual answer to a path. */
-const answers = new Map<string, ApiAnswer>();
-let validToken = 'first';
 
 beforeAll(async () => {
-  api = await startApi((request) => {
-    if (request.path === '/token') {
-      validToken = 'second';
-      return { body: { access_token: 'second', refresh_token: 'renewed', expires_in: 3600 } };
-    }
-    if (request.headers.authorization !== `Bearer ${validToken}`) {
-      return { status: 401, body: { error: { code: 401, message: 'Invalid Credentials' } } };
-    }
-    return answers.get(request.path.split('/').at(-1) ?? '') ?? answerAsGoogle(request);
-  });
+  await api.start();
   google = await startProgram('google-workspace', {
-    GOOGLE_ACCESS_TOKEN: 'first',
+    GOOGLE_ACCESS_TOKEN: api.accessToken,
     GOOGLE_REFRESH_TOKEN: 'refresh',
     GOOGLE_CLIENT_ID: 'client',
     GOOGLE_CLIENT_SECRET: 'secret',
-    GOOGLE_API_URL: api.url,
-    GOOGLE_OAUTH_URL: api.url,
+    ...api.env,
   });
 });
 afterAll(async () => {
@@ -39,8 +22,8 @@ afterAll(async () => {
   api.stop();
 });
 beforeEach(() => {
-  answers.clear();
-  api.requests.length = 0;
+  api.reset();
+  fillAccount(api);
 });
 
 const sentMail = () =>
@@ -48,8 +31,8 @@ const sentMail = () =>
     .filter(({ path }) => path.endsWith('/send'))
     .map(({ body }) => Buffer.from((JSON.parse(body) as { raw: string }).raw, 'base64url').toString());
 
-const a1 = { id: 'a1', threadId: 't1' };
-const n1 = { id: 'n1', threadId: 't2' };
+const a1 = { id: 'a1', threadId: 'o1' };
+const n1 = { id: 'n1', threadId: 'n1' };
 const envelope = {
   from: OWNER,
   to: 'anna@berg.example',
@@ -62,8 +45,8 @@ const envelope = {
 const cases: [tool: string, input: Record<string, unknown>, answer: unknown, search?: string][] = [
   [
     'gmail_search',
-    { query: 'offer', maxResults: 2, limit: 2 },
-    /^Message ID: a1\nThread ID: t1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue, 6 Jan 2026 08:00:00 \+0000\nSnippet: It's 420 EUR\n\n---\n\nMessage ID: n1\n[^[]+\n\n---\n\n\[2 shown\. pageToken: "next" [^\]]*Gmail estimates about 201 messages\.\]$/,
+    { query: 'offer', maxResults: 1, limit: 2 },
+    /^Message ID: a1\nThread ID: o1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue, 06 Jan 2026 08:00:00 GMT\nSnippet: It's 420 EUR.*\n\n---\n\n\[1 shown\. pageToken: "\w+" [^\]]*Gmail estimates about 201 messages\.\]$/,
     'offer',
   ],
   [
@@ -93,7 +76,11 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
     { messageId: 'a1', filename: 'offer.pdf' },
     /^Attachment "offer\.pdf" \([^)\n]+\):\n\nTotal 420 EUR$/,
   ],
-  ['gmail_list_labels', {}, { labels: [{ id: 'INBOX', name: 'INBOX', type: 'system' }] }],
+  [
+    'gmail_list_labels',
+    {},
+    { labels: expect.arrayContaining([{ id: 'INBOX', name: 'INBOX', type: 'system' }]) },
+  ],
   [
     'gmail_send',
     { to: 'Anna <anna@berg.example>, b@x.example', subject: 'Grüße', body: 'Hi' },
@@ -126,20 +113,14 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
     "trashed = false and (name contains 'Anna\\'s' or fullText contains 'Anna\\'s')",
   ],
   ['drive_read_file', { fileId: 'f1' }, /^File "Prices" \([^)]+\):\n\nroof,420$/],
-  ['gmail_pilot_profile', {}, { account: 'Owner@Example.com', historyId: '99' }],
+  ['gmail_pilot_profile', {}, { account: 'Owner@Example.com', historyId: '1009' }],
   ['gmail_pilot_send_as', {}, { addresses: ['owner@example.com'] }],
   [
     'gmail_pilot_history',
-    { cursor: '12', types: ['messageAdded', 'labelAdded', 'labelRemoved', 'messageDeleted'] },
-    {
-      historyId: '99',
-      messages: [{ ...a1, labels: ['INBOX'] }],
-      threadIds: ['t1'],
-      labelChanged: [{ ...a1, labels: [] }],
-      deleted: [{ id: 'd1' }],
-    },
+    { cursor: '1003' },
+    { historyId: '1009', messages: [a1, n1], threadIds: ['o1', 'n1'] },
   ],
-  ['gmail_pilot_thread', { threadId: 't1' }, { messages: [{ ...a1, attachments: [{}, {}] }, { id: 'o1' }] }],
+  ['gmail_pilot_thread', { threadId: 'o1' }, { messages: [{ ...a1, attachments: [{}, {}] }, { id: 'o1' }] }],
   [
     'gmail_pilot_sent',
     { messageId: '<o1@example.com>' },
@@ -155,16 +136,16 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   [
     'gmail_pilot_inbound',
     { from: 'anna@berg.example', afterEpochSeconds: 5 },
-    { messages: [a1, n1, a1, n1] },
+    { messages: [a1] },
     'from:"anna@berg.example" after:5',
   ],
-  ['gmail_send_attachment', { ...envelope, threadId: 't1' }, { id: 's1', threadId: 't1' }],
+  ['gmail_send_attachment', { ...envelope, subject: 'Re: Offer', threadId: 'o1' }, { threadId: 'o1' }],
   [
     'gmail_channel_message',
     { messageId: 'a1', format: 'headers' },
     { message: { ...a1, body: '', labels: ['INBOX', 'UNREAD', 'CATEGORY_PERSONAL'] }, attachments: [] },
   ],
-  ['gmail_channel_search', { query: 'is:unread' }, { messages: [a1, n1] }, 'is:unread'],
+  ['gmail_channel_search', { query: 'is:unread' }, { messages: [n1, a1] }, 'is:unread'],
   [
     'gmail_channel_attachment',
     { messageId: 'a1', filename: 'roof.jpg' },
@@ -172,22 +153,17 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   ],
   [
     'gmail_channel_inbound',
-    { alias: 'owner+room1@example.com', afterEpochSeconds: 5, pageToken: 'next' },
-    { messages: [a1, n1] },
+    { alias: 'owner+room1@example.com', afterEpochSeconds: 5 },
+    { messages: [n1] },
     '{to:"owner+room1@example.com" cc:"owner+room1@example.com" bcc:"owner+room1@example.com" deliveredto:"owner+room1@example.com"} -from:me after:5',
   ],
   [
     'gmail_inbox_list',
-    { tabs: ['updates'], after: 5, before: 9 },
-    { messages: [a1, n1], nextPageToken: 'next' },
-    'in:inbox is:unread category:updates -category:primary after:5 before:9',
+    { tabs: ['promotions'], after: 5, before: 1_767_690_001 },
+    { messages: [n1] },
+    'in:inbox is:unread category:promotions -category:primary after:5 before:1767690001',
   ],
-  [
-    'gmail_inbox_counts',
-    {},
-    { messagesUnread: 201, threadsUnread: 201, estimated: true },
-    'in:inbox is:unread',
-  ],
+  ['gmail_inbox_counts', {}, { messagesUnread: 2, threadsUnread: 2, estimated: false }, 'in:inbox is:unread'],
   [
     'gmail_inbox_excerpt',
     { messageId: 'a1', maxChars: 4 },
@@ -207,10 +183,10 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
       htmlTooLarge: false,
       html: expect.stringContaining('cid:logo'),
       inline: [{ contentId: 'logo', mimeType: 'image/png', base64: btoa('pixels') }],
-      authResults: ['mx.google.com; dkim=pass'],
+      authResults: [expect.stringContaining('dmarc=pass')],
     },
   ],
-  ['gmail_inbox_tabs', {}, { shown: ['updates', 'promotions', 'social', 'forums'] }],
+  ['gmail_inbox_tabs', {}, { shown: ['promotions'] }],
 ];
 
 test.each(cases)('%s', async (tool, input, answer, search) => {
@@ -219,7 +195,29 @@ test.each(cases)('%s', async (tool, input, answer, search) => {
   if (answer instanceof RegExp) expect(text).toMatch(answer);
   else if (typeof answer === 'string') expect(text).toBe(answer);
   else expect(JSON.parse(text)).toMatchObject(answer as object);
-  if (search) expect(api.requests.map(({ query }) => query.q)).toContain(search);
+  if (search) expect(api.requests.map(({ query }) => query.get('q'))).toContain(search);
+});
+
+test('the history tells the last change of labels and what was deleted', async () => {
+  const cursor = String(api.mailbox.historyId);
+  await google.call('gmail_mark_read', { messageIds: ['a1'] });
+  api.mailbox.relabel('a1', { add: ['STARRED'] });
+  await google.call('gmail_archive', { messageIds: ['a1'] });
+  api.mailbox.delete('n1');
+  const types = ['labelAdded', 'labelRemoved', 'messageDeleted'];
+  expect(JSON.parse((await google.call('gmail_pilot_history', { cursor, types })).text)).toMatchObject({
+    labelChanged: [{ ...a1, labels: ['CATEGORY_PERSONAL', 'STARRED'] }],
+    deleted: [{ id: 'n1' }],
+  });
+});
+
+test("beyond one page, a count is Gmail's estimate", async () => {
+  api.mailbox.pageSize = 1;
+  expect(JSON.parse((await google.call('gmail_inbox_counts')).text)).toEqual({
+    messagesUnread: 201,
+    threadsUnread: 201,
+    estimated: true,
+  });
 });
 
 test('every tool has its case, and says whether it only reads', async () => {
@@ -246,12 +244,12 @@ test('every tool has its case, and says whether it only reads', async () => {
 });
 
 test('a refused access token is renewed, and a new refresh token is handed on', async () => {
-  validToken = 'other';
+  api.accessToken = 'second';
   expect((await google.call('gmail_pilot_profile')).isError).toBe(false);
   expect(new URLSearchParams(api.requests[1]?.body).get('refresh_token')).toBe('refresh');
   expect(google.stderr()).toMatch(/^__REFRESH_TOKEN_ROTATED__:renewed$/m);
 
-  validToken = 'other';
+  api.accessToken = 'third';
   await google.call('gmail_pilot_profile');
   const renewals = api.requests.filter(({ path }) => path === '/token');
   expect(new URLSearchParams(renewals[1]?.body).get('refresh_token')).toBe('renewed');
@@ -286,7 +284,7 @@ test('what is gone is missing, and what Google refuses is said in its words', as
     expired: true,
   });
   const message = 'Request had insufficient authentication scopes.';
-  answers.set('labels', { status: 403, body: { error: { code: 403, message, errors: [{ message }] } } });
+  api.fail('labels', { status: 403, message }, Infinity);
   expect(await google.call('gmail_list_labels')).toEqual({
     isError: true,
     text: `Google API error: ${message}. The Google Workspace connection was authorized before this permission was requested. Reconnect it in Settings > Connections to grant the new scope.`,
@@ -303,8 +301,8 @@ test('a reviewed conversation is answered once, in its thread', async () => {
   // Reading the message changes its labels, not what was reviewed.
   expect(await reply({ ...reviewed, version: 'older' })).toEqual({
     status: 'sent',
-    messageId: 's1',
-    threadId: 't1',
+    messageId: api.mailbox.sent[0]?.id,
+    threadId: 'o1',
   });
   expect(sentMail()).toEqual([
     [
@@ -312,6 +310,7 @@ test('a reviewed conversation is answered once, in its thread', async () => {
       `Subject: =?UTF-8?B?${btoa('Re: Offer')}?=`,
       'In-Reply-To: <a1@berg.example>',
       'References: <a1@berg.example>',
+      'X-Tavrin-Sent: 1',
       'Content-Type: text/plain; charset=utf-8',
       '',
       'Agreed',
@@ -328,7 +327,7 @@ test('a conversation that changed, or that cannot be checked, is not answered', 
     error: "This sender's reply address needs manual review in Gmail.",
   });
   expect(await reply(reviewed, ' \n')).toMatchObject({ error: 'Invalid reply body or subject.' });
-  answers.set('t1', { status: 404 });
+  api.fail('thread', { status: 404 });
   expect(await reply(reviewed)).toMatchObject({
     status: 'not_sent',
     error: expect.stringContaining('Could not verify'),
@@ -338,10 +337,10 @@ test('a conversation that changed, or that cannot be checked, is not answered', 
 
 test('a delivery in doubt is not tried again, and is found later', async () => {
   const reviewed = await review();
-  answers.set('send', { status: 503 });
+  api.fail('send', { status: 503 });
   expect(await reply(reviewed)).toMatchObject({ status: 'unconfirmed' });
   expect(sentMail()).toHaveLength(1);
-  answers.set('send', { body: { id: 's1', threadId: 'elsewhere' } });
+  api.fail('send', { answer: { id: 's1', threadId: 'elsewhere' } });
   expect(await reply(reviewed)).toMatchObject({
     status: 'unconfirmed',
     error: expect.stringContaining('matching delivery receipt'),
@@ -350,18 +349,13 @@ test('a delivery in doubt is not tried again, and is found later', async () => {
   const find = async (expected: object) =>
     JSON.parse((await google.call('gmail_find_checked_reply', { expected })).text) as object;
   expect(await find(reviewed)).toEqual({ status: 'not_found' });
-  const References = `<x@y.example>\r\n <a1@berg.example>`;
-  const answered = {
-    id: 's1',
-    payload: {
-      headers: [
-        { name: 'From', value: OWNER },
-        { name: 'References', value: References },
-      ],
-    },
-  };
-  answers.set('t1', { body: { messages: [...messages, answered] } });
-  expect(await find(reviewed)).toEqual({ status: 'found', messageId: 's1', threadId: 't1' });
+  api.fail('send', 'drop-after');
+  expect(await reply(reviewed)).toMatchObject({ status: 'unconfirmed' });
+  expect(await find(reviewed)).toEqual({
+    status: 'found',
+    messageId: api.mailbox.sent[0]?.id,
+    threadId: 'o1',
+  });
   expect(
     await google.call('gmail_find_checked_reply', { expected: { ...reviewed, account: 'x@y.example' } }),
   ).toEqual({

@@ -1,16 +1,19 @@
 import { extractText, getDocumentProxy } from 'unpdf';
-import { MAX_ATTACHMENT_TEXT } from './mail/attachments.ts';
+import { MAX_ATTACHMENT_TEXT } from '#main/lib/mail/attachments.ts';
 import { decodeText } from '#shared/decodeText.ts';
+import { decodeMailText } from '#shared/email/charsets.ts';
 import { htmlToText } from '#shared/email/htmlToText.ts';
 
 /** The text of a file of a kind that has one. */
-export async function readFileText(mimeType: string, bytes: Uint8Array): Promise<string> {
+export async function readFileText(mimeType: string, bytes: Uint8Array, charset = ''): Promise<string> {
   if (mimeType === 'application/pdf') {
     const document = await getDocumentProxy(new Uint8Array(bytes));
     const { text } = await extractText(document, { mergePages: true });
     return text;
   }
-  const text = decodeText(bytes);
+  // Mail programs write these two on files whose charset they do not know.
+  const isDeclared = !/^(?:|utf-?8|us-ascii)$/i.test(charset);
+  const text = isDeclared ? decodeMailText(bytes, charset) : decodeText(bytes);
   return mimeType === 'text/html' ? htmlToText(text) : text;
 }
 

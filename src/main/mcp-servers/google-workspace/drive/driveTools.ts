@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { formatSize, isTextExtractable } from '../mail/attachments.ts';
+import { formatSize, isTextExtractable } from '#main/lib/mail/attachments.ts';
 import { googleTool } from '../google.ts';
 import { readFileText, withCutNote } from '../readableText.ts';
 

@@ -1,9 +1,21 @@
 import { z } from 'zod';
-import { findPart } from '../gmail/findPart.ts';
-import { gmailIdSchema, ME, readFound, readMessage, readPartBytes } from '../gmail/messages.ts';
+import {
+  findPart,
+  gmailIdSchema,
+  ME,
+  occurrenceSchema,
+  readFound,
+  readMessage,
+  readPartBytes,
+  type GmailMessage,
+} from '../gmail/messages.ts';
 import { googleTool } from '../google.ts';
-import { extractMessage } from '../mail/extractMessage.ts';
+import { extractMessage } from '#main/lib/mail/extractMessage.ts';
 import { epochSecondsSchema, pageTokenSchema, receivedMessage, term } from './receivedMessage.ts';
+
+// An answer that is too large fails, and would fail again in every pass, ahead of all later mail.
+const MAX_BODY_CHARS = 1_000_000;
+const hitOf = (found: GmailMessage) => ({ ...receivedMessage(found), headers: [] });
 
 const message = googleTool({
   name: 'gmail_channel_message',
@@ -15,7 +27,7 @@ const message = googleTool({
     if (!found) return { missing: true };
     if (format === 'headers') return { message: receivedMessage(found), attachments: [] };
     const { body, attachments } = extractMessage(found.payload);
-    return { message: receivedMessage(found, body), attachments };
+    return { message: receivedMessage(found, body.slice(0, MAX_BODY_CHARS)), attachments };
   },
 });
 
@@ -29,12 +41,16 @@ const search = googleTool({
       .max(500)
       .regex(/^[^\r\n]*$/, 'Must be one line'),
     maxResults: z.int().min(1).max(100).default(100),
+    pageToken: pageTokenSchema.optional(),
   }),
   isReadOnly: true,
-  async run({ query, maxResults }, { gmail }) {
-    const { data } = await gmail.users.messages.list({ ...ME, q: query, maxResults });
+  async run({ query, maxResults, pageToken }, { gmail }) {
+    const { data } = await gmail.users.messages.list({ ...ME, q: query, maxResults, pageToken });
     const messages = await readFound(gmail, data.messages);
-    return { messages: messages.map((found) => receivedMessage(found)) };
+    return {
+      messages: messages.map(hitOf),
+      nextPageToken: data.nextPageToken ?? undefined,
+    };
   },
 });
 
@@ -44,11 +60,15 @@ const MAX_IMAGE_BYTES = 7_000_000;
 const attachment = googleTool({
   name: 'gmail_channel_attachment',
   description: "Reads an image among a message's attachments.",
-  input: z.object({ messageId: gmailIdSchema, filename: z.string().min(1).max(300) }),
+  input: z.object({
+    messageId: gmailIdSchema,
+    filename: z.string().min(1).max(300),
+    occurrence: occurrenceSchema,
+  }),
   isReadOnly: true,
-  async run({ messageId, filename }, { gmail }) {
+  async run({ messageId, filename, occurrence }, { gmail }) {
     const found = await readMessage(gmail, messageId, 'full');
-    const part = found?.payload && findPart(found.payload, filename);
+    const part = found?.payload && findPart(found.payload, filename, occurrence);
     if (!part) return { missing: true };
     const mimeType = part.mimeType?.toLowerCase() ?? '';
     if (!mimeType.startsWith('image/')) return { notImage: true };
@@ -81,7 +101,7 @@ const inbound = googleTool({
     });
     const messages = await readFound(gmail, data.messages);
     return {
-      messages: messages.map((found) => receivedMessage(found)),
+      messages: messages.map(hitOf),
       nextPageToken: data.nextPageToken ?? undefined,
     };
   },

@@ -3,10 +3,10 @@ import { byReceiveTime, gmailIdSchema, ME, readMessage } from '../gmail/messages
 import { deriveFacts, plainReplyAddress } from '../gmail/threadFacts.ts';
 import { googleTool, type Google } from '../google.ts';
 import { orGone } from '../googleErrors.ts';
-import { emailLinks } from '../mail/emailLinks.ts';
-import { extractMessage, walk } from '../mail/extractMessage.ts';
-import { GMAIL_TABS, gmailTabsQuery, type GmailTab } from '../mail/gmailTabs.ts';
-import { headerOf } from '../mail/messagePart.ts';
+import { emailLinks } from '#shared/email/emailLinks.ts';
+import { extractMessage, walk } from '#main/lib/mail/extractMessage.ts';
+import { GMAIL_TABS, gmailTabsQuery, type GmailTab } from '#shared/email/gmailTabs.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
 import { cutText } from '../readableText.ts';
 import { readOriginal } from './readOriginal.ts';
 import { epochSecondsSchema, pageTokenSchema } from './receivedMessage.ts';

@@ -1,14 +1,14 @@
 import type { gmail_v1 } from '@googleapis/gmail';
 import { z } from 'zod';
-import { gmailIdSchema, ME, readFound } from '../gmail/messages.ts';
+import { gmailIdSchema, ME, readFound, type GmailMessage } from '../gmail/messages.ts';
 import { sendOnce } from '../gmail/sendPlainText.ts';
 import { googleTool, type Google } from '../google.ts';
 import { orGone } from '../googleErrors.ts';
-import { buildGmailMime } from '../mail/buildGmailMime.ts';
+import { buildGmailMime } from '#main/lib/mail/buildGmailMime.ts';
 import { emailAddressSchema } from '#shared/emailAddresses.ts';
-import { emailEnvelopeSchema, outboxIdSchema } from '../mail/emailEnvelope.ts';
-import { extractMessage } from '../mail/extractMessage.ts';
-import { headerOf } from '../mail/messagePart.ts';
+import { emailEnvelopeSchema, outboxIdSchema } from '#shared/email/emailEnvelope.ts';
+import { extractMessage } from '#main/lib/mail/extractMessage.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
 import { historyChanges, historyReference } from './historyChanges.ts';
 import { epochSecondsSchema, pageTokenSchema, receivedMessage, term } from './receivedMessage.ts';
 
@@ -97,18 +97,32 @@ const thread = googleTool({
   },
 });
 
-const AT_MOST_SENT = 20;
+/** Far more than is written to or by one person while Tavrin is away. */
+const AT_MOST_PAGES = 10;
 
-async function searchSent(gmail: Google['gmail'], ...terms: string[]) {
-  const { data } = await gmail.users.messages.list({
-    ...ME,
-    q: ['in:sent', ...terms].join(' '),
-    maxResults: AT_MOST_SENT,
-  });
-  return (await readFound(gmail, data.messages)).map((message) => ({
-    message,
-    received: receivedMessage(message),
-  }));
+async function searchAll(gmail: Google['gmail'], search: { q: string; includeSpamTrash?: boolean }) {
+  const messages: GmailMessage[] = [];
+  let pageToken: string | undefined;
+  for (let page = 0; page < AT_MOST_PAGES; page++) {
+    const { data } = await gmail.users.messages.list({ ...ME, ...search, maxResults: 100, pageToken });
+    messages.push(...(await readFound(gmail, data.messages)));
+    pageToken = data.nextPageToken ?? undefined;
+    if (!pageToken) break;
+  }
+  return { messages, isComplete: !pageToken };
+}
+
+/** What is not found here is sent again. So the bin is searched too, and half a search finds no "none". */
+async function searchSent(
+  gmail: Google['gmail'],
+  terms: string[],
+  isIt?: (message: GmailMessage) => boolean,
+) {
+  const q = ['in:sent', ...terms].join(' ');
+  const { messages, isComplete } = await searchAll(gmail, { q, includeSpamTrash: true });
+  const found = isIt ? messages.filter(isIt) : messages;
+  if (found.length === 0 && !isComplete) throw new Error('There is too much sent mail to look through.');
+  return { messages: found.map((message) => receivedMessage(message)) };
 }
 
 const sent = googleTool({
@@ -116,10 +130,7 @@ const sent = googleTool({
   description: 'Finds sent mail by its Message-ID.',
   input: z.object({ messageId: emailEnvelopeSchema.shape.messageId }),
   isReadOnly: true,
-  async run({ messageId }, { gmail }) {
-    const found = await searchSent(gmail, term('rfc822msgid', messageId.slice(1, -1)));
-    return { messages: found.map(({ received }) => received) };
-  },
+  run: ({ messageId }, { gmail }) => searchSent(gmail, [term('rfc822msgid', messageId.slice(1, -1))]),
 });
 
 const sentHeader = googleTool({
@@ -131,17 +142,13 @@ const sentHeader = googleTool({
     outboxId: outboxIdSchema,
   }),
   isReadOnly: true,
-  async run({ to, afterEpochSeconds, outboxId }, { gmail }) {
-    const found = await searchSent(gmail, term('to', to), `after:${afterEpochSeconds}`);
-    const marked = found.filter(
-      ({ message }) => headerOf(message.payload, 'X-Tavrin-Outbox-Id').trim() === outboxId,
-    );
-    return { messages: marked.map(({ received }) => received) };
-  },
+  run: ({ to, afterEpochSeconds, outboxId }, { gmail }) =>
+    searchSent(
+      gmail,
+      [term('to', to), `after:${afterEpochSeconds}`],
+      ({ payload }) => headerOf(payload, 'X-Tavrin-Outbox-Id').trim() === outboxId,
+    ),
 });
-
-/** Far more than one sender writes while Tavrin is away. */
-const AT_MOST_PAGES = 10;
 
 const inbound = googleTool({
   name: 'gmail_pilot_inbound',
@@ -150,14 +157,7 @@ const inbound = googleTool({
   isReadOnly: true,
   async run({ from, afterEpochSeconds }, { gmail }) {
     const q = `${term('from', from)} after:${afterEpochSeconds}`;
-    const messages = [];
-    let pageToken: string | undefined;
-    for (let page = 0; page < AT_MOST_PAGES; page++) {
-      const { data } = await gmail.users.messages.list({ ...ME, q, maxResults: 100, pageToken });
-      messages.push(...(await readFound(gmail, data.messages)));
-      pageToken = data.nextPageToken ?? undefined;
-      if (!pageToken) break;
-    }
+    const { messages } = await searchAll(gmail, { q });
     return { messages: messages.map((message) => receivedMessage(message)) };
   },
 });

@@ -1,6 +1,6 @@
 import { readMessage, readPartBytes, type Gmail } from '../gmail/messages.ts';
-import { headerOf } from '../mail/messagePart.ts';
-import { walkOriginal, type InlineImage } from '../mail/walkOriginal.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
+import { walkOriginal, type InlineImage } from '#main/lib/mail/walkOriginal.ts';
 import { cutText } from '../readableText.ts';
 
 const INBOX_ORIGINAL_LIMITS = {

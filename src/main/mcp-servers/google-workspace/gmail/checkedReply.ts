@@ -1,7 +1,7 @@
 import { isOneLine } from '#shared/emailAddresses.ts';
-import type { GmailSnapshot } from '../mail/gmailSnapshot.ts';
-import { toEncodedWord } from '../mail/encodedWords.ts';
-import { headerOf } from '../mail/messagePart.ts';
+import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
+import { toEncodedWord } from '#shared/email/encodedWords.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
 import { ME, type Gmail } from './messages.ts';
 import { readGmailSnapshot } from './readGmailSnapshot.ts';
 import { sendPlainText } from './sendPlainText.ts';

@@ -2,7 +2,7 @@ import type { gmail_v1 } from '@googleapis/gmail';
 import { z } from 'zod';
 import { inParallel } from '../../common/inParallel.ts';
 import { orGone } from '../googleErrors.ts';
-import type { MessagePart } from '../mail/messagePart.ts';
+import { partsOf, type MessagePart } from '#main/lib/mail/messagePart.ts';
 
 export type Gmail = gmail_v1.Gmail;
 export type GmailMessage = gmail_v1.Schema$Message;
@@ -44,6 +44,22 @@ export function receivedIso(message: GmailMessage | undefined): string | null {
   const time = message ? receiveTime(message) : 0;
   return time > 0 && time <= 8.64e15 ? new Date(time).toISOString() : null;
 }
+
+export const occurrenceSchema = z
+  .int()
+  .min(1)
+  .default(1)
+  .describe('Which one, when several attachments have this name: 1 is the first');
+
+/** A part with that file name and with bytes to read. */
+export const findPart = (
+  payload: MessagePart,
+  filename: string,
+  occurrence: number,
+): MessagePart | undefined =>
+  partsOf(payload)
+    .filter((part) => part.filename === filename && Boolean(part.body?.data || part.body?.attachmentId))
+    .toArray()[occurrence - 1];
 
 /** The bytes of a part, fetched where the message only names them. */
 export async function readPartBytes(

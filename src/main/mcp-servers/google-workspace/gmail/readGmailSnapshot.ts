@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { extractMessage } from '../mail/extractMessage.ts';
-import { gmailSnapshotSchema, type GmailSnapshot } from '../mail/gmailSnapshot.ts';
-import { headerOf } from '../mail/messagePart.ts';
+import { extractMessage } from '#main/lib/mail/extractMessage.ts';
+import { gmailSnapshotSchema, type GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
 import { byReceiveTime, ME, type Gmail } from './messages.ts';
 import { deriveFacts, plainReplyAddress } from './threadFacts.ts';
 

@@ -1,15 +1,21 @@
 import { z } from 'zod';
 import { fieldLines } from '../../common/fieldLines.ts';
 import { googleTool } from '../google.ts';
-import { formatSize, isTextExtractable, pickAttachment, renderAttachments } from '../mail/attachments.ts';
-import { extractMessage } from '../mail/extractMessage.ts';
-import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
-import { headerOf } from '../mail/messagePart.ts';
-import { readFileText, withCutNote } from '../readableText.ts';
-import { findPart } from './findPart.ts';
 import {
+  formatSize,
+  isTextExtractable,
+  pickAttachment,
+  renderAttachments,
+} from '#main/lib/mail/attachments.ts';
+import { extractMessage } from '#main/lib/mail/extractMessage.ts';
+import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
+import { charsetOf, headerOf } from '#main/lib/mail/messagePart.ts';
+import { readFileText, withCutNote } from '../readableText.ts';
+import {
+  findPart,
   gmailIdSchema,
   ME,
+  occurrenceSchema,
   readFound,
   readPartBytes,
   requireMessage,
@@ -92,6 +98,7 @@ const readAttachment = googleTool({
   input: z.object({
     messageId,
     filename: z.string().min(1).describe('As gmail_read shows it'),
+    occurrence: occurrenceSchema,
   }),
   isReadOnly: true,
   async run(input, { gmail }) {
@@ -100,14 +107,16 @@ const readAttachment = googleTool({
     const attachment = pickAttachment(attachments, input);
     if (!attachment) {
       const names = attachments.map(({ filename }) => `"${filename}"`).join(', ');
+      const which = input.occurrence > 1 ? ` number ${input.occurrence}` : '';
       throw new Error(
-        `This message has no attachment "${input.filename}". ${names ? `It has ${names}.` : 'It has none.'}`,
+        `This message has no attachment "${input.filename}"${which}. ${names ? `It has ${names}.` : 'It has none.'}`,
       );
     }
     const { filename, mimeType, size } = attachment;
     if (!isTextExtractable(mimeType)) throw new Error(`"${filename}" (${mimeType}) has no text to read.`);
-    const bytes = await readPartBytes(gmail, input.messageId, findPart(payload, filename)?.body ?? {});
-    const text = await readFileText(mimeType, bytes);
+    const part = findPart(payload, filename, input.occurrence) ?? {};
+    const bytes = await readPartBytes(gmail, input.messageId, part.body ?? {});
+    const text = await readFileText(mimeType, bytes, charsetOf(part));
     const details = [mimeType.replace(/[()\s]/g, ''), formatSize(size), ...(text.trim() ? [] : ['no text'])];
     return `Attachment "${filename}" (${details.join(', ')}):\n\n${withCutNote(text)}`;
   },

@@ -1,3 +1,4 @@
+import { SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { ME, type Gmail, type GmailMessage } from './messages.ts';
 
 /** Sends a message once. A failure may come after Gmail took it, so it is never tried again. */
@@ -22,6 +23,7 @@ export function sendPlainText(
 ): Promise<GmailMessage> {
   const lines = [
     ...Object.entries(headers).map(([name, value]) => `${name}: ${value}`),
+    `${SENT_BY_TAVRIN_HEADER}: 1`,
     'Content-Type: text/plain; charset=utf-8',
     '',
     body.replace(/\r?\n/g, '\r\n'),

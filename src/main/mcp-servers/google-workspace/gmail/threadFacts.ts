@@ -1,8 +1,8 @@
 import { isEmailAddress, isOneLine } from '#shared/emailAddresses.ts';
-import type { CalendarInvite } from '../mail/calendarInvite.ts';
-import type { GmailFacts } from '../mail/gmailSnapshot.ts';
-import { headerOf } from '../mail/messagePart.ts';
-import { parseFromHeader } from '../mail/parseFromHeader.ts';
+import type { CalendarInvite } from '#shared/email/calendarInvite.ts';
+import type { GmailFacts } from '#shared/email/gmailSnapshot.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
+import { parseFromHeader } from '#shared/email/parseFromHeader.ts';
 import { receivedIso, type GmailMessage } from './messages.ts';
 
 export const CATEGORY_LABELS: Readonly<Record<string, string>> = {

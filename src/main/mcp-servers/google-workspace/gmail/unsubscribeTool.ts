@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { googleTool } from '../google.ts';
-import { encodeHeader } from '../mail/encodedWords.ts';
-import { headerOf } from '../mail/messagePart.ts';
-import { postOneClickUnsubscribe } from '../mail/postOneClickUnsubscribe.ts';
-import { chooseUnsubscribeMethod } from '../mail/unsubscribeMethod.ts';
+import { encodeHeader } from '#shared/email/encodedWords.ts';
+import { headerOf } from '#main/lib/mail/messagePart.ts';
+import { postOneClickUnsubscribe } from '#main/lib/mail/postOneClickUnsubscribe.ts';
+import { chooseUnsubscribeMethod } from '#main/lib/mail/unsubscribeMethod.ts';
 import { gmailIdSchema, requireMessage } from './messages.ts';
 import { sendPlainText } from './sendPlainText.ts';
 

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { requireRecipients } from '#shared/emailAddresses.ts';
 import { googleTool } from '../google.ts';
-import { encodeHeader } from '../mail/encodedWords.ts';
-import { gmailSnapshotSchema } from '../mail/gmailSnapshot.ts';
+import { encodeHeader } from '#shared/email/encodedWords.ts';
+import { gmailSnapshotSchema } from '#shared/email/gmailSnapshot.ts';
 import { findCheckedReply, replyToCheckedGmail } from './checkedReply.ts';
 import { gmailIdSchema, ME } from './messages.ts';
 import { sendPlainText } from './sendPlainText.ts';

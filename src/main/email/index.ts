@@ -1,0 +1,103 @@
+export {
+  blockingClaim,
+  claimOwnerName,
+  claimRefusal,
+  claimSourceItem,
+  findClaim,
+  normalizeAccount,
+  ownedByLiveOtherRoom,
+  recordSourceClaim,
+  releaseProgramClaims,
+  takeForRoom,
+  type ClaimOwner,
+  type SourceClaim,
+} from './claims/sourceClaims.ts';
+export { callGmail } from './gmail/gmailCalls.ts';
+export type {
+  AttachmentImage,
+  ChannelMessage,
+  GmailAttachment,
+  GmailHistoryPage,
+  GmailHit,
+  GmailHitPage,
+  GmailProfile,
+  GmailReceipt,
+  PilotMessage,
+  TextReading,
+} from './gmail/records.ts';
+export {
+  createGmailPilotTransport,
+  createGmailTransport,
+  gmailPilotTransport,
+  GmailThreadMissing,
+  gmailTransport,
+  MAX_ATTACHMENT_BYTES,
+  type GmailPilotTransport,
+  type GmailTransport,
+} from './gmail/transports.ts';
+export {
+  classifyInboundMessage,
+  classifyOwnMailboxMessage,
+  type InboundMailVerdict,
+  type SkipReason,
+} from './inbound/classify.ts';
+export {
+  emailAddress,
+  emailAddresses,
+  emailHeader,
+  isAutomatedMail,
+  senderAuthenticated,
+} from './inbound/headers.ts';
+export { approvalIntent, parseReplyCommand, type ReplyCommand } from './inbound/replyCommand.ts';
+export { commandText, splitOwnerEmail, unquotedEmail } from './inbound/replyText.ts';
+export {
+  emailIdentityFor,
+  formatColleagueEmail,
+  formatColleagueMarkdownEmail,
+  type ColleagueMarkdownOptions,
+  type FormattedEmail,
+} from './render/colleagueEmail.ts';
+export type { EmailIdentity } from './render/emailDocument.ts';
+export { renderEmailMarkdown } from './render/renderEmailMarkdown.ts';
+export { enqueueChannelEmail, type ChannelMail, type ChannelMailInput } from './channel/channelMail.ts';
+export {
+  clearEmailChannelHistory,
+  deleteEmailChannel,
+  emailChannelIdentity,
+  getEmailChannel,
+  requireEmailChannel,
+  updateEmailChannel,
+  type EmailChannel,
+} from './channel/channels.ts';
+export { registerChannelPurpose, roomTakesEmail } from './channel/purposes.ts';
+export {
+  activeChannelSender,
+  inviteChannelSender,
+  removeChannelSender,
+  resendChannelInvite,
+  setChannelSenderRole,
+} from './channel/senders.ts';
+export {
+  configureEmailChannel,
+  emailChannelConfigSchema,
+  relinkEmailChannel,
+  sendersChannel,
+  setEmailChannelEnabled,
+} from './channel/setUp.ts';
+export {
+  emailChannelLink,
+  emailChannelStatus,
+  emailIntakeSendersView,
+  probeEmailChannel,
+} from './channel/status.ts';
+export { MAX_ATTACHMENT_TEXT_CHARS, MAX_ATTACHMENTS, PARTIAL_NOTE } from './intake/attachments.ts';
+export { runEmailChannelCycle, startEmailChannelWorker, wakeEmailChannel } from './intake/channelWorker.ts';
+export { ingestChannelMessage, MAX_INTAKE_BODY_CHARS } from './intake/ingest.ts';
+export {
+  flushOutbox,
+  OUTBOX_MAX_SEND_ATTEMPTS,
+  outboxMessageId,
+  reconcileOutbox,
+  type Outbox,
+  type OutboxMail,
+} from './outbox/outbox.ts';
