@@ -1,0 +1,12 @@
+export { browserAgentDirs, readBrowserScreenshot } from './host/folders.ts';
+export { addBrowserAllowedHost, readBrowserSettings, type BrowserSettings } from './host/settings.ts';
+export { provideBrowserHost } from './provideBrowserHost.ts';
+export { browserSession } from './session/BrowserSession.ts';
+export { followBrowserFrames, followBrowserPointer, followBrowserStates } from './session/follow.ts';
+export { touchesBrowserFiles } from './agent/browserFiles.ts';
+export { addBrowserDownloadToRoom } from './agent/downloads.ts';
+export { executeBrowserCall, type BrowserCallOutcome } from './agent/executeBrowserCall.ts';
+export { restoreMaskedSecrets } from './agent/masking.ts';
+export type { BrowserCallPlan } from './agent/plan.ts';
+export { forgetBrowserRecipe, listBrowserRecipes } from './agent/recipes.ts';
+export { maybeReplayBrowserRun, saveRecipeAfterRun, type BrowserReplayOutcome } from './agent/replay.ts';

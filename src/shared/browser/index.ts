@@ -1,0 +1,10 @@
+export { BROWSER_INTEGRATION_ID } from '../integrationTemplate.ts';
+export { hostOfUrl, parseAllowedHosts } from '../webHosts.ts';
+export * from './hostLink.ts';
+export * from './hostMessages.ts';
+export * from './labels.ts';
+export * from './liveView.ts';
+export * from './policy.ts';
+export * from './recipeSteps.ts';
+export * from './secrets.ts';
+export * from './tools.ts';
