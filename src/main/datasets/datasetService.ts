@@ -4,6 +4,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   type DatasetMetadata,
+  type DatasetRow,
   DatasetRowSchema,
   type ValidationReport,
   ValidationReportSchema,
@@ -30,6 +31,7 @@ const log = createLogger('datasets');
 
 const DAY_MS = 24 * 60 * 60_000;
 const LINEAGE_SQL_CHARS = 500;
+const PAGE_ROWS = 2500;
 const LISTED_BY_DEFAULT = 8;
 const LISTED_AT_MOST = 20;
 
@@ -108,6 +110,25 @@ class DatasetServiceImpl {
     const sql = input.sql?.trim() ? input.sql.slice(0, LINEAGE_SQL_CHARS) : undefined;
     appendLineage(id, { op: 'query', runId: context.runId, detailsJson: { ...outcome, sql } });
     return { rows, ...outcome, referencedColumns };
+  }
+
+  /** The table's first rows, beyond the cap of a query. They come in pages, since one answer is limited in size. */
+  async readRows(context: DatasetContext, datasetId: string, most: number) {
+    const { storagePath } = requireInWorkspace(context.workspaceId, datasetId);
+    const limits = { timeoutMs: DATASET_LIMITS.STATEMENT_TIMEOUT_SECONDS * 1000, signal: context.signal };
+    return whileReading([storagePath], async () => {
+      const rows: DatasetRow[] = [];
+      for (;;) {
+        // One row more tells whether there are more.
+        const wanted = Math.min(PAGE_ROWS, most - rows.length);
+        const statement = `SELECT * FROM data LIMIT ${wanted + 1} OFFSET ${rows.length}`;
+        const job = { kind: 'query', storagePath, statement, mostRows: wanted + 1 } as const;
+        const page = await runEngineJob(job, z.array(DatasetRowSchema), limits);
+        rows.push(...page.slice(0, wanted));
+        const truncated = page.length > wanted;
+        if (!truncated || rows.length === most) return { rows, truncated };
+      }
+    });
   }
 
   async validate(

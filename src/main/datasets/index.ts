@@ -6,3 +6,10 @@ export { extractColumnRefs } from './sql/columnRefs.ts';
 export { assertReadOnlySql, assertSelectOnly } from './sql/gates.ts';
 export { startDatasetUpkeep } from './startDatasetUpkeep.ts';
 export { datasetTools } from './tools/index.ts';
+export {
+  addPostgresConnection,
+  listDatabaseConnections,
+  pickSqliteConnection,
+  removeDatabaseConnection,
+} from './outside/databaseConnections.ts';
+export { sourcedClaimService } from './claims/sourcedClaimService.ts';

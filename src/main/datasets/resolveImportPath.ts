@@ -3,7 +3,6 @@ import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { and, eq, isNotNull } from 'drizzle-orm';
 import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { artifacts, getDb, knowledgeVaults } from '#main/db/index.ts';
 import type { DatasetContext } from './datasetContext.ts';
 
@@ -54,7 +53,7 @@ function openFolders(context: DatasetContext, path: string): string[] {
     .where(eq(knowledgeVaults.workspaceId, context.workspaceId))
     .all()
     .map(({ rootPath }) => rootPath);
-  const downloads = isProvided(browserDownloads) ? browserDownloads.folderOf(context) : null;
+  const downloads = browserDownloads.folderOf(context);
   // A connected folder may hold Tavrin's own, with the browser's profile and the other workspaces.
   const dataFolder = realPathOf(getAppConfig().userDataDir) ?? '';
   const opensDataFolder = (folder: string) => liesIn(folder, dataFolder) && liesIn(dataFolder, path);

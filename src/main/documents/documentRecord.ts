@@ -1,4 +1,4 @@
-import { eq, getTableColumns, sql } from 'drizzle-orm';
+import { eq, sql } from 'drizzle-orm';
 import { artifacts, type getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
@@ -13,7 +13,11 @@ export type DocumentRow = typeof artifacts.$inferSelect;
 export function writeArtifactContent(
   db: Pick<ReturnType<typeof getDb>, 'transaction'>,
   artifactId: string,
-  { content, warnings }: { content: string; warnings?: DocumentRow['warnings'] | undefined },
+  {
+    content,
+    contentFormat,
+    warnings,
+  }: { content: string; contentFormat?: string; warnings?: DocumentRow['warnings'] | undefined },
 ): { contentModifiedAt: string } {
   const isDocument = eq(artifacts.id, artifactId);
   return db.transaction((tx) => {
@@ -37,6 +41,7 @@ export function writeArtifactContent(
         draftSavedAt: null,
         draftContentFormat: null,
         draftContentOriginal: null,
+        ...(contentFormat !== undefined && { contentFormat }),
         ...(warnings !== undefined && { warnings }),
       })
       .where(isDocument)
@@ -45,17 +50,33 @@ export function writeArtifactContent(
   });
 }
 
-/** The columns of a list of documents: all but those that hold a whole text. */
+/**
+ * The columns of a list of documents. `idx_artifacts_list` holds exactly these: one that it lacks would make
+ * the list read through every document's text.
+ */
 export function buildArtifactListProjection() {
-  const {
-    content,
-    draftContent,
-    contentOriginal: _contentOriginal,
-    draftContentOriginal: _draftContentOriginal,
-    ...listed
-  } = getTableColumns(artifacts);
+  const { id, workspaceId, name, type, tags, folder, lifecycle, warnings, content, draftContent } = artifacts;
+  const { createdAt, lastModified, contentModifiedAt, createdBySessionId, createdByRunId } = artifacts;
+  const { fileFormat, filePath, fileSize, originalName, docxMode } = artifacts;
   return {
-    ...listed,
+    id,
+    workspaceId,
+    name,
+    type,
+    tags,
+    folder,
+    lifecycle,
+    warnings,
+    createdAt,
+    lastModified,
+    contentModifiedAt,
+    createdBySessionId,
+    createdByRunId,
+    fileFormat,
+    filePath,
+    fileSize,
+    originalName,
+    docxMode,
     contentLength: sql<number>`length(${content})`,
     hasDraft: sql`${draftContent} is not null`.mapWith(Boolean),
   };

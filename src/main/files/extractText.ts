@@ -1,5 +1,12 @@
+import { z } from 'zod';
 import { createLogger } from '#main/log/index.ts';
-import { type Extraction, ExtractionSchema, FileFormatSchema } from './formats.ts';
+import {
+  type Extraction,
+  ExtractionSchema,
+  FileFormatSchema,
+  type WordBlocks,
+  WordBlocksSchema,
+} from './formats.ts';
 import { MAX_TEXT_LENGTH } from './limits.ts';
 import { runFileJob } from './runFileJob.ts';
 
@@ -26,6 +33,14 @@ export async function extractText(filePath: string, format: string): Promise<Ext
     ...(indexText !== undefined && { indexText: capText(indexText) }),
   };
 }
+
+/** A workbook as the viewer of stored files reads it. */
+export const extractWorkbookText = (filePath: string): Promise<string> =>
+  runFileJob({ filePath, workbookText: true }, z.string());
+
+/** A Word file as a block document. The address of each picture is `pictureUrl` followed by its key. */
+export const extractWordBlocks = (filePath: string, pictureUrl: string): Promise<WordBlocks> =>
+  runFileJob({ filePath, pictureUrl }, WordBlocksSchema);
 
 /** The cut may fall inside a character, and model vendors refuse half of one. */
 export const capText = (text: string) => text.slice(0, MAX_TEXT_LENGTH).toWellFormed().trim();

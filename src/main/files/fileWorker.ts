@@ -6,11 +6,15 @@ import { MAX_IMPORT_BYTES } from './limits.ts';
 import { Refusal } from './refusals.ts';
 import type { ReplaceTextOp } from './word/replaceOps.ts';
 
-export type FileJob = { filePath: string } & (
-  | { extract: FileFormat }
-  | { patch: ReplaceTextOp[] }
-  | { sheet: number | string }
-);
+export type FileJob = ({ filePath: string } | { bytes: Uint8Array }) &
+  (
+    | { unpackUpTo: number }
+    | { extract: FileFormat }
+    | { patch: ReplaceTextOp[] }
+    | { sheet: number | string }
+    | { pictureUrl: string }
+    | { workbookText: true }
+  );
 
 const extractors: Record<FileFormat, () => Promise<(bytes: Buffer) => Extraction | Promise<Extraction>>> = {
   pdf: async () => (await import('./reading/extractPdf.ts')).extractPdf,
@@ -22,10 +26,19 @@ const extractors: Record<FileFormat, () => Promise<(bytes: Buffer) => Extraction
 
 async function loadWork(job: FileJob): Promise<(bytes: Buffer) => unknown> {
   if ('extract' in job) return extractors[job.extract]();
+  if ('unpackUpTo' in job) {
+    const { openPackage } = await import('./office/officePackage.ts');
+    return (bytes) => openPackage(bytes, undefined, job.unpackUpTo);
+  }
   if ('sheet' in job) {
     const { sheetRecords } = await import('./reading/sheetRecords.ts');
     return (bytes) => sheetRecords(bytes, job.sheet);
   }
+  if ('pictureUrl' in job) {
+    const { readWordBlocks } = await import('./word/readWordBlocks.ts');
+    return (bytes) => readWordBlocks(bytes, job.pictureUrl);
+  }
+  if ('workbookText' in job) return (await import('./reading/extractXlsx.ts')).workbookTextOf;
   const { patchPackage } = await import('./word/patchPackage.ts');
   return (bytes) => patchPackage(bytes, job.patch);
 }
@@ -46,7 +59,8 @@ const job = workerData as FileJob;
 // Outside the guard: a reader that does not load is no fault of the file.
 const work = await loadWork(job);
 try {
-  parentPort?.postMessage({ result: await work(readBytes(job.filePath)) });
+  const bytes = 'bytes' in job ? Buffer.from(job.bytes) : readBytes(job.filePath);
+  parentPort?.postMessage({ result: await work(bytes) });
 } catch (error) {
   const refusal = error instanceof Refusal ? error : new Refusal('damaged', { cause: error });
   const detail = refusal.cause instanceof Error ? refusal.cause.message : refusal.reason;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DocumentSchema } from '#shared/documents/schema.ts';
 
 export const FileFormatSchema = z.enum(['pdf', 'docx', 'xlsx', 'pptx', 'html']);
 export type FileFormat = z.infer<typeof FileFormatSchema>;
@@ -11,15 +12,15 @@ export const ExtractionSchema = z.object({
 });
 export type Extraction = z.infer<typeof ExtractionSchema>;
 
-/** The extensions of files that are kept as files. */
-export const BINARY_FORMATS: Readonly<Record<string, FileFormat>> = {
-  '.pdf': 'pdf',
-  '.docx': 'docx',
-  '.xlsx': 'xlsx',
-  '.pptx': 'pptx',
-  '.html': 'html',
-  '.htm': 'html',
-};
+export const WordBlocksSchema = z.object({
+  document: DocumentSchema,
+  pictures: z.array(z.object({ key: z.string(), mimeType: z.string(), bytes: z.instanceof(Uint8Array) })),
+  /** What was left out or changed, in sentences for the owner. */
+  warnings: z.array(z.string()),
+});
+export type WordBlocks = z.infer<typeof WordBlocksSchema>;
+
+export { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
 
 /** The extensions of files that are read as text. */
 export const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['.txt', '.md', '.markdown', '.csv', '.tsv']);

@@ -1,10 +1,16 @@
 export { isBlockNoteArtifact, normalizeArtifactContent, prepareArtifactContent } from './artifactContent.ts';
-export { extractText } from './extractText.ts';
+export { extractText, extractWordBlocks } from './extractText.ts';
 export { BINARY_FORMATS, type Extraction, type FileFormat, TEXT_EXTENSIONS } from './formats.ts';
-export { MAX_IMPORT_BYTES, MAX_TEXT_LENGTH } from './limits.ts';
-export { createTextArtifact, importFileAsArtifact, importProvidedSource } from './newDocuments.ts';
+export { MAX_IMPORT_BYTES, MAX_TEXT_LENGTH, MAX_UNPACKED_BYTES } from './limits.ts';
+export {
+  createTextArtifact,
+  importFileAsArtifact,
+  importProvidedSource,
+  insertDocument,
+} from './newDocuments.ts';
 export { readXlsxRows } from './readXlsxRows.ts';
 export { UnreadableFileError } from './runFileJob.ts';
+export { resolveSafeFilePath } from './safeFilePath.ts';
 export {
   assertImportableFile,
   cleanupOrphanedTempFiles,
@@ -13,7 +19,11 @@ export {
   deleteStoredFile,
   getFilesDir,
   promoteTempFile,
+  writeFileToStorage,
 } from './storage.ts';
 export { exportBlockNoteToDocx, exportMarkdownToDocx } from './word/exportDocx.ts';
 export { patchDocx } from './word/patchDocx.ts';
 export { parseOps } from './word/replaceOps.ts';
+export { unpackArchive } from './runFileJob.ts';
+export { readPicture } from './office/readPicture.ts';
+export { sanitizeDocxText } from './office/xmlText.ts';

@@ -6,7 +6,7 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { prepareArtifactContent } from './artifactContent.ts';
-import { extractText } from './extractText.ts';
+import { extractText, extractWorkbookText } from './extractText.ts';
 import { BINARY_FORMATS, type FileFormat, TEXT_EXTENSIONS } from './formats.ts';
 import { NOTE_MAX_CHARS } from './limits.ts';
 import { REFUSALS } from './refusals.ts';
@@ -48,7 +48,10 @@ export async function importFileAsArtifact(
   let content = '';
   let unreadable: string | undefined;
   try {
-    ({ content } = await extractText(destPath, fileFormat));
+    content =
+      fileFormat === 'xlsx'
+        ? await extractWorkbookText(destPath)
+        : (await extractText(destPath, fileFormat)).content;
   } catch (err) {
     log.warn({ err, format: fileFormat }, 'Text extraction failed — storing with empty content');
     unreadable = err instanceof UnreadableFileError ? err.message : REFUSALS.damaged;
@@ -132,7 +135,8 @@ function namesFile(text: string): boolean {
   }
 }
 
-function insertDocument(values: typeof artifacts.$inferInsert): DocumentRow {
+/** Stores and announces a new document. When that fails, its stored file goes too. */
+export function insertDocument(values: typeof artifacts.$inferInsert): DocumentRow {
   let row: DocumentRow;
   try {
     row = getDb().insert(artifacts).values(values).returning().get();

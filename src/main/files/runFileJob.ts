@@ -33,6 +33,10 @@ export async function runFileJob<T>(job: FileJob, resultSchema: z.ZodType<T>): P
   return resultSchema.parse(answer.result);
 }
 
+/** The files of a zip archive by their paths, unless they would add up to more than `maxBytes`. */
+export const unpackArchive = (bytes: Uint8Array, maxBytes: number): Promise<Map<string, Uint8Array>> =>
+  runFileJob({ bytes, unpackUpTo: maxBytes }, z.map(z.string(), z.instanceof(Uint8Array)));
+
 const hitLimit = (error: unknown) =>
   error instanceof WorkerStopped &&
   (error.reason === 'timed_out' ||

@@ -1,4 +1,5 @@
 import { copyFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, unlinkSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
@@ -31,6 +32,21 @@ export function copyFileToStorage(
 ): { destPath: string; fileSize: number } {
   const destPath = storedPath(artifactId, format);
   return { destPath, fileSize: copyIn(sourcePath, destPath) };
+}
+
+/** Stores the file of a new document, and answers its path. */
+export async function writeFileToStorage(
+  bytes: Uint8Array,
+  artifactId: string,
+  format: string,
+): Promise<string> {
+  const destPath = storedPath(artifactId, format);
+  await mkdir(getFilesDir(), { recursive: true, mode: 0o700 });
+  await writeFile(destPath, bytes).catch((error: unknown) => {
+    deleteStoredFile(destPath);
+    throw error;
+  });
+  return destPath;
 }
 
 /** Keeps an upload until the owner confirms or skips it. */

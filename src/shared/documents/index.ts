@@ -33,3 +33,24 @@ export {
   tokenizeShortcodes,
 } from './shortcodes.ts';
 export { markdownOf, plainTextOf, projectStoredContent } from './storedText.ts';
+export { isEffectivelyEmpty } from './emptiness.ts';
+export {
+  type ArtifactUpdate,
+  ArtifactUpdateSchema,
+  type NewArtifact,
+  NewArtifactSchema,
+  type DocxMode,
+  DocxModeSchema,
+  type StagedWordFile,
+  type UploadResult,
+} from './procedureInputs.ts';
+export type { ArtifactPreview, PreviewLine } from './preview.ts';
+export { separatedMarkdown } from './markdown.ts';
+export { expandInlineShortcodes } from './shortcodes.ts';
+export {
+  EXPORT_FORMAT_NAMES,
+  type ExportFormat,
+  ExportFormatSchema,
+  exportFormatsOf,
+} from './exportFormats.ts';
+export { setPicturesAside } from './setPicturesAside.ts';

@@ -67,3 +67,26 @@ function codeBlock({ content }: Block, language: string): string {
   const fence = '`'.repeat(Math.max(3, ...inner.map((length) => length + 1)));
   return `${fence}${language}\n${code}\n${fence}`;
 }
+
+const isListItem = (block: Block | undefined) => block?.type.endsWith('ListItem') === true;
+
+/**
+ * `documentToMarkdownLossy()` sets line under line. Read as markdown again, its paragraphs would run together,
+ * a divider would make a heading of the line above it, and a list inside a numbered one would not be inside.
+ */
+export function separatedMarkdown(document: BlockDocument): string {
+  const write = (blocks: Block[], indent: string): string =>
+    blocks
+      .map((block, index) => {
+        const own = documentToMarkdownLossy({ ...document, blocks: [{ ...block, children: [] }] });
+        const before = blocks[index - 1];
+        const staysClose = isListItem(block) && (before ? isListItem(before) : indent !== '');
+        return (
+          (staysClose ? '\n' : '\n\n') +
+          own.replace(/^/gm, indent) +
+          write(block.children, isListItem(block) ? `${indent}   ` : indent)
+        );
+      })
+      .join('');
+  return write(document.blocks, '');
+}

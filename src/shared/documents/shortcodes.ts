@@ -153,3 +153,11 @@ export function rehydrateShortcodes(blocks: Block[], refs: readonly ShortcodeRef
     };
   });
 }
+
+/** For text that did not come through markdown: its shortcodes of inline claims become claims. */
+export const expandInlineShortcodes = (content: readonly InlineItem[]): InlineItem[] =>
+  content.flatMap((item) => {
+    if (item.type !== 'text' || !item.text.includes('{{claim:')) return [item];
+    const { source, refs } = tokenizeShortcodes(item.text);
+    return expandText({ ...item, text: source }, refs);
+  });

@@ -18,4 +18,35 @@ export {
   readSlideContent,
   readSlideContentForEditing,
 } from './readSlideContent.ts';
-export { BUILTIN_THEMES, getDefaultTheme, themesForPrompt } from './themes.ts';
+export { BUILTIN_THEMES, getDefaultTheme, THEME_MOODS, themesForPrompt } from './themes.ts';
+export {
+  addElement,
+  addSlideAfter,
+  applyTextFormat,
+  changeTheme,
+  createElement,
+  deleteSlide,
+  duplicateSlide,
+  findSlideIndex,
+  removeElement,
+  reorderSlide,
+  replaceSlide,
+  setTextPlaintext,
+  updateElementRect,
+  updateElementStyle,
+} from './slideEdits.ts';
+export {
+  baseSlideCss,
+  cssText,
+  DEFAULT_FONT_SIZE,
+  elementStyle,
+  fitScale,
+  paragraphClass,
+  paragraphStyle,
+  runStyle,
+  type SlideStyle,
+  slideStyle,
+  textboxClass,
+  textDefaults,
+  themeVariables,
+} from './drawing.ts';

@@ -103,3 +103,16 @@ test('a stored deck reads back as it is; a damaged one is shown, and never offer
     expect(readSlideContentForEditing(damaged)).toBeNull();
   }
 });
+
+test('two headed columns stand side by side, and a table reads line by line', () => {
+  const deck = `<!-- _class: two-col -->\n# Time\n### Today\n- By hand\n### June\n| Job | Hours |\n|---|--:|\n| Quote | **2** |`;
+  const [, ...columns] = marpToPresentation(deck).slides[0]?.elements ?? [];
+  expect(
+    columns.map(
+      ({ content }) => content.kind === 'text' && content.paragraphs.map(({ runs }) => runs[0]?.text),
+    ),
+  ).toEqual([
+    ['Today', 'By hand'],
+    ['June', 'Job · Hours', 'Quote · 2'],
+  ]);
+});

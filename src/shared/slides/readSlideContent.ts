@@ -73,7 +73,7 @@ export function emptyPresentation(theme: SlideTheme): Presentation {
 }
 
 function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide {
-  const { title, subtitle, bullets, imageSrc, notes, layoutHint } = parsed;
+  const { title, subtitle, bullets, columns, imageSrc, notes, layoutHint } = parsed;
   const isCover = layoutHint === 'title-slide';
   const isFullImage = layoutHint === 'image-full' && Boolean(imageSrc);
   const elements: SlideElement[] = [];
@@ -96,10 +96,21 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
     const y = Math.max(rect.y, headingsEnd);
     return { ...rect, y, h: rect.y + rect.h - y };
   };
-  if (bullets.length > 0) {
+  const bullet = (text: string) => bulletParagraph({ text, fontSize: 20, color: palette.text });
+  if (layoutHint === 'two-column' && columns.length === 2 && !imageSrc) {
+    for (const [at, column] of columns.entries()) {
+      const heading = textParagraph({
+        text: column.heading,
+        bold: true,
+        fontSize: 24,
+        color: palette.accent,
+      });
+      const rect = belowHeadings(at === 0 ? RECTS.leftColumn : RECTS.rightColumn);
+      elements.push(makeTextElement('body', rect, [heading, ...column.bullets.map(bullet)]));
+    }
+  } else if (bullets.length > 0) {
     const rect = belowHeadings(imageSrc && !isFullImage ? RECTS.leftColumn : RECTS.body);
-    const paragraphs = bullets.map((text) => bulletParagraph({ text, fontSize: 20, color: palette.text }));
-    elements.push(makeTextElement('body', rect, paragraphs));
+    elements.push(makeTextElement('body', rect, bullets.map(bullet)));
   }
   if (imageSrc) {
     const image: SlideElement = {

@@ -21,6 +21,8 @@ export interface ParsedSlide {
   title?: string | undefined;
   subtitle?: string | undefined;
   bullets: string[];
+  /** What stands under each level-3 heading, when these hold all of the bullets. */
+  columns: { heading: string; bullets: string[] }[];
   imageSrc?: string | undefined;
   notes?: string | undefined;
   layoutHint: string;
@@ -74,14 +76,39 @@ export function parseSlideMarkdown(slideText: string, index: number, total: numb
   return {
     title: heading(/^#\s+/),
     subtitle: heading(/^##\s+/),
-    bullets: lines.map(bulletText).filter(Boolean),
+    bullets: bulletsOf(lines),
+    columns: columnsOf(lines),
     imageSrc: [...visible.matchAll(IMAGES)][0]?.[1],
     notes: NOTES.exec(slideText)?.[1]?.trim(),
     layoutHint: pickLayout(slideText, index, total),
   };
 }
 
+const bulletsOf = (lines: string[]): string[] => lines.map(bulletText).filter(Boolean);
+
+function columnsOf(lines: string[]): ParsedSlide['columns'] {
+  const [opening = [], ...columns] = `\n${lines.join('\n')}`
+    .split(/\n###\s+/)
+    .map((part) => part.split('\n'));
+  if (bulletsOf(opening).length > 0) return [];
+  return columns.map(([heading = '', ...rest]) => ({
+    heading: withoutBold(heading),
+    bullets: bulletsOf(rest),
+  }));
+}
+
 function bulletText(line: string): string {
+  // A slide has no tables: a row reads as one line, and the rule under the header as none.
+  if (/^\|.*\|$/.test(line)) {
+    return /^[\s|:-]+$/.test(line)
+      ? ''
+      : withoutBold(
+          line
+            .slice(1, -1)
+            .trim()
+            .replace(/ *\| */g, ' · '),
+        );
+  }
   if (/^#{1,6}\s/.test(line)) return '';
   const item = /^(?:[-*+]|\d+\.)\s+(.+)$/.exec(line)?.[1];
   if (item) return withoutBold(item).replaceAll('`', '');

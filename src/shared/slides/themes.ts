@@ -75,7 +75,7 @@ export const BUILTIN_THEMES: SlideTheme[] = [
   },
 ];
 
-const THEME_MOODS: Record<string, string> = {
+export const THEME_MOODS: Record<string, string> = {
   'clean-professional': 'Calm and trustworthy, for reports, proposals and reviews',
   'warm-narrative': 'Personal and inviting, for stories, customers and community',
   'dark-tech': 'Modern and precise, for products, data and technical talks',

@@ -38,10 +38,10 @@ export class TavrinFormulaEngine {
   evaluateFormula(formula: string, sheetIndex: number, row: number, col: number): FormulaResult {
     const workbook = new Workbook(this.#content);
     const place = { sheet: workbook.sheets[sheetIndex]?.name ?? 'Sheet1', row: row + 1, col: col + 1 };
-    return evaluateAt(treeOf(formula), workbook, place, false);
+    return evaluateAt(treeOf(workbook.byPlace(formula, place.sheet)), workbook, place, false);
   }
 
-  /** Writes `value` and `error` of every formula cell. */
+  /** Writes `value` and `error` of every formula cell, but for an imported result that has nothing to replace it. */
   evaluateAll(): SpreadsheetContent {
     return this.#evaluate(() => false);
   }
@@ -73,6 +73,7 @@ export class TavrinFormulaEngine {
   #evaluate(keepsStored: (cell: FormulaCell, result: FormulaResult) => boolean): SpreadsheetContent {
     const store = (cell: FormulaCell, result: FormulaResult) => {
       if (keepsStored(cell, result)) return;
+      if ('isFrozen' in cell) delete cell.isFrozen;
       cell.value = result.value;
       if (result.error) cell.error = result.error;
       else if ('error' in cell) delete cell.error;
@@ -81,7 +82,10 @@ export class TavrinFormulaEngine {
     const { order, circular } = evaluationOrder(workbook);
     for (const { cell } of circular) store(cell, { value: null, error: '#CIRCULAR!' });
     for (const { cell, tree, place, isInDateColumn } of order) {
-      store(cell, evaluateAt(tree, workbook, place, isInDateColumn || isStoredDate(cell.value)));
+      const result = evaluateAt(tree, workbook, place, isInDateColumn || isStoredDate(cell.value));
+      // A formula that is entered here starts without a value, so this one has it from elsewhere.
+      if ((!tree || result.error === '#NAME?') && cell.value !== null && !cell.error) cell.isFrozen = true;
+      else store(cell, result);
     }
     return this.#content;
   }

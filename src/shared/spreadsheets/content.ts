@@ -14,6 +14,8 @@ export interface FormulaCell {
   /** Of the last evaluation; a formula that gives a range has a list of rows. */
   value: PlainCell | PlainCell[][];
   error?: string;
+  /** The formula cannot be computed here: `value` is what the imported workbook had stored. */
+  isFrozen?: true;
 }
 
 export interface SourcedClaimCell {

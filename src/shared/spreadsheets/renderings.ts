@@ -38,6 +38,10 @@ export function spreadsheetToMarkdownTable(content: SpreadsheetContent, maxRows 
     .trim();
 }
 
+/** Each sheet as the texts that its cells show, the headers first. */
+export const spreadsheetToTextSheets = (content: SpreadsheetContent): { name: string; rows: string[][] }[] =>
+  sheetsOf(content).map((sheet) => ({ name: sheet.name, rows: [headers(sheet), ...filledRows(sheet)] }));
+
 const headers = ({ columns }: Sheet): string[] => columns.map(({ headerName }) => headerName);
 
 function filledRows({ columns, rows }: Sheet): string[][] {

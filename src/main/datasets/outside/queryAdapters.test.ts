@@ -5,13 +5,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { Client } from 'pg';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, type TestContext, vi } from 'vitest';
 import { storeConnectionCredential } from '#main/connections/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
+import { createArtifact } from '#main/documents/index.ts';
+import { toolContext } from '#main/tools/toolContext.fixture.ts';
+import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { createSourcedClaimTool } from '../claims/createSourcedClaimTool.ts';
+import { sourcedClaimService } from '../claims/sourcedClaimService.ts';
+import { addPostgresConnection, removeDatabaseConnection } from './databaseConnections.ts';
 import { getAdapter } from './queryAdapters.ts';
 import { queryPostgres } from './queryPostgres.ts';
 
@@ -85,7 +91,10 @@ test('a query ends when the process that asked for it is killed', async () => {
 });
 
 /** A server of the test's own, on a socket in its folder. It refuses to run as root. */
-async function startPostgres(programs: string): Promise<{ connectionString: string; admin: Client }> {
+async function startPostgres(skip: TestContext['skip']) {
+  const version = existsSync(POSTGRES_VERSIONS) ? readdirSync(POSTGRES_VERSIONS).at(-1) : undefined;
+  const programs = join(POSTGRES_VERSIONS, version ?? '', 'bin');
+  skip(!existsSync(join(programs, 'initdb')), 'No PostgreSQL server is installed');
   const folder = temporaryFolder();
   const isRoot = process.getuid?.() === 0;
   if (isRoot) chownSync(folder, NOBODY, NOBODY);
@@ -108,14 +117,11 @@ async function startPostgres(programs: string): Promise<{ connectionString: stri
     PATIENCE_MS,
   );
   await admin.connect();
-  return { connectionString, admin };
+  return { connectionString, admin, folder };
 }
 
 test('a Postgres server is read up to the cap, and nothing is written or left open', async ({ skip }) => {
-  const version = existsSync(POSTGRES_VERSIONS) ? readdirSync(POSTGRES_VERSIONS).at(-1) : undefined;
-  const programs = join(POSTGRES_VERSIONS, version ?? '', 'bin');
-  skip(!existsSync(join(programs, 'initdb')), 'No PostgreSQL server is installed');
-  const { connectionString, admin } = await startPostgres(programs);
+  const { connectionString, admin } = await startPostgres(skip);
   await admin.query('CREATE SEQUENCE invoices');
   onTestFinished(provide(keychain, testKeychain()));
   storeConnectionCredential('books', 'POSTGRES_CONNECTION_STRING', connectionString);
@@ -140,4 +146,50 @@ test('a Postgres server is read up to the cap, and nothing is written or left op
 
   const sessions = () => admin.query("SELECT 1 FROM pg_stat_activity WHERE backend_type = 'client backend'");
   await vi.waitFor(async () => expect((await sessions()).rowCount).toBe(1), PATIENCE_MS);
+});
+
+test("an agent's claim reads a connected Postgres, and can do nothing else there", async ({ skip }) => {
+  const { connectionString, admin, folder } = await startPostgres(skip);
+  await admin.query(`CREATE EXTENSION dblink; CREATE EXTENSION tablefunc;
+    CREATE TABLE orders (amount numeric, system text); INSERT INTO orders VALUES (2.5), (4);
+    CREATE FUNCTION turnover() RETURNS numeric LANGUAGE sql AS 'SELECT SUM(amount) FROM orders';
+    SELECT lo_from_bytea(77, 'planted')`);
+  onTestFinished(provide(keychain, testKeychain()));
+  const { id: source } = await addPostgresConnection('w', 'Shop', connectionString);
+  expect(JSON.stringify(getDb().select().from(connections).all())).not.toContain(folder);
+
+  async function claim(sql: string, workspaceId = 'w') {
+    const note = NewArtifactSchema.parse({ workspaceId, name: 'Report', type: 'note', content: 'Sales' });
+    const input = { artifactId: createArtifact(note).id, kind: 'value', source, sql };
+    const answer = await createSourcedClaimTool.execute(input, { ...toolContext(), workspaceId });
+    return answer as { claimId: string; value?: unknown; error?: string };
+  }
+  const { claimId, value } = await claim(
+    'SELECT turnover() FROM orders WHERE system IS NULL ORDER BY random()',
+  );
+  expect(value).toBe(6.5);
+  expect((await claim('SELECT 1', 'other')).error).toContain('Connections: none');
+
+  const hidden = "'SELECT 1, 1, pg_read' || '_file(''PG_VERSION'')'";
+  for (const sql of [
+    `SELECT dblink_exec('host=${folder} user=owner dbname=postgres', 'TRUNCATE orders')`,
+    `SELECT lo_export(77, '${folder}/planted')`,
+    "SELECT pg_create_physical_replication_slot('kept')::text",
+    'SELECT pg_terminate_backend(0)',
+    `SELECT pg_catalog."pg_read_file"('PG_VERSION')`,
+    "SELECT ('PG_VERSION'::text).PG_READ_FILE",
+    String.raw`SELECT U&"pg_read\005ffile"('PG_VERSION')`,
+    `SELECT query_to_xml(${hidden}, true, true, '')`,
+    `SELECT b FROM crosstab(${hidden}) AS t(a int, b text)`,
+  ]) {
+    expect.soft((await claim(sql)).error, sql).toContain('SQL rejected');
+  }
+
+  await admin.query('INSERT INTO orders VALUES (1)');
+  expect((await sourcedClaimService.refresh(claimId)).computedValuePayload?.lastValue).toBe(7.5);
+  removeDatabaseConnection(source);
+  expect(await sourcedClaimService.refresh(claimId)).toMatchObject({
+    status: 'error',
+    computedValuePayload: { lastValue: 7.5 },
+  });
 });

@@ -28,10 +28,18 @@ export interface QueryAdapter {
 const CountedRowsSchema = z.object({ rows: z.array(DatasetRowSchema), rowCount: z.int() });
 
 type Read = (
-  connectionId: string,
+  source: string,
   sql: string,
   limits: Required<AdapterOptions>,
 ) => Promise<z.infer<typeof CountedRowsSchema>>;
+
+export const POSTGRES_CREDENTIAL = 'POSTGRES_CONNECTION_STRING';
+
+export const readPostgres: Read = async (connectionString, sql, limits) =>
+  (await import('./queryPostgres.ts')).queryPostgres(connectionString, sql, limits);
+
+export const readSqliteFile: Read = (path, sql, limits) =>
+  runEngineJob({ kind: 'sqlite', path, sql, ...limits }, CountedRowsSchema, limits);
 
 const behindGate = (read: Read): QueryAdapter => ({
   async query(connectionId, sql, { rowCap = DEFAULT_ROW_CAP, timeoutMs = DEFAULT_TIMEOUT_MS } = {}) {
@@ -43,12 +51,11 @@ const behindGate = (read: Read): QueryAdapter => ({
 });
 
 const PostgresQueryAdapter = behindGate(async (connectionId, sql, limits) => {
-  const connectionString = getConnectionCredential(connectionId, 'POSTGRES_CONNECTION_STRING');
+  const connectionString = getConnectionCredential(connectionId, POSTGRES_CREDENTIAL);
   if (!connectionString) {
     throw new Error(`Postgres connection ${connectionId} has no POSTGRES_CONNECTION_STRING credential.`);
   }
-  const { queryPostgres } = await import('./queryPostgres.ts');
-  return queryPostgres(connectionString, sql, limits);
+  return readPostgres(connectionString, sql, limits);
 });
 
 const SQLiteQueryAdapter = behindGate(async (connectionId, sql, limits) => {
@@ -60,7 +67,7 @@ const SQLiteQueryAdapter = behindGate(async (connectionId, sql, limits) => {
   if (!connection) throw new Error(`Connection not found: ${connectionId}`);
   const path = z.object({ path: z.string().min(1) }).safeParse(connection.config).data?.path;
   if (!path) throw new Error(`SQLite connection ${connectionId} has no path configured.`);
-  return runEngineJob({ kind: 'sqlite', path, sql, ...limits }, CountedRowsSchema, limits);
+  return readSqliteFile(path, sql, limits);
 });
 
 export const getAdapter = (sourceType: 'postgres' | 'sqlite'): QueryAdapter =>

@@ -27,6 +27,7 @@ export async function queryPostgres(
     await client.query('BEGIN TRANSACTION READ ONLY');
     try {
       await client.query(`SELECT set_config('statement_timeout', $1, true)`, [String(Math.ceil(timeoutMs))]);
+      await refuseActingFunctions(client, sql);
       // Through a cursor the server refuses a second statement, which could end the transaction.
       const cursor = client.query(new Cursor<object>(sql, [], { types: valueTypes() }));
       const rows: DatasetRow[] = [];
@@ -52,6 +53,30 @@ export async function queryPostgres(
     await client.end();
     clearTimeout(timer);
   }
+}
+
+/**
+ * A read-only transaction stops writes to tables, but not the functions of the server and its extensions that write
+ * files, end sessions, open a second connection or run a text as a statement. The server marks nearly all of them
+ * as volatile. Functions that the owner wrote in SQL are held by the transaction.
+ */
+const ACTING_FUNCTION = `
+  SELECT proname FROM pg_catalog.pg_proc p
+  JOIN pg_catalog.pg_language l ON l.oid = p.prolang
+  WHERE proname = ANY($1::name[]) AND proname <> ALL($2::name[])
+    AND (NOT lanpltrusted OR pronamespace = 'pg_catalog'::regnamespace)
+    AND (provolatile = 'v' OR proname ~ '^(crosstab|connectby|xpath_table)')
+    AND NOT 'internal'::regtype = ANY(proargtypes)
+  LIMIT 1`;
+/** Volatile, but harmless or refused by the transaction. */
+const HARMLESS = ['random', 'clock_timestamp', 'timeofday', 'gen_random_uuid', 'pg_sleep', 'nextval'];
+
+/** Every word counts, wherever it stands: a call needs no parentheses, and no quoting is to be misread. */
+async function refuseActingFunctions(client: Client, sql: string): Promise<void> {
+  if (/u&"/i.test(sql)) throw new Error('SQL rejected: Write names without Unicode escapes.');
+  const words = [...new Set(sql.toLowerCase().match(/[a-z_]\w*/g))];
+  const [found] = (await client.query<{ proname: string }>(ACTING_FUNCTION, [words, HARMLESS])).rows;
+  if (found) throw new Error(`SQL rejected: The function ${found.proname} can do more than read tables.`);
 }
 
 /** Left alone, counts and sums come as texts, and a date as the midnight of this machine. */

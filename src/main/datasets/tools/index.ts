@@ -1,4 +1,6 @@
 import type { ToolDefinition } from '#main/tools/index.ts';
+import { createSourcedClaimTool } from '../claims/createSourcedClaimTool.ts';
+import { exportExcel } from './exportExcel.ts';
 import { describeDataset, queryDataset, validateDataset } from './readingTools.ts';
 import { importDataset, promoteDataset } from './writingTools.ts';
 
@@ -8,4 +10,6 @@ export const datasetTools: readonly ToolDefinition[] = [
   queryDataset,
   validateDataset,
   promoteDataset,
+  exportExcel,
+  createSourcedClaimTool,
 ];

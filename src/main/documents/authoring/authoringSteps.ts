@@ -107,7 +107,29 @@ export function draftDocumentSection(input: ToolInput, context: ToolExecutionCon
   const target = sections.find(({ id }) => id === sectionId);
   if (!target) return { error: `Section not found: ${sectionId}` };
 
-  const { id, name, draftContent } = document;
+  const { id, name } = document;
+  const allDrafted = storeSection(document, sections, target, markdown, originOf(context));
+  const result = {
+    id,
+    entityType,
+    subType: 'section_drafted',
+    name,
+    sectionId,
+    sectionTitle: target.title,
+    allDrafted,
+  };
+  return announceEntity(context, result);
+}
+
+/** `target` is one of `sections`. Answers whether it was the last that was pending. */
+export function storeSection(
+  document: Pick<DocumentRow, 'id' | 'content' | 'draftContent' | 'lifecycle'>,
+  sections: OutlineSection[],
+  target: OutlineSection,
+  markdown: string,
+  origin: Partial<ReturnType<typeof originOf>> = {},
+): boolean {
+  const { id, draftContent } = document;
   const prior = normalizeMemoryContent(draftContent ?? document.content).document;
   const { blocks, replacesText } = composeSections(prior.blocks, sections, target, markdown);
   target.status = 'drafted';
@@ -119,21 +141,12 @@ export function draftDocumentSection(input: ToolInput, context: ToolExecutionCon
       saveArtifactVersion(id, document.content, `Before redrafting "${target.title}"`);
     writeArtifactContent(tx, id, { content: JSON.stringify({ ...prior, blocks }) });
     tx.update(artifacts)
-      .set({ ...originOf(context), outline: outlineOf(sections), lifecycle, contentFormat: 'blocknote' })
+      .set({ ...origin, outline: outlineOf(sections), lifecycle, contentFormat: 'blocknote' })
       .where(eq(artifacts.id, id))
       .run();
   });
   announceStage(document, lifecycle);
-  const result = {
-    id,
-    entityType,
-    subType: 'section_drafted',
-    name,
-    sectionId,
-    sectionTitle: target.title,
-    allDrafted,
-  };
-  return announceEntity(context, result);
+  return allDrafted;
 }
 
 function findDocument(
@@ -155,7 +168,7 @@ function findDocument(
   return { error: `Artifact must be in ${neededStage} (current: ${lifecycle ?? 'none'})` };
 }
 
-const sectionsOf = ({ outline }: DocumentRow): OutlineSection[] | undefined =>
+export const sectionsOf = ({ outline }: { outline: unknown }): OutlineSection[] | undefined =>
   DocumentOutlineSchema.safeParse(outline).data?.sections.toSorted((a, b) => a.order - b.order);
 
 function storeOutline(document: DocumentRow, sections: OutlineSection[], context: ToolExecutionContext) {
@@ -170,7 +183,7 @@ function storeOutline(document: DocumentRow, sections: OutlineSection[], context
   return announceEntity(context, { id, entityType, subType: 'document_outline', name, outline });
 }
 
-function announceStage(before: DocumentRow, lifecycle: DocumentLifecycle): void {
+function announceStage(before: Pick<DocumentRow, 'id' | 'lifecycle'>, lifecycle: DocumentLifecycle): void {
   if (before.lifecycle === lifecycle) return;
   eventBus.emit({ type: 'artifact.lifecycle_changed', artifactId: before.id, lifecycle });
 }

@@ -13,7 +13,11 @@ const ENTITY_DECLARATIONS = [Buffer.from('<!ENTITY'), Buffer.from('<!ENTITY', 'u
 const isXmlPart = (name: string) => /\.(?:xml|rels)$/i.test(name);
 
 /** Fails with a `Refusal`. No part grows beyond the size that the archive declares for it. */
-export function openPackage(bytes: Buffer, isWanted: (name: string) => boolean = () => true): OfficePackage {
+export function openPackage(
+  bytes: Buffer,
+  isWanted: (name: string) => boolean = () => true,
+  maxUnpackedBytes = MAX_UNPACKED_BYTES,
+): OfficePackage {
   if (bytes.subarray(0, COMPOUND_FILE.length).equals(COMPOUND_FILE)) throw new Refusal('locked');
   let partCount = 0;
   let unpackedBytes = 0;
@@ -21,8 +25,7 @@ export function openPackage(bytes: Buffer, isWanted: (name: string) => boolean =
     filter({ name, size, originalSize }) {
       if (CLIMBING_NAME.test(name)) throw new Refusal('unsafe');
       unpackedBytes += Math.max(size, originalSize);
-      if (++partCount > MAX_PACKAGE_PARTS || unpackedBytes > MAX_UNPACKED_BYTES)
-        throw new Refusal('too_large');
+      if (++partCount > MAX_PACKAGE_PARTS || unpackedBytes > maxUnpackedBytes) throw new Refusal('too_large');
       return !name.endsWith('/') && isWanted(name);
     },
   });
@@ -42,8 +45,9 @@ function declaresEntities(part: Uint8Array): boolean {
 export const packPackage = (parts: OfficePackage): Uint8Array => zipSync(Object.fromEntries(parts));
 
 /** For a library that unpacks by itself: an uncompressed archive of the XML that has passed the checks. */
-export function checkedArchive(bytes: Buffer): Buffer {
-  const archive = zipSync(Object.fromEntries(openPackage(bytes, isXmlPart)), { level: 0 });
+export function checkedArchive(bytes: Buffer, isAlsoWanted?: (name: string) => boolean): Buffer {
+  const parts = openPackage(bytes, (name) => isXmlPart(name) || isAlsoWanted?.(name) === true);
+  const archive = zipSync(Object.fromEntries(parts), { level: 0 });
   return Buffer.from(archive.buffer, archive.byteOffset, archive.byteLength);
 }
 

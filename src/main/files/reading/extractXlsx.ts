@@ -7,10 +7,13 @@ import {
   serializeSpreadsheetContent,
   type Sheet,
   type SheetRow,
+  type SpreadsheetContent,
   spreadsheetToPlaintext,
 } from '#shared/spreadsheets/index.ts';
 import { moveImportedFormula } from '#shared/spreadsheets/moveImportedFormula.ts';
+import { spreadsheetToTextSheets } from '#shared/spreadsheets/renderings.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
+import { toWorkbookText } from '#shared/spreadsheets/workbookText.ts';
 import type { Extraction } from '../formats.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
@@ -31,8 +34,16 @@ interface Reading {
   dateFormulas: FormulaCell[];
 }
 
-/** A workbook as spreadsheet content. The first row of each sheet becomes its column headers. */
 export function extractXlsx(bytes: Buffer): Extraction {
+  const content = readWorkbook(bytes);
+  return { content: serializeSpreadsheetContent(content), indexText: spreadsheetToPlaintext(content) };
+}
+
+export const workbookTextOf = (bytes: Buffer): string =>
+  toWorkbookText(spreadsheetToTextSheets(readWorkbook(bytes)));
+
+/** A workbook as spreadsheet content. The first row of each sheet becomes its column headers. */
+function readWorkbook(bytes: Buffer): SpreadsheetContent {
   // Without stubs a formula that has no stored result would vanish.
   const workbook = read(checkedArchive(bytes), {
     sheetStubs: true,
@@ -62,7 +73,7 @@ export function extractXlsx(bytes: Buffer): Extraction {
   for (const cell of reading.dateFormulas) {
     if (typeof cell.value === 'number') cell.value = asDate(cell.value, DAY_ZERO);
   }
-  return { content: serializeSpreadsheetContent(content), indexText: spreadsheetToPlaintext(content) };
+  return content;
 }
 
 /** A sheet's own names hide those of the workbook. */

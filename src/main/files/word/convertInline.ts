@@ -10,6 +10,7 @@ export interface InlineStyle {
   size: number;
   bold?: true;
   italics?: true;
+  strike?: true;
   color?: string;
 }
 
@@ -31,6 +32,11 @@ export function convertInline(tokens: Token[], style: InlineStyle, warnings: str
         return convertInline(token.tokens, { ...style, bold: true }, warnings);
       case 'em':
         return convertInline(token.tokens, { ...style, italics: true }, warnings);
+      case 'del':
+        // A single tilde means "about" far more often.
+        return token.raw.startsWith('~~')
+          ? convertInline(token.tokens, { ...style, strike: true }, warnings)
+          : textRun(token.raw, { size });
       case 'codespan':
         return textRun(token.text, { size: size - 1 }, { font: MONO_FONT, shading: shaded('F0F0F0') });
       case 'link':

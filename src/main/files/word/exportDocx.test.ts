@@ -16,11 +16,15 @@ test.each([
   ['\n\n# Own title\nText', ['Own title', 'Text']],
   ['## Scope', ['Offer', 'Scope']],
   ['One\nline\n\nTwo\u0000\u000B\uD800', ['Offer', 'One line', '', 'Two']],
-  ['[**our** site](https://a.example) ~~old~~ R&amp;D \\*', ['Offer', 'our site ~~old~~ R&amp;D *']],
+  ['[**our** site](https://a.example) ~~old~~ R&amp;D \\*', ['Offer', 'our site old R&amp;D *']],
   ['- [x] paid\n- [ ] sent\n-', ['Offer', '☑ paid', '☐ sent', '']],
   ['```\na\n\n b\n```', ['Offer', 'a', ' ', ' b']],
 ])('writes %j as the paragraphs %j', async (markdown, texts) => {
   expect((await paragraphsOf(markdown, 'Offer')).map(textOf)).toEqual(texts);
+});
+
+test('struck text is struck', async () => {
+  expect((await paragraphsOf('was ~~2,600~~')).at(-1)).toMatch(/was .*<w:strike\/>.*2,600/);
 });
 
 test.each([

@@ -1,10 +1,5 @@
 import { createLogger } from '#main/log/index.ts';
-import {
-  type Block,
-  type BlockDocument,
-  documentToMarkdownLossy,
-  parseDocumentJson,
-} from '#shared/documents/index.ts';
+import { parseDocumentJson, separatedMarkdown } from '#shared/documents/index.ts';
 import type { DocxExport } from './writeDocx.ts';
 
 const log = createLogger('files');
@@ -32,27 +27,4 @@ export async function exportBlockNoteToDocx(documentJson: string, title: string)
     log.debug({ err }, 'The stored text is exported as markdown');
     return writeDocx(documentJson, title, {});
   }
-}
-
-const isListItem = (block: Block | undefined) => block?.type.endsWith('ListItem') === true;
-
-/**
- * `documentToMarkdownLossy()` sets line under line. Read as markdown again, its paragraphs would run together,
- * a divider would make a heading of the line above it, and a list inside a numbered one would not be inside.
- */
-function separatedMarkdown(document: BlockDocument): string {
-  const write = (blocks: Block[], indent: string): string =>
-    blocks
-      .map((block, index) => {
-        const own = documentToMarkdownLossy({ ...document, blocks: [{ ...block, children: [] }] });
-        const before = blocks[index - 1];
-        const staysClose = isListItem(block) && (before ? isListItem(before) : indent !== '');
-        return (
-          (staysClose ? '\n' : '\n\n') +
-          own.replace(/^/gm, indent) +
-          write(block.children, isListItem(block) ? `${indent}   ` : indent)
-        );
-      })
-      .join('');
-  return write(document.blocks, '');
 }

@@ -1,5 +1,6 @@
 import { Document, Footer, type ISectionOptions, Packer, PageNumber, Paragraph, Table, TextRun } from 'docx';
-import { Lexer } from 'marked';
+import { Lexer, walkTokens } from 'marked';
+import { setPicturesAside } from '#shared/documents/index.ts';
 import { type Block, type Conversion, convertTokens } from './convertBlocks.ts';
 import { textRun } from './convertInline.ts';
 import { NumberedLists, orderedListNumberingConfig } from './numberedLists.ts';
@@ -12,13 +13,17 @@ export interface DocxExport {
 }
 
 export async function writeDocx(
-  markdown: string,
+  text: string,
   title: string,
   { proposalLayout = false, keepLineEnds = false },
 ): Promise<DocxExport> {
   const conversion: Conversion = { proposalLayout, warnings: [], lists: new NumberedLists() };
+  const { markdown, sourceOf } = setPicturesAside(text);
   // Blank lines at the top would hide a leading heading from the check below.
   const tokens = Lexer.lex(markdown.replace(/^\s*\n/, ''), { gfm: true, breaks: keepLineEnds });
+  void walkTokens(tokens, (token) => {
+    if (token.type === 'image') token.href = sourceOf(token.href);
+  });
   const blocks = convertTokens(tokens, conversion);
   const [first = { children: [new TextRun(' ')] }, ...others] = blocks;
   const needsTitle = title !== '' && (first instanceof Table || first.heading !== 'Heading1');

@@ -10,6 +10,7 @@ import {
   sheetsOf,
   type SpreadsheetContent,
 } from '../content.ts';
+import { lettersByPlace } from '../moveReferences.ts';
 import { type Grid, isDayText, isStoredDate, serialOfStoredDate } from './cellValues.ts';
 import { keyOf, type RangeReference } from './references.ts';
 
@@ -22,12 +23,15 @@ const MAX_KEPT_CELLS = 1_000_000;
 /** The cells of a spreadsheet as formulas read them, for the length of one evaluation. */
 export class Workbook {
   readonly sheets: Sheet[];
+  /** Every formula passes through it before it is read. */
+  readonly byPlace: ReturnType<typeof lettersByPlace>;
   readonly #byName = new Map<string, Sheet>();
   readonly #grids = new Map<string, Grid>();
   #keptCells = 0;
 
   constructor(content: SpreadsheetContent) {
     this.sheets = sheetsOf(content);
+    this.byPlace = lettersByPlace(this.sheets);
     for (const sheet of this.sheets.toReversed()) this.#byName.set(sheet.name, sheet);
   }
 

@@ -27,7 +27,7 @@ export function treeOf(formula: string): FormulaNode {
 
 /** `circular` are the cells on a circle and those that depend on one. A cell may read itself. */
 export function evaluationOrder(workbook: Workbook): { order: PlacedFormula[]; circular: PlacedFormula[] } {
-  const bySheet = new Map(workbook.sheets.map((sheet) => [sheet, formulasOf(sheet)]));
+  const bySheet = new Map(workbook.sheets.map((sheet) => [sheet, formulasOf(sheet, workbook)]));
   const formulas = [...bySheet.values()].flat(2).filter((formula) => formula !== undefined);
   // Ranges whose formulas are all in the order: thousands of rows name the same column.
   const settled = new Set<string>();
@@ -75,7 +75,7 @@ export function evaluationOrder(workbook: Workbook): { order: PlacedFormula[]; c
   return { order, circular: formulas.filter(({ state }) => state === 'circular') };
 }
 
-function formulasOf({ name, columns, rows }: Sheet): FormulaColumns {
+function formulasOf({ name, columns, rows }: Sheet, { byPlace }: Workbook): FormulaColumns {
   const placed = columns.map((column, colIndex) => {
     const formulas = rows.map((row, rowIndex): PlacedFormula | undefined => {
       const cell = cellOf(row, column);
@@ -85,7 +85,7 @@ function formulasOf({ name, columns, rows }: Sheet): FormulaColumns {
         cell,
         place,
         isInDateColumn: column.type === 'date',
-        tree: treeOf(cell.formula),
+        tree: treeOf(byPlace(cell.formula, name)),
         state: 'waiting',
       };
     });

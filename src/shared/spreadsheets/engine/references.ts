@@ -27,7 +27,7 @@ export function parseSheetFormula(formula: string): AstExpression {
   return parse(tokensOf(formula.replace(/^=/, '')));
 }
 
-function tokensOf(text: string): Token[] {
+export function tokensOf(text: string): Token[] {
   // The lexer knows no row 0. It reads the text with ones in place, and each token gets its own text back.
   const masked = text.replace(LONE_ZERO, '1');
   const tokens = tokenize(masked, { allowTernary: true });

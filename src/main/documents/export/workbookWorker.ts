@@ -1,0 +1,126 @@
+/** The thread in which spreadsheet content becomes an Excel file. */
+import { parentPort, workerData } from 'node:worker_threads';
+import writeXlsxFile, { type CellObject } from 'write-excel-file/node';
+import { escapeHtml } from '#shared/escapeHtml.ts';
+import {
+  type Cell,
+  cellOf,
+  columnLetter,
+  DEFAULT_COL_WIDTH,
+  getCellDisplayValue,
+  isFormulaCell,
+  type SheetColumn,
+  sheetsOf,
+  type SpreadsheetContent,
+} from '#shared/spreadsheets/content.ts';
+import { isStoredDate, serialOfStoredDate } from '#shared/spreadsheets/engine/cellValues.ts';
+import { cellAt } from '#shared/spreadsheets/engine/Workbook.ts';
+import { exportedFormula, type PlacedSheet, placeSheets, reachesOutside } from './workbookFormulas.ts';
+
+const PX_PER_CHARACTER = 7;
+const MAX_CELL_CHARS = 32_767;
+/** Excel counts the days before March 1900 differently, and none before that year. */
+const FIRST_DATE = 61;
+
+type Written = { value: string | number | boolean; format?: string };
+
+/** Excel refuses a file with a control character or an overlong text in it. */
+const cellText = (text: string) =>
+  text
+    .replaceAll(/(?![\t\n\r])[\p{Cc}\uFFFE\uFFFF]/gu, '')
+    .slice(0, MAX_CELL_CHARS)
+    .toWellFormed();
+
+function writtenValue(cell: Cell | undefined, column: SheetColumn): Written | null {
+  const shown = getCellDisplayValue(cell);
+  const value = isFormulaCell(cell) && Array.isArray(shown) ? (shown[0]?.[0] ?? null) : shown;
+  if (value === null || value === '') return null;
+  if (typeof value === 'boolean') return { value };
+  if (typeof value === 'number') return { value, ...(column.type === 'currency' && { format: '$#,##0.00' }) };
+  const days = isStoredDate(value) ? serialOfStoredDate(value) : 0;
+  if (days >= FIRST_DATE)
+    return { value: days, format: Number.isInteger(days) ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm' };
+  return { value: cellText(typeof value === 'string' ? value : JSON.stringify(value)) };
+}
+
+let hasOutwardFormulas = false;
+
+function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
+  const { columns, hasHeader } = sheet;
+  const results = new Map<string, Written['value']>();
+  const header = columns.map(
+    // As formulas read it: a year is a number, and a column that is called by its letter has no header.
+    (column, at): CellObject => ({
+      ...writtenValue(cellAt(sheet, 0, at + 1), { ...column, type: 'text' }),
+      fontWeight: 'bold',
+    }),
+  );
+  const rows = sheet.rows.map((row, down) =>
+    columns.map((column, across): CellObject | null => {
+      const cell = cellOf(row, column);
+      const written = writtenValue(cell, column);
+      if (!isFormulaCell(cell)) return written;
+      // A formula that cannot be read would make Excel call the whole file damaged.
+      if (cell.error === '#ERROR!') return { value: cellText(cell.formula) };
+      const formula = cellText(exportedFormula(cell.formula, sheet, sheets));
+      if (reachesOutside(formula, sheets)) {
+        hasOutwardFormulas = true;
+        return { value: cellText(cell.formula) };
+      }
+      if (written && !cell.error)
+        results.set(`${columnLetter(across)}${down + (hasHeader ? 2 : 1)}`, written.value);
+      return { ...written, type: 'Formula', value: formula };
+    }),
+  );
+  const filled = rows.slice(0, rows.findLastIndex((row) => row.some(Boolean)) + 1);
+  const data = hasHeader ? [header, ...filled] : filled;
+  const filter = `<autoFilter ref="A1:${columnLetter(Math.max(0, columns.length - 1))}${data.length}"/>`;
+
+  return {
+    written: {
+      sheet: sheet.title,
+      data,
+      columns: columns.map(({ width }) => ({
+        width: (Number(width) || DEFAULT_COL_WIDTH) / PX_PER_CHARACTER,
+      })),
+      ...(hasHeader && { stickyRowsCount: 1 }),
+    },
+    /** The writer knows neither filters nor the results of formulas, without which a preview shows empty cells. */
+    finish: (xml: string) =>
+      xml
+        .replace('</sheetData>', hasHeader ? `$&${filter}` : '$&')
+        .replaceAll(
+          /<c r="(\w+)"([^>]*)>(<f>[^<]*<\/f>)/g,
+          (whole, address: string, rest: string, formula: string) => {
+            const result = results.get(address);
+            if (result === undefined) return whole;
+            const kind =
+              typeof result === 'string' ? ' t="str"' : typeof result === 'boolean' ? ' t="b"' : '';
+            const text = typeof result === 'string' ? escapeHtml(result) : Number(result);
+            return `<c r="${address}"${rest}${kind}>${formula}<v>${text}</v>`;
+          },
+        ),
+  };
+}
+
+const sheets = placeSheets(sheetsOf(workerData as SpreadsheetContent));
+const laidOut = sheets.map((sheet) => layOut(sheet, sheets));
+const bytes = await writeXlsxFile(
+  laidOut.map(({ written }) => written),
+  {
+    fontFamily: 'Arial',
+    fontSize: 10,
+    features: [
+      {
+        files: {
+          transform: {
+            'xl/worksheets/sheet{id}.xml': {
+              transform: (xml, _, { sheetIndex }) => laidOut[sheetIndex]?.finish(xml) ?? xml,
+            },
+          },
+        },
+      },
+    ],
+  },
+).toBuffer();
+parentPort?.postMessage({ bytes, sheetNames: sheets.map(({ title }) => title), hasOutwardFormulas });

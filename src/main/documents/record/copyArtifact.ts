@@ -1,0 +1,81 @@
+import { eq } from 'drizzle-orm';
+import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import { prepareArtifactContent } from '#main/files/index.ts';
+import { eventBus, ServiceError } from '#main/lib/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
+import { parseSheets, sheetsToSpreadsheet } from '#shared/spreadsheets/workbookText.ts';
+import type { DocumentRow } from '../documentRecord.ts';
+import { copyArtifactAttachments, remapAttachmentUrls, type Store } from './attachments.ts';
+import { copyClaims } from './documentClaims.ts';
+import { requireArtifact } from './readArtifacts.ts';
+
+interface CloneOptions {
+  name?: string | undefined;
+  nameSuffix?: string | undefined;
+  /** Without it, the copy shows its source's pictures for as long as the source is there. */
+  copyAttachments?: boolean;
+  /** Never inherited. */
+  tailorProvenance?: DocumentRow['tailorProvenance'];
+  resetLifecycle?: boolean;
+}
+
+/** A copy of what a document says, without its stored file. The caller announces it. */
+export function cloneArtifact(
+  db: Store,
+  sourceId: string,
+  options: CloneOptions = {},
+): Pick<DocumentRow, 'id' | 'name' | 'workspaceId' | 'type'> {
+  return db.transaction((tx) => {
+    const source = tx.select().from(artifacts).where(eq(artifacts.id, sourceId)).get();
+    if (!source) throw new ServiceError('NOT_FOUND', `Artifact ${sourceId} not found`);
+    const { workspaceId, type, draftContent } = source;
+    const id = generateId();
+    const name = options.name ?? source.name + (options.nameSuffix ?? ' (Copy)');
+    const { content, contentFormat } = prepareArtifactContent({ type, content: contentWithoutFile(source) });
+    const remapClaims = copyClaims(tx, sourceId, id);
+    const remap = (text: string) =>
+      remapClaims(options.copyAttachments ? remapAttachmentUrls(text, sourceId, id) : text);
+    if (options.copyAttachments) copyArtifactAttachments(tx, sourceId, id);
+    const now = timestamp();
+    tx.insert(artifacts)
+      .values({
+        ...source,
+        id,
+        name,
+        content: remap(content),
+        contentFormat,
+        draftContent: draftContent && remap(draftContent),
+        createdAt: now,
+        lastModified: now,
+        createdBySessionId: null,
+        createdByRunId: null,
+        filePath: null,
+        fileSize: null,
+        originalName: null,
+        fileFormat: null,
+        tailorProvenance: options.tailorProvenance ?? null,
+        ...(options.resetLifecycle && { lifecycle: null, spec: null, outline: null }),
+      })
+      .run();
+    return { id, name, workspaceId, type };
+  });
+}
+
+/** The text of a workbook file is for its viewer: a copy opens in the spreadsheet editor. */
+function contentWithoutFile({ content, fileFormat }: DocumentRow): string {
+  if (fileFormat !== 'xlsx' || parseSpreadsheetForEditing(content)) return content;
+  const sheets = parseSheets(content);
+  return sheets.length > 0 ? serializeSpreadsheetContent(sheetsToSpreadsheet(sheets)) : '';
+}
+
+export function duplicateArtifact(
+  sourceId: string,
+  nameSuffix?: string,
+): Pick<DocumentRow, 'id' | 'name' | 'workspaceId'> {
+  const { tailorProvenance } = requireArtifact(sourceId);
+  const options = { nameSuffix, tailorProvenance, copyAttachments: true };
+  const { type, ...copy } = cloneArtifact(getDb(), sourceId, options);
+  eventBus.emit({ type: 'artifact.created', artifactId: copy.id, artifactType: type });
+  return copy;
+}

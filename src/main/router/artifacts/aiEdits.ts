@@ -1,0 +1,9 @@
+import { aiAssist, applyBlockEdit } from '#main/documents/index.ts';
+import { AiAssistInputSchema, BlockEditInputSchema } from '#shared/schemas/aiAssist.ts';
+import { procedure } from '../procedure.ts';
+
+/** A model's rewrite of a document, and the owner's acceptance of one. */
+export const aiEditProcedures = {
+  aiAssist: procedure.input(AiAssistInputSchema).mutation(({ input }) => aiAssist(input)),
+  applyBlockEdit: procedure.input(BlockEditInputSchema).mutation(({ input }) => applyBlockEdit(input)),
+};

@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import * as documents from '#main/documents/index.ts';
+import { ArtifactUpdateSchema, NewArtifactSchema } from '#shared/documents/index.ts';
+import { DocumentLifecycleSchema } from '#shared/schemas/artifact.ts';
+import { serviceProcedure as procedure } from '../serviceProcedure.ts';
+
+const ofDocument = procedure.input(z.object({ id: z.string() }));
+const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
+
+/** Reading and writing what one document says. */
+export const recordProcedures = {
+  getById: ofDocument.query(({ input }) => documents.getArtifactForEditor(input.id)),
+  list: inWorkspace.query(({ input }) => documents.listArtifacts(input.workspaceId)),
+  onUpdated: procedure.subscription(({ signal }) => documents.followArtifactUpdates(signal)),
+
+  create: procedure.input(NewArtifactSchema).mutation(({ input }) => documents.createArtifact(input)),
+  update: procedure.input(ArtifactUpdateSchema).mutation(({ input }) => documents.updateArtifact(input)),
+  saveDraft: ofDocument
+    .input(z.object({ draftContent: z.string() }))
+    .mutation(({ input }) => documents.saveArtifactDraft(input.id, input.draftContent)),
+  clearDraft: ofDocument.mutation(({ input }) => {
+    documents.clearArtifactDraft(input.id);
+    return { success: true };
+  }),
+  restoreVersion: procedure
+    .input(z.object({ artifactId: z.string(), versionId: z.string() }))
+    .mutation(({ input }) => ({
+      success: true,
+      content: documents.restoreArtifactVersion(input.artifactId, input.versionId),
+    })),
+  setLifecycle: ofDocument
+    .input(z.object({ lifecycle: DocumentLifecycleSchema }))
+    .mutation(({ input }) => documents.setArtifactLifecycle(input.id, input.lifecycle)),
+  migrateSlideArtifact: ofDocument.mutation(({ input }) => ({
+    success: true,
+    ...documents.migrateSlideArtifact(input.id),
+  })),
+};

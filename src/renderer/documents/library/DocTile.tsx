@@ -1,0 +1,169 @@
+/** One document in the list, as a tile or as a row. */
+import { useEffect, useRef, type MouseEvent } from 'react';
+import type { ArtifactPreview } from '#shared/documents/index.ts';
+import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
+import { cn } from '#renderer/ui/cn.ts';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Pill } from '#renderer/ui/Pill.tsx';
+import { PaperThumb } from '../thumbnails/PaperThumb.tsx';
+import { useDocumentActions } from './documentActions.ts';
+import { makerOf, shortDate, typeLabel, type ListedDocument } from './documentList.ts';
+import { MakerAvatar } from './marks.tsx';
+import { shownAtHand, TileMenu } from './TileMenu.tsx';
+
+/** Opening takes the list away, so a click waits this long for a second one. */
+const DOUBLE_CLICK_MS = 220;
+
+export const ROW_COLUMNS =
+  'grid grid-cols-[minmax(0,1fr)_1.75rem] items-center gap-4 pr-2 pl-4 @2xl:grid-cols-[minmax(0,1fr)_24%_6rem_5.5rem_1.75rem]';
+
+interface DocProps {
+  doc: ListedDocument;
+  preview: ArtifactPreview | undefined;
+  now: number;
+  revealed: boolean;
+  renaming: boolean;
+  showFolder: boolean;
+  onRenameStart: () => void;
+  /** Null when the name stays. */
+  onRenameEnd: (name: string | null) => void;
+}
+
+export function DocTile({
+  doc,
+  preview,
+  now,
+  revealed,
+  renaming,
+  showFolder,
+  onRenameStart,
+  onRenameEnd,
+}: DocProps) {
+  const facts = [makerOf(doc), shortDate(doc.lastModified, now), showFolder && doc.folder];
+  return (
+    <div className="group relative grid min-w-0 grid-cols-1 content-start gap-1 text-ui">
+      <OpenButton doc={doc} />
+      <div className={cn('pointer-events-none mb-1 rounded-3', revealed && 'ring-2 ring-accent-ink')}>
+        <PaperThumb {...doc} preview={preview} />
+      </div>
+      {renaming ? (
+        <RenameBox name={doc.name} onEnd={onRenameEnd} />
+      ) : (
+        <p
+          className={cn(
+            'line-clamp-2 font-semibold wrap-anywhere group-hover:underline',
+            revealed && 'text-accent-ink',
+          )}
+        >
+          {doc.name}
+        </p>
+      )}
+      <p className="flex items-center gap-1.5 text-small text-ink-2">
+        <MakerAvatar origin={doc.origin} />
+        <span className="truncate">{facts.filter(Boolean).join(' · ')}</span>
+      </p>
+      <div className="h-5">
+        <TabStatus id={doc.id} />
+      </div>
+      <TileMenu
+        {...{ doc, onRenameStart }}
+        className={cn('absolute top-2 right-2 bg-raised shadow-1', shownAtHand)}
+      />
+    </div>
+  );
+}
+
+export function DocRow({ doc, preview, now, revealed, renaming, onRenameStart, onRenameEnd }: DocProps) {
+  return (
+    <div
+      className={cn(
+        ROW_COLUMNS,
+        'group relative h-14 border-b border-line text-ui',
+        revealed ? 'bg-selected' : 'hover:bg-hover',
+      )}
+    >
+      <OpenButton doc={doc} className="-outline-offset-2" />
+      <div className="flex min-w-0 items-center gap-3">
+        <div className="pointer-events-none shrink-0">
+          <PaperThumb {...doc} preview={preview} compact />
+        </div>
+        {renaming ? (
+          <RenameBox name={doc.name} onEnd={onRenameEnd} />
+        ) : (
+          <div className="min-w-0">
+            <p className="truncate font-semibold">{doc.name}</p>
+            <p className="truncate text-small text-ink-2">{doc.folder || 'No folder'}</p>
+          </div>
+        )}
+        <TabStatus id={doc.id} />
+      </div>
+      <p className="flex items-center gap-2 @max-2xl:hidden">
+        <MakerAvatar origin={doc.origin} />
+        <span className="truncate">{[makerOf(doc), doc.origin?.from].filter(Boolean).join(' · ')}</span>
+      </p>
+      <p className="text-ink-2 @max-2xl:hidden">{typeLabel(doc.type, doc.fileFormat)}</p>
+      <p className="text-right text-ink-2 @max-2xl:hidden">{shortDate(doc.lastModified, now)}</p>
+      <TileMenu {...{ doc, onRenameStart }} className="relative" />
+    </div>
+  );
+}
+
+/** Lies over the whole tile, since a button cannot hold the menu and the name box. */
+function OpenButton({ doc, className }: { doc: ListedDocument; className?: string }) {
+  const { onOpen, onOpenPinned } = useDocumentActions();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const onClick = ({ detail: clicks }: MouseEvent) => {
+    clearTimeout(timer.current);
+    if (clicks === 0) onOpen(doc.id);
+    else if (clicks === 1) timer.current = setTimeout(() => onOpen(doc.id), DOUBLE_CLICK_MS);
+    else onOpenPinned(doc.id);
+  };
+  return (
+    <button
+      type="button"
+      title={doc.name}
+      aria-label={`${doc.name}, ${typeLabel(doc.type, doc.fileFormat)}, ${makerOf(doc)}`}
+      onClick={onClick}
+      className={cn('absolute inset-0 rounded-3', className)}
+    />
+  );
+}
+
+function TabStatus({ id }: { id: string }) {
+  const tab = useWorkbenchTabs(({ tabs }) => tabs.find((one) => one.id === id));
+  if (!tab?.agentActive && !tab?.isDirty) return null;
+  return (
+    <Pill tone={tab.agentActive ? 'running' : 'neutral'}>
+      <span
+        className={cn('size-1.5 rounded-full bg-current', tab.agentActive && 'motion-safe:animate-pulse')}
+      />
+      {tab.agentActive ? 'Tavrin is editing' : 'Unsaved changes'}
+    </Pill>
+  );
+}
+
+export function RenameBox({ name, onEnd }: { name: string; onEnd: (name: string | null) => void }) {
+  const box = useRef<HTMLInputElement>(null);
+  const isCancelled = useRef(false);
+  useEffect(() => {
+    // After the menu that asked for it has let go of the focus.
+    const timer = setTimeout(() => box.current?.select());
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <Input
+      ref={box}
+      size="sm"
+      aria-label="Rename document"
+      defaultValue={name}
+      className="relative"
+      onBlur={({ target }) => onEnd((!isCancelled.current && target.value.trim()) || null)}
+      onKeyDown={({ key, currentTarget, nativeEvent }) => {
+        if ((key !== 'Enter' && key !== 'Escape') || nativeEvent.isComposing) return;
+        isCancelled.current = key === 'Escape';
+        currentTarget.blur();
+      }}
+    />
+  );
+}

@@ -1,0 +1,146 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { cn } from '#renderer/ui/cn.ts';
+import { DocRow, DocTile, ROW_COLUMNS } from './DocTile.tsx';
+import { useDocumentActions } from './documentActions.ts';
+import type { DocumentGroup, ListedDocument } from './documentList.ts';
+
+const TILE_WIDTH = 200;
+const HEIGHTS = { heading: 40, row: 56, tiles: 230 };
+
+interface DocumentGroupsProps {
+  groups: DocumentGroup[];
+  asTiles: boolean;
+  showFolder: boolean;
+  now: number;
+  revealedId: string | undefined;
+}
+
+/** A group's heading, or as many documents as stand side by side. */
+interface Line {
+  key: string;
+  heading?: DocumentGroup;
+  docs: ListedDocument[];
+}
+
+/** Only the lines in view are drawn. */
+export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }: DocumentGroupsProps) {
+  const { onRename } = useDocumentActions();
+  const previews = api.artifacts.previews.useQuery(
+    { workspaceId: useActiveProjectId() },
+    { staleTime: 0 },
+  ).data;
+  const [renamingId, setRenamingId] = useState<string>();
+  const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
+  const width = useWidth(scroller);
+  const columns = asTiles ? Math.max(1, Math.floor(width / TILE_WIDTH)) : 1;
+  const lines = useMemo(() => groups.flatMap((group) => linesOf(group, columns)), [groups, columns]);
+  // oxlint-disable-next-line react/incompatible-library
+  const virtual = useVirtualizer({
+    count: width > 0 ? lines.length : 0,
+    getScrollElement: () => scroller,
+    getItemKey: useCallback((index: number) => lines[index]?.key ?? index, [lines]),
+    estimateSize: (index) => HEIGHTS[lines[index]?.heading ? 'heading' : asTiles ? 'tiles' : 'row'],
+    overscan: asTiles ? 2 : 6,
+  });
+
+  const reveal = useEffectEvent(() => {
+    const index = lines.findIndex(({ docs }) => docs.some(({ id }) => id === revealedId));
+    if (index >= 0) virtual.scrollToIndex(index, { align: 'center' });
+  });
+  useEffect(() => reveal(), [revealedId, width]);
+
+  const Doc = asTiles ? DocTile : DocRow;
+  return (
+    <div
+      className={cn(
+        '@container flex min-h-0 flex-col',
+        asTiles ? '-mx-1 flex-1' : 'overflow-hidden rounded-3 bg-sheet shadow-1',
+      )}
+    >
+      {!asTiles && (
+        <div
+          aria-hidden
+          className={cn(
+            ROW_COLUMNS,
+            'kind h-8 shrink-0 overflow-hidden border-b border-line [scrollbar-gutter:stable] [scrollbar-width:thin]',
+          )}
+        >
+          <span>Name</span>
+          <span className="@max-2xl:hidden">Made by</span>
+          <span className="@max-2xl:hidden">Type</span>
+          <span className="text-right @max-2xl:hidden">Changed</span>
+        </div>
+      )}
+      <div
+        ref={setScroller}
+        className="min-h-0 overflow-y-auto [scrollbar-gutter:stable] [scrollbar-width:thin]"
+      >
+        <div className="relative" style={{ height: virtual.getTotalSize() }}>
+          {virtual.getVirtualItems().map(({ key, index, start }) => {
+            const { heading, docs = [] } = lines[index] ?? {};
+            return (
+              <div
+                key={key}
+                ref={virtual.measureElement}
+                data-index={index}
+                className={cn('absolute inset-x-0 grid gap-x-5', asTiles && 'p-1')}
+                style={{ top: start, gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+              >
+                {heading && (
+                  <h2
+                    className={cn(
+                      'col-span-full truncate pb-1',
+                      asTiles ? 'pt-1 text-title' : 'px-4 pt-4 text-small font-semibold text-ink-2',
+                    )}
+                  >
+                    {heading.title}
+                    {heading.subtitle && (
+                      <span className="ml-2 text-small font-normal text-ink-2">{heading.subtitle}</span>
+                    )}
+                  </h2>
+                )}
+                {docs.map((doc) => (
+                  <Doc
+                    key={doc.id}
+                    {...{ doc, now, showFolder }}
+                    preview={previews?.[doc.id]}
+                    revealed={doc.id === revealedId}
+                    renaming={doc.id === renamingId}
+                    onRenameStart={() => setRenamingId(doc.id)}
+                    onRenameEnd={(name) => {
+                      setRenamingId(undefined);
+                      if (name !== null && name !== doc.name) onRename(doc.id, name);
+                    }}
+                  />
+                ))}
+              </div>
+            );
+          })}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function linesOf(group: DocumentGroup, columns: number): Line[] {
+  const lines: Line[] = [{ key: `group:${group.key}`, heading: group, docs: [] }];
+  for (let first = 0; first < group.items.length; first += columns) {
+    const docs = group.items.slice(first, first + columns);
+    lines.push({ key: docs[0]?.id ?? '', docs });
+  }
+  return lines;
+}
+
+function useWidth(element: HTMLElement | null): number {
+  const [width, setWidth] = useState(0);
+  useEffect(() => {
+    if (!element) return;
+    const observer = new ResizeObserver(() => requestAnimationFrame(() => setWidth(element.clientWidth)));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [element]);
+  return width;
+}

@@ -1,0 +1,104 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { ArtifactUpdatedBridge } from '../session/ArtifactUpdatedBridge.tsx';
+import { ArtifactEditor } from './ArtifactEditor.tsx';
+
+const content = JSON.stringify({
+  schemaVersion: 1,
+  blocks: [{ id: 'p', type: 'paragraph', content: [{ type: 'text', text: 'Brass letters' }] }],
+});
+
+/** Sessions outlive a test, so each has a document of its own. */
+async function open(id: string, fields: object = {}) {
+  await page.viewport(1280, 800);
+  const time = '2026-03-01T10:00:00.000Z';
+  const row = {
+    id,
+    name: 'Quote',
+    type: 'note',
+    content,
+    contentFormat: 'blocknote',
+    tags: ['shop'],
+    createdAt: time,
+    lastModified: time,
+    ...fields,
+  };
+
+  const { main } = await renderInWindow(
+    <>
+      <ArtifactUpdatedBridge />
+      <ArtifactEditor id={id} onAskChat={() => {}} />
+    </>,
+    {
+      answers: {
+        'artifacts.getById': () => row,
+        'artifacts.saveDraft': () => ({}),
+        'artifacts.update': () => row,
+      },
+    },
+  );
+  const sent = (name: string) =>
+    main.calls.filter(({ path }) => path === `artifacts.${name}`).map(({ input }) => input);
+  return { main, sent };
+}
+
+const see = (text: string) => expect.element(page.getByText(text, { exact: false }).first()).toBeVisible();
+const press = (name: string) => page.getByRole('button', { name }).click();
+
+test('a failed save keeps the text, holds back a rewrite, and is made up for when the tab is closed', async () => {
+  const { main, sent } = await open('failing');
+  useWorkbenchTabs.getState().openInPreview('failing', { name: 'Quote', type: 'note' });
+  const isTabDirty = () => useWorkbenchTabs.getState().tabs[0]?.isDirty;
+  main.answer('artifacts.update', () => Promise.reject(new Error('The disk is full.')));
+  await page.getByText('Brass letters').click();
+  await userEvent.keyboard('{End}, polished');
+  await press('Improve the whole document');
+  await see('Not saved, but your changes are kept. The disk is full.');
+  await see('Brass letters, polished');
+  expect(sent('aiAssist')).toEqual([]);
+  expect(isTabDirty()).toBe(true);
+
+  main.answer('artifacts.update', () => ({ contentModifiedAt: '2026-03-01T11:00:00.000Z' }));
+  window.dispatchEvent(new CustomEvent('workbench-save-request', { detail: { artifactId: 'failing' } }));
+  await expect.poll(isTabDirty).toBe(false);
+  expect(JSON.stringify(sent('update').at(-1))).toContain('polished');
+});
+
+test('a name or tag that is taken back, blank or known is not written, and a copy is readable text', async () => {
+  const { sent } = await open('named');
+  const name = page.getByRole('textbox', { name: 'Document name' });
+  await name.fill('Other');
+  await userEvent.keyboard('{Escape}');
+  await name.fill(' ');
+  await userEvent.keyboard('{Enter}');
+  await see('Document name is required');
+  await press('Add tag');
+  await userEvent.keyboard(' shop {Enter}');
+  await see('Tag already exists');
+  await userEvent.keyboard('{Escape}');
+  expect(sent('update')).toEqual([]);
+
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await press('More');
+  await page.getByRole('menuitem', { name: 'Copy formatted' }).click();
+  expect(copied.mock.lastCall?.[0]).toMatch(
+    /^# Quote\n\n\*\*Type:\*\* Note\n\*\*Tags:\*\* shop\n\*\*Created:.+\n\*\*Modified:.+\n\n---\nBrass letters\s*$/,
+  );
+});
+
+test('text that was never converted is read-only, under the warnings that concern the owner', async () => {
+  await open('legacy', {
+    content: '# Old',
+    contentFormat: 'markdown_legacy',
+    warnings: [
+      { kind: 'undated_claim' },
+      { kind: 'fabricated_url', url: 'https://a.example', repair_failed: true },
+    ],
+  });
+  await see("This document couldn't be converted");
+  await see('# Old');
+  await press('Verification warnings (1)');
+  await see('URL not verified: https://a.example (repair failed)');
+});

@@ -1,0 +1,87 @@
+/** Between cells and the texts that the owner types, sees and copies. */
+import Papa from 'papaparse';
+import { isRecord } from '#shared/isRecord.ts';
+import {
+  type Cell,
+  columnLetter,
+  getCellDisplayValue,
+  isFormulaCell,
+  type SheetColumn,
+} from '#shared/spreadsheets/index.ts';
+
+/** With a leading zero it is a code, and with more digits than a number can hold, too. */
+const AMOUNT = /^(-?)[$€£]?((?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d*)(?:\.\d+)?|\.\d+)(%?)$/;
+const MAX_DIGITS = 15;
+
+const GROUPED = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 });
+const MONEY = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+
+/** Both from 0. */
+export const addressOf = (row: number, col: number): string => `${columnLetter(col)}${row + 1}`;
+
+/** A leading apostrophe keeps a text as it is. */
+export function cellOfEntry(text: string): Cell {
+  if (text === '') return null;
+  if (text.startsWith("'")) return text.slice(1);
+  if (text.startsWith('=') && text.length > 1) return { formula: text, value: null };
+  const trimmed = text.trim();
+  if (/^(?:true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
+  const [, sign, digits, percent] = AMOUNT.exec(trimmed) ?? [];
+  if (!digits || digits.replace(/\..*/, '').replaceAll(',', '').length > MAX_DIGITS) return text;
+  return Number(`${sign}${digits.replaceAll(',', '')}${percent ? 'e-2' : ''}`);
+}
+
+/** What has to be typed to get this cell. */
+export function entryOf(cell: Cell | undefined): string {
+  if (isFormulaCell(cell)) return cell.formula;
+  const text = textOf(getCellDisplayValue(cell));
+  return typeof cell === 'string' && text !== '' && cellOfEntry(text) !== text ? `'${text}` : text;
+}
+
+/** Numbers are grouped only in a column of numbers: elsewhere one may be a year. */
+export function textOf(value: unknown, type?: SheetColumn['type']): string {
+  if (typeof value === 'string') return value.replace(/^(\d{4}-\d\d-\d\d)T00:00:00(?:\.000)?Z$/, '$1');
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  if (typeof value === 'number') {
+    return type === 'currency'
+      ? MONEY.format(value)
+      : type === 'number'
+        ? GROUPED.format(value)
+        : String(value);
+  }
+  if (Array.isArray(value))
+    return value
+      .flat()
+      .map((one) => textOf(one))
+      .join(', ');
+  return isRecord(value) ? JSON.stringify(value) : '';
+}
+
+export const toClipboardText = (cells: (Cell | undefined)[][]): string =>
+  cells
+    .map((row) =>
+      row
+        .map((cell) => textOf(getCellDisplayValue(cell)))
+        .map((text) => (/^"|[\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text))
+        .join('\t'),
+    )
+    .join('\n');
+
+/** Tab-separated lines, as spreadsheets put them on the clipboard. */
+export function fromClipboardText(text: string): Cell[][] {
+  const lines = text.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '');
+  const { data, errors } = Papa.parse<string[]>(lines, { delimiter: '\t', newline: '\n' });
+  // A quotation mark that is never closed is the cell's own.
+  const rows =
+    errors.length > 0 || data.length === 0 ? lines.split('\n').map((line) => line.split('\t')) : data;
+  return rows.map((row) => row.map(cellOfEntry));
+}
+
+const ACTION =
+  /^(?:please\s+)?(?:sort|remove|delete|insert|rename|fill|move|filter|clear|clean|split|merge|format|highlight|dedup\w*|add (?:an? |\d+ )?(?:new )?(?:column|row|sheet)s?)\b/i;
+const CALCULATION =
+  /^=|\b(?:formula|sum|total|add|average|avg|mean|median|max(?:imum)?|min(?:imum)?|largest|smallest|highest|lowest|count|how (?:many|much)|percent(?:age)?|ratio|margin|difference|multiply|divided?|subtract|times|plus|minus|round|v?look ?up|concatenate|calculate|compute|if|days (?:between|since|until))\b|\b[a-z]{1,2}\d+\s*[-+*/:]/i;
+
+/** Whether one formula in one cell can answer it. Anything else is work for the chat. */
+export const looksLikeFormulaRequest = (request: string): boolean =>
+  !ACTION.test(request) && CALCULATION.test(request);

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { HtmlViewer } from './HtmlViewer.tsx';
+import { sanitizeRenderedDocx } from './renderDocx.ts';
+import { XlsxViewer } from './XlsxViewer.tsx';
+
+test('nothing of a Word file can act, and only its safe links lead anywhere', () => {
+  const container = document.createElement('div');
+  container.innerHTML = `<p onclick="x()"><a href=" java\tscript:x()">1</a><a href="/settings">2</a><a href="#top">3</a><a href="https://example.com">4</a></p><form></form><iframe></iframe><object></object>`;
+  sanitizeRenderedDocx(container);
+  expect(container.innerHTML).toBe(
+    '<p><a>1</a><a>2</a><a href="#top">3</a><a href="https://example.com" target="_blank" rel="noopener noreferrer">4</a></p>',
+  );
+});
+
+test('a page that is registered after its viewer has closed is released at once', async () => {
+  const answer = Promise.withResolvers<object>();
+  function Closable() {
+    const [isOpen, setIsOpen] = useState(true);
+    return (
+      isOpen && (
+        <>
+          <button type="button" onClick={() => setIsOpen(false)}>
+            Close
+          </button>
+          <HtmlViewer html="<p>Hi" />
+        </>
+      )
+    );
+  }
+  const { main } = await renderInWindow(<Closable />, {
+    answers: { 'previews.register': () => answer.promise, 'previews.release': () => ({ ok: true }) },
+  });
+  await page.getByRole('button', { name: 'Close' }).click();
+  answer.resolve({ token: 'late', url: 'about:blank' });
+  await expect
+    .poll(() => main.calls.at(-1))
+    .toMatchObject({ path: 'previews.release', input: { token: 'late' } });
+});
+
+test('a workbook shows the chosen sheet, and none that is empty', async () => {
+  await renderInWindow(
+    <XlsxViewer content={'## Sales\nItem\nLamp\n## Blank\n\n## Costs\nItem,Sum\n"Rent, May",900'} />,
+  );
+  await page.getByRole('button', { name: 'Costs' }).click();
+  await expect.element(page.getByRole('row', { name: '1 Rent, May 900' })).toBeVisible();
+  expect(page.getByRole('button', { name: 'Blank' }).query()).toBeNull();
+});

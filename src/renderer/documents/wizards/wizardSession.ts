@@ -1,0 +1,56 @@
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import type { NewArtifact } from '#shared/documents/index.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+
+export type WizardKind = 'document' | 'slides' | 'spreadsheet';
+
+export interface WizardProps {
+  workspaceId: string;
+  folder: string | null;
+  /** Leaves the wizard, also once its document has been opened. */
+  onCancel: () => void;
+}
+
+/** Outlasts the wizard until something has been made of it: the owner may have to leave to add a key. */
+export const useWizardRequest = create<{ kind: WizardKind; intent: string }>(() => ({
+  kind: 'document',
+  intent: '',
+}));
+
+const OUTCOMES: Record<WizardKind, { done: string; failed: string; query?: string }> = {
+  document: {
+    done: 'Document created — drafting…',
+    failed: 'Failed to create document',
+    query: '?autodraft=1',
+  },
+  slides: { done: 'Slide deck created', failed: 'Failed to create slide deck' },
+  spreadsheet: { done: 'Spreadsheet created', failed: 'Failed to create spreadsheet' },
+};
+
+/** Stores what was approved and opens it. After a failure the wizard stays as it is. */
+export function useCreation(type: WizardKind, { workspaceId, folder, onCancel }: WizardProps) {
+  const navigate = useNavigate();
+  const utils = api.useUtils();
+  const { mutate, isPending } = api.artifacts.create.useMutation();
+  const { done, failed, query = '' } = OUTCOMES[type];
+  const store = (fields: Pick<NewArtifact, 'name' | 'content' | 'lifecycle' | 'spec' | 'outline'>) =>
+    mutate(
+      { ...fields, name: fields.name.trim(), workspaceId, folder, type },
+      {
+        onError: ({ message }) => toast.error(failed, { description: message }),
+        onSuccess: ({ id }) => {
+          toast.success(done);
+          useWizardRequest.setState({ intent: '' });
+          void utils.artifacts.list.invalidate();
+          void navigate(`/artifacts/${encodeURIComponent(id)}${query}`);
+          onCancel();
+        },
+      },
+    );
+  return { store, isPending };
+}
+
+export const failureOf = ({ message }: { message: string }, otherwise = 'Generation failed') =>
+  ({ phase: 'error', message: message || otherwise }) as const;

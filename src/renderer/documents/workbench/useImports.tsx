@@ -1,0 +1,106 @@
+import { useState, type DragEvent } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { countOf } from '#shared/countOf.ts';
+import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
+import { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
+import { DocxModeModal } from '#renderer/chat/panels/documents/DocxModeModal.tsx';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
+import { documentPath } from '../library/documentActions.ts';
+
+type Outcome = Partial<Omit<UploadResult, 'canceled'>>;
+
+/** Brings files in, picked or dropped. `leavesPictures` lets an open editor take those. */
+export function useImports(leavesPictures: boolean) {
+  const workspaceId = useActiveProjectId();
+  const navigate = useNavigate();
+  const utils = api.useUtils();
+  const { artifacts } = utils.client;
+  // More files may arrive while the owner still decides about the last ones.
+  const [wordBatches, setWordBatches] = useState<StagedWordFile[][]>([]);
+  const [isDragging, setIsDragging] = useState(false);
+
+  const announce = (text: string, id: string) => {
+    const reveal = () => void navigate(documentPath(null), { state: { revealedId: id } });
+    toast.success(text, { action: { label: 'Reveal', onClick: reveal } });
+    void navigate(documentPath(id));
+  };
+
+  const report = ({ files = [], failures = [], pendingDocx = [] }: Outcome) => {
+    void utils.artifacts.list.invalidate();
+    const [first] = files;
+    if (first) announce(`Imported ${files.length > 1 ? `${files.length} files` : first.name}`, first.id);
+    for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
+    if (pendingDocx.length > 0) setWordBatches((waiting) => [...waiting, pendingDocx]);
+  };
+
+  const resolveWordBatch = (kept: UploadResult['files']) => {
+    setWordBatches((waiting) => waiting.slice(1));
+    void utils.artifacts.list.invalidate();
+    if (kept[0]) announce(`Imported ${countOf(kept.length, 'document')}`, kept[0].id);
+  };
+
+  const upload = async (file: File): Promise<Outcome> => {
+    const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
+    if (!BINARY_FORMATS[extension]) {
+      toast.error(`Unsupported file type: ${extension}. Supported: PDF, Word, Excel, PowerPoint, HTML`);
+      return {};
+    }
+    const name = file.name.replace(/\.[^.]*$/, '');
+    try {
+      const sourcePath = await window.desktopApi?.getPathForFile(file);
+      if (!sourcePath) throw new Error('Save it to a folder first, then drop it from there.');
+      return await artifacts.uploadFile.mutate({ workspaceId, name, sourcePath });
+    } catch (error) {
+      return { failures: [{ name, reason: error instanceof Error ? error.message : String(error) }] };
+    }
+  };
+
+  const uploadAll = async (files: File[]) => {
+    const waiting = toast.loading(`Importing ${countOf(files.length, 'file')}…`);
+    const outcomes = await Promise.all(files.map(upload));
+    toast.dismiss(waiting);
+    report({
+      files: outcomes.flatMap((one) => one.files ?? []),
+      failures: outcomes.flatMap((one) => one.failures ?? []),
+      pendingDocx: outcomes.flatMap((one) => one.pendingDocx ?? []),
+    });
+  };
+
+  const takesOver = (event: DragEvent): boolean => {
+    const files = [...event.dataTransfer.items].filter(({ kind }) => kind === 'file');
+    if (files.every(({ type }) => leavesPictures && type.startsWith('image/'))) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return true;
+  };
+
+  const [wordBatch] = wordBatches;
+  return {
+    pick: () =>
+      void artifacts.pickAndUpload
+        .mutate({ workspaceId })
+        .then((result) => result.canceled || report(result), toastError),
+    isDragging,
+    dropTarget: {
+      onDragOverCapture: (event: DragEvent) => setIsDragging(takesOver(event)),
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) setIsDragging(false);
+      },
+      onDropCapture: (event: DragEvent) => {
+        setIsDragging(false);
+        if (takesOver(event)) void uploadAll([...event.dataTransfer.files]);
+      },
+    },
+    dialog: wordBatch && (
+      <DocxModeModal
+        key={wordBatch[0]?.tempPath}
+        pending={wordBatch}
+        onAllResolved={resolveWordBatch}
+        onClose={() => resolveWordBatch([])}
+      />
+    ),
+  };
+}
