@@ -142,3 +142,4 @@ export {
 export { buildGraph, getBuildStatus } from './refresh/graphRefresh.ts';
 export { startKnowledgeUpkeep } from './upkeep/startKnowledgeUpkeep.ts';
 export { wikiGenerator } from './wiki/wikiGenerator.ts';
+export { listCompanyFacts } from './company/listCompanyFacts.ts';

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { and, eq } from 'drizzle-orm';
 import { getAppConfig } from '#main/config/index.ts';
@@ -36,14 +36,17 @@ export async function uploadKnowledgeFile(upload: KnowledgeUpload): Promise<Know
   });
 }
 
-async function textOfUpload({ fileBase64, format }: KnowledgeUpload): Promise<string> {
+async function textOfUpload({ fileBase64 = '', sourcePath, format }: KnowledgeUpload): Promise<string> {
   // Only a name of our own goes into the path.
   const known = BINARY_FORMATS[`.${format.toLowerCase()}`];
   if (!known) return '';
   const file = path.join(getAppConfig().userDataDir, 'uploads', `${generateId()}.${known}`);
   try {
     await mkdir(path.dirname(file), { recursive: true });
-    await writeFile(file, fileBase64, 'base64');
+    if (sourcePath) {
+      assertImportableFile(sourcePath);
+      await copyFile(sourcePath, file);
+    } else await writeFile(file, fileBase64, 'base64');
     assertImportableFile(file);
     const { content, indexText = '' } = await extractText(file, known);
     // The content of a workbook or a deck is JSON.
@@ -85,6 +88,7 @@ export function moveArtifactToKnowledge(
   artifactId: string,
   folder: string,
   activationMode: KnowledgeActivationMode,
+  prepare: (content: string) => string,
 ): KnowledgeDoc {
   return getDb().transaction(
     (db) => {
@@ -101,7 +105,7 @@ export function moveArtifactToKnowledge(
       const doc = addKnowledgeDoc({
         workspaceId,
         title: artifact.name,
-        content: artifact.draftContent ?? artifact.content,
+        content: prepare(artifact.draftContent ?? artifact.content ?? ''),
         folder,
         activationMode,
         createdBySessionId: artifact.createdBySessionId,

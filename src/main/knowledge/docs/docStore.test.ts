@@ -49,7 +49,12 @@ test('a write in the same millisecond is seen by those who remember the text', (
 });
 
 function boundDoc() {
-  onTestFinished(provide(programDirectory, { hasProgram: (_, id) => ['inbox', 'bids'].includes(id) }));
+  onTestFinished(
+    provide(programDirectory, {
+      hasProgram: (_, id) => ['inbox', 'bids'].includes(id),
+      roomName: (_, id) => id,
+    }),
+  );
   const { id } = addKnowledgeDoc({ workspaceId: 'w', title: 'Rule' });
   return {
     workspaceId: 'w',

@@ -12,7 +12,7 @@ import {
 } from '#main/db/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { isGraphRefreshRunning } from '../refresh/graphRefresh.ts';
-import { GRAPH_WATERMARK_KEY } from '../refresh/intake.ts';
+import { GRAPH_WATERMARK_KEY, obstacleToModelCalls } from '../refresh/intake.ts';
 import { CO_OCCURS, MIN_COOCCURRENCE_WEIGHT } from '../refresh/limits.ts';
 import type { KnowledgeClaim } from './claims.ts';
 import { knowledgeCore } from './knowledgeCore.ts';
@@ -52,6 +52,8 @@ export function getKnowledgeStats(workspaceId: string) {
     pendingSources: countOf(docs, and(eq(docs.active, true), gt(docs.updatedAt, watermark))),
     building: isGraphRefreshRunning(workspaceId),
     enrichmentEnabled: getKnowledgeFlag(workspaceId, 'knowledge.continuousGraph'),
+    /** Without a model or budget the pending sources stay unread. */
+    isHeldUp: obstacleToModelCalls(workspaceId) !== undefined,
   };
 }
 

@@ -1,0 +1,180 @@
+import { useId, useState, type ReactNode } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
+
+export interface FactDraft {
+  label: string;
+  value: string;
+  /** Of the fact that is edited. Without it a fact is added. */
+  factKey?: string;
+}
+
+export interface CompanyFact {
+  id: string;
+  name: string;
+  summary: string | null;
+}
+
+interface Host {
+  workspaceId: string;
+  onClose: () => void;
+  onSaved: () => void;
+}
+
+/** What the store keeps of each. */
+const MAX_LABEL_CHARS = 80;
+const MAX_VALUE_CHARS = 1000;
+
+/** Closed while there is no draft. */
+export function FactDialog({ draft, ...host }: Host & { draft: FactDraft | null }) {
+  return draft && <AboutFactForm key={JSON.stringify(draft)} draft={draft} {...host} />;
+}
+
+/** Closed while there is no fact. */
+export function EditFactDialog({ fact, ...host }: Host & { fact: CompanyFact | null }) {
+  return fact && <EntityFactForm key={fact.id} fact={fact} {...host} />;
+}
+
+const whenSaved = ({ onClose, onSaved }: Omit<Host, 'workspaceId'>) => ({
+  onSuccess: () => {
+    onClose();
+    onSaved();
+  },
+});
+
+function AboutFactForm({ draft, workspaceId, ...host }: Host & { draft: FactDraft }) {
+  const [label, setLabel] = useState(draft.label);
+  const [value, setValue] = useState(draft.value);
+  const saving = api.companyState.saveAboutFact.useMutation(whenSaved(host));
+  const { factKey } = draft;
+  const input = { workspaceId, label: label.trim(), value: value.trim(), ...(factKey && { factKey }) };
+  return (
+    <FormDialog
+      title={factKey ? 'Edit fact' : 'Add a fact'}
+      description="Every agent gets this as something you've confirmed, so keep it true."
+      saveLabel={factKey ? 'Save' : 'Add'}
+      isComplete={Boolean(input.label && input.value)}
+      saving={saving}
+      onSave={() => saving.mutate(input)}
+      onClose={host.onClose}
+    >
+      <Field label="What it is">
+        <Input
+          placeholder="e.g. Payment terms"
+          maxLength={MAX_LABEL_CHARS}
+          value={label}
+          onChange={(event) => setLabel(event.target.value)}
+        />
+      </Field>
+      <Field label="Value">
+        <Input
+          placeholder="e.g. Net 30 for public agencies"
+          maxLength={MAX_VALUE_CHARS}
+          value={value}
+          onChange={(event) => setValue(event.target.value)}
+        />
+      </Field>
+    </FormDialog>
+  );
+}
+
+function EntityFactForm({ fact, workspaceId, ...host }: Host & { fact: CompanyFact }) {
+  const [name, setName] = useState(fact.name);
+  const [note, setNote] = useState(fact.summary ?? '');
+  const saving = api.companyState.edit.useMutation(whenSaved(host));
+  return (
+    <FormDialog
+      title="Edit fact"
+      description="Fix the wording agents will use. Tavrin keeps the old wording so it won't suggest it again as a new fact."
+      saveLabel="Save"
+      isComplete={Boolean(name.trim())}
+      saving={saving}
+      onSave={() =>
+        saving.mutate({ workspaceId, entityId: fact.id, name: name.trim(), note: note.trim() || null })
+      }
+      onClose={host.onClose}
+    >
+      <Field label="Name">
+        <Input value={name} onChange={(event) => setName(event.target.value)} />
+      </Field>
+      <Field
+        label={
+          <>
+            Note <span className="font-normal text-ink-3">(optional)</span>
+          </>
+        }
+      >
+        <TextArea
+          rows={2}
+          placeholder="Anything an agent should know about it"
+          value={note}
+          onChange={(event) => setNote(event.target.value)}
+        />
+      </Field>
+    </FormDialog>
+  );
+}
+
+interface FormDialogProps {
+  title: string;
+  description: string;
+  saveLabel: string;
+  isComplete: boolean;
+  saving: { isPending: boolean; error: { message: string } | null };
+  onSave: () => void;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function FormDialog({
+  saveLabel,
+  isComplete,
+  saving,
+  onSave,
+  onClose,
+  children,
+  ...heading
+}: FormDialogProps) {
+  const formId = useId();
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      {...heading}
+      actions={
+        <>
+          <Button
+            type="submit"
+            form={formId}
+            variant="accent"
+            disabled={!isComplete}
+            pending={saving.isPending}
+          >
+            {saveLabel}
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="grid gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSave();
+        }}
+      >
+        {children}
+        {saving.error && (
+          <p role="alert" className="text-ui text-failed-ink">
+            {saving.error.message}
+          </p>
+        )}
+      </form>
+    </Dialog>
+  );
+}

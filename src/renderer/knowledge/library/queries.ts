@@ -1,0 +1,54 @@
+import { keepPreviousData } from '@tanstack/react-query';
+import { useDeferredValue, useMemo } from 'react';
+import { useSearchParams } from 'react-router';
+import { later, offered } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { inSelection, parseSelectionKey, type ProgramNames } from './model.ts';
+
+export function useFolders() {
+  const { data } = api.knowledgeDocs.listFolders.useQuery({ workspaceId: useActiveProjectId() });
+  return data ?? { folders: [], vaults: [] };
+}
+
+export function useProgramNames(): ProgramNames {
+  const workspaceId = useActiveProjectId();
+  const { data } = later.programs.list.useQuery({ workspaceId }, { enabled: offered.programs });
+  return useMemo(() => new Map(data?.map(({ id, name }) => [id, name])), [data]);
+}
+
+export function useRefreshLibrary(): () => Promise<unknown> {
+  const { knowledgeDocs } = api.useUtils();
+  return () => Promise.all([knowledgeDocs.list.invalidate(), knowledgeDocs.listFolders.invalidate()]);
+}
+
+/** The chosen folder and document stand in the address, so that the way back leads to them. */
+export function useLibraryPlace() {
+  const [params, setParams] = useSearchParams();
+  const go = (changes: Partial<Record<'folder' | 'doc' | 'view', string | null>>, replace = false) => {
+    const next = new URLSearchParams(params);
+    for (const [name, value] of Object.entries(changes)) {
+      if (value) next.set(name, value);
+      else next.delete(name);
+    }
+    setParams(next, { replace });
+  };
+  return {
+    selection: parseSelectionKey(params.get('folder') ?? ''),
+    docId: params.get('doc'),
+    view: params.get('view'),
+    go,
+  };
+}
+
+/** The documents of the chosen place whose title or text holds the words. */
+export function useDocsOfPlace(search: string) {
+  const workspaceId = useActiveProjectId();
+  const { selection } = useLibraryPlace();
+  const query = useDeferredValue(search.trim().slice(0, 1000));
+  const listed = api.knowledgeDocs.list.useQuery(query ? { workspaceId, query } : { workspaceId }, {
+    staleTime: 0,
+    placeholderData: query ? keepPreviousData : undefined,
+  });
+  return { listed, docs: listed.data?.filter((doc) => inSelection(doc, selection)) ?? [] };
+}
