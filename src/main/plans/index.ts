@@ -21,9 +21,20 @@ export {
   type AvailableTools,
   type CatalogTool,
   type ToolCatalog,
+  toolOf,
 } from './context/toolCatalog.ts';
-export { DELIVERY_RECEIPT_KEYS, DURABLE_OUTPUT_KEYS, FIELD_ALIASES } from './rules/fieldRules.ts';
-export { isFetchTool, isInternalSearchTool } from './rules/toolRoles.ts';
+export {
+  DELIVERY_RECEIPT_KEYS,
+  DURABLE_OUTPUT_KEYS,
+  FIELD_ALIASES,
+  toSnakeCase,
+} from './rules/fieldRules.ts';
+export {
+  isFetchTool,
+  isInternalSearchTool,
+  isArtifactStep,
+  STAGING_CONSUMER_TOOLS,
+} from './rules/toolRoles.ts';
 export {
   buildInputPorts,
   computeContractHash,
@@ -39,8 +50,10 @@ export {
   getRequiredInputFields,
   readFieldShape,
   type FieldShape,
+  hasTrustedSchema,
+  propertiesOf,
 } from './toolSchemas.ts';
-export type { InvariantContext, Observations } from './validation/invariantContext.ts';
+export { staticText, type InvariantContext, type Observations } from './validation/invariantContext.ts';
 export {
   applyContextualDemotions,
   reconcileDependencies,
@@ -65,7 +78,12 @@ export {
   type WiringParityReport,
 } from './validation/wiringParity.ts';
 export { deriveJudgmentScope } from './validation/wordingChecks.ts';
-export { buildPhysicalPlan, buildWorkSpec, synthesizeLogicalPlan } from './assembly/semanticToWes.ts';
+export {
+  buildPhysicalPlan,
+  buildWorkSpec,
+  summarizeRisk,
+  synthesizeLogicalPlan,
+} from './assembly/semanticToWes.ts';
 export { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
 export { compileSemanticPlan, type CompileOptions } from './compileSemanticPlan.ts';
 export { deriveStepName, projectPhysicalPlanToPlaybookSteps, type StepProjection } from './playbookSteps.ts';
@@ -85,3 +103,4 @@ export {
   validateWorkflowGraph,
   withCompletionGuidance,
 } from './workflowGraph.ts';
+export { planCritic, type Critique, type PlaybookSuggestion } from './critic/planCritic.ts';

@@ -47,13 +47,7 @@ export function buildPhysicalPlan(steps: PhysicalStep[], plan: SemanticPlan): Ph
     archetype: plan.archetype,
     steps,
     forbiddenActions: [],
-    riskSummary: {
-      overall:
-        HIGHEST_RISK_FIRST.find((level) => steps.some(({ riskLevel }) => riskLevel === level)) ?? 'low',
-      highRiskSteps: steps.flatMap(({ id, riskLevel }) =>
-        riskLevel === 'high' || riskLevel === 'critical' ? id : [],
-      ),
-    },
+    riskSummary: summarizeRisk(steps),
     estimatedDurationSeconds: steps.length * SECONDS_PER_STEP,
     estimatedCostUsd: null,
     version: 1,
@@ -82,3 +76,12 @@ export const synthesizeLogicalPlan = (steps: readonly PhysicalStep[]): LogicalPl
     }),
   ),
 });
+
+export function summarizeRisk(steps: readonly PhysicalStep[]): PhysicalPlan['riskSummary'] {
+  return {
+    overall: HIGHEST_RISK_FIRST.find((level) => steps.some(({ riskLevel }) => riskLevel === level)) ?? 'low',
+    highRiskSteps: steps.flatMap(({ id, riskLevel }) =>
+      riskLevel === 'high' || riskLevel === 'critical' ? id : [],
+    ),
+  };
+}

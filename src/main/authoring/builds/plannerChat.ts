@@ -1,0 +1,87 @@
+import { eq } from 'drizzle-orm';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { agents, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
+import { chatHistory } from '#main/runtime/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { chatChannel } from '#shared/schemas/agentEvent.ts';
+import { log, type BuildRun } from './buildRun.ts';
+
+const BUILD_COMPLETE_NOTICE =
+  '[System notice] Build complete. Narrate the close in one line: "Steps are tested. Readiness is shown in the Plan ' +
+  'pane — the Promote Readiness card will indicate whether the playbook is ready to save or schedule." ' +
+  'Do not summarise each step.';
+
+type PlannerChat = Pick<BuildRun, 'workspaceId' | 'authoringSessionId' | 'chatSessionId'>;
+
+/** The builds whose result a call of `build_step` reports itself. */
+const ownedSessions = new Set<string>();
+export const registerBuildStepOwnedSession = (id: string): void => void ownedSessions.add(id);
+export const unregisterBuildStepOwnedSession = (id: string): void => void ownedSessions.delete(id);
+const isBuildStepOwnedSession = (id: string): boolean => ownedSessions.has(id);
+
+export function appendChatMessage(
+  sessionId: string,
+  message: Pick<typeof chatMessages.$inferInsert, 'role' | 'content' | 'model' | 'mode'>,
+): string {
+  const id = generateId();
+  getDb()
+    .insert(chatMessages)
+    .values({ ...message, id, sessionId, createdAt: timestamp() })
+    .run();
+  agentRuntime.emit(chatChannel(sessionId), { type: 'chat_message_appended', sessionId });
+  return id;
+}
+
+/**
+ * Starts the planner's turn or joins the one that runs; false when the chat has no agent. Not `sendChatMessage`:
+ * these are not the owner's words, and nothing may be learnt from them as if they were.
+ */
+async function dispatchPlannerEscalation({
+  workspaceId,
+  authoringSessionId,
+  chatSessionId,
+  userMessage,
+  excludeMessageId,
+}: PlannerChat & { userMessage: string; excludeMessageId: string }): Promise<boolean> {
+  const { id, enabledSkills, permissions, tools } = agents;
+  const planner = getDb()
+    .select({ id, enabledSkills, permissions, tools })
+    .from(chatSessions)
+    .innerJoin(agents, eq(agents.id, chatSessions.agentId))
+    .where(eq(chatSessions.id, chatSessionId))
+    .get();
+  if (!planner) {
+    log.warn({ chatSessionId }, 'planner escalation dispatch skipped — no agent on chat session');
+    return false;
+  }
+  await agentRuntime.sendMessage({
+    type: 'chat',
+    mode: 'action',
+    workspaceId,
+    authoringSessionId,
+    agentId: planner.id,
+    sessionId: chatSessionId,
+    userMessage,
+    userMessageId: excludeMessageId,
+    conversationHistory: chatHistory(chatSessionId, excludeMessageId),
+    ...(planner.enabledSkills && { enabledSkills: planner.enabledSkills }),
+    agentPermissions: planner.permissions,
+    agentToolWhitelist: planner.tools,
+  });
+  log.info({ chatSessionId }, 'planner escalation dispatched (sendMessage in flight)');
+  return true;
+}
+
+/** Stores the message in the planner's chat and has it answered. */
+export async function tellPlanner(chat: PlannerChat, userMessage: string): Promise<boolean> {
+  const stored = { role: 'user', mode: 'action', content: userMessage } as const;
+  const excludeMessageId = appendChatMessage(chat.chatSessionId, stored);
+  return dispatchPlannerEscalation({ ...chat, userMessage, excludeMessageId });
+}
+
+export function maybeFirePostBuildNarration(run: BuildRun): void {
+  if (isBuildStepOwnedSession(run.compileSessionId)) return;
+  tellPlanner(run, BUILD_COMPLETE_NOTICE).catch((err: unknown) =>
+    log.warn({ err }, 'could not have the end of the build narrated (non-fatal)'),
+  );
+}

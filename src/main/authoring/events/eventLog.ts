@@ -1,0 +1,165 @@
+import { and, asc, desc, eq, gt, gte, lte, min, sql } from 'drizzle-orm';
+import { authoringEvents, authoringSessions, getDb, timestamp, type QueryBuilder } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { generateId } from '#shared/ids.ts';
+import {
+  AuthoringEventSchema,
+  type AuthoringEvent,
+  type AuthoringEventPayload,
+  type AuthoringEventType,
+} from '#shared/schemas/authoringEvent.ts';
+import { publish } from './channel.ts';
+
+const log = createLogger('authoring-events');
+
+const BACKLOG_LIMIT = 500;
+const RECENT_SUGGESTION_MS = 60_000;
+
+/** How many events of a type a session keeps. Other types are kept without limit. */
+export const RETENTION_CAPS: Partial<Record<AuthoringEventType, number>> = {
+  step_state_changed: 300,
+  chat_message: 100,
+  output_preview: 50,
+  compile_complete: 20,
+  compile_progress: 20,
+  requirements_changed: 20,
+  draft_plan_changed: 20,
+};
+
+export type Tx = Pick<QueryBuilder, 'select' | 'insert' | 'update' | 'delete'>;
+
+/** Events that are recorded, and wait for their commit to be published. */
+export type EmitQueue = AuthoringEvent[];
+
+export const createEmitQueue = (): EmitQueue => [];
+
+export function flushEmits(queue: EmitQueue): void {
+  for (const event of queue.splice(0)) publish(event);
+}
+
+/** One transaction whose events are published after its commit, or left to the owner of the `outer` queue. */
+export function writeAndPublish<Result>(
+  work: (tx: Tx, queue: EmitQueue) => Result,
+  outer?: EmitQueue,
+): Result {
+  const queue = createEmitQueue();
+  const { result } = getDb().transaction((tx) => ({ result: work(tx, queue) }));
+  if (outer) outer.push(...queue);
+  else flushEmits(queue);
+  return result;
+}
+
+const ofSession = (sessionId: string) => eq(authoringEvents.authoringSessionId, sessionId);
+const ofType = (sessionId: string, type: AuthoringEventType) =>
+  and(ofSession(sessionId), eq(authoringEvents.type, type));
+
+export function recordEventInTx<Type extends AuthoringEventType>(
+  tx: Tx,
+  sessionId: string,
+  type: Type,
+  payload: AuthoringEventPayload<Type>,
+): AuthoringEvent {
+  const [taken] = tx
+    .update(authoringSessions)
+    .set({ lastEventSequence: sql`${authoringSessions.lastEventSequence} + 1` })
+    .where(eq(authoringSessions.id, sessionId))
+    .returning({ sequence: authoringSessions.lastEventSequence })
+    .all();
+  if (!taken) {
+    throw new ServiceError('NOT_FOUND', `authoring session ${sessionId} not found while recording event`);
+  }
+  const stamp = { eventId: generateId(), sequence: taken.sequence, ts: timestamp(), type };
+  const event = AuthoringEventSchema.parse({ ...stamp, sessionId, payload });
+  tx.insert(authoringEvents)
+    .values({ ...stamp, authoringSessionId: sessionId, payloadJson: event.payload })
+    .run();
+  evictExcess(tx, sessionId, type);
+  return event;
+}
+
+function evictExcess(tx: Tx, sessionId: string, type: AuthoringEventType): void {
+  const cap = RETENTION_CAPS[type];
+  if (cap === undefined) return;
+  const newestExcess = sql`(SELECT sequence FROM ${authoringEvents} WHERE ${ofType(sessionId, type)}
+    ORDER BY sequence DESC LIMIT 1 OFFSET ${cap})`;
+  const { changes } = tx
+    .delete(authoringEvents)
+    .where(and(ofType(sessionId, type), lte(authoringEvents.sequence, newestExcess)))
+    .run();
+  if (changes > 0) log.debug({ sessionId, type, removed: changes }, 'evicted excess authoring events');
+}
+
+export function recordInTxAndQueueEmit<Type extends AuthoringEventType>(
+  tx: Tx,
+  queue: EmitQueue,
+  sessionId: string,
+  type: Type,
+  payload: AuthoringEventPayload<Type>,
+): AuthoringEvent {
+  const event = recordEventInTx(tx, sessionId, type, payload);
+  queue.push(event);
+  return event;
+}
+
+export function recordAndPublish<Type extends AuthoringEventType>(
+  sessionId: string,
+  type: Type,
+  payload: AuthoringEventPayload<Type>,
+): AuthoringEvent {
+  return writeAndPublish((tx, queue) => recordInTxAndQueueEmit(tx, queue, sessionId, type, payload));
+}
+
+/** A damaged row is a hole like an evicted one: it must not keep the window from the rest of the log. */
+function toEvent(row: typeof authoringEvents.$inferSelect): AuthoringEvent[] {
+  const read = AuthoringEventSchema.safeParse({
+    ...row,
+    sessionId: row.authoringSessionId,
+    payload: row.payloadJson,
+  });
+  if (!read.success) log.warn({ eventId: row.eventId, type: row.type }, 'skipping a damaged authoring event');
+  return read.success ? [read.data] : [];
+}
+
+export function readEvents(sessionId: string, sinceSequence = -1, limit = BACKLOG_LIMIT): AuthoringEvent[] {
+  return getDb()
+    .select()
+    .from(authoringEvents)
+    .where(and(ofSession(sessionId), gt(authoringEvents.sequence, sinceSequence)))
+    .orderBy(asc(authoringEvents.sequence))
+    .limit(limit)
+    .all()
+    .flatMap(toEvent);
+}
+
+/** Newest first. */
+export function readNewestEvents<Type extends AuthoringEventType>(sessionId: string, type: Type, limit = 1) {
+  return getDb()
+    .select()
+    .from(authoringEvents)
+    .where(ofType(sessionId, type))
+    .orderBy(desc(authoringEvents.sequence))
+    .limit(limit)
+    .all()
+    .flatMap(toEvent) as Extract<AuthoringEvent, { type: Type }>[];
+}
+
+export function oldestRetainedSequence(sessionId: string): number | null {
+  const oldest = min(authoringEvents.sequence);
+  return getDb().select({ oldest }).from(authoringEvents).where(ofSession(sessionId)).get()?.oldest ?? null;
+}
+
+export function hasRecentCompileStartSuggested(sessionId: string, windowMs = RECENT_SUGGESTION_MS): boolean {
+  try {
+    const isRecent = gte(authoringEvents.ts, timestamp(Date.now() - windowMs));
+    const found = getDb()
+      .select({ eventId: authoringEvents.eventId })
+      .from(authoringEvents)
+      .where(and(ofType(sessionId, 'compile_start_suggested'), isRecent))
+      .get();
+    return found !== undefined;
+  } catch (err) {
+    log.warn({ err, sessionId }, 'hasRecentCompileStartSuggested lookup failed (treating as no-recent)');
+    return false;
+  }
+}

@@ -1,0 +1,128 @@
+import { parseConnectionId } from '#main/connections/index.ts';
+import { authoringTurns, type RequiredTool } from '#main/contracts/authoringTurns.ts';
+import { planAuthoring } from '#main/contracts/planAuthoring.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb } from '#main/db/index.ts';
+import { getAuthoringFlag, ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { deriveStepName } from '#main/plans/index.ts';
+import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
+import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
+import { recordAndPublish } from '../events/eventLog.ts';
+import { stopCritiques } from '../pipeline/critique.ts';
+import { forgetCompileAttempts } from '../pipeline/loopBreaker.ts';
+import { registerSessionTerminalHook } from '../sessions/lifecycle.ts';
+import { clearPendingStageGateIf } from '../sessions/plannerWrites.ts';
+import { getById } from '../sessions/sessionRows.ts';
+import { recordDraftAttemptOutcome } from '../sessions/stalledDrafts.ts';
+import { readStepRows } from '../steps/stepRows.ts';
+import { stepStateService } from '../steps/stepStateService.ts';
+import { computeAuthoringAgenda } from './agenda.ts';
+import { SEMANTIC_IR_WORKED_EXAMPLE_JSON } from './workedExample.ts';
+
+const log = createLogger('planner-context');
+
+const SEMANTIC_IR_SNAPSHOT_MAX_CHARS = 48_000;
+
+/** A second agent would do the owner's work for real, where the planner is only to describe it. */
+const NOT_FOR_THE_PLANNER = new Set(['spawn_sub_agent']);
+
+function formatSemanticIrSessionSnapshot(session: AuthoringSession | undefined): string | undefined {
+  if (!session?.semanticPlan) return undefined;
+  const { requirements = null, semanticPlan, semanticCompileResult = null } = session;
+  const json = JSON.stringify({ requirements, semanticPlan, semanticCompileResult }, null, 2);
+  const text =
+    json.length > SEMANTIC_IR_SNAPSHOT_MAX_CHARS
+      ? `${json.slice(0, SEMANTIC_IR_SNAPSHOT_MAX_CHARS)}\n... [snapshot truncated, ${json.length} chars total]\n`
+      : json;
+  return [
+    '[System notice — Current semantic session snapshot]',
+    'This is the authoritative state of the authoring session. Tool traces in the chat may be size-capped.',
+    'Where an older tool trace disagrees with this snapshot, trust the snapshot.',
+    '```json',
+    text,
+    '```',
+  ].join('\n');
+}
+
+const deriveRequiredToolManifest = (sessionId: string): RequiredTool[] =>
+  readStepRows(getDb(), sessionId).flatMap(({ stepId, physicalStepSnapshotJson: step }) => {
+    if (!step?.toolName) return [];
+    const { toolName } = step;
+    const kind = toolName.startsWith('mcp_') ? 'mcp' : 'builtin';
+    // The binders name a connection's tool in full, and leave `connectionId` out.
+    const connectionId = step.connectionId ?? parseConnectionId(toolName) ?? null;
+    return { stepId, toolName, connectionId, kind };
+  });
+
+function formatRequiredToolPromptSection(manifest: readonly RequiredTool[]): string {
+  if (manifest.length === 0) return '';
+  const lines = new Map<string, string>();
+  for (const { stepId, toolName, connectionId, kind } of manifest) {
+    const key = `${connectionId ?? '_'} ${toolName}`;
+    const tool =
+      kind === 'mcp' && connectionId
+        ? `\`${toolName.replace(`mcp_${connectionId}_`, '')}\` (connection ${connectionId})`
+        : `\`${toolName}\` (built-in)`;
+    if (!lines.has(key)) lines.set(key, `- ${tool} — required by step ${stepId}`);
+  }
+  return [
+    '# Required tools (from compiled plan, must remain bound)',
+    'These tools are pinned by the current compiled plan. Do not propose alternatives or remove these step bindings unless the owner asks for a structural change. They stay in your active tool list across turns, even when relevance scoring or a passing outage would drop them.',
+    '',
+    ...lines.values(),
+  ].join('\n');
+}
+
+/** A turn goes on without what a missing or damaged session would have told it. */
+function findSession(sessionId: string): AuthoringSession | undefined {
+  try {
+    return getById(sessionId);
+  } catch (err) {
+    if (!(err instanceof ServiceError))
+      log.warn({ err, sessionId }, 'an authoring session could not be read');
+    return undefined;
+  }
+}
+
+/** Lets the planner's turns read their session and report to it. Returns what ends that. */
+export function startPlanner(): () => void {
+  const stops = [
+    provide(planAuthoring, {
+      computeAuthoringAgenda,
+      formatSemanticIrSessionSnapshot: (id) => formatSemanticIrSessionSnapshot(findSession(id)),
+      formatRequiredToolPromptSection: (id) =>
+        formatRequiredToolPromptSection(deriveRequiredToolManifest(id)),
+      listSteps: (id) =>
+        readStepRows(getDb(), id).map(({ stepId, state, physicalStepSnapshotJson: step }) => ({
+          stepId,
+          name: step ? deriveStepName(step.goal, stepId) : stepId,
+          state,
+        })),
+      applyAuthoringPlannerToolExposure: (tools, { agentId }) =>
+        agentId?.startsWith(PLANNER_ID_PREFIX)
+          ? tools.filter(({ name }) => !NOT_FOR_THE_PLANNER.has(name))
+          : tools,
+      workedExample: SEMANTIC_IR_WORKED_EXAMPLE_JSON,
+    }),
+    provide(authoringTurns, {
+      deriveRequiredToolManifest,
+      hasSingleBus(id) {
+        const session = findSession(id);
+        return session && getAuthoringFlag(session.workspaceId, 'authoring.single_bus');
+      },
+      recordAndPublish: (id, type, payload) => void recordAndPublish(id, type, payload),
+      recordDraftAttempt: ({ authoringSessionId: sessionId, runId, finalized }) =>
+        recordDraftAttemptOutcome({
+          sessionId,
+          runId,
+          outputPlaybookCalled: finalized,
+          proposedStepCount: stepStateService.countLive(sessionId),
+        }),
+      confirmDraft: (id) => clearPendingStageGateIf(id, 'draft'),
+    }),
+    registerSessionTerminalHook(forgetCompileAttempts),
+    stopCritiques,
+  ];
+  return () => stops.forEach((stop) => stop());
+}

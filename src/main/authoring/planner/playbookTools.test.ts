@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { ensurePlannerAgent, getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { getPlaybook } from '#main/runtime/index.ts';
+import type { ToolInput } from '#main/tools/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { sessionWith } from '../authoring.fixture.ts';
+import { callAsPlanner } from './planner.fixture.ts';
+
+useTestDatabase();
+
+const call = (name: string, input: ToolInput, sessionId = '', task: Partial<AgentTask> = {}) =>
+  callAsPlanner(sessionId, name, input, task);
+
+beforeEach(() => {
+  const now = timestamp();
+  const defaultAgentId = ensurePlannerAgent('default');
+  const playbook = {
+    workspaceId: 'default',
+    name: 'Digest',
+    defaultAgentId,
+    createdAt: now,
+    lastModified: now,
+  };
+  getDb()
+    .insert(playbooks)
+    .values([
+      { ...playbook, id: 'plain', instructions: 'Sum up.' },
+      { ...playbook, id: 'compiled', planData: { steps: [{}] } },
+    ])
+    .run();
+});
+
+test('a draft takes the given fields of its own session, and only a valid whole', async () => {
+  const [session, other] = [sessionWith(), sessionWith()];
+  const revise = (input: ToolInput, task = {}) => call('revise_draft_playbook', input, session.id, task);
+  expect(
+    await revise({
+      authoringSessionId: other.id,
+      guardrails: ['Short', 3],
+      name: 'Bids',
+      defaultAgentId: 'sam',
+    }),
+  ).toEqual({
+    ok: true,
+    authoringSessionId: session.id,
+    revisedFields: ['name', 'guardrails', 'defaultAgentId'],
+  });
+  expect(await revise({ name: '' })).toMatchObject({ issues: [{ path: 'name' }] });
+  expect(await revise({ defaultAgentId: ' ' })).toEqual({
+    error: expect.stringContaining('No fields to revise'),
+  });
+  expect(await revise({ name: 'x' }, { workspaceId: 'other' })).toEqual({
+    error: expect.stringContaining('not found'),
+  });
+  await revise({ defaultAgentId: null });
+  expect(session.read().playbookDraft).toMatchObject({ name: 'Bids', guardrails: ['Short'] });
+  expect(session.read().playbookDraft?.defaultAgentId).toBeUndefined();
+  expect(other.read().playbookDraft).toBeUndefined();
+});
+
+test('a playbook changes only in the given fields', async () => {
+  const steps = [{ id: 's1', type: 'action', name: 'Read' }];
+  await call('update_playbook', { id: 'plain', steps, defaultAgentId: null, name: null });
+  expect(getPlaybook('plain')).toMatchObject({
+    name: 'Digest',
+    instructions: 'Sum up.',
+    steps,
+    defaultAgentId: null,
+  });
+});
+
+test.each<[string, ToolInput, Partial<AgentTask>]>([
+  ['not found', { name: 'x' }, { workspaceId: 'other' }],
+  ['execute_playbooks', { instructions: 'Mail it all' }, { agentPermissions: ['write_artifacts'] }],
+  ['what you lack', { instructions: 'Mail it all' }, { agentToolWhitelist: ['update_playbook'] }],
+  ['no agent', { defaultAgentId: 'nobody' }, {}],
+  ['compiled and tested plan', { id: 'compiled', steps: [] }, {}],
+  [
+    'no schedule',
+    { defaultAgentId: null, trigger: { type: 'schedule', enabled: true, schedule: 'often' } },
+    {},
+  ],
+])('a change is refused with "%s"', async (error, input, task) => {
+  const before = getDb().select().from(playbooks).all();
+  expect(await call('update_playbook', { id: 'plain', ...input }, '', task)).toEqual({
+    error: expect.stringContaining(error),
+  });
+  expect(getDb().select().from(playbooks).all()).toEqual(before);
+});

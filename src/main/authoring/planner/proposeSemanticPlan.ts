@@ -1,0 +1,143 @@
+import type { z } from 'zod';
+import { scheduleFault } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { ToolDefinition, ToolInput } from '#main/tools/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import { SemanticPlanSchema, type SemanticPlan } from '#shared/schemas/semanticPlan.ts';
+import { writeAndPublish } from '../events/eventLog.ts';
+import { startCritique } from '../pipeline/critique.ts';
+import { runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
+import { proposeSemanticPlanLint } from '../review/semanticPlanLint.ts';
+import { setPendingStageGate, setRequirementsFromIR, setSemanticPlan } from '../sessions/plannerWrites.ts';
+import { getById } from '../sessions/sessionRows.ts';
+import { refusal, reportCompile, sessionIdOf, unlessClosed, WRITES_THE_DRAFT } from './toolAnswers.ts';
+import { getRequirementsJsonSchema, getSemanticPlanJsonSchema } from './proposalSchemas.ts';
+import {
+  appendAllowList,
+  fillCadenceTimezone,
+  normalizeRequirements,
+  normalizeSemanticPlan,
+  ownerTimezone,
+} from './repairProposal.ts';
+import { getRequirementsSampleShapeForPath, getSemanticPlanSampleShapeForPath } from './workedExample.ts';
+
+const log = createLogger('propose-semantic-plan');
+
+const MAX_REPORTED_ISSUES = 10;
+
+export const proposeSemanticPlanTool: ToolDefinition = {
+  name: 'propose_semantic_plan',
+  description: `Emit typed Requirements and a SemanticPlan for the current authoring session. The semantic compiler translates the plan into an executable physical plan. You supply intent (operations with goals); the compiler chooses tools, collection names and input bindings, so do not write staticInputs or inputSources.
+Use it only for the first plan and for a real rewrite of the whole plan. To change one or a few operations, or to merge several into one, use revise_semantic_operation, add_semantic_operation and remove_semantic_operation: they keep the build and test evidence of every untouched step, while emitting the whole plan again throws it away and risks new problems in steps that were fine.`,
+  // Derived on first use, not while the application starts.
+  get inputSchema() {
+    const notes = {
+      type: 'string',
+      description: 'Shown to the owner with the plan: why it is built this way, trade-offs, open questions.',
+    };
+    return {
+      type: 'object',
+      properties: {
+        requirements: getRequirementsJsonSchema(),
+        semanticPlan: getSemanticPlanJsonSchema(),
+        notes,
+      },
+      required: ['requirements', 'semanticPlan'],
+    };
+  },
+  ...WRITES_THE_DRAFT,
+  requiredInputSources: { requirements: 'user', semanticPlan: 'derived' },
+  restrictedToAuthoringModes: ['semantic_ir'],
+  preserveFullResult: true,
+  maxTracePayloadChars: 131_072,
+  async execute(input, context) {
+    const sessionId = sessionIdOf(context);
+    if (!sessionId) return refusal('propose_semantic_plan requires an active authoring session');
+    return unlessClosed(() => propose(sessionId, context.workspaceId, input));
+  },
+};
+
+function propose(sessionId: string, workspaceId: string, input: ToolInput) {
+  const proposal = readProposal(sessionId, input);
+  if ('error' in proposal) return proposal;
+  const { plan, requirements } = proposal;
+  const notes = textOf(input.notes);
+
+  // Once a draft has compiled, the planner repairs it without asking the owner each time.
+  const { pacedAuthoring, semanticCompileResult } = getById(sessionId);
+  writeAndPublish((_tx, queue) => {
+    setSemanticPlan(sessionId, plan, undefined, queue);
+    setRequirementsFromIR(sessionId, requirements, queue);
+    if (pacedAuthoring && !semanticCompileResult) setPendingStageGate(sessionId, 'draft', queue);
+  });
+
+  const outcome = runSemanticCompileAndMaterialize({ sessionId, workspaceId, plan, requirements });
+  if (outcome.pacedBlocked) {
+    return {
+      ok: true,
+      awaitingConfirmation: true,
+      draftSummary: [buildDraftSummary(plan), notes].filter(Boolean).join('\n\n'),
+      lintFindings: proposeSemanticPlanLint(plan, workspaceId),
+      message:
+        'The draft is stored, and not compiled yet. Show draftSummary to the owner with ask_user (panelType: "confirmation"). After a yes call compile_semantic_plan; after a no ask what should change.',
+    };
+  }
+  if (outcome.status !== 'failed') startCritique(sessionId, { workspaceId, plan, requirements });
+  return { ...reportCompile(sessionId, `Proposed "${plan.title}"`, outcome), ...(notes && { notes }) };
+}
+
+const ProposedPlanSchema = SemanticPlanSchema.superRefine(({ operations }, context) => {
+  const report = (message: string, ...path: PropertyKey[]) =>
+    context.addIssue({ code: 'custom', path: ['operations', ...path], message });
+  if (operations.length === 0) report('A plan needs at least one operation');
+  // The tools that change one operation could not tell them apart.
+  operations.forEach(({ id }, at) => {
+    if (operations.findIndex((other) => other.id === id) < at) report(`"${id}" is used twice`, at, 'id');
+  });
+});
+
+const ProposedRequirementsSchema = AuthoringRequirementsSchema.superRefine(({ cadence }, context) => {
+  const message = cadence.kind === 'schedule' && scheduleFault(cadence);
+  if (message) context.addIssue({ code: 'custom', path: ['cadence'], message });
+});
+
+function readProposal(sessionId: string, input: ToolInput) {
+  const normalized = normalizeRequirements(input.requirements);
+  const zoned = fillCadenceTimezone(normalized.value, ownerTimezone());
+  const written = normalizeSemanticPlan(input.semanticPlan);
+  const repairs = [...normalized.applied, ...zoned.applied, ...written.applied];
+  if (repairs.length > 0) log.info({ sessionId, repairs }, 'repaired the arguments of a proposal');
+
+  const requirements = ProposedRequirementsSchema.safeParse(zoned.value);
+  const plan = ProposedPlanSchema.safeParse(written.value);
+  if (requirements.success && plan.success) return { requirements: requirements.data, plan: plan.data };
+  const pathsOf = ({ issues }: z.ZodError) => issues.map(({ path }) => path);
+  return {
+    ...refusal(
+      'The proposal is not valid, and nothing was stored. Correct the issues and send all of it again.',
+    ),
+    issues: [...issuesOf('requirements', requirements.error), ...issuesOf('semanticPlan', plan.error)],
+    sampleShape: {
+      ...(requirements.error && {
+        requirements: getRequirementsSampleShapeForPath(pathsOf(requirements.error)),
+      }),
+      ...(plan.error && { semanticPlan: getSemanticPlanSampleShapeForPath(pathsOf(plan.error)) }),
+    },
+  };
+}
+
+const issuesOf = (argument: string, error: z.ZodError | undefined) =>
+  (error?.issues ?? []).slice(0, MAX_REPORTED_ISSUES).map(({ path, message }) => ({
+    path: [argument, ...path].join('.'),
+    message: appendAllowList(path.join('.'), message),
+  }));
+
+function buildDraftSummary({ objective, title, operations }: SemanticPlan): string {
+  const lines = operations.map((operation, at) =>
+    [`${at + 1}. ${operation.title.trim() || operation.type}`, operation.goal.trim()]
+      .filter(Boolean)
+      .join(' — '),
+  );
+  return [objective.trim() || title.trim() || 'Draft plan', '', ...lines].join('\n');
+}

@@ -1,0 +1,102 @@
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { ToolDefinition, ToolExecutionContext } from '#main/tools/index.ts';
+import type { ReadinessDecision } from '#shared/schemas/promoteReadiness.ts';
+import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
+import type { SemanticCompileOutcome } from '../pipeline/semanticCompile.ts';
+import { buildPromoteReadiness } from '../rehearsal/readiness.ts';
+
+const log = createLogger('planner-tools');
+
+const LOOP_ADVICE =
+  ' The same problem has come back several times in a row. Stop changing the plan: tell the owner what stands in the way and ask how to go on.';
+
+export const FOR_THE_PLANNER = {
+  allowedAgentPrefixes: [PLANNER_ID_PREFIX],
+  restrictedToAuthoringModes: ['semantic_ir'],
+} as const satisfies Partial<ToolDefinition>;
+
+export const WRITES_THE_DRAFT = {
+  sideEffects: 'internal_write',
+  sideEffectClass: 'write',
+  permissionCategory: 'write_artifacts',
+  reliability: 'idempotent_write',
+  complianceLevel: 'complete',
+  userOnlyInputs: [],
+} as const satisfies Partial<ToolDefinition>;
+
+export const sessionIdOf = (context: ToolExecutionContext): string | undefined =>
+  context.authoringSessionId ?? context.task.authoringSessionId;
+
+export const refusal = (error: string) => ({ ok: false as const, error });
+
+/** A session that is being saved, or has ended, takes no edit: the planner is told so. */
+export function unlessClosed<Result>(edit: () => Result): Result | ReturnType<typeof refusal> {
+  try {
+    return edit();
+  } catch (err) {
+    if (err instanceof ServiceError && err.code === 'PRECONDITION_FAILED') return refusal(err.message);
+    throw err;
+  }
+}
+
+export function readinessOf(sessionId: string, warning: string): ReadinessDecision | undefined {
+  try {
+    return buildPromoteReadiness(sessionId).decision;
+  } catch (err) {
+    log.warn({ err, sessionId }, warning);
+    return undefined;
+  }
+}
+
+function whatComesNext(outcome: SemanticCompileOutcome, readiness: ReadinessDecision | undefined): string {
+  const { status, questions, stepVerdicts } = outcome;
+  if (status === 'needs_input') {
+    return `; compile needs ${questions.length} answer(s) — see openQuestions[] and call answer_compile_question for each.`;
+  }
+  if (status !== 'compiled') {
+    return ', but compile is blocked — see the Plan pane, then revise the offending op via revise_semantic_operation.';
+  }
+  // A step that only writes a text needs no tool, and no revision would give it one.
+  const unbound = stepVerdicts.filter(
+    ({ bindingStatus, stepType, actionType }) =>
+      bindingStatus === 'unbound' && (stepType === 'tool_call' || actionType !== 'draft'),
+  );
+  return unbound.length > 0
+    ? ` and recompiled; ${unbound.length} step(s) still unbound — revise those via revise_semantic_operation or surface to the user.`
+    : ` and recompiled. Follow readinessDecision.recommendedNextAction (${readiness?.recommendedNextAction ?? 'start_build'}).`;
+}
+
+/** What the planner is told of a compile. `done` opens the message: what it did to the plan. */
+export function reportCompile(sessionId: string, done: string, outcome: SemanticCompileOutcome) {
+  if (outcome.pacedBlocked) {
+    return {
+      ...refusal(
+        'Draft plan is not confirmed yet. Call ask_user with panelType: "confirmation", wait for the user, then retry.',
+      ),
+      awaitingConfirmation: true,
+      message: `${done} in the draft, but the draft must be confirmed before it compiles. Use ask_user (confirmation panel), then retry.`,
+    };
+  }
+  const { status: compileStatus, compileError, compileVerdict, materializationError } = outcome;
+  const readinessDecision = readinessOf(sessionId, 'readiness after a compile failed (non-fatal)');
+  if (compileStatus === 'failed') {
+    log.warn({ sessionId, compileError }, 'semantic patch: compile failed');
+    const message = `${done}, but the recompile failed: ${(compileError || 'unknown error').replace(/\.$/, '')}.`;
+    return { ok: false, compileStatus, compileError, readinessDecision, message };
+  }
+  const { compileErrors, questions, stepVerdicts, lintFindings = [], loopDetected } = outcome;
+  return {
+    ok: true,
+    compileStatus,
+    compileVerdict,
+    readinessDecision,
+    message: done + whatComesNext(outcome, readinessDecision) + (loopDetected ? LOOP_ADVICE : ''),
+    ...(loopDetected && { loopDetected }),
+    ...(compileErrors.length > 0 && { compileErrors }),
+    ...(questions.length > 0 && { openQuestions: questions }),
+    ...(stepVerdicts.length > 0 && { stepVerdicts }),
+    ...(lintFindings.length > 0 && { lintFindings }),
+    ...(materializationError && { materializationError }),
+  };
+}

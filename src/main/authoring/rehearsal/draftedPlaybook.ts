@@ -1,0 +1,151 @@
+import { and, asc, eq } from 'drizzle-orm';
+import { agents, getDb, playbooks } from '#main/db/index.ts';
+import { buildAvailableToolCatalog } from '#main/plans/index.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
+import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
+import { WES_VERSION } from '#shared/schemas/planVocabulary.ts';
+import { inferShortPlaybookTitle } from '#shared/schemas/playbookTitle.ts';
+import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
+import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import type { WorkSpec } from '#shared/schemas/workSpec.ts';
+import { compileStepSubgraph, type SubgraphCompileResult } from '../subgraph/compileStepSubgraph.ts';
+import { cadenceOfTrigger, triggerOf } from './cadence.ts';
+import { fetchLatestOutputPreviewPayload, resolveFinalOutputForPromote } from './finalOutput.ts';
+import { resolvePromotedParams } from './promotedParams.ts';
+
+// The playbook that a draft would become. Readiness, rehearsal and promotion all ask here, so that what is
+// shown and rehearsed is what is saved.
+
+const MAX_INSTRUCTION_CHARS = 50_000;
+
+type PlaybookRow = typeof playbooks.$inferSelect;
+
+const synthesizeWorkSpec = ({ id, intent }: AuthoringSession): WorkSpec => ({
+  wesVersion: WES_VERSION,
+  id: `promote-workspec-${id}`,
+  createdAt: new Date().toISOString(),
+  intent,
+  successCriteria: [],
+  context: { entities: [], runInputs: {} },
+  constraints: { allowExternalSend: false, allowDestructive: false, requireHumanApproval: [], forbid: [] },
+});
+
+/** All steps once more as a whole. */
+export function compileDraft(
+  session: AuthoringSession,
+  steps: readonly PhysicalStep[],
+): SubgraphCompileResult {
+  const result = compileStepSubgraph({
+    ...buildAvailableToolCatalog(),
+    steps,
+    workSpec: synthesizeWorkSpec(session),
+    changedStepId: null,
+    revisionAtStart: session.revision,
+    bindPlannerIntent: true,
+    playbookName: session.playbookDraft?.name ?? '',
+  });
+  // Whether a send may leave is decided when it runs, by its approval.
+  const errors = result.errors.filter(({ policyReason }) => policyReason !== 'external_send_not_allowed');
+  return { ...result, errors };
+}
+
+/** The wanted agent if it works in the workspace, else the owner's oldest, else the assistant. */
+export function pickAgent(workspaceId: string, wantedId: string | null | undefined) {
+  const assistant = { id: DEFAULT_ASSISTANT_AGENT_ID, name: DEFAULT_ASSISTANT_AGENT_NAME };
+  const staff = getDb()
+    .select({ id: agents.id, name: agents.name })
+    .from(agents)
+    .where(and(eq(agents.workspaceId, workspaceId), eq(agents.status, 'active')))
+    .orderBy(asc(agents.createdAt))
+    .all()
+    .filter(({ id }) => !isSystemAgentId(id));
+  return [...staff, assistant].find(({ id }) => id === wantedId) ?? staff[0] ?? assistant;
+}
+
+const resolvePromotedInstructions = (...candidates: (string | null | undefined)[]): string =>
+  candidates
+    .find((text) => text?.trim())
+    ?.trim()
+    .slice(0, MAX_INSTRUCTION_CHARS) ?? 'Execute the compiled playbook steps.';
+
+/** An edit that leaves the cadence alone leaves a schedule switched off, and a webhook in place. */
+function resolveTrigger(
+  session: AuthoringSession,
+  existing: TriggerConfig | null = null,
+): TriggerConfig | null {
+  const wanted = triggerOf(session);
+  if (!wanted || !existing || session.playbookDraft?.trigger) return wanted ?? existing;
+  const isUntouched =
+    stableJson(cadenceOfTrigger(wanted)) === stableJson(cadenceOfTrigger(existing)) &&
+    (wanted.timezone === existing.timezone || !existing.timezone);
+  return isUntouched ? existing : wanted;
+}
+
+function readForkedPlaybook({ promotedPlaybookId, workspaceId }: AuthoringSession): PlaybookRow | undefined {
+  if (!promotedPlaybookId) return undefined;
+  return getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(playbooks.id, promotedPlaybookId), eq(playbooks.workspaceId, workspaceId)))
+    .get();
+}
+
+/** What the draft says; where it is silent, what the forked playbook has; else what follows from the goal. */
+export function draftedPlaybook(session: AuthoringSession) {
+  const { playbookDraft: draft, requirements, intent } = session;
+  const existing = readForkedPlaybook(session);
+  const goal = intent.raw || intent.objective || '';
+  const trigger = resolveTrigger(session, existing?.trigger);
+  const { params, openQuestions, boundSettings } = resolvePromotedParams({
+    draftInputs: draft?.inputs,
+    // What the owner has settled for the playbook is not asked again.
+    keptInputs: existing?.inputs,
+    requirements,
+    trigger,
+    goalText: goal,
+    contextText: [requirements?.outputDestination.target],
+  });
+  const { finalOutput } = resolveFinalOutputForPromote({
+    draft,
+    previewPayload: fetchLatestOutputPreviewPayload(session.id),
+    // A fork's requirements know the destination, but not the format that its playbook has.
+    requirements: keepsDestination(session, existing) ? undefined : requirements,
+    isReEdit: existing !== undefined,
+    existingPlaybookFinalOutput: existing?.finalOutput,
+  });
+  return {
+    existing,
+    boundSettings,
+    openQuestions,
+    columns: {
+      name: draft?.name ?? intent.playbookDisplayTitle ?? inferShortPlaybookTitle(goal),
+      description: draft?.description || existing?.description || goal,
+      instructions: resolvePromotedInstructions(
+        draft?.instructions,
+        existing?.instructions,
+        draft?.description,
+        goal,
+      ),
+      inputs: params,
+      trigger,
+      finalOutput,
+      sampleOutput: draft?.sampleOutput ?? existing?.sampleOutput ?? null,
+      outputSchema: draft?.outputSchema ?? existing?.outputSchema ?? null,
+      guardrails: draft?.guardrails ?? existing?.guardrails ?? null,
+      defaultAgentId: pickAgent(session.workspaceId, draft?.defaultAgentId ?? existing?.defaultAgentId).id,
+      requirementsSnapshotJson: requirements
+        ? { ...compilerRequirementsOf(requirements), surfaceToPulse: requirements.surfaceToPulse }
+        : (existing?.requirementsSnapshotJson ?? null),
+    } satisfies Partial<PlaybookRow>,
+  };
+}
+
+function keepsDestination({ requirements }: AuthoringSession, existing: PlaybookRow | undefined): boolean {
+  const { format, destination } = existing?.finalOutput ?? {};
+  return Boolean(
+    format && requirements && compilerRequirementsOf(requirements).output.destination.kind === destination,
+  );
+}

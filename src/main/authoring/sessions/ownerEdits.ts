@@ -1,0 +1,74 @@
+import { ServiceError } from '#main/lib/index.ts';
+import {
+  AUTHORING_INTENT_OBJECTIVE_MAX_LEN,
+  AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN,
+} from '#shared/schemas/authoringIntent.ts';
+import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
+import { SessionRequirementsSchema, type SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
+import { recordInTxAndQueueEmit, writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
+import { markAllStaleInTx } from '../steps/staleness.ts';
+import { raiseRevision } from '../steps/stepRows.ts';
+import { goalRestateNarrator } from './goalRestateNarrator.ts';
+import { getById, updateSessionRow } from './sessionRows.ts';
+
+function editAtRevision(
+  id: string,
+  expected: number,
+  edit: (tx: Tx, queue: EmitQueue, session: AuthoringSession) => void,
+): AuthoringSession {
+  writeAndPublish((tx, queue) => {
+    const session = getById(id);
+    if (session.revision !== expected) {
+      throw new ServiceError('CONFLICT', `revision conflict: expected ${expected}, got ${session.revision}`);
+    }
+    edit(tx, queue, session);
+    raiseRevision(tx, id);
+  });
+  return getById(id);
+}
+
+export function updateObjective(id: string, goal: string, expectedRevision: number): AuthoringSession {
+  const raw = goal.trim();
+  if (!raw) throw new ServiceError('BAD_REQUEST', 'objective cannot be empty');
+  const objective = raw.slice(0, AUTHORING_INTENT_OBJECTIVE_MAX_LEN);
+  return editAtRevision(id, expectedRevision, (tx, queue, { intent }) => {
+    updateSessionRow(tx, id, { intentJson: { ...intent, raw, objective } });
+    markAllStaleInTx(tx, queue, id, 'goal_edited');
+  });
+}
+
+export function updatePlaybookDisplayTitle(
+  id: string,
+  title: string,
+  expectedRevision: number,
+): AuthoringSession {
+  const playbookDisplayTitle = title.trim().slice(0, AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN);
+  if (!playbookDisplayTitle) throw new ServiceError('BAD_REQUEST', 'playbook title cannot be empty');
+  return editAtRevision(id, expectedRevision, (tx, _queue, { intent }) =>
+    updateSessionRow(tx, id, { intentJson: { ...intent, playbookDisplayTitle } }),
+  );
+}
+
+export function storeRequirements(
+  tx: Tx,
+  queue: EmitQueue,
+  id: string,
+  requirements: SessionRequirements,
+): void {
+  updateSessionRow(tx, id, { requirementsJson: requirements });
+  recordInTxAndQueueEmit(tx, queue, id, 'requirements_changed', { requirements });
+}
+
+export function setRequirements(
+  id: string,
+  given: SessionRequirements,
+  expectedRevision: number,
+): AuthoringSession {
+  const requirements = SessionRequirementsSchema.parse(given);
+  const session = editAtRevision(id, expectedRevision, (tx, queue) => {
+    storeRequirements(tx, queue, id, requirements);
+    markAllStaleInTx(tx, queue, id, 'requirements_edited');
+  });
+  goalRestateNarrator.maybeRestateAfterRequirements(id);
+  return session;
+}

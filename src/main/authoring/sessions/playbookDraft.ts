@@ -1,0 +1,56 @@
+import { eq } from 'drizzle-orm';
+import type { OutputPreview } from '#main/contracts/authoringPreviews.ts';
+import { authoringSessions, getDb } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { PlaybookDraftSchema, type PlaybookDraft } from '#shared/schemas/playbookDraft.ts';
+import { PROMOTED_PLAYBOOK_NAME_MAX_LEN } from '#shared/schemas/playbookTitle.ts';
+import { sessionNotFound, updateSessionRow } from './sessionRows.ts';
+
+const log = createLogger('authoring-sessions');
+
+const MAX_INSTRUCTION_CHARS = 50_000;
+
+/** Throws the issues of a draft that is none. */
+export function setPlaybookDraft(id: string, draft: PlaybookDraft | null | undefined): void {
+  updateSessionRow(getDb(), id, { playbookDraftJson: draft ? PlaybookDraftSchema.parse(draft) : null });
+}
+
+/**
+ * What an edit of the draft starts from: every stored member that is valid by itself, over a minimal draft
+ * made of the goal. The members may still contradict each other, so the edited whole has to be validated.
+ */
+export function readDraftForEditing(id: string): PlaybookDraft {
+  const row = getDb()
+    .select({ stored: authoringSessions.playbookDraftJson, intent: authoringSessions.intentJson })
+    .from(authoringSessions)
+    .where(eq(authoringSessions.id, id))
+    .get();
+  if (!row) throw sessionNotFound(id);
+  const said = row.intent.objective || row.intent.raw;
+  const goal = (typeof said === 'string' && said.trim()) || 'Playbook';
+  const kept = Object.entries(PlaybookDraftSchema.shape).flatMap(([member, schema]) => {
+    const { data } = schema.safeParse(row.stored?.[member]);
+    return data === undefined ? [] : [[member, data]];
+  });
+  return {
+    name: goal.slice(0, PROMOTED_PLAYBOOK_NAME_MAX_LEN),
+    description: '',
+    instructions: goal.slice(0, MAX_INSTRUCTION_CHARS),
+    ...(Object.fromEntries(kept) as Partial<PlaybookDraft>),
+  };
+}
+
+export function mergePlaybookDraftOutputPreview(id: string, preview: OutputPreview): void {
+  const { format, destination, description, skeletonContent } = preview;
+  const draft = readDraftForEditing(id);
+  const merged = PlaybookDraftSchema.safeParse({
+    ...draft,
+    finalOutput: { ...draft.finalOutput, format, destination, description },
+    sampleOutput: draft.sampleOutput?.trim() ? draft.sampleOutput : skeletonContent,
+  });
+  if (merged.success) return setPlaybookDraft(id, merged.data);
+  log.warn(
+    { sessionId: id, issues: merged.error.issues.slice(0, 3) },
+    'mergePlaybookDraftOutputPreview: draft failed validation after merge — skipping persist',
+  );
+}

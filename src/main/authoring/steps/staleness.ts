@@ -1,0 +1,103 @@
+import { parseConnectionId } from '#main/connections/index.ts';
+import { timestamp } from '#main/db/index.ts';
+import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
+import { writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
+import { computeAffectedSlice } from '../subgraph/stepIdentity.ts';
+import {
+  assertRevision,
+  hasPassed,
+  NO_EVIDENCE,
+  NOT_STALE,
+  raiseRevision,
+  readStepRows,
+  recordStepEvent,
+  requireStepRow,
+  updateStepRow,
+  type StepChange,
+  type StepRow,
+} from './stepRows.ts';
+
+export type EditReason = 'goal_edited' | 'requirements_edited';
+
+/** One event however many steps there are, so that the owner sees one card. */
+function changeAll(
+  tx: Tx,
+  queue: EmitQueue,
+  rows: readonly StepRow[],
+  change: StepChange,
+  why: { cascadeReason: string; reason: string },
+): { affected: number } {
+  for (const row of rows) updateStepRow(tx, row, change);
+  const [first] = rows;
+  if (first) recordStepEvent(tx, queue, first, { ...why, affectedStepIds: rows.map(({ stepId }) => stepId) });
+  return { affected: rows.length };
+}
+
+function reachedFrom(rows: readonly StepRow[], operationIds: readonly string[]): StepRow[] {
+  const steps = rows.flatMap((row) => PhysicalStepSchema.safeParse(row.physicalStepSnapshotJson).data ?? []);
+  const reached = new Set(operationIds.flatMap((id) => [id, ...computeAffectedSlice(steps, id)]));
+  return rows.filter(({ stepId }) => reached.has(stepId));
+}
+
+/** Casts doubt on the steps that passed, or on those that the named operations reach. They keep their state. */
+export function markAllStaleInTx(
+  tx: Tx,
+  queue: EmitQueue,
+  sessionId: string,
+  staleReason: EditReason,
+  affectedOperations?: readonly string[],
+): { affected: number } {
+  const all = readStepRows(tx, sessionId);
+  const rows = (affectedOperations ? reachedFrom(all, affectedOperations) : all).filter(hasPassed);
+  const edited = staleReason === 'goal_edited' ? 'goal' : 'requirements';
+  return changeAll(
+    tx,
+    queue,
+    rows,
+    { ...NO_EVIDENCE, staleReason, staleSince: timestamp() },
+    {
+      cascadeReason: staleReason,
+      reason: `${edited} edited; ${rows.length} validated step(s) may not match`,
+    },
+  );
+}
+
+function usesConnection({ physicalStepSnapshotJson: step }: StepRow, connectionId: string): boolean {
+  if (step?.connectionId === connectionId) return true;
+  return step?.toolName !== undefined && parseConnectionId(step.toolName, [connectionId]) === connectionId;
+}
+
+export function recordIntegrationHealthChange(
+  sessionId: string,
+  connectionId: string,
+  healthy: boolean,
+  outer?: EmitQueue,
+): { affected: number } {
+  return writeAndPublish((tx, queue) => {
+    const rows = readStepRows(tx, sessionId).filter(
+      (row) =>
+        hasPassed(row) &&
+        usesConnection(row, connectionId) &&
+        // Another reason is never replaced: the recovery would take it away with this one.
+        (row.staleReason === 'integration_health' || (!healthy && !row.staleReason)),
+    );
+    const change: StepChange = healthy
+      ? NOT_STALE
+      : { staleReason: 'integration_health', staleSince: timestamp() };
+    return changeAll(tx, queue, rows, change, {
+      cascadeReason: 'integration_health_change',
+      reason: healthy
+        ? `connection ${connectionId} recovered; ${rows.length} step(s) re-validated`
+        : `connection ${connectionId} unhealthy; ${rows.length} step(s) marked stale`,
+    });
+  }, outer);
+}
+
+/** The owner accepts the doubt; the step keeps its test. */
+export function clearStale(sessionId: string, stepId: string, expectedRevision: number): void {
+  writeAndPublish((tx) => {
+    assertRevision(tx, sessionId, expectedRevision);
+    updateStepRow(tx, requireStepRow(tx, sessionId, stepId), NOT_STALE);
+    raiseRevision(tx, sessionId);
+  });
+}

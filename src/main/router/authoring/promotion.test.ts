@@ -1,0 +1,339 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { sql } from 'drizzle-orm';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sessionWith, step } from '#main/authoring/authoring.fixture.ts';
+import { recordAndPublish } from '#main/authoring/events/eventLog.ts';
+import { startAuthoring } from '#main/authoring/index.ts';
+import { materializeSemanticPhysicalPlan } from '#main/authoring/pipeline/materialize.ts';
+import { acquirePromoteLease } from '#main/authoring/promotion/lease.ts';
+import { updateSessionRow } from '#main/authoring/sessions/sessionRows.ts';
+import { listPhysicalSteps, raiseRevision } from '#main/authoring/steps/stepRows.ts';
+import {
+  synthesizeLogicalPlan,
+  synthesizePhysicalPlan,
+} from '#main/authoring/subgraph/compileStepSubgraph.ts';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { markConnectionConnected, setConnectionError } from '#main/connections/bridge/connectionStatus.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
+import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
+import { provide } from '#main/contracts/service.ts';
+import { artifacts, chatMessages, getDb, hooks, playbooks, runSteps, workflowRuns } from '#main/db/index.ts';
+import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
+import { hookScheduler, readRun, startHooks } from '#main/engine/index.ts';
+import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
+import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
+import { recordEvents } from '#main/engine/triggers/triggers.fixture.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { builtInTools, toolRegistry } from '#main/tools/index.ts';
+import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
+import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
+import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { router } from '../procedure.ts';
+import { promotionProcedures } from './promotion.ts';
+
+useTestDatabase();
+const { models } = useModelStandIns();
+const authoring = router(promotionProcedures).createCaller({});
+const until = <Result>(check: () => Result) => vi.waitFor(check, { timeout: 15_000, interval: 10 });
+
+const SERVICE = `(name) => {
+  process.getBuiltinModule('node:fs').appendFileSync(new URL('calls', import.meta.url), name + '\\n');
+  return [{ id: 7 }];
+}`;
+let folder: string;
+let stopAuthoring: () => void;
+let stopOthers: () => Promise<void>;
+const calls = () => {
+  const file = join(folder, 'calls');
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+};
+function restart() {
+  stopAuthoring();
+  stopAuthoring = startAuthoring();
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'tavrin-promotion-'));
+  onTestFinished(provide(keychain, testKeychain()));
+  const engine = startRealEngine();
+  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  toolRegistry.register(mcpDispatchTool);
+  const args = [writeSmallServer(folder, ['find_invoices', 'send_invoice', 'frobnicate'], SERVICE)];
+  const config: ConnectionConfig = { transport: 'stdio', command: process.execPath, args, env: {} };
+  addConnection('c1', config, { name: 'Books', status: 'connected' });
+  await mcpBridge.connect('c1', config);
+  const stopHooks = startHooks();
+  stopAuthoring = startAuthoring();
+  stopOthers = async () => {
+    stopHooks();
+    await engine.stop();
+  };
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  stopAuthoring();
+  await stopOthers();
+  await mcpBridge.disconnectAll();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const MAIL = { to: 'ada@example.com' };
+const FIND = step('find', { goal: 'Find the open invoices.', toolName: 'mcp_c1_find_invoices' });
+const SEND = step('send', { toolName: 'mcp_c1_send_invoice', actionType: 'send', staticInputs: MAIL });
+const VERDICT = JSON.stringify({ verdict: 'satisfies', missingSignals: [], suggestion: '' });
+
+function draft(steps: PhysicalStep[] = [FIND, SEND], requirements: object = {}) {
+  const session = sessionWith(steps);
+  const compiler = AuthoringRequirementsSchema.parse({
+    cadence: { kind: 'schedule', cron: '0 9 * * 1', timezone: 'Europe/Berlin', humanLabel: 'Mondays' },
+    output: { shape: 'email', destination: { kind: 'email', target: MAIL.to } },
+    ...requirements,
+  });
+  updateSessionRow(getDb(), session.id, { requirementsJson: irRequirementsToSession(compiler) });
+  const ids = { workspaceId: session.workspaceId, authoringSessionId: session.id };
+  return { session, ids, promote: () => authoring.promote({ ...ids, promotedBy: 'user' }) };
+}
+
+function agentCalls(...steps: PhysicalStep[]) {
+  for (const { toolName = '' } of steps) models.reply({ calls: [{ name: toolName, input: MAIL }] });
+  models.reply('One invoice is open, and Ada has been told.');
+  models.reply(VERDICT);
+}
+
+const saved = () => getDb().select().from(playbooks).all();
+const storedHooks = () => getDb().select().from(hooks).all();
+
+describe('a rehearsal', () => {
+  test('follows a build, reads for real, writes nothing and starts nothing, and is judged', async () => {
+    const unknown = step('odd', { toolName: 'mcp_c1_frobnicate' });
+    const inputs = [
+      { id: 'i', name: 'client', type: 'text', label: 'Client', required: false, sampleValue: 'Acme' },
+    ];
+    const { session, ids } = draft([FIND, SEND, unknown], { inputs });
+    for (const id of ['find', 'send', 'odd']) session.set(id, { state: 'validated' });
+    const heard = recordEvents();
+    agentCalls(FIND, SEND, unknown);
+
+    const built = {
+      compileSessionId: 'b',
+      authoringSessionId: session.id,
+      globalJudgeVerdict: null,
+      costUsd: 0,
+    };
+    recordAndPublish(session.id, 'compile_session_completed', built);
+    await until(() => expect(session.read().chainRehearsalStatus).toMatch(/passed|failed/));
+    await until(() => expect(session.read().outputJudgeVerdict).toBeDefined());
+
+    expect(calls()).toEqual(['find_invoices']);
+    expect(heard.filter(({ type }) => type.startsWith('run.'))).toEqual([]);
+    expect(getDb().select().from(artifacts).all()).toEqual([]);
+    expect(readRun(session.read().chainRehearsalRunId ?? '')?.inputs).toMatchObject({ client: 'Acme' });
+    expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Ada has been told');
+    expect(await authoring.promoteReadiness(ids)).toMatchObject({
+      decision: { recommendedNextAction: 'promote', canSchedule: true },
+      ctaLabel: 'Save & schedule',
+      outputJudgeVerdict: { verdict: 'satisfies' },
+      chainRehearsal: {
+        status: 'passed',
+        partialMocks: [{ toolName: SEND.toolName }, { toolName: unknown.toolName }],
+      },
+    });
+
+    raiseRevision(getDb(), session.id);
+    expect(await authoring.promoteReadiness(ids)).toMatchObject({
+      decision: { recommendedNextAction: 'run_rehearsal' },
+      chainRehearsal: { stale: true },
+      outputJudgeVerdict: null,
+    });
+  });
+
+  test('starts no helper, playbook, hook or program, whatever its agent calls', async () => {
+    const attempts = {
+      spawn_sub_agent: { task: 'Send the invoice.' },
+      run_playbook: { playbookId: 'any' },
+      output: {
+        kind: 'hook',
+        payload: { name: 'Later', type: 'schedule', cron: '0 9 * * *', instruction: 'Send.' },
+      },
+      run_code: { code: 'return 1' },
+      custom_1: {},
+    };
+    for (const tool of builtInTools({}).filter(
+      ({ name }) => name in attempts || name === '__custom_dispatch',
+    )) {
+      toolRegistry.register(tool);
+      onTestFinished(() => void toolRegistry.unregister(tool.name));
+    }
+    const { session, ids } = draft([FIND]);
+    models.reply({ calls: Object.entries(attempts).map(([name, input]) => ({ name, input })) });
+    agentCalls(FIND);
+    const { runId } = await authoring.startChainRehearsal(ids);
+    await until(() => expect(session.read().outputJudgeVerdict).toBeDefined());
+
+    const { partialMocks = [] } = (await authoring.getChainRehearsal(ids)) ?? {};
+    expect(partialMocks.map(({ toolName }) => toolName).toSorted()).toEqual(Object.keys(attempts).toSorted());
+    expect(getDb().select().from(workflowRuns).all()).toMatchObject([{ id: runId }]);
+    expect(storedHooks()).toEqual([]);
+  });
+
+  test('runs alone, but one whose run is gone holds up no other', async () => {
+    const { session, ids } = draft([FIND]);
+    const chainRehearsalRunId = storeQueuedRun({ status: 'step_running' });
+    updateSessionRow(getDb(), session.id, { chainRehearsalRunId, chainRehearsalStatus: 'running' });
+    await expect(authoring.startChainRehearsal(ids)).rejects.toThrow('already running');
+
+    getDb().delete(workflowRuns).run();
+    agentCalls(FIND);
+    await authoring.startChainRehearsal(ids);
+    await until(() => expect(session.read().outputJudgeVerdict).toBeDefined());
+  });
+});
+
+describe('a promotion', () => {
+  test('saves a workflow that fires on its schedule and, once allowed, sends once', async () => {
+    const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
+    const { session, promote } = draft([FIND, SEND], { inputs });
+    // Monday, ten minutes to nine in Berlin.
+    vi.useFakeTimers({
+      toFake: ['Date', 'setTimeout', 'clearTimeout'],
+      now: new Date('2027-01-04T07:50:00Z'),
+    });
+    onTestFinished(hookScheduler.start());
+    agentCalls(FIND, SEND);
+    expect(await promote()).toEqual({ ok: true, playbookId: session.read().promotedPlaybookId });
+    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: MAIL.to }] }]);
+    expect(await promote()).toMatchObject({ reason: 'INVALID_SESSION_STATE' });
+
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    const runs = () => getDb().select().from(workflowRuns).all();
+    await until(() => expect(runs()).toMatchObject([{ triggerKind: 'schedule', status: 'awaiting_input' }]));
+    expect(calls()).toEqual(['find_invoices']);
+    const { id, pendingInput } = runs()[0]!;
+    executionEngine.provideInput(id, String(pendingInput?.inputId), '{"action":"approve"}');
+    await until(() => expect(runs()).toMatchObject([{ status: 'completed' }]));
+    expect(calls()).toEqual(['find_invoices', 'send_invoice']);
+    await until(() => expect(runs()[0]?.outputJudgeVerdictJson).toMatchObject({ verdict: 'satisfies' }));
+  });
+
+  const input = { id: 'c', name: 'channel_to_notify', type: 'text', label: 'Channel', required: true };
+  const cadence = (cron: string) => ({
+    cadence: { kind: 'schedule', cron, timezone: 'UTC', humanLabel: '' },
+  });
+  test.each([
+    ['a value that nobody has given', { inputs: [input] }, 'What should Channel be?'],
+    ['no schedule at all', cadence('mondays'), 'switched off'],
+    ['a schedule that runs away', cadence('* * * * *'), 'too frequent'],
+  ])('leaves the schedule off for %s, and says so', async (_case, requirements, warning) => {
+    const { promote } = draft([FIND, SEND], requirements);
+    expect(await promote()).toMatchObject({ ok: true, scheduleWarning: expect.stringContaining(warning) });
+    expect(saved()).toMatchObject([{ trigger: { enabled: false } }]);
+    expect(storedHooks()).toEqual([]);
+  });
+
+  test.each([
+    ['no steps', [], {}, 'PROMOTE_PREPARE_FAILED'],
+    ['an invented tool', [step('a', { toolName: 'no_such_tool' })], {}, 'PROMOTE_PREPARE_FAILED'],
+    [
+      'no result',
+      [FIND],
+      { output: { shape: 'none', destination: { kind: 'none' } } },
+      'MISSING_FINAL_OUTPUT',
+    ],
+  ])('refuses a draft with %s, and gives it back', async (_case, steps, requirements, reason) => {
+    const { session, promote } = draft(steps, requirements);
+    expect(await promote()).toMatchObject({ ok: false, reason });
+    expect([session.read().state, saved()]).toEqual(['ready', []]);
+    expect(session.events.filter(({ type }) => type === 'session_state_changed')).toHaveLength(2);
+  });
+
+  test('leaves no half playbook when its last write fails', async () => {
+    const { session, promote } = draft();
+    getDb().run(sql`CREATE TRIGGER full BEFORE INSERT ON authoring_events WHEN new.type = 'promoted'
+      BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+    await expect(promote()).rejects.toThrow(/./);
+    expect([session.read().state, saved(), storedHooks()]).toEqual(['ready', [], []]);
+    getDb().run(sql`DROP TRIGGER full`);
+    expect(await promote()).toMatchObject({ ok: true });
+  });
+
+  test('is taken up by the next start, wherever it was cut short', async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+    const { session, promote } = draft();
+    acquirePromoteLease(session.id, 'the last process');
+    restart();
+    expect(await promote()).toMatchObject({ reason: 'PROMOTE_LEASE_HELD' });
+    vi.advanceTimersByTime(60_000);
+
+    const syncPlaybookTrigger = vi.fn<() => void>().mockThrow(new Error('killed'));
+    const mend = provide(playbookTriggers, { syncPlaybookTrigger });
+    expect(await promote()).toMatchObject({ ok: true, scheduleWarning: expect.any(String) });
+    mend();
+    restart();
+    expect(storedHooks()).toMatchObject([{ active: true, config: { timezone: 'Europe/Berlin' } }]);
+
+    // Only once: a schedule that was paused afterwards stays so.
+    getDb().update(hooks).set({ active: false }).run();
+    restart();
+    expect(storedHooks()).toMatchObject([{ active: false }]);
+  });
+});
+
+test('a fork looks into a failed run, and updates its playbook without undoing what the owner has set', async () => {
+  await draft().promote();
+  const own = {
+    trigger: { type: 'schedule', enabled: false, schedule: '30 7 * * 2' },
+    finalOutput: { format: 'table', destination: 'email', description: 'A row each' },
+    instructions: 'Be brief.',
+    listed: false,
+  } as const;
+  const { id: playbookId, workspaceId } = getDb().update(playbooks).set(own).returning().get();
+  const runId = storeQueuedRun({ playbookId, status: 'failed', error: 'Books did not answer' });
+  getDb()
+    .insert(runSteps)
+    .values({ id: 's', runId, type: 'action', name: 'Find the open', status: 'failed' })
+    .run();
+  const request = { workspaceId, createdBy: 'user', playbookId, runId };
+  await expect(authoring.forkPlaybook({ ...request, workspaceId: 'other' })).rejects.toThrow('no longer');
+
+  const { authoringSessionId } = await authoring.forkPlaybook(request);
+  expect(getDb().select().from(chatMessages).all().at(-1)?.content).toMatch(/Books did not answer.*`find`/s);
+  // The planner takes the mail out.
+  const left = listPhysicalSteps(authoringSessionId).slice(0, 1);
+  materializeSemanticPhysicalPlan({
+    sessionId: authoringSessionId,
+    physicalPlan: synthesizePhysicalPlan(left, {}),
+    logicalPlan: synthesizeLogicalPlan(left, {}),
+    expectedRevisionAtStart: 2,
+  });
+  await authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
+  expect(saved()).toMatchObject([
+    { ...own, id: playbookId, version: 2, planData: { steps: [{ id: 'find' }] } },
+  ]);
+});
+
+test('steps follow the health of their connection, and an idle draft is given up', async () => {
+  const { session, ids } = draft();
+  const idle = sessionWith();
+  updateSessionRow(getDb(), idle.id, { lastActivityAt: '2020-01-01T00:00:00.000Z' });
+  session.set('find', { state: 'validated' });
+  setConnectionError('c1', new Error('Books is down'));
+  expect(await authoring.promoteReadiness(ids)).toMatchObject({
+    atRisk: [{ stepId: 'find', reason: 'stale' }],
+    untested: [{ stepId: 'send' }],
+    decision: { canRunNow: false },
+  });
+
+  markConnectionConnected('c1', 3);
+  restart();
+  expect((await authoring.promoteReadiness(ids)).atRisk).toEqual([]);
+  expect([session.read().state, idle.read().state]).toEqual(['drafting', 'abandoned']);
+});

@@ -1,0 +1,30 @@
+import { z } from 'zod';
+
+export const NEW_WORKFLOW = '/playbooks/new';
+export const draftPath = (authoringSessionId: string): string =>
+  `${NEW_WORKFLOW}?${new URLSearchParams({ authoringSessionId })}`;
+
+const PlacementSchema = z.object({ listed: z.literal(false).optional(), programId: z.string().optional() });
+/** Where a draft goes once it is saved: a task is not listed among the workflows, and a room's belongs to the room. */
+export type DraftPlacement = z.infer<typeof PlacementSchema>;
+
+const keyOf = (authoringSessionId: string) => `tavrin.draftPlacement.${authoringSessionId}`;
+
+export function placementIn(query: URLSearchParams): DraftPlacement {
+  const programId = query.get('programId');
+  return { ...(query.get('asTask') === '1' && { listed: false }), ...(programId && { programId }) };
+}
+
+/** The session does not know it, and the owner may come back to the draft by any road. */
+export function rememberPlacement(authoringSessionId: string, placement: DraftPlacement): void {
+  if (Object.keys(placement).length > 0)
+    localStorage.setItem(keyOf(authoringSessionId), JSON.stringify(placement));
+}
+
+export function placementOf(authoringSessionId: string): DraftPlacement {
+  try {
+    return PlacementSchema.parse(JSON.parse(localStorage.getItem(keyOf(authoringSessionId)) ?? '{}'));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,80 @@
+import { Check, CircleDashed, LoaderCircle, TriangleAlert } from 'lucide-react';
+import type {
+  AuthoringStepStateRecord,
+  StaleReason,
+  ValidationMode,
+} from '#shared/schemas/authoringStepState.ts';
+import type { ObservationEvidence } from '#shared/schemas/observationEvidence.ts';
+import type { PlanStepStatus, PlanStepView } from '#shared/schemas/planView.ts';
+
+const SUMMARY_FIELDS = 4;
+
+export const STATUS_LOOK = {
+  ready: { icon: Check, tone: 'done', ink: 'text-done-ink', motion: '' },
+  needs_fix: { icon: TriangleAlert, tone: 'needs', ink: 'text-needs-ink', motion: '' },
+  testing: {
+    icon: LoaderCircle,
+    tone: 'running',
+    ink: 'text-running-ink',
+    motion: 'motion-safe:animate-spin',
+  },
+  planned: { icon: CircleDashed, tone: 'neutral', ink: 'text-ink-2', motion: '' },
+} as const;
+
+export const knownStatus = (status: string): PlanStepStatus =>
+  Object.hasOwn(STATUS_LOOK, status) ? (status as PlanStepStatus) : 'planned';
+
+export const stepNumber = (index: number): string => String(index + 1).padStart(2, '0');
+
+export function workflowStepStatusLabel({ status, staleReason, detail }: PlanStepView): string {
+  if (detail?.approvalTarget) return 'Human decision required';
+  if (status === 'testing') return 'Testing';
+  if (status === 'ready') return 'Validated';
+  if (status === 'needs_fix') return 'Needs attention';
+  return staleReason ? 'Changed · test again' : 'Untested';
+}
+
+const MODE_WORDS: Partial<Record<ValidationMode, { long: string; short: string }>> = {
+  dispatch_only: { long: 'Args accepted (partial rehearsal)', short: 'Partial' },
+  fixture_validated: { long: 'Fixture tested', short: 'Fixture' },
+  sandbox_validated: { long: 'Sandbox tested', short: 'Sandbox' },
+  mocked: { long: 'Mock output (not live-tested)', short: 'Mock' },
+  live_side_effect: { long: 'Live side-effect run', short: 'Live' },
+  binding_validated: { long: 'Ready — runs when the job runs', short: 'Runs live' },
+  failed: { long: 'Last test failed', short: 'Failed' },
+};
+
+const TEST_STATUS_WORDS = {
+  succeeded: 'tested ok',
+  failed: 'last test failed',
+  acknowledged_skip: 'acknowledged — not tested',
+  skipped: 'test skipped',
+};
+
+export const evidenceLabel = ({ validationMode, lastTestStatus }: AuthoringStepStateRecord): string =>
+  MODE_WORDS[validationMode]?.long ?? (lastTestStatus ? TEST_STATUS_WORDS[lastTestStatus] : 'tested');
+
+export const rehearsalModeShortLabel = (mode: ValidationMode) => MODE_WORDS[mode]?.short;
+
+const STALE_WORDS: Record<StaleReason, string> = {
+  integration_health: 'cached result may be stale — connection unhealthy',
+  goal_edited: 'cached result may not match the current goal',
+  requirements_edited: 'cached result may not match current requirements',
+  compile_errors_appeared: 'static contract regressed since last test — re-test to confirm',
+};
+
+export const staleReasonLabel = (reason: StaleReason | undefined) => reason && STALE_WORDS[reason];
+
+export function formatObservationSummary({ confidence, recordCount, fields }: ObservationEvidence): string {
+  if (confidence === 'empty' || recordCount === 0) return 'observed ∅';
+  if (fields.length === 0) return String(recordCount);
+  const shown = fields.slice(0, SUMMARY_FIELDS).map(({ name }) => name);
+  const more = fields.length - shown.length;
+  return `${recordCount} · ${shown.join(', ')}${more > 0 ? ` +${more}` : ''}`;
+}
+
+export function isStepCompiledOrBeyond(step: AuthoringStepStateRecord): boolean {
+  if (['validated', 'repaired', 'testing'].includes(step.state)) return true;
+  if (['failed', 'blocked', 'demoted'].includes(step.state)) return false;
+  return Boolean(step.physicalStepSnapshot?.toolName) && step.blockingErrorIds.length === 0;
+}

@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { provide } from '#main/contracts/service.ts';
+import { authoringSessions, chatMessages, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
+import { expectAccessible } from '../support/expectAccessible.ts';
+import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
+import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
+import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
+import { connectOffline } from '../support/standIns/offline/connectOffline.ts';
+import { FOLDER_SUMMARY_WORDS } from '../support/standIns/offline/planner.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+/** Its planner sends broken JSON, a wrong field and an invented tool, and names a folder that is not there. */
+const WORDS = `${FOLDER_SUMMARY_WORDS}, on a bad day`;
+const EDITED_GOAL = 'Name each file, and be brief.';
+const patiently = { timeout: 30_000 };
+
+const gmail = new GmailStandIn();
+let models: ModelStandIns;
+let app: TestApp;
+
+beforeAll(async () => {
+  let plannerCalls = 0;
+  models = await startModelStandIns({
+    answer(request) {
+      // Its first mistake is to say nothing at all.
+      if (request.tools.includes('propose_semantic_plan') && plannerCalls++ === 0) return [];
+      return answerFriendly(request).filter((part) => typeof part === 'string' || !('pause' in part));
+    },
+  });
+  await gmail.start();
+  app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
+  provide(ownerQuestions, { confirm: async () => true });
+  await app.signIn();
+  await connectOffline(app.dataDir);
+}, 120_000);
+afterAll(async () => {
+  vi.useRealTimers();
+  await app.stop();
+  await models.stop();
+  gmail.stop();
+});
+
+const see = (text: string) =>
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
+const control = (role: string, name: string) =>
+  app.page.locator(`::-p-aria([name=${JSON.stringify(name)}][role="${role}"])`);
+const press = (name: string, role = 'button') => control(role, name).click();
+const runs = () => getDb().select().from(workflowRuns).all();
+
+async function accept(step: string) {
+  await see(`Review: ${step}`);
+  await app.page.locator('button:not([aria-busy])::-p-text(Accept)').click();
+}
+
+/** The clock runs on from a moment before. */
+function reachMondayAtEight() {
+  const monday = new Date();
+  monday.setDate(monday.getDate() + (7 - ((monday.getDay() + 6) % 7)));
+  monday.setHours(7, 59, 59, 0);
+  vi.useFakeTimers({ toFake: ['Date'], now: monday, shouldAdvanceTime: true });
+  scheduler.reload();
+}
+
+test(
+  'a sentence becomes a tested workflow that mails once on its schedule, and can be edited',
+  { timeout: 240_000 },
+  async () => {
+    await app.page.locator('nav ::-p-text(Playbooks)').click();
+    await press('New Workflow', 'link');
+    await control('textbox', 'Goal').fill(WORDS);
+    await press('Start authoring');
+    await see('Shall I build this?');
+
+    // The draft waits in the list, and its question is still there on return.
+    await press('Back to Workflows');
+    await see('Setups you have not finished');
+    await press(WORDS, 'link');
+    await press('Confirm');
+
+    // The safe test starts by itself. The first step fails, and the planner repairs it.
+    await see('Test failed — List the files in the folder.');
+    await see('[FILE] invoice-1042.txt\n[FILE] quote-riverton.txt');
+    await app.page.reload();
+    await accept('List the files');
+
+    // A step that is edited at its review is tested again, and the build goes on.
+    await see('Review: Write the summary');
+    await press('Edit');
+    await control('textbox', 'Goal / instructions *').fill(EDITED_GOAL);
+    await press('Save changes');
+    await see(`Step tested — ${EDITED_GOAL}`);
+    await accept('Write the summary');
+    await accept('Mail it to you');
+    await see('Tested clean — nothing was sent or changed.');
+    await expect
+      .poll(() => getDb().select().from(authoringSessions).get()?.chainRehearsalStatus, patiently)
+      .toBe('passed');
+    await expectAccessible(app.page);
+    // Neither the build nor a step's test has left the chat looking busy.
+    await expect
+      .poll(() => app.page.$eval('form[aria-label=Message]', ({ textContent }) => textContent), patiently)
+      .not.toContain('Stop');
+    await press('Save & schedule');
+    await see('Schedule this workflow');
+    await press('Save');
+    await expect.poll(() => app.page.url(), patiently).not.toContain('/new');
+
+    const saved = getDb()
+      .select()
+      .from(playbooks)
+      .all()
+      .filter(({ trigger }) => trigger?.enabled);
+    expect(saved).toMatchObject([{ trigger: { type: 'schedule', schedule: '0 8 * * 1' } }]);
+    expect(gmail.mailbox.sent).toEqual([]);
+    const said = getDb().select().from(chatMessages).all();
+    expect(said.filter(({ content }) => content === WORDS)).toHaveLength(1);
+
+    await press(`Actions for ${saved[0]?.name}`);
+    await press('Edit', 'menuitem');
+    await see('Mail it to you');
+    await press('Back to Workflows');
+    await press('In-progress setup actions');
+    await press('Discard setup', 'menuitem');
+    await press('Discard setup');
+    await expect
+      .poll(() =>
+        getDb()
+          .select()
+          .from(authoringSessions)
+          .all()
+          .map(({ state }) => state)
+          .toSorted(),
+      )
+      .toEqual(['abandoned', 'promoted']);
+
+    // On Monday it starts by itself, and asks before it sends.
+    reachMondayAtEight();
+    const scheduled = () => runs().filter(({ triggerKind }) => triggerKind === 'schedule');
+    await expect.poll(scheduled, patiently).toMatchObject([{ status: 'awaiting_input' }]);
+    expect(gmail.mailbox.sent).toEqual([]);
+    await app.page.locator('nav ::-p-text(Jobs)').click();
+    await see('Needs you');
+    await app.page.locator(`main ::-p-text("${saved[0]?.name}")`).click();
+    await press('Approve request');
+    await expect.poll(scheduled, patiently).toMatchObject([{ status: 'completed' }]);
+    expect(gmail.mailbox.sent).toHaveLength(1);
+    expect(JSON.stringify(gmail.mailbox.sent)).toMatch(/owner@example\.com.*invoice-1042\.txt/);
+  },
+);
