@@ -1,0 +1,139 @@
+import { plainTextOf } from '#shared/documents/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { SecretHit } from '#shared/secretHit.ts';
+import type { ConnectionFile, PackageItems } from '../format/items.ts';
+import { inSlices } from '../inSlices.ts';
+import { findSecret, findSecretInArgs, type FoundSecret, mask, MIN_SECRET_CHARS } from './findSecret.ts';
+
+const STEP = ' ▸ ';
+const SECRET_VARIABLE = /(?:TOKEN|KEY|SECRET|PASSWORD|PASSWD)$/i;
+const MIN_HEADER_CHARS = 16;
+
+/** Fields whose label is not their name written out. */
+const LABELS = new Map([['configJson', 'Settings']]);
+
+export interface PackageScan {
+  blocking: SecretHit[];
+  /** By slug. */
+  connections: Map<string, SecretHit>;
+}
+
+/** Every text inside a value, with the keys that lead to it. */
+export function* strings(value: unknown, path = ''): Generator<{ text: string; path: string }> {
+  if (typeof value === 'string') yield { text: value, path };
+  else if (Array.isArray(value)) for (const item of value) yield* strings(item, path);
+  else if (isRecord(value)) {
+    for (const [key, inner] of Object.entries(value)) yield* strings(inner, path ? path + STEP + key : key);
+  }
+}
+
+/** A name that holds the secret must not repeat it. */
+const itemPlace = (kind: string, name: string): string => `${kind} “${findSecret(name) ? mask(name) : name}”`;
+
+const labelOf = (field: string): string =>
+  LABELS.get(field) ??
+  field.charAt(0).toUpperCase() + field.slice(1).replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
+/** The first hit of a field. A text is read behind its key, which may be all that tells a secret: `apiKey`. */
+function check(place: string, value: unknown): SecretHit[] {
+  for (const { text, path } of strings(value)) {
+    const found = findSecret(path ? `${path}: ${text}` : text);
+    if (found) return [{ where: path ? place + STEP + path : place, ...found }];
+  }
+  // A key of an object, or the value of an input that is named after a secret.
+  const found = typeof value === 'object' && findSecret(JSON.stringify(value, namedValue));
+  return found ? [{ where: place, ...found }] : [];
+}
+
+function namedValue(_key: string, value: unknown): unknown {
+  if (typeof value === 'string') return '';
+  const given = isRecord(value) ? (value.value ?? value.defaultValue) : undefined;
+  if (!isRecord(value) || typeof value.name !== 'string' || typeof given !== 'string') return value;
+  return { [`${value.name}=${given}`]: null };
+}
+
+/** Every field, so that one which a later version adds is scanned as well. Slugs are made of names, and come last. */
+export function scanFields(
+  kind: string,
+  name: string,
+  { slug, ...fields }: Record<string, unknown>,
+): SecretHit[] {
+  return Object.entries({ ...fields, slug }).flatMap(([field, value]) =>
+    check(itemPlace(kind, name) + STEP + labelOf(field), value),
+  );
+}
+
+/** As it reads, where styles may cut a key in two, and as it is stored, with the addresses of its links. */
+function scanBody(where: string, body: string): SecretHit[] {
+  const read = body.startsWith('{') ? plainTextOf(body, 'blocknote') : body;
+  const found = findSecret(read) ?? (read === body ? null : findSecret(body));
+  return found ? [{ where, ...found }] : [];
+}
+
+const DATA_IMAGE = /data:image\/[\w.+-]{1,40};base64,[A-Za-z\d+/=]*/gi;
+
+/** The first secret in a single document. The letters of an embedded picture spell anything sooner or later. */
+export function scanDocument(name: string, text: string, folder: string | null): SecretHit[] {
+  const where = itemPlace('the text of', name);
+  return [name, text.replace(DATA_IMAGE, ''), folder ?? '']
+    .flatMap((part) => scanBody(where, part))
+    .slice(0, 1);
+}
+
+function* blockingHits(items: PackageItems): Generator<SecretHit[]> {
+  for (const agent of items.agents) {
+    const tools = agent.tools.filter((name) => !/^(?:mcp|custom)_/.test(name));
+    yield scanFields('Agent', agent.name, { ...agent, tools });
+  }
+  for (const { frontmatter, body } of items.knowledgeDocs) {
+    yield scanBody(itemPlace('Doc', frontmatter.title), body);
+    yield scanFields('Doc', frontmatter.title, frontmatter);
+  }
+  for (const { frontmatter, body } of items.skills) {
+    yield scanFields('Skill', frontmatter.name, frontmatter);
+    yield scanBody(`${itemPlace('Skill', frontmatter.name)}${STEP}Instructions`, body);
+  }
+  for (const tool of items.customTools) yield scanFields('Custom tool', tool.name, tool);
+  for (const playbook of items.playbooks) yield scanFields('Workflow', playbook.name, playbook);
+  for (const source of items.playbookSources) yield scanFields('Source', source.label, source);
+  for (const hook of items.hooks) yield scanFields('Automation', hook.name, hook);
+  for (const todo of items.todos) yield scanFields('To-do', todo.title, todo);
+  // Its name stays behind in the names of its tools even when the connection is left out.
+  for (const { name, type } of items.connections) yield scanFields('Connection', name, { name, type });
+}
+
+export async function scanPackage(items: PackageItems): Promise<PackageScan> {
+  const connections = new Map<string, SecretHit>();
+  for (const connection of items.connections) {
+    const hit = scanConnection(connection);
+    if (hit) connections.set(connection.slug, hit);
+  }
+  return { blocking: (await inSlices(blockingHits(items), (hits) => hits)).flat(), connections };
+}
+
+export function scanConnection(connection: ConnectionFile): SecretHit | null {
+  for (const [part, found] of connectionFindings(connection)) {
+    if (found) return { where: itemPlace('Connection', connection.name) + STEP + part, ...found };
+  }
+  return null;
+}
+
+function* connectionFindings({
+  config,
+  description,
+}: ConnectionFile): Generator<[string, FoundSecret | null]> {
+  if (config.transport === 'stdio') {
+    yield ['command', findSecretInArgs([config.command, ...config.args])];
+    for (const [name, value] of Object.entries(config.env)) {
+      const isSecret = findSecret(value) || (value.length >= MIN_SECRET_CHARS && SECRET_VARIABLE.test(name));
+      if (isSecret) yield ['environment', { what: `${name} in the environment`, masked: mask(value) }];
+    }
+  }
+  if ('url' in config) yield ['address', findSecret(config.url)];
+  for (const [name, value] of Object.entries('headers' in config ? config.headers : {})) {
+    if (findSecret(value) || value.length >= MIN_HEADER_CHARS) {
+      yield ['headers', { what: `${name} header`, masked: mask(value) }];
+    }
+  }
+  yield ['description', findSecret(description)];
+}
