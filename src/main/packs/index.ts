@@ -17,4 +17,4 @@ export {
   type ReadinessItem,
 } from './readiness.ts';
 export { reconcileInstalledPacks } from './reconcilePacks.ts';
-export { readPackSetupInputs, savePackSetupInput } from './setupInputs.ts';
+export { readPackSetupInputs, setupInputsOfPlaybook, savePackSetupInput } from './setupInputs.ts';

@@ -119,6 +119,17 @@ describe('installing', () => {
     expect([rows(), readInstalledMap(W)]).toEqual(before);
   });
 
+  it('knows the workflows that the owner has renamed, and keeps their answers', () => {
+    ship();
+    const { landingPlaybookId } = install();
+    savePackSetupInput(W, 'watch', 'tickers', 'AAPL');
+    for (const id of created().playbookIds) writePlaybook(id, { name: `Mine ${id}` });
+    const before = rows();
+    expect(install()).toMatchObject({ landingPlaybookId });
+    expect(rows()).toEqual(before);
+    expect(readPackSetupInputs(W, 'watch')).toMatchObject([{ value: 'AAPL' }]);
+  });
+
   it("leaves the owner's playbook of the same name as it is, and never takes an answer that it cannot keep", () => {
     const pack = ship();
     pack.playbooks.length = 1;

@@ -1,13 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ensureBuiltinConnections, findBuiltinConnection, mcpBridge } from '#main/connections/index.ts';
-import {
-  getDb,
-  isDbAvailable,
-  playbooks,
-  readInstalledMap,
-  timestamp,
-  writeInstalledMap,
-} from '#main/db/index.ts';
+import { getDb, isDbAvailable, readInstalledMap, timestamp, writeInstalledMap } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
@@ -21,7 +14,7 @@ import {
   ensurePackPlaybooks,
   ensurePackSkills,
   ensurePlaybookSources,
-  idsByName,
+  playbookIdsOf,
   scopePackGuidelinesToAgents,
 } from './packRows.ts';
 import { installedRecord, packUnavailableReason, requirePack } from './packs.ts';
@@ -85,7 +78,10 @@ function writeRows(
   ];
   renameSupersededAgents(pack, workspaceId, own('agentIds'));
   const agentIds = own('agentIds', ensurePackAgents(pack, workspaceId));
-  const playbookIds = own('playbookIds', ensurePackPlaybooks(pack, workspaceId, agentIds));
+  const playbookIds = own(
+    'playbookIds',
+    ensurePackPlaybooks(pack, workspaceId, agentIds, own('playbookIds')),
+  );
   const guidelineIds = own('guidelineIds', ensurePackGuidelines(pack, workspaceId));
   const sourceIds = own('sourceIds', ensurePlaybookSources(pack, workspaceId, playbookIds));
   migrateSupersededSources(pack, workspaceId, playbookIds);
@@ -102,7 +98,7 @@ function writeRows(
   return {
     packId: pack.id,
     installedAt: before?.installedAt ?? timestamp(),
-    landingPlaybookId: (landing && idsByName(playbooks, workspaceId, playbookIds).get(landing.name)) ?? null,
+    landingPlaybookId: (landing && playbookIdsOf(pack, workspaceId, playbookIds).get(landing.name)) ?? null,
     createdEntityIds: { agentIds, playbookIds, guidelineIds, connectionIds, sourceIds },
   };
 }

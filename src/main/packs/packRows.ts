@@ -36,6 +36,25 @@ export function idsByName(
   return new Map([...rows, ...preferred].map(({ name, id }) => [name, id]));
 }
 
+/** By the name of their template. One of the pack's own that the owner has renamed is known by its seed. */
+export function playbookIdsOf(
+  pack: SolutionPack,
+  workspaceId: string,
+  ownIds: readonly string[],
+): Map<string, string> {
+  const ids = idsByName(playbooks, workspaceId, ownIds);
+  const own = getDb()
+    .select({ id: playbooks.id, seed: playbooks.semanticPlanSnapshotJson })
+    .from(playbooks)
+    .where(and(eq(playbooks.workspaceId, workspaceId), inArray(playbooks.id, ownIds)))
+    .all();
+  for (const { name, semanticPlan } of pack.playbooks) {
+    const renamed = semanticPlan && own.find(({ seed }) => seed?.title === semanticPlan.title);
+    if (renamed && !ids.has(name)) ids.set(name, renamed.id);
+  }
+  return ids;
+}
+
 export function ensurePackAgents(pack: SolutionPack, workspaceId: string): string[] {
   const known = idsByName(agents, workspaceId);
   return pack.agents.flatMap(({ tools, ...agent }) => {
@@ -60,8 +79,9 @@ export function ensurePackPlaybooks(
   pack: SolutionPack,
   workspaceId: string,
   ownAgentIds: readonly string[],
+  ownPlaybookIds: readonly string[],
 ): string[] {
-  const known = idsByName(playbooks, workspaceId);
+  const known = playbookIdsOf(pack, workspaceId, ownPlaybookIds);
   const agentIds = idsByName(agents, workspaceId, ownAgentIds);
   return pack.playbooks.flatMap((template) => {
     const { defaultAgentIndex = 0, isLanding: _, semanticPlan, requirements, ...columns } = template;
@@ -94,7 +114,7 @@ export function ensurePlaybookSources(
   workspaceId: string,
   ownPlaybookIds: readonly string[],
 ): string[] {
-  const playbookIds = idsByName(playbooks, workspaceId, ownPlaybookIds);
+  const playbookIds = playbookIdsOf(pack, workspaceId, ownPlaybookIds);
   return pack.playbookSources.flatMap(({ mcpId, sourceTypeId, label, playbookIndices }) =>
     playbookIndices.flatMap((index) => {
       const template = pack.playbooks[index];

@@ -1,6 +1,6 @@
 import { getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
-import { getSolutionPack } from '#shared/packs/catalog.ts';
+import { getSolutionPack, SOLUTION_PACKS } from '#shared/packs/catalog.ts';
 import { MAX_TICKERS, parseTickerList } from '#shared/packs/index.ts';
 import type { SolutionPack } from '#shared/packs/solutionPack.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
@@ -37,6 +37,15 @@ export function readPackSetupInputs(
     return { ...input, value: answers.length === 0 || answers.includes(null) ? null : String(answers[0]) };
   });
 }
+
+/** What the pack that has brought a playbook asks the owner on its behalf. */
+export const setupInputsOfPlaybook = (workspaceId: string, playbookId: string) =>
+  SOLUTION_PACKS.filter(({ setupInputs }) => setupInputs?.length).flatMap(({ id: packId }) => {
+    const params = packPlaybooks(workspaceId, packId).find(({ id }) => id === playbookId)?.inputs ?? [];
+    return readPackSetupInputs(workspaceId, packId)
+      .filter(({ inputName }) => params.some(({ name }) => name === inputName))
+      .map((input) => ({ ...input, packId }));
+  });
 
 /** Answers the value as it is stored. */
 export function savePackSetupInput(

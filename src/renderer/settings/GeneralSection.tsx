@@ -161,6 +161,7 @@ function GettingStartedSetting() {
   const navigate = useNavigate();
   const { client, onboarding } = api.useUtils();
   const { data: loadedFastStart } = api.settings.getFastStartEnabled.useQuery();
+  const { data: hasAdvancedWizard } = api.settings.getAdvancedWizardEnabled.useQuery();
   async function restartGettingStarted() {
     await client.onboarding.resetTour.mutate();
     const fastStart = await client.settings.getFastStartEnabled.query().catch(() => loadedFastStart);
@@ -177,6 +178,11 @@ function GettingStartedSetting() {
       <Button size="sm" pending={restart.isPending} onClick={() => restart.mutate()}>
         Restart getting started
       </Button>
+      {hasAdvancedWizard && (
+        <Button size="sm" onClick={() => void navigate('/onboarding/advanced')}>
+          Advanced setup
+        </Button>
+      )}
       <SettingFeedback mutation={restart} />
     </SettingRow>
   );

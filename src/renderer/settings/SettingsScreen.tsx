@@ -10,10 +10,7 @@ import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { searchSettings, SECTION_NAMES, type SectionId, type SettingsSearchEntry } from './searchSettings.ts';
 import { SECTIONS } from './sections.ts';
 
-const listed = (Object.keys(SECTION_NAMES) as SectionId[]).flatMap((id) => {
-  const section = SECTIONS[id];
-  return section ? [{ id, ...section }] : [];
-});
+const listed = (Object.keys(SECTION_NAMES) as SectionId[]).map((id) => ({ id, ...SECTIONS[id] }));
 
 /** The address names the `section`, and with `focus` the setting in it that is brought into view. */
 export function SettingsScreen() {
@@ -90,7 +87,7 @@ interface SettingsSearchResultsProps {
 }
 
 function SettingsSearchResults({ query, onSelect }: SettingsSearchResultsProps) {
-  const matches = searchSettings(query).filter(({ section }) => section in SECTIONS);
+  const matches = searchSettings(query);
   return (
     <>
       <PageHeading

@@ -1,5 +1,16 @@
 import type { LucideIcon } from 'lucide-react';
-import { Brain, Coins, KeyRound, Shield, SlidersHorizontal, User } from 'lucide-react';
+import {
+  Brain,
+  Coins,
+  KeyRound,
+  Plug,
+  Puzzle,
+  ScrollText,
+  Shield,
+  SlidersHorizontal,
+  User,
+  Wrench,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
 import { lazy } from 'react';
 import type { SectionId } from './searchSettings.ts';
@@ -10,14 +21,24 @@ const section = (icon: LucideIcon, load: () => Promise<ComponentType>) => ({
 });
 
 /** What each section shows. It loads when it is first opened, and begins with its PageHeading. */
-export const SECTIONS: Partial<Record<SectionId, ReturnType<typeof section>>> = {
+export const SECTIONS: Record<SectionId, ReturnType<typeof section>> = {
   account: section(User, async () => (await import('./AccountSection.tsx')).AccountSection),
   general: section(SlidersHorizontal, async () => (await import('./GeneralSection.tsx')).GeneralSection),
   credentials: section(
     KeyRound,
     async () => (await import('./credentials/CredentialsTable.tsx')).CredentialsTable,
   ),
+  connections: section(
+    Plug,
+    async () => (await import('#renderer/connections/ConnectionsView.tsx')).ConnectionsView,
+  ),
+  tools: section(Wrench, async () => (await import('./tools/ToolsSection.tsx')).ToolsSection),
   cost_usage: section(Coins, async () => (await import('./costs/CostUsageSection.tsx')).CostUsageSection),
   privacy: section(Shield, async () => (await import('./PrivacySection.tsx')).PrivacySection),
+  activity_log: section(
+    ScrollText,
+    async () => (await import('./ActivityLogSection.tsx')).ActivityLogSection,
+  ),
   memory: section(Brain, async () => (await import('./memory/MemoryView.tsx')).MemoryView),
+  plugins: section(Puzzle, async () => (await import('./plugins/PluginsSection.tsx')).PluginsSection),
 };

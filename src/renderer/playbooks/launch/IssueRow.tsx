@@ -1,5 +1,6 @@
 import { Sparkles } from 'lucide-react';
-import type { PlaybookIssue, PlaybookIssueFix, PlaybookSuggestion } from '#main/contracts/playbookChecks.ts';
+import type { PlaybookIssue, PlaybookIssueFix } from '#main/contracts/playbookChecks.ts';
+import type { PlaybookSuggestion } from '#main/plans/index.ts';
 import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';

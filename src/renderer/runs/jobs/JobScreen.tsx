@@ -1,16 +1,13 @@
-import { ArrowLeft, Play } from 'lucide-react';
+import { Play } from 'lucide-react';
 import { Link, useNavigate, useParams } from 'react-router';
-import { PageHeader } from '#renderer/shell/PageHeader.tsx';
+import { BackLink, playbookPath } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
-import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
-import { cn } from '#renderer/ui/cn.ts';
+import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
-import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { PlaybookRunsTab } from './PlaybookRunsTab.tsx';
 import { TrustBar } from './rows.tsx';
 import { LIST_POLL } from './runAttention.ts';
@@ -26,7 +23,6 @@ export function JobScreen() {
   const { data: playbook } = api.playbooks.getById.useQuery({ id: playbookId }, { enabled: !runId });
   const job = jobs?.find(({ id }) => id === playbookId);
   const basePath = `/jobs/${encodeURIComponent(playbookId)}`;
-  const editor = `/playbooks/${encodeURIComponent(playbookId)}`;
   const { runNow, runStarting, dialogs } = useRunNow({
     workspaceId,
     playbookId,
@@ -40,44 +36,32 @@ export function JobScreen() {
 
   if (runId) return <main className="flex min-h-0 flex-1 flex-col">{runs}</main>;
   return (
-    <>
-      <TopStrip>
-        <Link to="/jobs" className={cn(buttonStyles({ variant: 'quiet', size: 'sm' }), '-ml-2.5')}>
-          <ArrowLeft />
-          Jobs
-        </Link>
-      </TopStrip>
-      <ScrollArea className="flex-1" viewportClassName="pt-1 pr-7 pb-6 pl-8">
-        <main>
-          <PageHeader
-            title={job?.name ?? playbook?.name ?? 'Job'}
-            actions={
-              job && (
-                <>
-                  {hasScreen(editor) && (
-                    <Link to={editor} className={buttonStyles()}>
-                      Open playbook
-                    </Link>
-                  )}
-                  <Button variant="accent" pending={runStarting} disabled={!playbook} onClick={runNow}>
-                    {!runStarting && <Play />}
-                    Run now
-                  </Button>
-                </>
-              )
-            }
-          />
-          <div className="mt-1 mb-4 flex min-h-5 flex-wrap items-center gap-x-4 text-ui text-ink-2">
-            {job
-              ? (job.trigger?.label ?? 'On request')
-              : jobs && 'This playbook is archived or no longer exists.'}
-            {job?.overdue && <Pill tone="needs">Missed its schedule</Pill>}
-            {trust}
-          </div>
-          {runs}
-        </main>
-      </ScrollArea>
+    <Page strip={<BackLink to="/jobs">Jobs</BackLink>}>
+      <PageHeading
+        title={job?.name ?? playbook?.name ?? 'Job'}
+        actions={
+          job && (
+            <>
+              <Link to={playbookPath(playbookId)} className={buttonStyles()}>
+                Open playbook
+              </Link>
+              <Button variant="accent" pending={runStarting} disabled={!playbook} onClick={runNow}>
+                {!runStarting && <Play />}
+                Run now
+              </Button>
+            </>
+          )
+        }
+      />
+      <div className="-mt-3 mb-4 flex min-h-5 flex-wrap items-center gap-x-4 text-ui text-ink-2">
+        {job
+          ? (job.trigger?.label ?? 'On request')
+          : jobs && 'This playbook is archived or no longer exists.'}
+        {job?.overdue && <Pill tone="needs">Missed its schedule</Pill>}
+        {trust}
+      </div>
+      {runs}
       {dialogs}
-    </>
+    </Page>
   );
 }

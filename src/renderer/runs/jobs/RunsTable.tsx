@@ -34,6 +34,7 @@ import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { formatCredits } from '#shared/schemas/credits.ts';
@@ -114,17 +115,14 @@ export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTablePr
   return (
     <>
       <Sheet className="@container overflow-x-auto">
-        <table
-          aria-label="Runs"
-          className="w-full text-ui whitespace-nowrap [&_td]:px-3 [&_tr>:first-child]:pl-4"
-        >
+        <Table aria-label="Runs" className="table-auto whitespace-nowrap">
           <thead>
             <tr>
               <Th className="w-33">Status</Th>
               {!playbookId && <Th>Workflow</Th>}
-              <Th {...sortable('Started')} />
-              <Th {...sortable('Duration')} className="text-right" />
-              <Th {...sortable('Cost')} className="text-right" />
+              <SortableTh {...sortable('Started')} />
+              <SortableTh {...sortable('Duration')} figures />
+              <SortableTh {...sortable('Cost')} figures />
               <Th className="@max-3xl:hidden">Steps</Th>
               <Th className="@max-4xl:hidden">Trigger</Th>
               <Th className="w-11">
@@ -145,7 +143,7 @@ export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTablePr
               />
             ))}
           </tbody>
-        </table>
+        </Table>
       </Sheet>
       {(isPlaceholderData || (data?.length === limit && limit < MAX_RUNS)) && (
         <Button
@@ -161,34 +159,29 @@ export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTablePr
   );
 }
 
-interface ThProps {
+interface SortableThProps {
   children: ReactNode;
-  /** Given for a column that can be sorted by. */
-  onClick?: () => void;
+  onClick: () => void;
   order?: 'ascending' | 'descending';
-  className?: string;
+  figures?: boolean;
 }
 
-function Th({ children, onClick, order, className }: ThProps) {
+function SortableTh({ children, onClick, order, figures }: SortableThProps) {
   const Arrow = order === 'ascending' ? ArrowUp : ArrowDown;
   return (
-    <th scope="col" aria-sort={order} className={cn('kind h-8 px-3 text-left', className)}>
-      {onClick ? (
-        <button
-          type="button"
-          onClick={onClick}
-          className={cn(
-            'inline-flex items-center gap-1 rounded-1 uppercase hover:text-ink',
-            order && 'text-ink',
-          )}
-        >
-          {children}
-          {order && <Arrow className="size-3.5!" />}
-        </button>
-      ) : (
-        children
-      )}
-    </th>
+    <Th aria-sort={order} figures={figures}>
+      <button
+        type="button"
+        onClick={onClick}
+        className={cn(
+          'inline-flex items-center gap-1 rounded-1 uppercase hover:text-ink',
+          order && 'text-ink',
+        )}
+      >
+        {children}
+        {order && <Arrow className="size-3.5!" />}
+      </button>
+    </Th>
   );
 }
 
@@ -207,19 +200,16 @@ function RunRow({
   const [TriggerIcon, trigger] = TRIGGERS[run.triggerKind ?? (run.triggeredBy ? 'event' : 'manual')];
   return (
     // For the keyboard, the row's time is its link.
-    <tr
-      className="h-12 cursor-pointer border-t border-line hover:bg-hover"
-      onClick={() => void navigate(address)}
-    >
-      <td className={cn(isActive && 'shadow-[inset_3px_0_var(--running)]')}>
+    <tr className="h-12 cursor-pointer hover:bg-hover" onClick={() => void navigate(address)}>
+      <Td className={cn(isActive && 'shadow-[inset_3px_0_var(--running)]')}>
         <RunStatusPill status={status} />
-      </td>
+      </Td>
       {showsWorkflow && (
-        <td title={name} className="w-[30%] max-w-0 truncate font-semibold">
+        <Td title={name} className="w-[30%] max-w-0 truncate font-semibold">
           {name}
-        </td>
+        </Td>
       )}
-      <td>
+      <Td>
         <Link
           to={address}
           className="block w-fit rounded-1"
@@ -235,14 +225,12 @@ function RunRow({
           {start.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })}
           <span className="block text-small text-ink-3">{timeAgo(startTime)}</span>
         </Link>
-      </td>
-      <td className="text-right">
-        {isActive ? <Elapsed since={startTime} /> : formatElapsed(startTime, endTime)}
-      </td>
-      <td className={cn('text-right', cost > 0 && 'font-semibold text-money-ink')}>
+      </Td>
+      <Td figures>{isActive ? <Elapsed since={startTime} /> : formatElapsed(startTime, endTime)}</Td>
+      <Td figures className={cn(cost > 0 && 'font-semibold text-money-ink')}>
         {cost > 0 ? formatCredits(cost) : '—'}
-      </td>
-      <td className="text-ink-2 @max-3xl:hidden">
+      </Td>
+      <Td className="text-ink-2 @max-3xl:hidden">
         {stepsTotal > 0 ? (
           <span className="flex items-center gap-2">
             <span className="h-1 w-14 overflow-hidden rounded-full bg-line">
@@ -256,16 +244,16 @@ function RunRow({
         ) : (
           '—'
         )}
-      </td>
-      <td className="text-ink-2 @max-4xl:hidden">
+      </Td>
+      <Td className="text-ink-2 @max-4xl:hidden">
         <span className="flex items-center gap-2">
           <TriggerIcon className="size-3.5!" />
           {trigger}
         </span>
-      </td>
-      <td className="pr-2! pl-0!" onClick={(event) => event.stopPropagation()}>
+      </Td>
+      <Td className="pr-2!" onClick={(event) => event.stopPropagation()}>
         <RunRowMenu {...menu} />
-      </td>
+      </Td>
     </tr>
   );
 }

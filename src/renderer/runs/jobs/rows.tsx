@@ -9,11 +9,11 @@ import { Flag } from '#renderer/ui/Flag.tsx';
 import { formatElapsed, timeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { StatusPill } from '#renderer/ui/StatusPill.tsx';
+import { countOf } from '#shared/countOf.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { ACTIVE_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { WAIT_WORDS, waitKindOf } from '#shared/schemas/waitingChat.ts';
 import { CancelRunButton } from '../CancelRunButton.tsx';
-import { countOf } from '../countOf.ts';
 import type { AttentionJob, Job, ListedRun } from './runAttention.ts';
 
 interface RowProps {

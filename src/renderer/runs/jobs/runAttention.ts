@@ -2,7 +2,7 @@ import type { inferRouterOutputs } from '@trpc/server';
 import type { AppRouter } from '#main/router/index.ts';
 import { IN_PROGRESS_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 
-type Answers = inferRouterOutputs<AppRouter>;
+export type Answers = inferRouterOutputs<AppRouter>;
 export type Job = Answers['jobs']['list'][number];
 export type ListedRun = Answers['runs']['list'][number];
 

@@ -1,9 +1,9 @@
 import { Activity, CircleCheck, CircleX, LoaderCircle, TriangleAlert, Wrench } from 'lucide-react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { cn } from '#renderer/ui/cn.ts';
+import { countOf } from '#shared/countOf.ts';
 import type { ExplainedStep } from '#shared/schemas/explainProgress.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
-import { countOf } from '../countOf.ts';
 
 const FIRST_POLL_MS = 5000;
 const POLL_MS = 3000;
@@ -12,6 +12,7 @@ const isTerminal = (status: RunStatus) => isFinalRunStatus(status) || status ===
 
 /** None of these got to its end, so "completed" would report a failure as a success. */
 const UNFINISHED: Partial<Record<RunStatus, string>> = {
+  completed_with_errors: 'Run ended with errors',
   failed: 'Run failed',
   cancelled: 'Run cancelled',
   interrupted: 'Run interrupted',

@@ -13,10 +13,10 @@ import { cn } from '#renderer/ui/cn.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
+import { countOf } from '#shared/countOf.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { waitKindOf } from '#shared/schemas/waitingChat.ts';
-import { countOf } from '../countOf.ts';
 import type { MonitorState } from './monitorState.ts';
 
 interface MonitorRowProps {

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useEffect, useRef } from 'react';
+import { CostByAgentLink } from '#renderer/agents/usage/summaryLines.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { PageHeading } from '#renderer/ui/Page.tsx';
@@ -15,6 +16,7 @@ import { OrgArmReportingSetting } from './OrgArmReportingSetting.tsx';
 
 const SpendChart = lazy(async () => ({ default: (await import('./SpendChart.tsx')).SpendChart }));
 
+const REREAD_MS = 5000;
 const LIVE = { refetchInterval: 30_000, refetchOnWindowFocus: 'always', refetchOnMount: 'always' } as const;
 
 const TASK_LABELS: Readonly<Record<string, string>> = {
@@ -43,7 +45,23 @@ const when = (iso: string | null) =>
       })
     : '—';
 
+/** A document that changes was likely paid for. An agent that writes one reports hundreds of changes. */
+function useRereadOnDocumentChanges(): void {
+  const { costs } = api.useUtils();
+  const timer = useRef<number>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  api.artifacts.onUpdated.useSubscription(undefined, {
+    onData() {
+      timer.current ??= window.setTimeout(() => {
+        timer.current = undefined;
+        void costs.invalidate();
+      }, REREAD_MS);
+    },
+  });
+}
+
 export function CostUsageSection() {
+  useRereadOnDocumentChanges();
   return (
     <>
       <PageHeading
@@ -59,6 +77,7 @@ export function CostUsageSection() {
           <UsageSummaryCards />
           <DailyChart />
         </Sheet>
+        <CostByAgentLink />
         <TasksTable />
         <RunsTable />
         <SessionsTable />

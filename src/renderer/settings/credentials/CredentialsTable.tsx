@@ -62,7 +62,7 @@ const TONES = { ok: 'done', failed: 'failed', managed: 'running', off: 'neutral'
 /** The section itself, as the search of the settings names it. */
 const ANCHOR = 'credentials';
 
-function useCredentialRows(workspaceId: string) {
+export function useCredentialRows(workspaceId: string) {
   const { canUseLLM } = useModelAccess();
   const fresh = { refetchOnMount: 'always' } as const;
   const status = api.settings.getApiKeyStatus.useQuery(undefined, fresh);

@@ -1,0 +1,50 @@
+import { homedir } from 'node:os';
+import { eq } from 'drizzle-orm';
+import {
+  findTemplate,
+  fireBuiltinConnect,
+  insertCatalogConnection,
+  storeConnectionCredential,
+} from '#main/connections/index.ts';
+import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+
+/** Never waits, so two calls make one. What comes of the handshake is told by the row. */
+async function autoConnect(
+  integrationId: string,
+  texts: { name: string; description?: string },
+  credentials: Record<string, string> = {},
+): Promise<void> {
+  // Both start programs, one of which is downloaded first.
+  if (process.env.TAVRIN_OFFLINE === '1' || process.env.TAVRIN_AUTO_CONNECT === '0') return;
+  const template = findTemplate(integrationId);
+  // Once there has been one, its absence is the owner's decision.
+  const madeKey = `automaticConnection:${integrationId}`;
+  if (!template || getAppSetting(madeKey) !== null) return;
+  const id = generateId();
+  const config = getDb().transaction(() => {
+    setAppSetting(madeKey, 'true');
+    const existing = getDb().select({ config: connections.config }).from(connections).all();
+    if (existing.some((row) => 'integrationId' in row.config && row.config.integrationId === integrationId))
+      return undefined;
+    for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
+    const inserted = insertCatalogConnection(id, template);
+    const activationMode = template.activationDefault ?? 'manual';
+    getDb()
+      .update(connections)
+      .set({ ...texts, activationMode })
+      .where(eq(connections.id, id))
+      .run();
+    return inserted;
+  });
+  if (config) fireBuiltinConnect(id, config, integrationId);
+}
+
+export const autoConnectFilesystem = (): Promise<void> =>
+  autoConnect(
+    'filesystem',
+    { name: 'Local Files', description: `Access files in ${homedir()}` },
+    { path: homedir() },
+  );
+
+export const autoConnectFetch = (): Promise<void> => autoConnect('fetch', { name: 'Web Fetch' });

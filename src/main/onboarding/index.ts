@@ -1,0 +1,4 @@
+export { autoConnectFetch, autoConnectFilesystem } from './automaticConnections.ts';
+export { followConciergeProgress } from './concierge.ts';
+export { commitKit, proposeKit } from './starterKit.ts';
+export { getHomeGreeting, getOnboardingCompletionStatus, getOnboardingStatus } from './status.ts';

@@ -1,0 +1,66 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { useNavigate, useParams } from 'react-router';
+import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.tsx';
+import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { TopStrip } from '#renderer/shell/TopStrip.tsx';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { Conversation } from './Conversation.tsx';
+import { useMembership, useOpenAgentChatOnHome } from './directChat.ts';
+import { agentPath } from './parts.tsx';
+
+interface OfAgent {
+  workspaceId: string;
+  agentId: string;
+}
+
+/** Where the owner talks to one agent: in its room, on Home or, where rooms are not led by one, here. */
+export function DirectAgentChatView() {
+  const { agentId } = useParams();
+  const workspaceId = useActiveProjectId();
+  const { data: oneTeammate } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId });
+  if (!agentId || oneTeammate === undefined) return null;
+  const View = oneTeammate ? Redirect : DirectChat;
+  return <View key={`${workspaceId}/${agentId}`} workspaceId={workspaceId} agentId={agentId} />;
+}
+
+function Redirect({ workspaceId, agentId }: OfAgent) {
+  const navigate = useNavigate();
+  const { rooms } = useMembership(workspaceId, agentId);
+  const { open } = useOpenAgentChatOnHome();
+  const isKnown = rooms !== undefined;
+  const route = rooms?.[0]?.route;
+  const leave = useEffectEvent((to?: string) =>
+    to ? void navigate(to, { replace: true }) : open(agentId, { replace: true }),
+  );
+  useEffect(() => {
+    if (isKnown) leave(route);
+  }, [isKnown, route]);
+  return null;
+}
+
+function DirectChat({ workspaceId, agentId }: OfAgent) {
+  const { client } = api.useUtils();
+  const { data: agent } = api.agents.getById.useQuery({ workspaceId, id: agentId });
+  const session = useQuery({
+    queryKey: ['direct-session', workspaceId, agentId],
+    queryFn: () => client.programs.getDirectAgentSession.mutate({ workspaceId, agentId }),
+    gcTime: 0,
+  });
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <TopStrip>
+        <BackLink to={agentPath(agentId)}>Profile</BackLink>
+        <h1 className="truncate text-head">{agent?.name}</h1>
+      </TopStrip>
+      {session.error && <ErrorState text={session.error.message} onRetry={() => void session.refetch()} />}
+      {session.data && agent && (
+        <ChatSessionProvider pinnedSessionId={session.data.sessionId} selectedAgent={agent}>
+          <Conversation greeting={`Chat with ${agent.name}`} />
+        </ChatSessionProvider>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,128 @@
+import { useState } from 'react';
+import { Link, useNavigate } from 'react-router';
+import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.tsx';
+import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
+import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { hasScreen } from '#renderer/shell/screens.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
+import { Page, PageHeading } from '#renderer/ui/Page.tsx';
+import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
+import { agentBuilderAgentId } from '#shared/agentTemplates.ts';
+import { AgentEditor } from '../editor/AgentEditor.tsx';
+import type { AgentForm } from '../editor/agentForm.ts';
+import { agentPath, TextLink } from '../parts.tsx';
+import {
+  applyAgentPrefill,
+  readStoredAgentPlanning,
+  storeAgentPlanning,
+  type AgentDraft,
+  type Planning,
+} from './agentDraft.ts';
+import { PlanningPane } from './PlanningPane.tsx';
+
+const MAX_INTENT_LENGTH = 10_000;
+
+/** From a description, through a conversation that drafts the agent, to its form. */
+export function NewAgent({ workspaceId }: { workspaceId: string }) {
+  const navigate = useNavigate();
+  const { canUseLLM, isLoading } = useModelAccess();
+  const [planning, setPlanning] = useState(() => readStoredAgentPlanning(workspaceId));
+  const [text, setText] = useState(planning?.intent ?? '');
+  const [prefill, setPrefill] = useState<AgentForm>();
+  const plan = (next: Planning | undefined) => {
+    storeAgentPlanning(workspaceId, next);
+    setPlanning(next);
+  };
+  const start = api.agents.startBuilderSession.useMutation({
+    onSuccess: ({ sessionId }, { intent }) => plan({ intent, sessionId }),
+    onError: toastError,
+  });
+  const takeDraft = (draft: AgentDraft) => {
+    plan(undefined);
+    setPrefill(applyAgentPrefill({ description: text.trim(), ...draft }));
+  };
+  const openCreated = (id: string) => {
+    storeAgentPlanning(workspaceId, undefined);
+    void navigate(`${agentPath(id)}?tab=settings`, { replace: true });
+  };
+
+  if (planning?.sessionId) {
+    return (
+      <ChatSessionProvider
+        pinnedSessionId={planning.sessionId}
+        selectedAgent={{ id: agentBuilderAgentId(workspaceId) }}
+      >
+        <PlanningPane
+          intent={planning.intent}
+          onStartOver={() => plan(undefined)}
+          onTakeDraft={takeDraft}
+          onOpenCreated={openCreated}
+        />
+      </ChatSessionProvider>
+    );
+  }
+  const strip = <BackLink to="/agents">Agents</BackLink>;
+  if (prefill) {
+    return (
+      <Page className="max-w-216" strip={strip}>
+        <PageHeading title="New agent" />
+        <AgentEditor prefill={prefill} onCreatedReady={openCreated} />
+      </Page>
+    );
+  }
+
+  const intent = text.trim();
+  const begin = () => {
+    if (intent && canUseLLM && !start.isPending) start.mutate({ workspaceId, intent });
+  };
+  return (
+    <Page className="max-w-160" strip={strip}>
+      <PageHeading
+        title="Describe your new agent"
+        subtitle="Say what you want this agent to do. We'll draft its role, tools, and guardrails with you — you can edit everything before saving."
+      />
+      <Sheet className="grid gap-3 p-4">
+        <TextArea
+          autoFocus
+          rows={4}
+          aria-label="What the agent should do"
+          maxLength={MAX_INTENT_LENGTH}
+          placeholder="e.g. A financial analyst that monitors revenue dashboards and writes a weekly summary…"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            begin();
+          }}
+        />
+        {!canUseLLM && !isLoading && (
+          <p className="text-ui text-ink-2">
+            Planning needs a model. <TextLink to="/settings?section=credentials">Add an API key</TextLink>, or
+            fill in the form yourself.
+          </p>
+        )}
+        <div className="flex gap-2">
+          <Link to="/agents" className={buttonStyles({ variant: 'quiet' })}>
+            Cancel
+          </Link>
+          <Button className="ml-auto" onClick={() => takeDraft({})}>
+            Fill in the form
+          </Button>
+          <Button variant="accent" disabled={!intent || !canUseLLM} pending={start.isPending} onClick={begin}>
+            Start planning
+          </Button>
+        </div>
+      </Sheet>
+      {hasScreen('/solutions') && (
+        <p className="mt-4 text-ui text-ink-2">
+          Looking for a ready-made agent? <TextLink to="/solutions">Browse solution packs</TextLink>
+        </p>
+      )}
+    </Page>
+  );
+}

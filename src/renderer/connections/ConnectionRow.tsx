@@ -1,0 +1,166 @@
+import {
+  CircleArrowUp,
+  Ellipsis,
+  KeyRound,
+  Pencil,
+  RotateCw,
+  ScrollText,
+  Trash2,
+  TriangleAlert,
+} from 'lucide-react';
+import { useState } from 'react';
+import { Link } from 'react-router';
+import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
+import { BROWSER_INTEGRATION_ID, type CatalogEntry } from '#shared/integrationTemplate.ts';
+import type { Connection } from '#shared/schemas/connection.ts';
+import { AuditLogPanel, ConnectionStats, ConnectionStatus } from './connectionFacts.tsx';
+import { IntegrationIconBox } from './IntegrationIconBox.tsx';
+import { counted } from './queries.ts';
+import { SavedSignInsDialog } from './SavedSignInsDialog.tsx';
+import type { Editing } from './setup/ConnectionConfigStep.tsx';
+import { firstMissingRequiredField } from './setup/fieldValues.ts';
+import { SetupDialog } from './setup/SetupDialog.tsx';
+import { DeviceCodeNotice } from './setup/signInParts.tsx';
+import { useConnectionSetup } from './setup/useConnectionSetup.ts';
+
+interface ConnectionRowProps {
+  connection: Connection;
+  /** The custom one for a connection that is of no other. */
+  entry: CatalogEntry;
+}
+
+export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
+  const { id, name, status, latestVersion, installedVersion } = connection;
+  const utils = api.useUtils();
+  const setup = useConnectionSetup();
+  const [editing, setEditing] = useState<Editing>();
+  const [shown, setShown] = useState<'audit' | 'sign-ins' | 'removal'>();
+  const close = () => setShown(undefined);
+
+  const telling = (success: string) => ({
+    onSuccess: () => void toast.success(success),
+    onError: toastError,
+    onSettled: () => utils.connections.list.invalidate(),
+  });
+  const remove = api.connections.delete.useMutation(telling(`${name} removed`));
+  const update = api.connections.updateToLatest.useMutation(telling(`${name} updated`));
+
+  const readSetup = async () => ({ connection, ...(await utils.client.connections.getSetup.query({ id })) });
+
+  /** Opens the form where only the owner can give what is missing. */
+  async function connect() {
+    const stored = await readSetup();
+    const lacksClient = entry.oauth && !entry.hasEmbeddedOAuth && !stored.clientId;
+    const lacksKey = firstMissingRequiredField(entry, stored.values, stored.storedKeys);
+    if (lacksClient || lacksKey) setEditing(stored);
+    else if (entry.oauth || entry.serverAuth) await setup.signIn({ entry, connection });
+    else await setup.reconnect(connection);
+  }
+
+  const isBusy = setup.isPending || update.isPending;
+  const needsSignIn = status === 'needs_reauth';
+  return (
+    <li className="grid gap-2 px-4 py-2.5">
+      <div className="flex min-w-0 items-center gap-3">
+        <IntegrationIconBox integrationId={entry.id} icon={entry.icon} fallbackLetter={name[0]} />
+        <div className="grid min-w-0 flex-1 gap-0.5">
+          <p className="flex min-w-0 items-center gap-2">
+            <b title={name} className="truncate">
+              {name}
+            </b>
+            <ConnectionStatus status={isBusy ? 'connecting' : status} />
+          </p>
+          <p className="flex flex-wrap gap-x-3 text-ui text-ink-2 wrap-anywhere">
+            <span>{summaryOf(connection)}</span>
+            {status === 'connected' && <ConnectionStats connectionId={id} />}
+          </p>
+        </div>
+        {status === 'connected' ? (
+          <Link
+            to={`?section=connections&connection=${encodeURIComponent(id)}`}
+            aria-label={`Tools of ${name}`}
+            className={buttonStyles({ size: 'sm' })}
+          >
+            Tools
+          </Link>
+        ) : (
+          <Button
+            size="sm"
+            variant={needsSignIn ? 'accent' : 'outline'}
+            aria-label={`${needsSignIn ? 'Reconnect' : 'Connect'} ${name}`}
+            pending={isBusy}
+            onClick={() => void connect().catch(toastError)}
+          >
+            {needsSignIn && !isBusy && <TriangleAlert />}
+            {needsSignIn ? 'Reconnect' : 'Connect'}
+          </Button>
+        )}
+        <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`More for ${name}`} />}>
+          <MenuItem icon={Pencil} onSelect={() => void readSetup().then(setEditing, toastError)}>
+            Edit
+          </MenuItem>
+          {entry.id === BROWSER_INTEGRATION_ID && (
+            <MenuItem icon={KeyRound} onSelect={() => setShown('sign-ins')}>
+              Saved sign-ins
+            </MenuItem>
+          )}
+          <MenuItem icon={RotateCw} disabled={isBusy} onSelect={() => void setup.reconnect(connection)}>
+            Test connection
+          </MenuItem>
+          {latestVersion && latestVersion !== installedVersion && (
+            <MenuItem icon={CircleArrowUp} disabled={isBusy} onSelect={() => update.mutate({ id })}>
+              Update to {latestVersion}
+            </MenuItem>
+          )}
+          <MenuItem icon={ScrollText} onSelect={() => setShown('audit')}>
+            Audit log
+          </MenuItem>
+          <MenuSeparator />
+          <MenuItem
+            icon={Trash2}
+            destructive
+            onSelect={() => (entry.oauth?.revokeUrl ? setShown('removal') : remove.mutate({ id }))}
+          >
+            Remove
+          </MenuItem>
+        </Menu>
+      </div>
+      {setup.deviceCode && <DeviceCodeNotice code={setup.deviceCode} />}
+      {editing && <SetupDialog entry={entry} editing={editing} onClose={() => setEditing(undefined)} />}
+      {shown === 'audit' && <AuditLogPanel connectionId={id} onClose={close} />}
+      {shown === 'sign-ins' && <SavedSignInsDialog onClose={close} />}
+      <ConfirmDialog
+        open={shown === 'removal'}
+        onOpenChange={close}
+        title={`Remove ${name}?`}
+        description={`This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.`}
+        confirmLabel="Remove connection"
+        variant="danger"
+        pending={remove.isPending}
+        onConfirm={() => remove.mutate({ id })}
+      />
+    </li>
+  );
+}
+
+function summaryOf({
+  status,
+  name,
+  description,
+  toolCount,
+  disabledTools,
+  lastErrorMessage,
+}: Connection): string {
+  if (status === 'needs_reauth')
+    return `Agents cannot use ${name} until you sign in. Your settings are kept.`;
+  if (status === 'error') return lastErrorMessage ?? description;
+  if (status !== 'connected') return description;
+  return counted(toolCount, 'tool') + (disabledTools?.length ? `, ${disabledTools.length} switched off` : '');
+}

@@ -1,0 +1,167 @@
+import { useRef, useState, type SubmitEvent } from 'react';
+import { toast } from 'sonner';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Checkbox } from '#renderer/ui/Checkbox.tsx';
+import type { CatalogEntry } from '#shared/integrationTemplate.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { Connection } from '#shared/schemas/connection.ts';
+import { customServerProblem, isCustom, toCustomConfig, toCustomServer } from './customServer.ts';
+import { ConfigFieldInput, CustomServerFields, KEPT } from './fields.tsx';
+import { buildFieldPayload, fieldsOf, firstMissingRequiredField, initialFieldValues } from './fieldValues.ts';
+import { comparePermissions, PermissionConsentPanel } from './PermissionConsentPanel.tsx';
+import { DeviceCodeNotice, OwnClientFields } from './signInParts.tsx';
+import { canSignIn, useConnectionSetup } from './useConnectionSetup.ts';
+
+export interface Editing {
+  connection: Connection;
+  /** Its settings. */
+  values: Record<string, string>;
+  /** Its credentials that have a value. */
+  storedKeys: string[];
+  /** The OAuth client of its last sign-in. */
+  clientId: string | null;
+}
+
+interface ConnectionConfigStepProps {
+  template: CatalogEntry;
+  editing?: Editing;
+  /** Installs the entry under its own name, without asking for one. */
+  unnamed?: boolean;
+  /** The connection is up. */
+  onDone: () => void;
+  onCancel: () => void;
+  /** Leaves the form for the chat. */
+  onAskAI?: (question: string) => void;
+}
+
+const howToConnect = ({ name }: CatalogEntry) =>
+  `How do I connect ${name} to Tavrin? Walk me through the setup step by step, including any prerequisites like app installation, workspace configuration, or API key creation.`;
+
+/** The form that sets one entry up, in whichever way the entry allows. */
+export function ConnectionConfigStep({
+  template,
+  editing,
+  unnamed,
+  onDone,
+  onCancel,
+  onAskAI,
+}: ConnectionConfigStepProps) {
+  const setup = useConnectionSetup();
+  const connection = editing?.connection;
+  const storedKeys = editing?.storedKeys ?? [];
+  const fields = fieldsOf(template).filter(({ key }) => !storedKeys.includes(key));
+  const previousPermissions = isRecord(connection?.grantedPermissions)
+    ? connection.grantedPermissions
+    : undefined;
+  const { requested, hasChanged } = comparePermissions(template.permissions, previousPermissions);
+
+  const [name, setName] = useState(connection?.name ?? template.name);
+  const [initial] = useState(() => initialFieldValues(fields, editing?.values));
+  const [values, setValues] = useState(initial);
+  const [server, setServer] = useState(() => toCustomServer(template, connection?.config));
+  const [client, setClient] = useState({ clientId: '', clientSecret: '' });
+  const [consented, setConsented] = useState(
+    requested.length === 0 || (!!previousPermissions && !hasChanged),
+  );
+  const needsClient = Boolean(template.oauth) && !canSignIn(template) && !editing?.clientId;
+  const [bringsClient, setBringsClient] = useState(needsClient);
+  const signsIn = bringsClient || (!editing && canSignIn(template));
+
+  // A sign-in outlasts its form, and must not close what the owner has opened since.
+  const form = useRef<HTMLFormElement>(null);
+
+  function problem(): string | undefined {
+    if (!name.trim()) return 'Name is required';
+    if (isCustom(template)) return customServerProblem(server);
+    if (!consented) return 'Please review and grant permissions first';
+    if (bringsClient) {
+      if (template.isPublicClient) return client.clientId.trim() ? undefined : 'Client ID is required';
+      const isWhole = client.clientId.trim() && client.clientSecret.trim();
+      return isWhole ? undefined : 'Client ID and Client Secret are required';
+    }
+    const missing = firstMissingRequiredField(template, values, storedKeys);
+    return missing && `${missing} is required`;
+  }
+
+  function connect(): Promise<boolean> {
+    const target = { entry: template, name: name.trim(), connection };
+    if (isCustom(template)) return setup.save(target, { config: toCustomConfig(server, connection?.config) });
+    if (bringsClient) {
+      const { clientId, clientSecret } = client;
+      return setup.signInWithClient(target, { clientId: clientId.trim(), clientSecret: clientSecret.trim() });
+    }
+    const changed = Object.keys(values).filter((key) => values[key] !== (initial[key] ?? ''));
+    const credentials = buildFieldPayload(template, values, editing && new Set(changed));
+    if (signsIn) return setup.signIn(target, credentials);
+    return unnamed ? setup.install(template, credentials) : setup.save(target, { credentials });
+  }
+
+  async function submit(event: SubmitEvent) {
+    event.preventDefault();
+    if (setup.isPending) return;
+    const refusal = problem();
+    if (refusal) toast.error(refusal);
+    else if ((await connect()) && form.current) onDone();
+  }
+
+  const inputs = (list: CatalogEntry['configFields'], secret: boolean) =>
+    list?.map((field) => (
+      <ConfigFieldInput
+        key={field.key}
+        field={storedKeys.includes(field.key) ? { ...field, placeholder: KEPT } : field}
+        secret={secret}
+        value={values[field.key]}
+        onChange={(value) => setValues({ ...values, [field.key]: value })}
+      />
+    ));
+  const addLabel = unnamed ? 'Install' : 'Connect';
+
+  return (
+    <form ref={form} className="grid gap-4" onSubmit={(event) => void submit(event)}>
+      {!unnamed && (
+        <ConfigFieldInput field={{ key: 'name', label: 'Name' }} value={name} onChange={setName} />
+      )}
+      {isCustom(template) && (
+        <CustomServerFields
+          server={server}
+          onChange={setServer}
+          hasHeaders={connection?.config.transport !== 'remote'}
+        />
+      )}
+      {inputs(template.credentialFields, true)}
+      {inputs(template.configFields, false)}
+      {template.oauth && !needsClient && (
+        <Checkbox
+          label={editing?.clientId ? 'Sign in with another OAuth client' : 'Use my own OAuth client'}
+          checked={bringsClient}
+          onCheckedChange={setBringsClient}
+        />
+      )}
+      {bringsClient && <OwnClientFields entry={template} client={client} onChange={setClient} />}
+      <PermissionConsentPanel
+        permissions={template.permissions}
+        trust={template.trust}
+        previousPermissions={previousPermissions}
+        consented={consented}
+        onConsent={() => setConsented(true)}
+      />
+      {setup.deviceCode && <DeviceCodeNotice code={setup.deviceCode} />}
+      <div className="flex flex-wrap items-center gap-2">
+        <Button type="submit" variant="accent" pending={setup.isPending}>
+          {signsIn ? 'Sign in' : editing ? 'Save' : addLabel}
+        </Button>
+        <Button variant="quiet" onClick={onCancel}>
+          {setup.isPending ? 'Continue in the background' : 'Cancel'}
+        </Button>
+        {onAskAI && !isCustom(template) && !setup.isPending && (
+          <Button variant="quiet" onClick={() => onAskAI(howToConnect(template))}>
+            Ask how to connect
+          </Button>
+        )}
+        <span role="status" className="text-small text-ink-2">
+          {setup.isPending && signsIn && !setup.deviceCode && 'Finish signing in in your browser.'}
+        </span>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,105 @@
+import { CopyButton } from '#renderer/ui/CopyButton.tsx';
+import { Spinner } from '#renderer/ui/Spinner.tsx';
+import type { CatalogEntry } from '#shared/integrationTemplate.ts';
+import { ConfigFieldInput } from './fields.tsx';
+import type { DeviceCode } from './useConnectionSetup.ts';
+
+/** Where an owner registers a client of their own, and what they do there. docs/own-oauth-client.md says more. */
+const GUIDES: Record<string, { place: string; url: string; steps: string[] }> = {
+  'google-workspace': {
+    place: 'Google Cloud console',
+    url: 'https://console.cloud.google.com/apis/credentials',
+    steps: [
+      'Create a project and enable the Gmail, Google Calendar and Google Drive APIs.',
+      'Set up the consent screen as “Internal”. With a personal account choose “External” and publish it.',
+      'Create an OAuth client of the type “Desktop app”, and copy its ID and secret here.',
+    ],
+  },
+  'microsoft-365': {
+    place: 'Microsoft Entra admin center',
+    url: 'https://entra.microsoft.com/',
+    steps: [
+      'Under App registrations, add one for accounts in any organization and personal accounts.',
+      'Give it the redirect address http://localhost, of the kind “Public client/native”.',
+      'Copy its Application (client) ID here. It needs no secret.',
+    ],
+  },
+  quickbooks: {
+    place: 'Intuit developer portal',
+    url: 'https://developer.intuit.com/',
+    steps: [
+      'Create an app with the Accounting scope.',
+      'Add the redirect address http://localhost:47863. Intuit accepts it for sandbox companies only.',
+      'Copy its client ID and secret here.',
+    ],
+  },
+};
+
+export interface OwnClient {
+  clientId: string;
+  clientSecret: string;
+}
+
+interface OwnClientFieldsProps {
+  entry: CatalogEntry;
+  client: OwnClient;
+  onChange: (client: OwnClient) => void;
+}
+
+export function OwnClientFields({ entry, client, onChange }: OwnClientFieldsProps) {
+  const guide = GUIDES[entry.id];
+  return (
+    <div className="grid gap-3">
+      <div className="text-ui text-ink-2">
+        <p>{entry.name} lets Tavrin in through an OAuth client that you register once.</p>
+        {guide && (
+          <ol className="mt-1.5 grid list-decimal gap-1 pl-5">
+            <li>
+              Open the{' '}
+              <a
+                href={guide.url}
+                target="_blank"
+                rel="noopener noreferrer"
+                className="text-accent-ink underline"
+              >
+                {guide.place}
+              </a>
+              .
+            </li>
+            {guide.steps.map((step) => (
+              <li key={step}>{step}</li>
+            ))}
+          </ol>
+        )}
+      </div>
+      <ConfigFieldInput
+        field={{ key: 'clientId', label: 'Client ID' }}
+        value={client.clientId}
+        onChange={(clientId) => onChange({ ...client, clientId })}
+      />
+      {!entry.isPublicClient && (
+        <ConfigFieldInput
+          secret
+          field={{ key: 'clientSecret', label: 'Client Secret' }}
+          value={client.clientSecret}
+          onChange={(clientSecret) => onChange({ ...client, clientSecret })}
+        />
+      )}
+    </div>
+  );
+}
+
+export function DeviceCodeNotice({ code }: { code: DeviceCode }) {
+  return (
+    <div role="status" className="grid justify-items-center gap-1.5 rounded-2 bg-well p-3 text-ui">
+      <p className="text-center">Enter this code at {code.verificationUri}</p>
+      <p className="flex items-center gap-2">
+        <code className="font-mono text-head tracking-widest">{code.userCode}</code>
+        <CopyButton text={code.userCode} label="Copy code" />
+      </p>
+      <p className="flex items-center gap-1.5 text-ink-2">
+        <Spinner className="size-3.5" /> Waiting for you to finish there…
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { ArrowLeft, Plus, Webhook } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Link, useLocation } from 'react-router';
+import { FromOrganizationButton } from '#renderer/sharing/OrgSharedItems.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
+import { cn } from '#renderer/ui/cn.ts';
+import { Page, PageHeading } from '#renderer/ui/Page.tsx';
+import { NEW_WORKFLOW } from './authoring/draftPlacement.ts';
+import { PackPicker } from './list/PackPicker.tsx';
+
+export const AUTOMATIONS = '/playbooks/automations';
+
+export const playbookPath = (id: string): string => `/playbooks/${encodeURIComponent(id)}`;
+
+export const BackLink = ({ to, children }: { to: string; children: ReactNode }) => (
+  <Link to={to} className={cn(buttonStyles({ variant: 'quiet', size: 'sm' }), '-ml-2.5')}>
+    <ArrowLeft />
+    {children}
+  </Link>
+);
+
+const NewLink = ({ to, children }: { to: string; children: ReactNode }) => (
+  <Link to={to} className={buttonStyles({ variant: 'accent' })}>
+    <Plus />
+    {children}
+  </Link>
+);
+
+/** The frame of the workflows and of the automations. The page of one workflow has its own. */
+export function PlaybooksLayout({ children }: { children: ReactNode }) {
+  const { pathname } = useLocation();
+  if (pathname.startsWith(AUTOMATIONS)) {
+    const isList = pathname === AUTOMATIONS;
+    return (
+      <Page
+        strip={
+          <BackLink to={isList ? '/playbooks' : AUTOMATIONS}>
+            {isList ? 'Workflows' : 'All automations'}
+          </BackLink>
+        }
+      >
+        <PageHeading
+          title="Automations"
+          subtitle="Event triggers and webhooks. For recurring task schedules, open a task and use the Schedule tab."
+          actions={isList && <NewLink to={`${AUTOMATIONS}/new`}>New Automation</NewLink>}
+        />
+        {children}
+      </Page>
+    );
+  }
+  return (
+    <Page>
+      <PageHeading
+        title="Workflows"
+        subtitle="Reusable multi-step workflows your agents run on demand or on a schedule"
+        actions={
+          <>
+            <Link to={AUTOMATIONS} className={buttonStyles()}>
+              <Webhook />
+              Automations
+            </Link>
+            <PackPicker pathOf={playbookPath} />
+            <FromOrganizationButton kind="workflow" />
+            <NewLink to={NEW_WORKFLOW}>New Workflow</NewLink>
+          </>
+        }
+      />
+      {children}
+    </Page>
+  );
+}

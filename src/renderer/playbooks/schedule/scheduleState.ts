@@ -1,0 +1,123 @@
+import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
+import type { OutputDestination, SessionCadence } from '#shared/schemas/sessionRequirements.ts';
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+
+export const HEARTBEAT_MINUTES = [1, 5, 10, 30, 60];
+
+export interface ScheduleEditorInitial {
+  cadence?: SessionCadence | null;
+  outputDestination?: OutputDestination | null;
+  approvalPolicy?: ApprovalPolicy | null;
+}
+
+export interface ScheduleEditorState {
+  kind: 'manual' | 'daily' | 'weekly' | 'monthly' | 'cron' | 'heartbeat';
+  timeOfDay: string;
+  dayOfWeek: number;
+  dayOfMonth: number;
+  cronExpr: string;
+  heartbeatIntervalMinutes: number;
+  approvalPolicy: ApprovalPolicy;
+  destinationKind: OutputDestination['kind'];
+  destinationTarget: string;
+}
+
+export interface ScheduleUpdate {
+  /** Absent: the stored trigger stays as it is. */
+  trigger?: TriggerConfig;
+  approvalPolicy: ApprovalPolicy;
+  outputDestination: OutputDestination;
+}
+
+type StoredTrigger = TriggerConfig | null | undefined;
+
+export const clockTime = (hour: number, minute: number): string =>
+  [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
+
+/** Weekly and monthly mean nine o'clock, so a schedule at any other time stays an expression. */
+export function deriveCadenceFromTrigger(trigger: StoredTrigger): SessionCadence {
+  const expression = trigger?.type === 'schedule' && trigger.enabled ? trigger.schedule?.trim() : '';
+  if (!expression) return { kind: 'manual' };
+  const fields = expression.split(/\s+/).join(' ');
+  const [, minute, hour] = /^(\d+) (\d+) \* \* \*$/.exec(fields) ?? [];
+  if (minute) {
+    return { kind: 'daily', timeOfDay: clockTime(Math.min(Number(hour), 23), Math.min(Number(minute), 59)) };
+  }
+  const [, dayOfWeek] = /^0+ 0*9 \* \* ([0-6])$/.exec(fields) ?? [];
+  if (dayOfWeek) return { kind: 'weekly', dayOfWeek: Number(dayOfWeek) };
+  const [, dayOfMonth] = /^0+ 0*9 ([1-9]|[12]\d|3[01]) \* \*$/.exec(fields) ?? [];
+  if (dayOfMonth) return { kind: 'monthly', dayOfMonth: Number(dayOfMonth) };
+  return { kind: 'cron', expression };
+}
+
+const heartbeatCron = (minutes: number) => (minutes === 60 ? '0 * * * *' : `*/${minutes} * * * *`);
+
+function heartbeatOf(cadence: ScheduleEditorInitial['cadence']): number | undefined {
+  const fields = cadence?.kind === 'cron' ? cadence.expression.trim().split(/\s+/).join(' ') : '';
+  return HEARTBEAT_MINUTES.find((minutes) => heartbeatCron(minutes) === fields);
+}
+
+const initialHeartbeat = (cadence: ScheduleEditorInitial['cadence']): number => heartbeatOf(cadence) ?? 5;
+
+export function buildScheduleEditorState({
+  cadence,
+  outputDestination,
+  approvalPolicy,
+}: ScheduleEditorInitial): ScheduleEditorState {
+  const kind = !cadence || cadence.kind === 'skipped' ? 'manual' : cadence.kind;
+  return {
+    kind: heartbeatOf(cadence) ? 'heartbeat' : kind,
+    timeOfDay: (cadence?.kind === 'daily' && cadence.timeOfDay) || '09:00',
+    dayOfWeek: cadence?.kind === 'weekly' ? cadence.dayOfWeek : 1,
+    dayOfMonth: cadence?.kind === 'monthly' ? cadence.dayOfMonth : 1,
+    cronExpr: cadence?.kind === 'cron' ? cadence.expression : '',
+    heartbeatIntervalMinutes: initialHeartbeat(cadence),
+    approvalPolicy: approvalPolicy ?? 'interactive',
+    destinationKind: outputDestination?.kind ?? 'workspace_folder',
+    destinationTarget: outputDestination?.target ?? '',
+  };
+}
+
+const numberOr = (text: string | undefined, fallback: number) =>
+  text && /^\d+$/.test(text) ? Number(text) : fallback;
+
+export function buildCronExpression(state: ScheduleEditorState): string | null {
+  switch (state.kind) {
+    case 'manual':
+      return null;
+    case 'cron':
+      return state.cronExpr.trim() || null;
+    case 'daily': {
+      const [hour, minute] = state.timeOfDay.split(':');
+      return `${numberOr(minute, 0)} ${numberOr(hour, 9)} * * *`;
+    }
+    case 'weekly':
+      return `0 9 * * ${state.dayOfWeek}`;
+    case 'monthly':
+      return `0 9 ${Math.min(Math.max(state.dayOfMonth, 1), 31)} * *`;
+    case 'heartbeat':
+      return heartbeatCron(state.heartbeatIntervalMinutes);
+  }
+}
+
+const takesTarget = (kind: OutputDestination['kind']): boolean =>
+  kind !== 'skipped' && kind !== 'none' && kind !== 'feed';
+
+/** Given the stored trigger, it changes no more of it than the owner has. */
+export function buildScheduleUpdate(state: ScheduleEditorState, stored?: StoredTrigger): ScheduleUpdate {
+  const { approvalPolicy, destinationKind: kind } = state;
+  const target = takesTarget(kind) && state.destinationTarget.trim();
+  const rest = { approvalPolicy, outputDestination: { kind, ...(target && { target }) } };
+  const schedule = buildCronExpression(state);
+  const before = buildCronExpression(buildScheduleEditorState({ cadence: deriveCadenceFromTrigger(stored) }));
+  if (stored && schedule === before) return rest;
+  if (schedule) {
+    const timezone = stored?.timezone;
+    return { ...rest, trigger: { type: 'schedule', enabled: true, schedule, ...(timezone && { timezone }) } };
+  }
+  // Paused, not forgotten: the owner, or a pack's own switch, can turn it on again.
+  return { ...rest, trigger: { ...(stored ?? { type: 'manual' }), enabled: false } };
+}
+
+export const shallowEqual = (a: ScheduleEditorState, b: ScheduleEditorState): boolean =>
+  (Object.keys(a) as (keyof ScheduleEditorState)[]).every((field) => a[field] === b[field]);

@@ -1,0 +1,68 @@
+import { toast } from 'sonner';
+import { afterEach, expect, it } from 'vitest';
+import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { deriveTitle } from './AddTaskModal.tsx';
+import { OperationsView } from './OperationsView.tsx';
+
+afterEach(() => {
+  toast.dismiss();
+  forgetChatRequest();
+});
+
+it.each([
+  [' \n', 'Quick task'],
+  ['a b  c\nd e f', 'a b c d e f'],
+  ['a b c d e f g', 'a b c d e f…'],
+  [`${'x'.repeat(59)} yy zz`, 'x'.repeat(59)],
+])('%j is titled %j', (prompt, title) => {
+  expect(deriveTitle(prompt)).toBe(title);
+});
+
+const todo = {
+  id: 't',
+  title: 'Pay rent',
+  description: ' To Mr Lund ',
+  dueDate: '2030-01-05',
+  createdAt: '',
+};
+
+function desk(status: string, hasKey = true) {
+  return renderInWindow(<OperationsView />, {
+    address: '/operations?scope=todos&selected=t',
+    answers: {
+      'todos.queueItems': (input) =>
+        status === 'pending' && (input as { tab: string }).tab === 'inbox'
+          ? [{ todo: { ...todo, status } }]
+          : [],
+      'todos.list': () => [{ ...todo, status }],
+      'todos.create': () => Promise.reject(new Error('The disk is full.')),
+      'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
+      'auth.getStatus': () => ({ user: null }),
+    },
+  });
+}
+
+it('hands a to-do to the chat', async () => {
+  const { screen } = await desk('pending');
+  await screen.getByRole('button', { name: /Run in chat/ }).click();
+  expect(useChatRequest.getState().request?.message).toBe(
+    `Help me complete this to-do: "Pay rent". Context: To Mr Lund It's due 2030-01-05. Do the work now using my connected tools where they help, then tell me what you did.`,
+  );
+});
+
+it('asks for a key instead where no model can be reached', async () => {
+  const { screen } = await desk('pending', false);
+  await screen.getByRole('button', { name: /Run in chat/ }).click();
+  await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
+  expect(useChatRequest.getState().request).toBeUndefined();
+});
+
+it('shows the closed to-do that a link leads to, and keeps a capture that was not stored', async () => {
+  const { screen } = await desk('done');
+  await expect.element(screen.getByText('To Mr Lund')).toBeVisible();
+  await screen.getByLabelText('Add a to-do').fill('Call Ann');
+  await screen.getByRole('button', { name: 'Add Task' }).click();
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  await expect.element(screen.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
+});

@@ -1,0 +1,97 @@
+import { toast } from 'sonner';
+import { cronInWords, describeCadenceForBanner } from '#renderer/playbooks/schedule/describeTrigger.ts';
+import {
+  ScheduleEditorFields,
+  useScheduleEditorState,
+} from '#renderer/playbooks/schedule/ScheduleEditor.tsx';
+import {
+  buildScheduleUpdate,
+  deriveCadenceFromTrigger,
+  type ScheduleUpdate,
+} from '#renderer/playbooks/schedule/scheduleState.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { PageGroup } from '#renderer/ui/Page.tsx';
+import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { StatusPill } from '#renderer/ui/StatusPill.tsx';
+import { useSetupQuestions } from './SetupQuestions.tsx';
+import { usePlaybookUpdate, type StoredPlaybook } from './usePlaybookUpdate.ts';
+
+export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
+  const { trigger, outputDestination, approvalPolicy, recurrencePausedAt } = playbook;
+  const { state, setState, reset, isDirty } = useScheduleEditorState(
+    {
+      cadence: deriveCadenceFromTrigger(trigger),
+      // Where nothing is stored, the form starts from what the runs do today: saving another field must not change that.
+      outputDestination: outputDestination ?? { kind: 'none' },
+      approvalPolicy: approvalPolicy ?? (trigger?.type === 'schedule' ? 'unattended' : 'interactive'),
+    },
+    playbook.lastModified,
+  );
+  const { save, isSaving } = usePlaybookUpdate(playbook.id);
+  const unanswered = useSetupQuestions(playbook).filter(({ value }) => value === null);
+  const isScheduled = state.kind !== 'manual';
+  const stored = trigger?.type === 'schedule' && trigger.schedule;
+  const isActive = Boolean(trigger?.enabled && !recurrencePausedAt);
+  const other = trigger?.type === 'webhook' ? 'Started by a webhook' : 'Manual (no schedule)';
+
+  function send(update: Partial<ScheduleUpdate>) {
+    if (update.trigger?.enabled && unanswered.length > 0) {
+      toast.error(`Add your ${unanswered.map(({ label }) => label).join(' and ')} first.`, {
+        description: 'The Overview tab asks for them.',
+      });
+    } else save(update, () => toast.success('Schedule saved'));
+  }
+
+  return (
+    <>
+      <PageGroup title="Current schedule">
+        <Sheet className="flex min-h-14 items-center gap-3 px-4 py-2.5">
+          <StatusPill variant={isActive ? 'success' : 'neutral'} label={isActive ? 'Active' : 'Paused'} />
+          <p className="flex-1">
+            {stored ? cronInWords(stored, trigger.timezone) : other}
+            {stored && recurrencePausedAt && (
+              <span className="block text-ui text-ink-2">
+                It was paused because several runs in a row failed.
+              </span>
+            )}
+          </p>
+          {stored && (
+            <Button
+              size="sm"
+              // Saving would drop what is being edited below.
+              disabled={isDirty}
+              pending={isSaving && !isDirty}
+              onClick={() => send({ trigger: { ...trigger, enabled: !isActive } })}
+            >
+              {isActive ? 'Pause' : 'Turn on'}
+            </Button>
+          )}
+        </Sheet>
+      </PageGroup>
+      <PageGroup title="Edit schedule">
+        <Sheet className="grid gap-4 p-4">
+          <ScheduleEditorFields state={state} onChange={(patch) => setState({ ...state, ...patch })} />
+          {isDirty && isScheduled && (
+            <p role="status" className="text-ui text-ink-2">
+              Will save as: <code className="font-mono text-ink">{describeCadenceForBanner(state)}</code>
+              {trigger?.timezone && ` (${trigger.timezone})`}
+            </p>
+          )}
+          <div className="flex gap-2">
+            <Button
+              variant="accent"
+              disabled={!isDirty}
+              pending={isSaving && isDirty}
+              onClick={() => send(buildScheduleUpdate(state, trigger))}
+            >
+              {isSaving && isDirty ? 'Saving…' : isScheduled ? 'Save schedule' : 'Save (manual only)'}
+            </Button>
+            <Button variant="quiet" disabled={!isDirty || isSaving} onClick={reset}>
+              Discard changes
+            </Button>
+          </div>
+        </Sheet>
+      </PageGroup>
+    </>
+  );
+}
