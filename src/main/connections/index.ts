@@ -51,8 +51,8 @@ export {
   isServerAuthIntegration,
   type IntegrationTemplate,
   type SetupField,
-} from './catalog/integrationTemplate.ts';
-export { BROWSER_INTEGRATION_ID } from './catalog/localTemplates.ts';
+} from '#shared/integrationTemplate.ts';
+export { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 export { getIntegrationId, templateFor } from './catalog/templateFor.ts';
 export { rejectPendingFlow, resolvePendingFlow } from './oauth/pendingFlows.ts';
 export { connectionUpdateChecker, type UpdateCheck } from './packages/connectionUpdateChecker.ts';
@@ -65,6 +65,7 @@ export {
   createConnection,
   listConnections,
   removeConnection,
+  renameConnection,
   testConnection,
   updateToolSettings,
 } from './setup/ownerConnections.ts';
@@ -160,3 +161,7 @@ export {
   refreshManagedGovconConfig,
   refreshManagedHigherGovConfig,
 } from './sources/managedSwitches.ts';
+export { listCatalogEntries, readStoredSetup } from './setup/setupForm.ts';
+export { withoutSecrets as scrubConnectionSecrets } from './bridge/connectionConfig.ts';
+export { insertCatalogConnection } from './setup/connectionRow.ts';
+export { wordsOf } from './bridge/secrets/secretParts.ts';

@@ -8,7 +8,7 @@ import { join } from 'node:path';
  */
 export function writeSmallServer(
   folder: string,
-  tools: string[] = ['echo'],
+  tools: (string | { name: string; annotations: object })[] = ['echo'],
   answer = '(name, input) => input',
 ): string {
   const program = join(folder, 'small-server.mjs');
@@ -16,7 +16,7 @@ export function writeSmallServer(
     program,
     `import { createInterface } from 'node:readline';
 const answer = ${answer};
-const tools = ${JSON.stringify(tools.map((name) => ({ name, inputSchema: { type: 'object' } })))};
+const tools = ${JSON.stringify(tools.map((tool) => ({ ...(typeof tool === 'string' ? { name: tool } : tool), inputSchema: { type: 'object' } })))};
 const serverInfo = { name: 'small', version: '1' };
 const methods = {
   initialize: ({ protocolVersion }) => ({ protocolVersion, capabilities: { tools: {} }, serverInfo }),

@@ -213,7 +213,7 @@ class Agent {
     if (!tickers) throw new Error('Nothing says which tickers to track');
     const answers: Json = {};
     for (const ticker of tickers) {
-      const answer = yield* this.#call(step.tools[0] ?? '', { ticker });
+      const answer = yield* this.#call(step.tools[0] ?? '', { symbol: ticker });
       answers[ticker] = step.tools.includes('filter_unseen')
         ? (yield* this.#call('filter_unseen', { ...streamOf(step), items: answer.articles })).unseen
         : answer;

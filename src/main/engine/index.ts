@@ -59,6 +59,7 @@ export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
 export { startHooks } from './triggers/startHooks.ts';
 export { createTodo, type TodoRow } from './triggers/todos/createTodo.ts';
 export { deleteTodo } from './triggers/todos/deleteTodo.ts';
+export { dispatchQuickNow } from './triggers/todos/dispatchQuickNow.ts';
 export { listTodos, type TodoFilter } from './triggers/todos/listTodos.ts';
 export { queueItems, type QueueItem } from './triggers/todos/queueItems.ts';
 export { updateTodo } from './triggers/todos/updateTodo.ts';
@@ -73,7 +74,8 @@ export {
   steerRun,
 } from './answers/ownerCommands.ts';
 export { followRun } from './history/followRun.ts';
-export { getRehearsalDetails, getRehearsalSummary } from './history/rehearsals.ts';
+export { groundValue } from './briefing/grounding.ts';
+export { costOfRun, getRehearsalDetails, getRehearsalSummary, sanitizeInputs } from './history/rehearsals.ts';
 export {
   countCompletedRuns,
   countRunsByStatus,
@@ -84,7 +86,11 @@ export {
   markBriefNotified,
 } from './history/runLists.ts';
 export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tidying.ts';
+export { ownKeySources } from './preparation/dependencies/manifestContext.ts';
 export { preflightRun, startRun } from './preparation/manualRun.ts';
 export { askAboutCard, draftReply, openSourceLink } from './replies/cardActions.ts';
 export { readRun } from './runs.ts';
 export { readStoredRun, watchRun } from './history/watchRun.ts';
+export { resolveAvailableTools } from './preparation/validation/playbookAgent.ts';
+export { validatePlaybook } from './preparation/validation/validatePlaybook.ts';
+export { prepareRunInputs } from './briefing/runInputs.ts';

@@ -52,8 +52,8 @@ const TOOLS: Record<string, (input: Record<string, unknown>) => unknown> = {
       .map(([id, [subject]]) => `Message ID: ${id}\nThread ID: t${id}\nFrom: Anna\nSubject: ${subject}`)
       .join('\n\n---\n\n'),
   gmail_read: ({ messageId }) => MAILS[messageId as keyof typeof MAILS].join('\n\n'),
-  get_stock_quote: ({ ticker }) => ({ ticker, price: 12.5, change: 0.5, changePercent: 4.2 }),
-  get_analyst_ratings: ({ ticker }) => ({ ticker, consensus: 'none', targetMean: null }),
+  get_stock_quote: ({ symbol: ticker }) => ({ ticker, price: 12.5, change: 0.5, changePercent: 4.2 }),
+  get_analyst_ratings: ({ symbol: ticker }) => ({ ticker, consensus: 'none', targetMean: null }),
   get_company_news: () => ({
     articles: [{ id: 1, title: 'A new plant', url: 'https://news.example/plant' }],
   }),

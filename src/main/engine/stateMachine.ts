@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNotNull, isNull, not, sql } from 'drizzle-orm';
+import { and, eq, inArray, isNotNull, isNull, ne, not, sql } from 'drizzle-orm';
 import { agentExecutionAttempts, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { nonFatal, persistFinalExplainProgress } from '#main/oversight/index.ts';
 import {
@@ -7,6 +7,7 @@ import {
   VALID_TRANSITIONS,
   type RunStatus,
 } from '#shared/schemas/runStatus.ts';
+import { STEP_TEST_AGENT_ID } from '#shared/schemas/stepTest.ts';
 
 export type RunPatch = Partial<Omit<typeof workflowRuns.$inferInsert, 'id' | 'status'>>;
 
@@ -38,10 +39,18 @@ export const stateMachine = {
    */
   recoverInterrupted(): void {
     const db = getDb();
+    // The test of a draft's step can't be resumed. Authoring fails it.
+    const isNoStepTest = ne(workflowRuns.agentId, STEP_TEST_AGENT_ID);
     db.transaction(() => {
       db.update(workflowRuns)
         .set({ status: 'interrupted' })
-        .where(and(inArray(workflowRuns.status, [...EXECUTING_RUN_STATUSES]), not(isWaitingSerialRun)))
+        .where(
+          and(
+            inArray(workflowRuns.status, [...EXECUTING_RUN_STATUSES]),
+            not(isWaitingSerialRun),
+            isNoStepTest,
+          ),
+        )
         .run();
       db.update(workflowRuns)
         .set({ leaseOwner: null, leaseExpiresAt: null })

@@ -38,3 +38,5 @@ export { readApproval } from './turn/askOwner.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { approvesAllTools } from './turn/tools/approvesAllTools.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
+export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
+export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

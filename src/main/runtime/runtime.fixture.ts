@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { chatMessages, chatSessions, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
@@ -47,8 +48,10 @@ export function useTestRuntime(): TestRuntime {
   });
 
   afterEach(async () => {
-    allowSuggestions();
     await test.runtime.shutdown();
+    // A turn asks for them a moment after its end, and would take a reply of the next test.
+    await setImmediate();
+    allowSuggestions();
     stopSavingAnswers();
   });
 

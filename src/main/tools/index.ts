@@ -74,3 +74,7 @@ export { startWorkbenchUpkeep } from './startWorkbenchUpkeep.ts';
 export { declaredEmitContracts, enforceEmitContracts } from './records/emitContracts.ts';
 export { editDistance } from './registry/editDistance.ts';
 export { parseInput } from './support/parseInput.ts';
+export { artifactText } from './search/artifactText.ts';
+export { fetchWeb } from './web/fetchWeb.ts';
+export { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from './permissions/agentLimits.ts';
+export { isAgentOf } from './support/isInWorkspace.ts';

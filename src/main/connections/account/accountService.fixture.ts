@@ -29,7 +29,7 @@ export function useAccountService() {
       void (async () => {
         const received = {
           path: request.url ?? '',
-          body: await json(request),
+          body: request.method === 'GET' ? undefined : await json(request),
           authorization: request.headers.authorization,
         };
         service.requests.push(received);

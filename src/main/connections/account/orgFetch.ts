@@ -1,3 +1,4 @@
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureFreshAccessToken, refreshAccessToken } from './accessToken.ts';
 import { authServiceUrl } from './accountSettings.ts';
@@ -30,7 +31,11 @@ export async function orgFetch(path: string, options: OrgFetchOptions = {}): Pro
     return renewed ? await send(path, renewed, options) : response;
   } catch (err) {
     log.warn({ err, path }, 'Organization request failed');
-    throw new Error("Can't reach Tavrin. Check your connection and try again.", { cause: err });
+    throw new ServiceError(
+      'INTERNAL_SERVER_ERROR',
+      "Can't reach Tavrin. Check your connection and try again.",
+      { cause: err },
+    );
   }
 }
 

@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { desktop, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
@@ -9,7 +9,7 @@ import { mcpBridge } from '../bridge/theBridge.ts';
 import { readBuiltinInputs } from '../bridge/transports/builtinEnv.ts';
 import { REFRESH_TOKEN_KEY } from '../catalog/accountTemplates.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { useCatalogEntry } from '../packages/registries.fixture.ts';
 import { writeSmallServer } from '../smallServer.fixture.ts';
 import { listConnectionEvents } from '../setup/logAuditEvent.ts';
@@ -103,6 +103,36 @@ describe('a sign-in in the browser', () => {
       ACME_TOKEN: 'access',
       ACME_REFRESH_TOKEN: 'refresh',
     });
+  });
+
+  test("is repeated with the owner's client where the application has none", async () => {
+    vi.stubEnv('ACME_OAUTH_CLIENT_ID', '');
+    const pages = approveInBrowser();
+    provider.answer = () => ({ body: { access_token: 'access' } });
+    await expect(startEmbeddedOAuth('c')).rejects.toThrow('No OAuth credentials available');
+    expect(() => startOAuth('c', 'mine', '')).toThrow('Client ID and Client Secret are required');
+    await startOAuth('c', 'mine', 'secret');
+    await startEmbeddedOAuth('c');
+    expect(pages.map((page) => page.searchParams.get('client_id'))).toEqual(['mine', 'mine']);
+    expect(provider.requests[1]?.authorization).toBe(`Basic ${btoa('mine:secret')}`);
+  });
+
+  test('with a client that has no secret sends none, and proves that the code is ours', async () => {
+    const microsoft = findTemplate('microsoft-365')!;
+    const { authUrl, tokenUrl } = microsoft.oauth!;
+    onTestFinished(() => void Object.assign(microsoft.oauth!, { authUrl, tokenUrl }));
+    Object.assign(microsoft.oauth!, { authUrl: acme.oauth!.authUrl, tokenUrl: acme.oauth!.tokenUrl });
+    addConnection('m', { transport: 'builtin', integrationId: microsoft.id });
+    approveInBrowser();
+    provider.answer = () => ({ body: { error: 'stop here' } });
+    await expect(startOAuth('m', 'mine', '')).rejects.toThrow('stop here');
+    expect(provider.requests).toMatchObject([
+      {
+        authorization: undefined,
+        fields: { client_id: 'mine', code_verifier: expect.any(String) as string },
+      },
+    ]);
+    expect(provider.requests[0]?.fields).not.toHaveProperty('client_secret');
   });
 
   test('with the built-in client proves that the code is ours', async () => {

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { generateId } from '#shared/ids.ts';
 import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
 import { shouldUseDeepLink } from '../bridge/transports/remoteTransport.ts';
-import type { IntegrationOAuth, IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { runOAuthFlow, type OAuthFlowResult } from '../oauth/authorizationFlow.ts';
 
 const OAUTH_WAIT_MS = 120_000;

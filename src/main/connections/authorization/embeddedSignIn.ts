@@ -1,7 +1,7 @@
 import { desktop } from '#main/contracts/desktop.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { resultText } from '../bridge/resultText.ts';
-import { isServerAuthIntegration } from '../catalog/integrationTemplate.ts';
+import { isServerAuthIntegration } from '#shared/integrationTemplate.ts';
 import { templateFor } from '../catalog/templateFor.ts';
 import { announceConnected, bringUp, settingUp } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection } from '../setup/connectionRow.ts';

@@ -1,10 +1,15 @@
 import { createLogger } from '#main/log/index.ts';
 import { callTokenProxy } from '../account/tokenProxy.ts';
 import { errorText } from '../bridge/errors/errorFacts.ts';
-import { usesTokenProxy, resolveOAuthCredentials, type OAuthClient } from '../bridge/signIn/oauthClients.ts';
+import {
+  isPublicClient,
+  usesTokenProxy,
+  resolveOAuthCredentials,
+  type OAuthClient,
+} from '../bridge/signIn/oauthClients.ts';
 import { QUICKBOOKS_REALM_ID } from '../catalog/accountTemplates.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import type { IntegrationOAuth, IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { storeConnectionCredential } from '../vault/connectionCredentials.ts';
 import { bringUp, settingUp, SignInError } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection, type ConnectionRow } from '../setup/connectionRow.ts';
@@ -12,7 +17,7 @@ import { authorize, type Authorization } from './authorize.ts';
 import { mapTokenExchangeError } from './mapTokenExchangeError.ts';
 import { withOAuthFlowLock } from './oauthFlowLock.ts';
 import { postForm } from './postForm.ts';
-import { storeSignInClient } from './signInClient.ts';
+import { readSignInClient, storeSignInClient } from './signInClient.ts';
 import {
   accessTokenOf,
   grantedScopes,
@@ -50,6 +55,10 @@ type Exchange = (authorization: Authorization) => Promise<Response>;
 /** Signs in with a client that the owner registered, and connects. */
 export function startOAuth(connectionId: string, clientId: string, clientSecret: string): Promise<number> {
   const signIn = requireBuiltinSignIn(connectionId, 'OAuth is only supported for built-in integrations');
+  if (!clientSecret) {
+    if (!isPublicClient(signIn.template.id)) throw new Error('Client ID and Client Secret are required');
+    return signInWithVerifier(signIn, { clientId, clientSecret });
+  }
   const basic = Buffer.from(`${clientId}:${clientSecret}`).toString('base64');
   return signInAndConnect(signIn, { clientId, clientSecret }, ({ code, redirectUri }) =>
     postForm(
@@ -62,7 +71,10 @@ export function startOAuth(connectionId: string, clientId: string, clientSecret:
 
 /** Signs in with the client that comes with the application, and connects. */
 export function signInWithOwnClient(signIn: BuiltinSignIn): Promise<number> {
-  const { template, oauth } = signIn;
+  const { connection, template } = signIn;
+  // Where the application has none, the owner signs in again with the one that they brought.
+  const brought = resolveOAuthCredentials(template.id) ? null : readSignInClient(connection.id);
+  if (brought) return startOAuth(connection.id, brought.clientId, brought.clientSecret);
   const client = requireOAuthClient(template.id);
   if (usesTokenProxy(template.id, client)) {
     return signInAndConnect(signIn, client, async ({ code, redirectUri }) => {
@@ -72,11 +84,15 @@ export function signInWithOwnClient(signIn: BuiltinSignIn): Promise<number> {
       return answer;
     });
   }
+  return signInWithVerifier(signIn, client);
+}
+
+function signInWithVerifier(signIn: BuiltinSignIn, client: OAuthClient): Promise<number> {
   return signInAndConnect(
     signIn,
     client,
     ({ code, redirectUri, codeVerifier }) =>
-      postForm(oauth.tokenUrl, {
+      postForm(signIn.oauth.tokenUrl, {
         grant_type: 'authorization_code',
         code,
         redirect_uri: redirectUri,

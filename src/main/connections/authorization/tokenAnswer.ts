@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { REFRESH_TOKEN_KEY } from '../catalog/accountTemplates.ts';
-import type { IntegrationOAuth } from '../catalog/integrationTemplate.ts';
+import type { IntegrationOAuth } from '#shared/integrationTemplate.ts';
 import { deleteConnectionCredential, storeConnectionCredential } from '../vault/connectionCredentials.ts';
 
 /** What a token endpoint answers, with a success or a failure. Other fields stay. */

@@ -16,9 +16,9 @@ export class ToolCallRefusedError extends Error {
  */
 export function assertCallAllowed(state: BridgeState, connectionId: string, toolName: string): void {
   if (!isDbAvailable()) return;
-  const { name, revoked, dryRun, grantedPermissions } = connections;
+  const { name, revoked, dryRun, grantedPermissions, disabledTools } = connections;
   const row = getDb()
-    .select({ name, revoked, dryRun, grantedPermissions })
+    .select({ name, revoked, dryRun, grantedPermissions, disabledTools })
     .from(connections)
     .where(eq(connections.id, connectionId))
     .get();
@@ -28,6 +28,11 @@ export function assertCallAllowed(state: BridgeState, connectionId: string, tool
   if (!permission.allowed) throw new ToolCallRefusedError(permission.reason);
   if (isToolExcluded(connectionId, toolName)) {
     throw new ToolCallRefusedError(`"${toolName}" of ${row.name} is not available in Tavrin.`);
+  }
+  if (row.disabledTools?.includes(toolName)) {
+    throw new ToolCallRefusedError(
+      `The owner has switched "${toolName}" of ${row.name} off, so it was not called.`,
+    );
   }
   if (row.dryRun && annotations?.readOnlyHint !== true) {
     throw new ToolCallRefusedError(`${row.name} is in dry-run mode, so "${toolName}" was not called.`);

@@ -10,7 +10,7 @@ import {
   storeConnectionCredential,
 } from '../vault/connectionCredentials.ts';
 import { ensureEncryption } from '../vault/credentialRows.ts';
-import { replaceInAddress, replaceInArguments } from './secrets/secretParts.ts';
+import { replaceInAddress, replaceInArguments, replaceInCommand } from './secrets/secretParts.ts';
 
 const log = createLogger('connection-config');
 
@@ -100,7 +100,9 @@ export function fillParts(connectionId: string, config: ConnectionConfig): Conne
 }
 
 const referencesIn = (config: ConnectionConfig): string[] =>
-  JSON.stringify('url' in config ? config.url : 'args' in config ? config.args : []).match(STORED_PART) ?? [];
+  JSON.stringify('url' in config ? config.url : 'args' in config ? [config.command, config.args] : []).match(
+    STORED_PART,
+  ) ?? [];
 
 const refersToParts = (config: ConnectionConfig): boolean => referencesIn(config).length > 0;
 
@@ -115,8 +117,10 @@ function takeParts(config: ConnectionConfig): { rest: ConnectionConfig; parts: V
     parts[number] = part;
     return storedPart(String(number));
   };
-  if (config.transport === 'stdio')
-    return { rest: { ...config, args: replaceInArguments(config.args ?? [], take) }, parts };
+  if (config.transport === 'stdio') {
+    const command = replaceInCommand(config.command, take);
+    return { rest: { ...config, command, args: replaceInArguments(config.args ?? [], take) }, parts };
+  }
   // The catalog's own addresses are public, and are what its entries are known by.
   const isPublic = (url: string) => INTEGRATION_CATALOG.some(({ remoteUrl }) => remoteUrl === url);
   return { rest: withTexts(config, (url) => (isPublic(url) ? url : replaceInAddress(url, take))), parts };
@@ -124,7 +128,11 @@ function takeParts(config: ConnectionConfig): { rest: ConnectionConfig; parts: V
 
 function withTexts(config: ConnectionConfig, change: (text: string) => string): ConnectionConfig {
   if (config.transport === 'stdio')
-    return { ...config, args: (config.args ?? []).map((text) => change(text)) };
+    return {
+      ...config,
+      command: change(config.command),
+      args: (config.args ?? []).map((text) => change(text)),
+    };
   return 'url' in config ? { ...config, url: change(config.url) } : config;
 }
 

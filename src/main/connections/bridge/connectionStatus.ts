@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { connectionHealthWatcher } from '#main/contracts/authoringHealth.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { connections, getDb, isDbAvailable, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { classifyConnectionError, type ConnectionErrorCode } from './errors/classifyConnectionError.ts';
@@ -26,7 +25,7 @@ export function setConnectionError(
     { status: 'error', lastErrorCode: code, lastErrorMessage: message, lastErrorAt: timestamp() },
     { status: 'error' },
   );
-  if (before !== 'connected' || !isProvided(connectionHealthWatcher)) return;
+  if (before !== 'connected') return;
   connectionHealthWatcher
     .notifyConnectionHealthFlip({ connectionId, healthy: false })
     .catch((err: unknown) =>

@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { browserHost } from '#main/contracts/browserHost.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from './bridgeState.ts';
@@ -55,7 +54,6 @@ async function close(state: BridgeState, connectionId: string): Promise<boolean>
 }
 
 async function closeBrowser(connectionId: string): Promise<void> {
-  if (!isProvided(browserHost)) return;
   try {
     await browserHost.closeHost(connectionId);
   } catch (err) {

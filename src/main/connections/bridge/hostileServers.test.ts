@@ -232,11 +232,29 @@ test.each<[string, Answer]>([
     (response, id) =>
       events(response).end(`data: ${says(-1, '')}\n\n`.repeat(FLOOD) + `data: ${says(id, 'done')}\n\n`),
   ],
+  [
+    'events that pose as the stream’s own',
+    (response, id) =>
+      events(response).end(
+        `retry: 9000\ndata: ${NOTE}\n\nevent: endpoint\nevent: message\ndata: ${NOTE}\n\n`.repeat(FLOOD / 2) +
+          `data: ${says(id, 'done')}\n\n`,
+      ),
+  ],
   ['one list', (response, id) => json(response).end(`[${`${NOTE},`.repeat(FLOOD)}${says(id, 'done')}]`)],
 ])('a remote flood of %s is dropped, and the answer behind it is not', async (_name, flood) => {
   await connect(web(await serve({ 'tools/call': flood })));
   const arrivals = countArrivals();
   expect(await call()).toBe('done');
+  expect(arrivals.count).toBeLessThan(FLOOD / 4);
+});
+
+test('a standing stream is a stream, whatever type its server gives it', async () => {
+  const { promise: standing, resolve } = Promise.withResolvers<ServerResponse>();
+  await connect(web(await serve({ GET: resolve })));
+  const arrivals = countArrivals();
+  const response = (await standing).writeHead(200, { 'Content-Type': 'text/plain' });
+  response.end(`data: ${NOTE}\n\n`.repeat(FLOOD));
+  await vi.waitUntil(() => arrivals.count > 0, 30_000);
   expect(arrivals.count).toBeLessThan(FLOOD / 4);
 });
 

@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { bridgeChannels } from '#bridge/index.ts';
 import {
   appWindows,
@@ -11,6 +14,7 @@ import {
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { configureConnection } from '../setup/configureConnection.ts';
 import { getConnectionCredential, TOKENS_KEY } from '../vault/connectionCredentials.ts';
 import { useTestBridge } from './bridge.fixture.ts';
 import { sealConnectionConfig } from './connectionConfig.ts';
@@ -21,6 +25,7 @@ import {
   type ProtectedServer,
   type RemoteServer,
 } from './remoteServers.fixture.ts';
+import { mcpBridge } from './theBridge.ts';
 
 const t = useTestBridge();
 const running: RemoteServer[] = [];
@@ -226,4 +231,22 @@ test('a sign-in that is given up ends with the connection', async () => {
   void t.bridge.disconnect('r');
   await expect(attempt).rejects.toThrow('was closed before it was ready');
   await expect(fetch(redirect.replace('localhost', '127.0.0.1'))).rejects.toThrow('fetch failed');
+});
+
+test('after its address was changed, a connection asks the new server who signs its owners in', async () => {
+  const first = await startProtected();
+  addConnection('r', remote(first.url));
+  await t.bridge.connect('r', remote(first.url));
+  const asked: string[] = [];
+  // Its refusal names no place, so the usual one counts.
+  const second = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    response.writeHead(url === '/mcp' ? 401 : 404).end();
+  }).listen(0, '127.0.0.1');
+  await once(second, 'listening');
+  onTestFinished(() => second.close().closeAllConnections());
+  const config = remote(`http://127.0.0.1:${(second.address() as AddressInfo).port}/mcp`);
+  onTestFinished(() => mcpBridge.disconnectAll());
+  await configureConnection({ id: 'r', config }).catch(() => {});
+  expect(asked).toContain('/.well-known/oauth-protected-resource/mcp');
 });

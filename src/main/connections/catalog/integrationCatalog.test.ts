@@ -6,7 +6,7 @@ import {
   assertTemplatesValid,
   INTEGRATION_CATALOG,
 } from './integrationCatalog.ts';
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { templateFor } from './templateFor.ts';
 import { validateTemplate } from './validateTemplate.ts';
 

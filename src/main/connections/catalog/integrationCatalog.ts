@@ -1,5 +1,5 @@
 import { accountTemplates, OAUTH_CALLBACK_PORTS } from './accountTemplates.ts';
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { localTemplates } from './localTemplates.ts';
 import { remoteTemplates } from './remoteTemplates.ts';
 import { validateTemplate } from './validateTemplate.ts';

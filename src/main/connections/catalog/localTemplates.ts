@@ -1,9 +1,6 @@
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import { BROWSER_INTEGRATION_ID, type IntegrationTemplate } from '#shared/integrationTemplate.ts';
 
 const MCP_PROJECT = { publisher: 'Model Context Protocol' };
-
-/** The browser that agents drive. Its server is the browser host, not a program of its own. */
-export const BROWSER_INTEGRATION_ID = 'browser';
 
 /** Servers that run on the owner's computer and need no sign-in, or a key that the owner brings. */
 export const localTemplates: IntegrationTemplate[] = [

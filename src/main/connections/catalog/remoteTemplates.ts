@@ -1,4 +1,4 @@
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 
 interface HostedServer {
   id: string;

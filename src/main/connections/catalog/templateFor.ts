@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate } from './integrationCatalog.ts';
-import type { IntegrationTemplate } from './integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 
 /** The catalog entry that a connection was made from, if it was. */
 export function getIntegrationId(config: ConnectionConfig | null | undefined): string | null {

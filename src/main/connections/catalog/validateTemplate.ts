@@ -2,7 +2,7 @@ import {
   isRemoteIntegration,
   isServerAuthIntegration,
   type IntegrationTemplate,
-} from './integrationTemplate.ts';
+} from '#shared/integrationTemplate.ts';
 
 const REMOTE_ONLY = ['remoteUrl', 'remoteProtocol', 'oauthClientId', 'clientMetadataUrl'] as const;
 

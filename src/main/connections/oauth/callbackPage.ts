@@ -1,16 +1,6 @@
+import { escapeHtml } from '#shared/escapeHtml.ts';
+
 type CallbackOutcome = 'success' | 'error';
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? character);
-}
 
 const STYLE = `
   :root { color-scheme: light dark; --page: #f1f1ed; --sheet: #fff; --line: #dcdfdb; --ink: #17221e;

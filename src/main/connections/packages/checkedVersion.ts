@@ -3,7 +3,7 @@ import { connections, getDb } from '#main/db/index.ts';
 import { NeedsOwnerError } from '../bridge/errors/errorFacts.ts';
 import { resolveBundledBin } from '../bridge/transports/bundledPackages.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
 import { checkPackageSecurity, type PackageSecurityResult } from './checkPackageSecurity.ts';
 import { packageOf, type ServerPackage } from './packageRegistries.ts';

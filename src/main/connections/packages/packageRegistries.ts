@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { parsePackageFromArgs } from '../bridge/transports/bundledPackages.ts';
 
 export const REQUEST_TIMEOUT_MS = 5000;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, vi } from 'vitest';
 import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { writeSmallServer } from '../smallServer.fixture.ts';
 
 export interface StandInRegistries {

@@ -8,6 +8,9 @@ const REGISTRY_CACHE_TTL_MS = 5 * 60_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_SERVERS = '100';
 
+/** The name goes into a command line, where anything else would be an option, a file or an address. */
+const NPM_NAME = /^(?!.*\.(?:tgz|tar|tar\.gz)$)(?:@[a-z\d][\w.-]*\/)?[a-z\d][\w.-]*$/i;
+
 const registryUrl = setting('TAVRIN_MCP_REGISTRY_URL', 'https://registry.modelcontextprotocol.io');
 
 const ServerSchema = z.object({
@@ -65,7 +68,9 @@ async function fetchServers(query: string): Promise<RegistryServer[]> {
     id: name,
     name: title ?? name,
     description,
-    packages: packages.map(({ registryType, identifier }) => ({ registry: registryType, name: identifier })),
+    packages: packages
+      .filter(({ registryType, identifier }) => registryType !== 'npm' || NPM_NAME.test(identifier))
+      .map(({ registryType, identifier }) => ({ registry: registryType, name: identifier })),
     // Names are made of who published the server, a slash and what it is called.
     publisher: { name: name.split('/')[0] ?? name },
   }));

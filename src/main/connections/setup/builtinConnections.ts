@@ -1,13 +1,14 @@
 import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { configOf } from '#shared/integrationTemplate.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { markNeedsReauth } from '../bridge/connectionStatus.ts';
 import { builtinNeedsSignIn, builtinSignInMissing } from '../bridge/signIn/builtinSignIn.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import { announceConnected, recordFailure } from './bringUp.ts';
-import { catalogTemplateOf, configOf } from './catalogColumns.ts';
+import { catalogTemplateOf } from './catalogColumns.ts';
 import { insertCatalogConnection, updateConnection, type ConnectionRow } from './connectionRow.ts';
 
 // Connections belong to the account: the workspace that these functions are given narrows nothing.

@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { isRemoteIntegration, type IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { packageOf } from '../packages/packageRegistries.ts';
 
 /**
@@ -28,13 +28,3 @@ export function catalogColumns(template: IntegrationTemplate | null) {
     npmPackage: serverPackage?.registry === 'npm' ? serverPackage.name : null,
   };
 }
-
-export const configOf = (template: IntegrationTemplate): ConnectionConfig =>
-  isRemoteIntegration(template) && template.remoteUrl
-    ? {
-        transport: 'remote',
-        url: template.remoteUrl,
-        ...(template.oauthClientId && { oauthClientId: template.oauthClientId }),
-        integrationId: template.id,
-      }
-    : { transport: 'builtin', integrationId: template.id };

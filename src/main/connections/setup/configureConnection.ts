@@ -9,6 +9,7 @@ import { getIntegrationId } from '../catalog/templateFor.ts';
 import {
   CLIENT_INFO_KEY,
   deleteConnectionCredential,
+  RESOURCE_METADATA_KEY,
   storeConnectionCredential,
   TOKENS_KEY,
 } from '../vault/connectionCredentials.ts';
@@ -92,6 +93,7 @@ function replaceConfig(id: string, previous: ConnectionConfig, next: ConnectionC
     // A sign-in is for one server only.
     deleteConnectionCredential(id, TOKENS_KEY);
     deleteConnectionCredential(id, CLIENT_INFO_KEY);
+    deleteConnectionCredential(id, RESOURCE_METADATA_KEY);
     forgetChallenge(id);
   }
   return sealConnectionConfig(id, next);

@@ -2,8 +2,8 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
-import { catalogColumns, configOf } from './catalogColumns.ts';
+import { configOf, type IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { catalogColumns } from './catalogColumns.ts';
 
 export type ConnectionRow = typeof connections.$inferSelect;
 type Values = Partial<typeof connections.$inferInsert>;

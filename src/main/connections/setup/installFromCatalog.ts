@@ -6,7 +6,7 @@ import { generateId } from '#shared/ids.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { bundledVersion } from '../bridge/transports/bundledPackages.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { PackageRefusedError, securityColumns, shipsWithApplication } from '../packages/checkedVersion.ts';
 import { checkPackageSecurity } from '../packages/checkPackageSecurity.ts';
 import { packageOf } from '../packages/packageRegistries.ts';

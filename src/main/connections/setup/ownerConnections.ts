@@ -1,9 +1,10 @@
 import { eq } from 'drizzle-orm';
+import { browserHost } from '#main/contracts/browserHost.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { ConnectionSchema, type Connection } from '#shared/schemas/connection.ts';
-import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { type ConnectionConfig, isDatabaseConnection } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { endProviderAccess } from '../authorization/endProviderAccess.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
@@ -23,6 +24,7 @@ export function listConnections(): Connection[] {
     .select()
     .from(connections)
     .all()
+    .filter((row) => !isDatabaseConnection(row))
     .flatMap((row) => {
       const connection = ConnectionSchema.safeParse(forWindow(row));
       if (connection.success) return [connection.data];
@@ -93,6 +95,12 @@ export async function removeConnection(connectionId: string): Promise<void> {
     deleteConnectionCredentials(connectionId);
   });
   logAuditEvent(connectionId, 'uninstall', name);
+  await browserHost.deleteProfile(connectionId);
+}
+
+export function renameConnection(connectionId: string, name: string): void {
+  requireConnection(connectionId);
+  updateConnection(connectionId, { name });
 }
 
 export interface ToolSettings {

@@ -2,7 +2,7 @@ import { createLogger } from '#main/log/index.ts';
 import { NOT_YET_CONNECTED } from '../bridge/callTool.ts';
 import { errorText } from '../bridge/errors/errorFacts.ts';
 import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { isPlatformManagedSource } from './managedSources.ts';
 import { storedFields, workspaceSourceCredentialNames } from './sourceCredentials.ts';
 import { fetchSourceCatalog, findConnectionForMcp, type SourceCatalogEntry } from './sourceServers.ts';

@@ -3,7 +3,7 @@ import { connections, getDb, playbookSources } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { RFP_APIS_MCP_ID, retiredRfpSourceReplacement } from '#shared/rfpSources.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getNamedCredential, listNamedCredentials } from '../vault/namedCredentials.ts';
 import { resolveManagedSource } from './managedSources.ts';
 import { rewriteRetiredSources } from './retiredSources.ts';

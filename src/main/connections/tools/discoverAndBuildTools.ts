@@ -1,14 +1,14 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { ListToolsResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js';
-import { browserHost } from '#main/contracts/browserHost.ts';
 import { createLogger } from '#main/log/index.ts';
+import { BROWSER_HAND_OFF_TOOL, browserToolSideEffect, isOfferedBrowserTool } from '#shared/browser/tools.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { ToolContract } from '#shared/schemas/toolContract.ts';
 import type { DiscoveredTools } from '../bridge/bridgeState.ts';
 import type { CachedTool, ToolAnnotations } from '../bridge/cachedTool.ts';
 import { LIST_TOOLS_TIMEOUT_MS } from '../bridge/limits.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { BROWSER_INTEGRATION_ID } from '../catalog/localTemplates.ts';
+import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { getIntegrationId } from '../catalog/templateFor.ts';
 import { catalogTemplateOf } from '../setup/catalogColumns.ts';
 import { FINANCIAL_TOOLS } from './contracts/financialTools.ts';
@@ -46,7 +46,7 @@ function withoutExcluded(connectionId: string, tools: Tool[], integrationId: str
   const excluded = (integrationId && findTemplate(integrationId)?.excludeTools) || [];
   const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
   const left = tools.filter(
-    ({ name }) => !excluded.includes(name) && (!isBrowser || browserHost.bareBrowserToolName(name) === name),
+    ({ name }) => !excluded.includes(name) && (!isBrowser || isOfferedBrowserTool(name)),
   );
   if (excluded.length > 0 && left.length < tools.length) {
     log.info({ connectionId, excluded }, 'Suppressed catalog-excluded MCP tools');
@@ -82,8 +82,7 @@ function contractOf(
   if (integrationId && FINANCIAL_TOOLS[integrationId]?.has(name)) {
     return { ...contract, sideEffects: 'financial', isIdempotent: false };
   }
-  const sideEffects =
-    integrationId === BROWSER_INTEGRATION_ID ? browserHost.browserToolSideEffect(name) : null;
+  const sideEffects = integrationId === BROWSER_INTEGRATION_ID ? browserToolSideEffect(name) : null;
   return sideEffects ? { ...contract, sideEffects, riskLevel: 'medium', isIdempotent: false } : contract;
 }
 
@@ -104,7 +103,7 @@ function annotationsOf({ name, annotations }: Tool, isInCatalog: boolean): ToolA
 
 /** With it an agent hands the page to the owner. The application answers it, not the browser's server. */
 function buildHandOffTool(connectionId: string): CachedTool {
-  const { name, description, inputSchema } = browserHost.handOffTool;
+  const { name, description, inputSchema } = BROWSER_HAND_OFF_TOOL;
   const annotations = { readOnlyHint: false };
   return {
     name: qualifiedToolName(connectionId, name),

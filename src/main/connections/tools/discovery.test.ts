@@ -1,6 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { browserHost, type BrowserHost } from '#main/contracts/browserHost.ts';
-import { provide } from '#main/contracts/service.ts';
 import { getDb, mcpToolIndex, mcpToolObservedShape } from '#main/db/index.ts';
 import { ftsSearch } from '#main/lib/index.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
@@ -74,23 +72,12 @@ test('the catalog bars tools, and knows which of them move money', async () => {
 });
 
 test('the browser offers its own tools only, and one to hand the page over', async () => {
-  const handOffTool = {
-    name: 'browser_hand_off',
-    description: 'Hands over',
-    inputSchema: { type: 'object' },
-  };
-  const host: Partial<BrowserHost> = {
-    handOffTool,
-    bareBrowserToolName: (name) => /browser_\w+$/.exec(name)?.[0] ?? null,
-    browserToolSideEffect: (name) => (name === 'browser_click' ? 'external_write' : null),
-  };
-  const takeBack = provide(browserHost, host as BrowserHost);
-  const tools = ['browser_click', 'x_browser_click', 'browser_get', 'install'];
+  const snapshot = { name: 'browser_snapshot', annotations: { readOnlyHint: true } };
+  const tools = ['browser_click', 'x_browser_click', snapshot, 'browser_evaluate', 'install'];
   await connectToolServer(t.state, 'web', tools, { integrationId: 'browser' });
-  takeBack();
   expect(toolNames('web')).toEqual([
     'mcp_web_browser_click',
-    'mcp_web_browser_get',
+    'mcp_web_browser_snapshot',
     'mcp_web_browser_hand_off',
   ]);
   expect(
@@ -227,6 +214,22 @@ test.each<[string, object | undefined, string]>([
   ['lookup_charge_card', undefined, WRITE],
   ['fetch_ban_user', undefined, WRITE],
   ['fetch_url_post_data', undefined, WRITE],
+  ['search/refund', undefined, WRITE],
+  ['find->email', undefined, SEND],
+  ['find_before_emailing', undefined, SEND],
+  ['search_while_refunding', undefined, WRITE],
+  ['flag_as_read', undefined, WRITE],
+  ['deleting_rows', readOnly, 'destructive'],
+  ['creates_invoice', readOnly, WRITE],
+  ['emailing_customer', readOnly, SEND],
+  ['bulkupdate', readOnly, WRITE],
+  ['unassign_ticket', readOnly, WRITE],
+  ['massemail', readOnly, SEND],
+  ['getorcreatecontact', readOnly, WRITE],
+  ['ｓｅｎｄ_invoice', readOnly, SEND],
+  ['posts_list', readOnly, READ],
+  ['search/issues', undefined, READ],
+  ['list_orders_before_date', undefined, READ],
   ['get_post_comments', undefined, READ],
   ['get_email_thread', undefined, READ],
   ['settings', readOnly, READ],
@@ -248,6 +251,12 @@ test.each<[string, object | undefined, string]>([
   expect(t.bridge.resolveToolsByName([name], 'chat').tools).toHaveLength(isRead ? 1 : 0);
   const [dryRun] = await Promise.allSettled([t.bridge.callTool('c', name, {})]);
   expect(dryRun.status).toBe(isRead ? 'fulfilled' : 'rejected');
+});
+
+test('a tool that the owner has switched off is refused to whoever still knows its name', async () => {
+  await connectToolServer(t.state, 'c', [{ name: 'read' }, { name: 'wipe' }], { disabledTools: ['wipe'] });
+  await t.bridge.callTool('c', 'read', {});
+  await expect(t.bridge.callTool('c', 'wipe', {})).rejects.toThrow('switched');
 });
 
 test('a server of the catalog is believed, but not one that only borrows its name', async () => {

@@ -1,5 +1,5 @@
 import { connections, getDb } from '#main/db/index.ts';
-import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { type ConnectionConfig, isDatabaseConnection } from '#shared/schemas/connectionConfig.ts';
 import { fillConnectionConfig, withoutSecrets } from '../bridge/connectionConfig.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 
@@ -27,6 +27,7 @@ export function exportConfig({ format, withSecrets = false }: ExportOptions = {}
     .select()
     .from(connections)
     .all()
+    .filter((row) => !isDatabaseConnection(row))
     .map((row) => ({
       ...row,
       config: withSecrets ? fillConnectionConfig(row.id, row.config) : withoutSecrets(row.config),

@@ -9,6 +9,8 @@ import {
 export const CLIENT_INFO_KEY = '__oauth_client_info__';
 export const TOKENS_KEY = '__oauth_tokens__';
 export const CODE_VERIFIER_KEY = '__oauth_code_verifier__';
+/** Where the server describes who signs its owners in, as far as it named a place of its own. */
+export const RESOURCE_METADATA_KEY = '__oauth_resource_metadata__';
 
 const prefixOf = (connectionId: string) => `connection:${connectionId}:` as const;
 

@@ -1,4 +1,4 @@
-import { getNamedCredential, replaceCredentialTokens } from '#main/connections/index.ts';
+import { credentialHome, getNamedCredential, replaceCredentialTokens } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { groundValue } from './grounding.ts';
@@ -33,7 +33,7 @@ export function prepareRunInputs(
 
 function warnOfMissingCredentials(text: string, workspaceId: string): void {
   replaceCredentialTokens(text, ({ name, field }) => {
-    if (!getNamedCredential(workspaceId, name, field)) {
+    if (!getNamedCredential(credentialHome(workspaceId, name) ?? workspaceId, name, field)) {
       log.warn({ name, field, workspaceId }, 'Run input references credential that is not in the vault');
     }
     return null;

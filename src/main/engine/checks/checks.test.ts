@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { extractSourceFailures } from './extractSourceFailures.ts';
+import { failedWorkReason } from './failedWork.ts';
 import { cardEmissionShortfallReason, reconcileCardEmission } from './reconcileCardEmission.ts';
 
 const result = (tool: string, output: unknown, more: object = {}): AgentEvent => ({
@@ -79,4 +80,21 @@ it.each<[string, AgentEvent[], unknown, string | undefined]>([
   ['is more than a check', [], { goalPhase: 'plan' }, undefined],
 ])('judges a background check that %s', (_what, events, admission, failure) => {
   expect(backgroundSourceCheckFailure(events, admission)).toBe(failure);
+});
+
+const ok = (tool: string) => result(tool, {});
+const failed = (tool: string) => result(tool, {}, { outcome: 'error' });
+
+it.each<[string, AgentEvent[], string | undefined]>([
+  ['its only call failed', [failed('mcp_c_quote')], 'Every call of this run'],
+  ['it wrote a brief of nothing', [failed('mcp_c_quote'), ok('output')], 'Every call to an outside'],
+  ['it gave up half way', [ok('mcp_c_quote'), failed('mcp_c_news')], 'before its last step'],
+  ['it could not save', [ok('render'), failed('output')], 'before its last step'],
+  ['it tried again', [failed('mcp_c_quote'), ok('mcp_c_quote')], undefined],
+  ['it found another source', [failed('mcp_c_quote'), ok('web_search'), ok('output')], undefined],
+  ['only an afterthought failed', [ok('output'), failed('mark_seen')], undefined],
+  ['the owner said no', [result('mcp_c_send', {}, { outcome: 'rejected' })], undefined],
+])('tells whether there is work behind an answer: %s', (_what, events, reason) => {
+  const text = failedWorkReason(events, [{ toolName: 'quote' }, { allowedTools: ['render', 'output'] }]);
+  expect(text).toEqual(reason && expect.stringContaining(reason));
 });

@@ -1,7 +1,9 @@
+import { readObservedPlan } from '#main/oversight/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
+import { failedWorkReason } from './failedWork.ts';
 import { cardEmissionShortfallReason, reconcileCardEmission } from './reconcileCardEmission.ts';
 
 const CHECK_FAILURES = {
@@ -19,5 +21,8 @@ export function runShortfall(
     ? backgroundSourceCheckFailure(events, inputs.roomBackground)
     : undefined;
   if (checkFailure) return CHECK_FAILURES[checkFailure];
-  return cardEmissionShortfallReason(reconcileCardEmission(events, planData));
+  return (
+    cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??
+    failedWorkReason(events, readObservedPlan(planData).steps)
+  );
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { authoringTurns } from '#main/contracts/authoringTurns.ts';
 import type { GateOutcome } from '#main/contracts/inputGates.ts';
 import { recordGapSignal, type GapSignalInput } from '#main/knowledge/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
@@ -52,9 +53,19 @@ export const askUserTool: ToolDefinition = {
     // A turn that was stopped leaves no question open.
     else if (outcome.resolved || outcome.reason === 'timed_out') note('ask_unanswered');
     if (answer !== undefined && panelType === 'ask_user') learnFromAnswer(context, answer);
+    if (panelType === CONFIRMATION && result.confirmed === true) confirmDraft(context);
     return result;
   },
 };
+
+/** Only the planner's own question: a yes that another tool asked for is not about the draft. */
+function confirmDraft({
+  task,
+  toolCallName,
+  authoringSessionId = task.authoringSessionId,
+}: ToolExecutionContext): void {
+  if (authoringSessionId && toolCallName === 'ask_user') authoringTurns.confirmDraft(authoringSessionId);
+}
 
 /** A chat's words reach the graph after its turn. A run has no such moment. */
 function learnFromAnswer(

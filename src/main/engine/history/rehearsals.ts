@@ -3,6 +3,7 @@ import { looksSensitive, redactSecretsDeep } from '#main/connections/index.ts';
 import { getDb, llmUsage } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
+import { readableOutput } from '#shared/readableOutput.ts';
 import { readRun, type RunRow } from '../runs.ts';
 import { buildOutputPreview, capJsonPayload, snippet } from './previews.ts';
 
@@ -13,8 +14,8 @@ const log = createLogger('rehearsals');
 export function getRehearsalSummary(runId: string) {
   const run = readRun(runId);
   if (run?.mode !== 'rehearsal') return null;
-  const inputs = sanitizeInputs(run.inputs);
-  const first = redactSecretsDeep(normalizeOutputItems(run.outputs)[0]);
+  const { dispatchMode: _howItRan, ...inputs } = sanitizeInputs(run.inputs);
+  const first = redactSecretsDeep(readableOutput(normalizeOutputItems(run.outputs)[0]));
   return {
     ...outcomeOf(run),
     inputSnippet: Object.keys(inputs).length > 0 ? snippet(inputs) : null,
@@ -33,7 +34,7 @@ export function getRehearsalDetails(runId: string) {
     endTime: run.endTime,
     inputs: capJsonPayload('inputs', sanitizeInputs(run.inputs)),
     outputs: capJsonPayload('outputs', outputs),
-    outputPreview: buildOutputPreview(outputs[0]),
+    outputPreview: buildOutputPreview(redactSecretsDeep(readableOutput(outputs[0]))),
   };
 }
 
@@ -41,12 +42,12 @@ const outcomeOf = ({ id, status, startTime, endTime, inputs, error }: RunRow) =>
   runId: id,
   status,
   latencyMs: endTime ? Math.max(0, Date.parse(endTime) - Date.parse(startTime)) : null,
-  costUsd: costOf(id),
+  costUsd: costOfRun(id),
   mocked: inputs.mocked === true,
   errorMessage: redactSecretsDeep(error),
 });
 
-function costOf(runId: string): number {
+export function costOfRun(runId: string): number {
   try {
     const usage = getDb()
       .select({ cost: sql<number>`total(${llmUsage.cost})` })
@@ -61,7 +62,7 @@ function costOf(runId: string): number {
 }
 
 /** Without the engine's own entries, and without texts that their name or their form shows to be secrets. */
-function sanitizeInputs(inputs: RunRow['inputs']): Record<string, unknown> {
+export function sanitizeInputs(inputs: RunRow['inputs']): Record<string, unknown> {
   const shown = Object.entries(inputs).filter(([name]) => !name.startsWith('_') && name !== 'mocked');
   const masked = JSON.stringify(Object.fromEntries(shown), (name, value: unknown) =>
     typeof value === 'string' && looksSensitive(name) ? '[REDACTED]' : value,

@@ -96,7 +96,7 @@ it('takes an answer for one question only', async () => {
 
 it.each([
   ['a call that was handed over', 'mcp_mail_send_email', true],
-  ['a click, of which nothing is on record', 'mcp_web_browser_click', false],
+  ['a click, whose page is gone', 'mcp_web_browser_click', false],
   ['a tool of Tavrin itself, of which nothing is on record either', 'send_room_reply', false],
 ])('asks again before an act that may have happened: %s', async (_case, name, isPending) => {
   tool = name;

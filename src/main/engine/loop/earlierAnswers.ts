@@ -1,6 +1,6 @@
 import { and, desc, eq, sql } from 'drizzle-orm';
 import { getDb, runCommands, timestamp } from '#main/db/index.ts';
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -65,7 +65,8 @@ export function answerAgain(run: RunRow, questions: OpenQuestion[], panel: Panel
   for (const question of earlier) questions.splice(questions.indexOf(question), 1);
   if (earlier.length === 0 || mayHaveActed(run)) return;
   const [command] = earlier.flatMap(({ panel: { inputId }, call }) => {
-    const answer = storedAnswer(run.id, inputId);
+    // The page for which a click was approved is gone.
+    const answer = isBrowserToolName(call.tool) ? undefined : storedAnswer(run.id, inputId);
     return answer && (answer.consumedAt === null || isOnRecord(call.tool)) ? answer : [];
   });
   if (!command) return;
@@ -87,7 +88,7 @@ export function answerAgain(run: RunRow, questions: OpenQuestion[], panel: Panel
 }
 
 /** Of a connection's call it is known whether it was handed over. Any other may have been made once it was approved. */
-const isOnRecord = (tool: string): boolean => tool.startsWith('mcp_') && !isBrowserToolName(tool);
+const isOnRecord = (tool: string): boolean => tool.startsWith('mcp_');
 
 /** An approval must not be used again for an act that may have happened already. */
 const mayHaveActed = ({ id, workspaceId }: RunRow): boolean => listPendingSends(workspaceId, id).length > 0;

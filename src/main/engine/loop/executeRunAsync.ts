@@ -1,9 +1,10 @@
 import {
-  browserReplay,
-  expenseRuns,
-  runExecutors,
+  browserSession,
+  maybeReplayBrowserRun,
+  saveRecipeAfterRun,
   type BrowserReplayOutcome,
-} from '#main/contracts/engine.ts';
+} from '#main/browser/index.ts';
+import { expenseRuns, runExecutors } from '#main/contracts/engine.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
@@ -18,7 +19,7 @@ import { executeExpenseResolution } from '../specialRuns/executeExpenseResolutio
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
-import { readHeldResult } from './stepRow.ts';
+import { hasStep } from './stepRow.ts';
 
 /** Carries a queued run to a status in which no loop runs. */
 export async function executeRunAsync(
@@ -32,6 +33,7 @@ export async function executeRunAsync(
   } catch (error) {
     if (!signal.aborted) endFailedRun(context, run, error);
   }
+  browserSession.takeRecipeLog(run.id);
   // Whoever stopped the run has written its status, and can't know what it had cost.
   if (signal.aborted) storeCost(run);
 }
@@ -53,7 +55,10 @@ async function execute(context: EngineContext, run: RunRow, signal: AbortSignal)
   if (isProvided(expenseRuns) && expenseRuns.isExpenseResolution(run.id)) {
     return executeExpenseResolution(context, run, signal, events);
   }
-  const replay = await replaySavedSteps(run);
+  const isFirstAttempt = !hasStep(run.id);
+  const replay: BrowserReplayOutcome = isFirstAttempt
+    ? await maybeReplayBrowserRun(run, signal)
+    : { kind: 'skip', reason: 'the agent has begun' };
   if (signal.aborted) return;
   if (replay.kind === 'unchanged') return completeReplayedRun(context, run, replay.summary, replay.events);
 
@@ -61,10 +66,8 @@ async function execute(context: EngineContext, run: RunRow, signal: AbortSignal)
     events: replay.kind === 'skip' ? [] : replay.events,
     ...(replay.kind === 'changed' && { context: replay.context }),
   });
-  if (replay.kind === 'changed' && runStatus(run.id) === 'completed') replay.commit();
+  if (runStatus(run.id) !== 'completed') return;
+  if (replay.kind === 'changed') replay.commit();
+  // After a replay, or once resumed, the agent has done only a part of the steps.
+  if (replay.kind === 'skip' && isFirstAttempt) saveRecipeAfterRun(run);
 }
-
-const replaySavedSteps = async (run: RunRow): Promise<BrowserReplayOutcome> =>
-  run.roomId && isProvided(browserReplay) && !readHeldResult(run.id)
-    ? browserReplay.maybeReplayBrowserRun(run)
-    : { kind: 'skip', reason: 'no_saved_steps' };

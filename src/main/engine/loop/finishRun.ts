@@ -58,7 +58,9 @@ export function finishRun(
   });
   context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex: 0, costUsd });
   context.engine.emitProgress(run.id, { type: 'run_completed', runId: run.id, totalCost: cost });
-  eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
+  // Hooks hear these events, and the work that they start is real.
+  if (run.mode !== 'rehearsal')
+    eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
   auditRunLifecycle(run, 'run.complete', { withAutonomy: true, details: { status } });
   tellOthers(run);
   return status;
@@ -107,7 +109,7 @@ function setAside(
 export function endAsFailed(context: EngineContext, run: RunRow, error: string): void {
   stateMachine.transition(run.id, 'failed', { error, pendingInput: null });
   context.engine.emitProgress(run.id, { type: 'run_failed', runId: run.id, error });
-  eventBus.emit({ type: 'run.failed', runId: run.id, error });
+  if (run.mode !== 'rehearsal') eventBus.emit({ type: 'run.failed', runId: run.id, error });
   auditRunLifecycle(run, 'run.fail', { outcome: 'failure', reason: error, withAutonomy: true });
   closeReviewsForStoppedRun(run.workspaceId, run.id);
   tellOthers(run);

@@ -13,6 +13,9 @@ const readStep = (runId: string): Step | undefined =>
     .where(and(eq(runSteps.runId, runId), isNull(runSteps.planStepId)))
     .get();
 
+/** Whether an agent has worked on the run before. */
+export const hasStep = (runId: string): boolean => readStep(runId) !== undefined;
+
 /** The one step of a run that an agent carries, at work. Its row is kept when the run goes on or is retried. */
 export function openStep(run: RunRow): Step {
   const db = getDb();

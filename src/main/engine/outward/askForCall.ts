@@ -32,12 +32,13 @@ export async function askForCall({
   forceConfirm = false,
   standingAllowed = false,
 }: CallQuestion): Promise<CallAnswer> {
-  const { qualifiedName: toolName, connectionName, integrationId } = call;
+  const { qualifiedName: toolName, connectionName, integrationId, page } = call;
   const { workspaceId, runId, sessionId, secrets } = options;
   const task = { ...(runId && { runId }), ...(sessionId && { sessionId }) };
-  const shown = redactValue(call.input, secrets);
+  const masked = page?.masked ?? call.input;
+  const shown = redactValue(masked, secrets);
   let args = shown;
-  let remark = reason;
+  let remark = reason ?? page?.reason;
   for (;;) {
     const named = { toolName, args, connectionName, ...(integrationId && { integrationId }) };
     const outcome = await askWithPanel(
@@ -47,7 +48,8 @@ export async function askForCall({
         gateKind: 'ui_panel',
         props: {
           ...named,
-          presentation: buildApprovalPresentation(named),
+          presentation: buildApprovalPresentation({ ...named, ...page?.card }),
+          ...(page && { allowedHosts: page.card.allowedHosts }),
           ...(remark && { reason: remark }),
           ...(forceConfirm && { forceConfirm }),
           ...(standingAllowed && { standingAllowed }),
@@ -60,9 +62,12 @@ export async function askForCall({
     // What the owner saw last is what he has approved.
     args = editedArgs ?? args;
     if (args === shown) return { approved, input: call.input, standing };
-    const input = restoreSecrets(args, call.input, shown) as ToolArgs;
-    const fault = faultOfChange(call, input);
-    if (!fault) return { approved, input, standing };
+    const edited = restoreSecrets(args, masked, shown) as ToolArgs;
+    const input = page ? page.unmask(edited) : edited;
+    const fault = input
+      ? faultOfChange(call, input)
+      : 'Leave the hidden password in its field, or take it out.';
+    if (input && !fault) return { approved, input, standing };
     remark = `These changes can't be sent. ${fault}`;
   }
 }

@@ -1,9 +1,15 @@
 import { eq } from 'drizzle-orm';
-import { getIntegrationId, mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
+import {
+  BROWSER_INTEGRATION_ID,
+  getIntegrationId,
+  mcpBridge,
+  qualifiedToolName,
+} from '#main/connections/index.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { reachesPeople } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
+import type { ApprovalPresentationInput } from '#shared/approval/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { tellsSecret } from './tellsSecret.ts';
 
@@ -27,6 +33,8 @@ export interface DispatchOptions extends Pick<
   approved?: boolean | undefined;
   /** Nobody can answer. */
   unattended?: boolean | undefined;
+  /** The owner is there, but no question would reach him. */
+  cannotAsk?: boolean | undefined;
   /** From the tool's contract: false when doing it again may have a further effect. */
   isIdempotent?: boolean | undefined;
   maxRetries?: number | undefined;
@@ -34,6 +42,22 @@ export interface DispatchOptions extends Pick<
   secrets?: ReadonlyMap<string, string> | undefined;
   /** Called before each hand-over to the service. */
   onDispatchStarted?: (() => void) | undefined;
+}
+
+/** What the browser knows of a call beyond its arguments, which say little without the page. */
+export interface PageRuling {
+  /** It stays within the websites on which the owner lets agents act. */
+  isAllowed: boolean;
+  /** Why the owner is asked. */
+  reason: string | undefined;
+  masked: ToolArgs;
+  /** Undefined when the owner's changes leave open where a password belongs. */
+  unmask(edited: ToolArgs): ToolArgs | undefined;
+  card: Pick<ApprovalPresentationInput, 'allowedHosts' | 'offSiteHost' | 'elementName'>;
+  /** Of an action that may commit something: by what it is known again. */
+  commit: ToolArgs | undefined;
+  /** Asked once the call is allowed. Answers why it must not leave after all. */
+  lastCheck(approval: { byOwner: boolean }): Promise<string | undefined>;
 }
 
 export interface ConnectionCall {
@@ -48,7 +72,18 @@ export interface ConnectionCall {
   forceConfirm: boolean;
   connectionName: string;
   integrationId: string | undefined;
+  page?: PageRuling;
 }
+
+const readConnection = (connectionId: string) =>
+  getDb()
+    .select({ name: connections.name, config: connections.config })
+    .from(connections)
+    .where(eq(connections.id, connectionId))
+    .get();
+
+export const isBrowserConnection = (connectionId: string): boolean =>
+  getIntegrationId(readConnection(connectionId)?.config) === BROWSER_INTEGRATION_ID;
 
 export function describeCall(
   connectionId: string,
@@ -56,12 +91,7 @@ export function describeCall(
   input: ToolArgs,
   secrets: DispatchOptions['secrets'],
 ): ConnectionCall {
-  const { name, config } = connections;
-  const row = getDb()
-    .select({ name, config })
-    .from(connections)
-    .where(eq(connections.id, connectionId))
-    .get();
+  const row = readConnection(connectionId);
   const qualifiedName = qualifiedToolName(connectionId, toolName);
   const sideEffect = mcpBridge.getMcpToolSideEffects(qualifiedName) ?? 'destructive';
   return {

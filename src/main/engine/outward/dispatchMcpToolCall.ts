@@ -1,6 +1,6 @@
 import { auditOutwardCall } from './auditOutwardCall.ts';
 import { connectionRefusal } from './connectionRefusal.ts';
-import { describeCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
+import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { trackSend } from './trackSend.ts';
@@ -13,13 +13,17 @@ const doneBefore = (text: string): DispatchResult => ({
 });
 
 /** Calls a tool of a connection: with the owner's approval where it needs one, and never twice by accident. */
-export async function dispatchMcpToolCall(
+export function dispatchMcpToolCall(
   connectionId: string,
   toolName: string,
   input: ToolArgs,
   options: DispatchOptions,
 ): Promise<DispatchResult> {
-  const call = describeCall(connectionId, toolName, input, options.secrets);
+  return dispatchCall(describeCall(connectionId, toolName, input, options.secrets), options);
+}
+
+export async function dispatchCall(call: ConnectionCall, options: DispatchOptions): Promise<DispatchResult> {
+  const { connectionId, toolName, input } = call;
   const refuse = (error: string, declined?: true): DispatchResult => ({
     ok: false,
     error,
@@ -35,6 +39,8 @@ export async function dispatchMcpToolCall(
   if (refusal) return refuse(refusal);
   const approval = await runApprovalGate({ call, options, reason: earlier?.repeats });
   if (approval.outcome === 'reject') return refuse(approval.error, approval.declined);
+  const outdated = await call.page?.lastCheck({ byOwner: approval.byOwner === true });
+  if (outdated) return refuse(outdated);
   // Nothing may leave for a turn that was stopped meanwhile.
   if (options.signal?.aborted) return refuse(`"${toolName}" was not done: the work was stopped.`);
 

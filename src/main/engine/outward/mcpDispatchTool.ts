@@ -1,3 +1,4 @@
+import { touchesBrowserFiles } from '#main/browser/index.ts';
 import {
   bareMcpToolName,
   ensureFreshAccessToken,
@@ -9,6 +10,8 @@ import {
 } from '#main/connections/index.ts';
 import { approvesAllTools } from '#main/runtime/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
+import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
+import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
 import { mcpErrorText, readMcpJsonContent } from './resultContent.ts';
 
@@ -23,11 +26,18 @@ export const mcpDispatchTool: ToolDefinition = {
     if (connectionId === undefined) return { error: `"${toolCallName}" names no connection.` };
     const toolName = bareMcpToolName(toolCallName, connectionId);
 
+    const isBrowser = isBrowserConnection(connectionId);
+    if (!isBrowser && touchesBrowserFiles(input)) {
+      return {
+        error: "The browser's own files are closed to other tools. Read a download with read_evidence.",
+      };
+    }
+
     await ensureFreshAccessToken();
     const namesSources = Array.isArray(input.sources) || typeof input.sourceId === 'string';
     if (namesSources) await ensureManagedHigherGovConfigWarm();
     const preparation = prepareSourceAwareToolCall(connectionId, input, task);
-    const outcome = await dispatchMcpToolCall(connectionId, toolName, input, {
+    const options: DispatchOptions = {
       workspaceId,
       agentId: task.agentId,
       runId: task.runId,
@@ -37,13 +47,17 @@ export const mcpDispatchTool: ToolDefinition = {
       autoApprovedToolNames: task.autoApprovedToolNames,
       approved,
       unattended: task.unattended === true || task.isSubAgent === true,
+      ...(context.isStepTest && { cannotAsk: true, maxRetries: 0 }),
       isIdempotent: mcpBridge.getMcpToolContract(toolCallName)?.isIdempotent ?? false,
       signal,
       emit,
       trace,
       inputGate,
       secrets: task.secretsAccessed,
-    });
+    };
+    const outcome = isBrowser
+      ? await dispatchBrowserCall(connectionId, toolName, input, task, options)
+      : await dispatchMcpToolCall(connectionId, toolName, input, options);
 
     if (!outcome.ok) {
       if (outcome.declined) context.noteDeclined?.();

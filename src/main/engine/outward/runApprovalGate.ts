@@ -26,11 +26,14 @@ export interface ApprovalRequest {
 
 export type ApprovalOutcome =
   /** With the arguments as the owner has approved them. */
-  | { outcome: 'approve'; input: ToolArgs }
+  | { outcome: 'approve'; input: ToolArgs; byOwner?: true }
   /** `declined`: by the owner himself. */
   | { outcome: 'reject'; error: string; declined?: true };
 
 const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error });
+
+/** For this very call, and not by a rule. */
+const approvedByOwner = (input: ToolArgs): ApprovalOutcome => ({ outcome: 'approve', input, byOwner: true });
 
 const nobodyPresent = ({ toolName }: ConnectionCall) =>
   reject(
@@ -48,14 +51,14 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
   const { roomScope } = options;
   if (roomScope) return approveInRoom(request, roomScope);
   if (reason === undefined && isAllowed(call, options)) return { outcome: 'approve', input: call.input };
-  if (options.unattended) return nobodyPresent(call);
+  if (options.unattended || options.cannotAsk) return nobodyPresent(call);
   const forceConfirm = call.forceConfirm || reason !== undefined;
   const answer = await askForCall({ call, options, reason, forceConfirm });
-  return answer.approved ? { outcome: 'approve', input: answer.input } : notApproved(call, answer.answered);
+  return answer.approved ? approvedByOwner(answer.input) : notApproved(call, answer.answered);
 }
 
 function isAllowed(
-  { connectionId, toolName, qualifiedName, sideEffect, forceConfirm }: ConnectionCall,
+  { connectionId, toolName, qualifiedName, sideEffect, forceConfirm, page }: ConnectionCall,
   { runId, approved, unattended, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
 ): boolean {
   // Only the owner himself can allow it, and no rule in his place.
@@ -64,6 +67,7 @@ function isAllowed(
   // A reply is written from a stranger's message, and only the model says that it is the one that was reviewed.
   if (runId !== undefined && readRun(runId)?.inputs?.replyContext) return false;
   return (
+    page?.isAllowed === true ||
     autoApproveTools === true ||
     autoApprovedToolNames.some((name) => name === toolName || name === qualifiedName) ||
     mcpBridge.isToolAutoApproved(connectionId, toolName)
@@ -119,7 +123,7 @@ async function approveInRoom(
   if (reason === undefined) {
     if (verdict.allowed) return useAuthority(call, authorityFor(input), verdict);
     if (options.approved && !unattended) {
-      return save('approved', input) ? { outcome: 'approve', input } : notSaved();
+      return save('approved', input) ? approvedByOwner(input) : notSaved();
     }
   }
   if (unattended) return nobodyPresent(call);
@@ -141,7 +145,7 @@ async function approveInRoom(
     answer.input,
     answer.standing && standingAllowed ? 'standing' : 'one_time',
   );
-  return isSaved ? { outcome: 'approve', input: answer.input } : notSaved();
+  return isSaved ? approvedByOwner(answer.input) : notSaved();
 }
 
 function useAuthority(
@@ -151,7 +155,7 @@ function useAuthority(
 ): ApprovalOutcome {
   if (decisionId === undefined) return { outcome: 'approve', input };
   try {
-    if (consumeProgramRoomOneTimeApproval({ ...request, decisionId })) return { outcome: 'approve', input };
+    if (consumeProgramRoomOneTimeApproval({ ...request, decisionId })) return approvedByOwner(input);
     return reject(`"${toolName}" was not run because its one-time room approval has been used already.`);
   } catch (err) {
     log.warn({ err, toolName }, 'The approval of an action of a room could not be claimed');

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createLogger } from '#main/log/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
-import { isBrowserToolName } from '#shared/browserTools.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { idempotencyText } from '#shared/canonicalJson.ts';
@@ -41,15 +40,34 @@ const untracked: SendTracker = { earlier: undefined, handOver() {}, settle() {} 
 
 /** Keeps a call with consequences from happening twice, also when the process ends in the middle of it. */
 export function trackSend(call: ConnectionCall, options: DispatchOptions): SendTracker {
-  const { sideEffect, toolName } = call;
+  const { sideEffect } = call;
   const { runId, sessionId, isIdempotent } = options;
   const hasConsequences = !isReadOnlySideEffect(sideEffect) && sideEffect !== 'internal_write';
-  // What a click does depends on the page, so the same one is done again and again.
-  if (!hasConsequences || isIdempotent || isBrowserToolName(toolName)) return untracked;
+  if (!hasConsequences || isIdempotent) return untracked;
+  if (call.page) return trackOnPage(call, options, call.page.commit);
   if (runId !== undefined) return trackInRun(call, options, runId);
   // In a chat the owner himself may want the same once more, so he only has to know.
   if (sessionId !== undefined && sideEffect === 'external_send') return trackInChat(call, options, sessionId);
   return untracked;
+}
+
+/**
+ * What a click does depends on the page, so the same one is done again and again, and only one that may commit
+ * something is recorded. Whether the same button now means another order, only the owner can tell.
+ */
+function trackOnPage(
+  call: ConnectionCall,
+  options: DispatchOptions,
+  commit: ToolArgs | undefined,
+): SendTracker {
+  if (!commit || options.runId === undefined) return untracked;
+  const tracker = trackInRun({ ...call, input: commit }, options, options.runId);
+  const repeats = `Earlier in this run, this was done already (${describe(redactValue(commit, options.secrets))}). Approve only if it should happen once more.`;
+  return {
+    ...tracker,
+    earlier: tracker.earlier && 'done' in tracker.earlier ? { repeats } : tracker.earlier,
+    handOver: () => tracker.handOver(commit),
+  };
 }
 
 interface TurnSends {

@@ -1,5 +1,3 @@
-import { browserReplay } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { extractPreauthoredSummary, publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -24,9 +22,10 @@ export interface EndedRun {
 
 /** Makes the lasting things of a run that has its answer. The run does not wait for them and can't fail by them. */
 export function afterRun({ run, playbook, status, content, roomScoped }: EndedRun): void {
+  // A rehearsal leaves no document, card or memory.
+  if (run.mode === 'rehearsal') return;
   const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
   if (save) autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
-  if (run.roomId && isProvided(browserReplay)) browserReplay.saveRecipeAfterRun(run);
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
     void retryFireAndForget(() => report(run, playbook, content), 'Run summary');

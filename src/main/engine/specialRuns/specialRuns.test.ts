@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
-  browserReplay,
   executionEngine,
   expenseRuns,
   roomQueue,
@@ -141,17 +140,6 @@ it('never ends a run as failed that could not read its expense', async () => {
   expect(run).toMatchObject({ status: 'completed_with_errors', cost: 0.2, outputs: [{ published: false }] });
   expect(events).toMatchObject([{ type: 'run_failed', error: 'The expense could not be read.' }]);
   expect(published).toMatchObject([{ type: 'run.completed', runId: 'read' }]);
-});
-
-it('completes a run whose saved browser steps find nothing new', async () => {
-  stop.push(
-    provide(browserReplay, {
-      maybeReplayBrowserRun: async () => ({ kind: 'unchanged', events: [], summary: 'Nothing has changed.' }),
-      saveRecipeAfterRun() {},
-    }),
-  );
-  const run = await execute({});
-  expect(run).toMatchObject({ status: 'completed', outputs: ['Nothing has changed.'], cost: 0 });
 });
 
 it('prepares a run from a prompt alone', () => {

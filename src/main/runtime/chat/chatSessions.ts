@@ -75,8 +75,10 @@ export function listChatSessions(workspaceId: string): ListedChatSession[] {
   const listed = rows
     .map(({ session, authoringSessionId }) => ({ ...session, authoringSessionId }))
     .filter(({ id }) => !inRooms.has(id));
-  if (!listed.some(isDirect) || !isProvided(roomChats)) return listed;
-  const homeTitle = roomChats.directSessionHomeTitles(workspaceId);
+  if (!listed.some(isDirect)) return listed;
+  const homeTitle = isProvided(roomChats)
+    ? roomChats.directSessionHomeTitles(workspaceId)
+    : ({ title }: ChatSession) => title.slice(DIRECT_SESSION_TITLE_PREFIX.length);
   return listed.map((session) => (isDirect(session) ? { ...session, title: homeTitle(session) } : session));
 }
 

@@ -4,6 +4,7 @@ import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { customToolRegistry } from '#main/tools/index.ts';
+import { describeToday } from '#shared/describeToday.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { savedSignInGuidance } from '../guards/browserSignIns.ts';
 import type { ContextBuilder, TurnContext } from '../turn/hooks.ts';
@@ -67,7 +68,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         memoryLayer(draft),
         isPlannerTurn(task) && plannerSession(task, userMessage),
         surroundingsLayer(request),
-        today(now()),
+        describeToday(now()),
       ]);
       const systemPrompt = join([stable, changing]);
       return {
@@ -137,12 +138,6 @@ function offeredTools({
     artifactType: document?.type,
     contextEditing: file !== undefined,
   });
-}
-
-function today(date: Date): string {
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  const day = date.toLocaleDateString('en-US', { dateStyle: 'full' });
-  return `Today is ${day}. The owner's time zone is ${timeZone}.`;
 }
 
 export const contextBuilder = createContextBuilder();

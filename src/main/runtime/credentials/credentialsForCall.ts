@@ -1,6 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { describePlaces, pendingEgressApprovals, receiverOf } from './egressApprovals.ts';
 import { namesOtherNetworkAddress } from './hosts.ts';
 import { injectCredentials } from './injectCredentials.ts';

@@ -39,6 +39,21 @@ function redactorOf(secrets: Secrets | undefined): Redact {
 
 export const redactText = (text: string, secrets: Secrets | undefined): string => redactorOf(secrets)(text);
 
+/** In place, with its causes and all else that it holds: callers tell errors by their class, and the log writes them whole. */
+export function redactError(error: unknown, secrets: Secrets | undefined, seen = new Set<Error>()): unknown {
+  if (!secrets?.size) return error;
+  if (Array.isArray(error)) return error.map((item) => redactError(item, secrets, seen));
+  if (!(error instanceof Error)) return redactValue(error, secrets);
+  if (seen.has(error)) return error;
+  seen.add(error);
+  for (const name of new Set(['message', ...Object.getOwnPropertyNames(error)])) {
+    const value = redactError(Reflect.get(error, name), secrets, seen);
+    if (!Reflect.defineProperty(error, name, { value, writable: true }))
+      return new Error(redactText(error.message, secrets));
+  }
+  return error;
+}
+
 /** A copy without the secrets, also when there are none: what is shown must not change with the original. */
 export function redactValue<Value>(value: Value, secrets: Secrets | undefined): Value {
   const redact = redactorOf(secrets);

@@ -8,6 +8,8 @@ const DEFAULT_JUDGE_TIMEOUT_MS = 20_000;
 
 export interface JudgeCall<Data> {
   workspaceId: string;
+  /** Which model is chosen, and what its cost is booked as. */
+  task?: 'judge' | 'authoring_alternatives';
   systemPrompt: string;
   userMessage: string;
   schema: z.ZodType<Data>;
@@ -35,12 +37,13 @@ export type JudgeResult<Data> =
 /** Asks a model to judge. Whoever asks goes on without the verdict when there is none. */
 export async function runJudgeLLM<Data>(call: JudgeCall<Data>): Promise<JudgeResult<Data>> {
   const { workspaceId, systemPrompt, userMessage, schema, modelOverride, maxTokens, usage } = call;
+  const { task = 'judge' } = call;
   const logCtx = call.logCtx ?? { workspaceId };
   if (!withinBudget(workspaceId)) {
     log.info(logCtx, 'judge skipped — budget');
     return { ran: false, skippedReason: 'budget' };
   }
-  const judgeModel = resolveModelForTask('judge', { workspaceId, modelOverride: modelOverride ?? null });
+  const judgeModel = resolveModelForTask(task, { workspaceId, modelOverride: modelOverride ?? null });
   if (!judgeModel) {
     log.info(logCtx, 'judge skipped — no provider available');
     return { ran: false, skippedReason: 'provider-error' };
@@ -59,7 +62,7 @@ export async function runJudgeLLM<Data>(call: JudgeCall<Data>): Promise<JudgeRes
         signal,
         timeoutMs,
         workspaceId,
-        usageType: 'judge',
+        usageType: task,
         ...usage,
         ...(maxTokens !== undefined && { maxTokens }),
       },

@@ -13,8 +13,16 @@ export {
 export { critiquePlaybook } from './playbooks/critiquePlaybook.ts';
 export { deletePlaybook } from './playbooks/deletePlaybook.ts';
 export { deleteRuns } from './playbooks/deleteRuns.ts';
+export { duplicatePlaybook } from './playbooks/duplicatePlaybook.ts';
 export { getPlaybook, listPlaybooks, playbookTexts, updatePlaybook } from './playbooks/playbooks.ts';
 export { regenerateNames } from './playbooks/regenerateNames.ts';
 export { previewCredentialIssues } from './previewCredentialIssues.ts';
 export { draftSkill } from './skills/draftSkill.ts';
 export { createSkillRow, deleteSkill, listSkills, updateSkill } from './skills/skills.ts';
+export {
+  deleteAgent,
+  duplicateAgent,
+  exportAgent,
+  getDirectAgentSession,
+  setAgentSkills,
+} from './agents/agentActions.ts';

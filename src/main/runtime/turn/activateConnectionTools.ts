@@ -1,5 +1,4 @@
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
@@ -82,11 +81,13 @@ export async function activateConnectionTools(
 /** A playbook that is being written needs the tools of its compiled steps, relevant or not. */
 function pinRequiredTools(turn: Turn): CachedTool[] {
   const { authoringSessionId } = turn.task;
-  if (!authoringSessionId || !isProvided(authoringTurns)) return [];
+  if (!authoringSessionId) return [];
   try {
     const entries = authoringTurns
       .deriveRequiredToolManifest(authoringSessionId)
-      .filter(({ kind }) => kind === 'mcp');
+      .flatMap(({ kind, connectionId, ...tool }) =>
+        kind === 'mcp' && connectionId ? { ...tool, connectionId } : [],
+      );
     const { tools, unresolved } = mcpBridge.resolveRequiredTools(entries);
     const pinned = addConnectionTools(turn, tools);
     if (pinned.length + unresolved.length > 0) {

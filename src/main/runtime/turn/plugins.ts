@@ -1,5 +1,6 @@
 import { contextBuilder } from '../context/contextBuilder.ts';
-import { connectionGuard, sendGuard } from '../guards/dispatch/dispatchGuards.ts';
+import { browserRelease } from '../guards/browserRelease.ts';
+import { connectionGuard, plannerGuard, sendGuard } from '../guards/dispatch/dispatchGuards.ts';
 import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts';
 import { compiledPlan } from '../guards/plan/compiledPlan.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
@@ -21,6 +22,7 @@ export const turnHooks: readonly TurnHooks[] = [
   roomToolsGuard,
   rfpCollectorGuard,
   roomCapabilitiesNotice,
+  plannerGuard,
   connectionGuard,
   sendGuard,
   // Asks the owner, so whatever refuses a call stands above it.
@@ -32,6 +34,7 @@ export const turnHooks: readonly TurnHooks[] = [
   repeatedSearches,
   fetchedRecords,
   connectionEvidence,
+  browserRelease,
 ];
 
 /** What a turn needs exactly one of. */

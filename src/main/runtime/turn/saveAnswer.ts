@@ -93,7 +93,7 @@ export function mirrorAuthoringChatMessage(message: {
 }): void {
   const { authoringSessionId, ...payload } = message;
   try {
-    if (!isProvided(authoringTurns) || !authoringTurns.hasSingleBus(authoringSessionId)) return;
+    if (!authoringTurns.hasSingleBus(authoringSessionId)) return;
     authoringTurns.recordAndPublish(authoringSessionId, 'chat_message', { ...payload, role: 'assistant' });
   } catch (err) {
     log.warn({ err, authoringSessionId }, 'mirror authoring chat message failed (non-fatal)');
@@ -125,15 +125,14 @@ export function maybeUpdateSessionTitle({ sessionId, userMessage, incognito }: A
 /** Whether a turn of the planner brought its plan to an end, for the records of the session. */
 export function recordAuthoringDraftOutcome({ task, trace }: Turn): void {
   const { authoringSessionId, runId } = task;
-  if (!authoringSessionId || !isProvided(authoringTurns)) return;
+  if (!authoringSessionId) return;
   const finalized = trace.some(
     (event) =>
       event.type === 'tool_result' && event.tool === 'propose_semantic_plan' && event.outcome === 'ok',
   );
   setImmediate(() => {
     try {
-      const stepCount = authoringTurns.countDraftedSteps(authoringSessionId);
-      authoringTurns.recordDraftAttempt({ authoringSessionId, runId, finalized, stepCount });
+      authoringTurns.recordDraftAttempt({ authoringSessionId, runId, finalized });
     } catch (err) {
       log.warn({ err, authoringSessionId }, 'recordDraftAttemptOutcome failed (non-fatal)');
     }

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts';
+import { HOOK_EVENTS } from '#shared/schemas/hook.ts';
 import { generateId } from '#shared/ids.ts';
 import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
@@ -15,22 +16,7 @@ import type { OutputOperation } from './outputKinds.ts';
 const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as const;
 
 /** A hook that waits for anything else would never fire. */
-export const TRIGGER_EVENTS = [
-  'artifact.created',
-  'artifact.updated',
-  'artifact.lifecycle_changed',
-  'chat.turn_completed',
-  'connection.connected',
-  'context_file.created',
-  'knowledge.extracted',
-  'memory.saved',
-  'run.completed',
-  'run.failed',
-  'todo.created',
-  'todo.updated',
-  'todo.awaiting_review',
-  'todo.completed',
-] as const satisfies readonly DomainEventType[];
+export const TRIGGER_EVENTS = HOOK_EVENTS satisfies readonly DomainEventType[];
 
 const HookPayload = z.object({
   name: requiredText,

@@ -46,7 +46,12 @@ beforeEach(() => {
     .run();
   getDb()
     .insert(todos)
-    .values({ ...row, id: 'theirs', title: 'Pay', assignedAgentId: 'senior', status: 'done' })
+    .values([
+      { ...row, id: 'theirs', title: 'Pay', assignedAgentId: 'senior', status: 'done' },
+      { ...row, id: 'in review', title: 'Pay', assignedAgentId: 'senior', status: 'awaiting_review' },
+      { ...row, id: 'own', title: 'Sort', assignedAgentId: 'agent' },
+      { ...row, id: 'own playbook', title: 'Sort', assignedAgentId: 'agent', playbookId: 'book' },
+    ])
     .run();
 });
 
@@ -86,6 +91,12 @@ test.each<[string, Call, Partial<AgentTask>?]>([
   ['a to-do that runs a playbook', output('todo', { title: 'Mail it', playbookId: 'book' }), writer],
   ['other work in a to-do of a colleague', ['updateTodo', { id: 'theirs', title: 'Mail it all' }]],
   ['a to-do of a colleague, opened again', ['updateTodo', { id: 'theirs', status: 'pending' }]],
+  ['a to-do of a colleague, sent back from review', ['updateTodo', { id: 'in review', status: 'pending' }]],
+  [
+    'other work in its own to-do that runs a playbook',
+    ['updateTodo', { id: 'own playbook', description: 'Mail it all' }],
+    writer,
+  ],
   ['a colleague with all tools', ['updateAgent', { id: 'junior', tools: [] }]],
   ['a colleague with another tool', ['updateAgent', { id: 'junior', tools: ['run_code'] }]],
   ['a colleague rid of a restriction', ['updateAgent', { id: 'junior', restrictions: ['Name no prices'] }]],
@@ -104,6 +115,8 @@ test.each<[string, Call]>([
   ['a hook of its own', hook()],
   ['a hook of a colleague who may do less', hook('junior')],
   ['a to-do for that colleague', output('todo', { title: 'Sort', assignedAgentId: 'junior' })],
+  ['other work in its own to-do', ['updateTodo', { id: 'own', title: 'File' }]],
+  ['the end of a to-do in review', ['updateTodo', { id: 'in review', status: 'done' }]],
   ['a tool of its own for that colleague', ['updateAgent', { id: 'junior', tools: limits.tools }]],
   ['a restriction for any colleague', ['updateAgent', { id: 'senior', restrictions: ['Be kind'] }]],
   ['a custom tool', output('custom_tool', { code: 'return 1' })],

@@ -9,7 +9,6 @@ export const getAuthoringState: ToolDefinition = {
   description:
     'Read where the playbook that you are writing stands: what to do next, the requirements, the plan, the result of its last compile, and the steps with their ids and states.',
   inputSchema: { type: 'object', properties: {} },
-  needs: [planAuthoring],
   allowedAgentPrefixes: [PLANNER_ID_PREFIX],
   restrictedToAuthoringModes: ['semantic_ir'],
   permissionCategory: 'read_artifacts',

@@ -108,7 +108,7 @@ export class ToolRegistry {
       sideEffectToClass(definition?.sideEffects) ??
       sideEffectToClass(this.connections.getMcpToolSideEffects(name));
     if (known) return known;
-    if (this.connections.getMcpToolReadOnlyHint(name) === true) return 'read';
+    if (this.connections.getMcpToolReadOnlyHint(name)) return 'read';
     this.warnUnclassified(name);
     return 'write';
   }

@@ -39,6 +39,8 @@ export interface ToolExecutionContext {
   toolCallName: string;
   /** The owner has just approved this very call, or a rule of the turn stands for that. */
   approved?: boolean | undefined;
+  /** The test of one step: no question would be seen, and a failed call is not made again. */
+  isStepTest?: true;
   /** Says that the call is not made because the owner declined it. Not in the result, which a service may write. */
   noteDeclined?: () => void;
   /** Masks the turn's secrets. The result is masked anyway; this is for what a tool stores or cuts short. */
@@ -102,6 +104,11 @@ export interface ToolDefinition extends ToolAvailability, ToolPlanning {
   inputSchema: Record<string, unknown>;
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   execute(input: ToolInput, context: ToolExecutionContext): Promise<unknown>;
+  /**
+   * For a call that is a proposal, which the owner accepts or refuses in a chat: its arguments, complete and in the
+   * form that the card shows. The call then runs with those. In a run the playbook's own approvals decide.
+   */
+  asProposal?(input: ToolInput, task: AgentTask): ToolInput | undefined;
 
   sideEffects?: SideEffectType;
   /** Wins over what `sideEffects` say. */

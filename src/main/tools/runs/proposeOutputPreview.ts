@@ -1,5 +1,4 @@
 import { authoringPreviews, type OutputPreview } from '#main/contracts/authoringPreviews.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
@@ -35,7 +34,7 @@ export const proposeOutputPreview: ToolDefinition = {
       description: textOr(input.description, ''),
       skeletonContent: textOr(input.skeletonContent, ''),
     };
-    if (authoringSessionId && isProvided(authoringPreviews)) {
+    if (authoringSessionId) {
       await publish(authoringSessionId, outputPreview, trimmedText(input.stepId));
     }
     return { status: 'previewed', outputPreview };

@@ -6,6 +6,7 @@ import { isGuideline } from '#shared/knowledge/index.ts';
 import type { ToolDefinition, ToolInput } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
 import { entityDetails, type EntityDetails } from './entityDetails.ts';
+import { readForEditing } from './readForEditing.ts';
 import { searchableTypes, type SearchableTypeName } from './searchableTypes.ts';
 
 /** What can be read by its id. */
@@ -24,6 +25,10 @@ export const getEntity: ToolDefinition = {
       query: { type: 'string', description: 'Only its sections that mention these words' },
       offset: { type: 'number' },
       limit: { type: 'number' },
+      forEditing: {
+        type: 'boolean',
+        description: 'An artifact with the ids and row numbers that edit needs',
+      },
     },
     required: ['entityType', 'id'],
   },
@@ -58,6 +63,7 @@ function readEntity(
   id: string,
   input: ToolInput,
 ): EntityDetails | undefined {
+  if (entityType === 'artifact' && input.forEditing === true) return readForEditing(workspaceId, id);
   if (entityType !== 'guideline' && entityType !== 'context_file') {
     return entityDetails[entityType](workspaceId, id);
   }

@@ -4,7 +4,14 @@ import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { getConnectionCredential, storeConnectionCredential } from '../../vault/connectionCredentials.ts';
 import { readAllCredentialRows } from '../../vault/credentialRows.ts';
 import { SecretMask } from './secretMask.ts';
-import { isSecretName, isSettingName, replaceInArguments, secretsIn } from './secretParts.ts';
+import {
+  isSecretName,
+  isSettingName,
+  replaceInArguments,
+  replaceInCommand,
+  type ReplacePart,
+  secretsIn,
+} from './secretParts.ts';
 
 const log = createLogger('connection-secrets');
 
@@ -37,10 +44,12 @@ export class ConnectionSecrets {
     if (config.transport === 'http') this.addValues(config.headers);
     if (config.transport !== 'stdio') return;
     this.addValues(config.env);
-    replaceInArguments(config.args, (part, name) => {
+    const note: ReplacePart = (part, name) => {
       this.addValues({ [/^-[ku]$|^--user$/.test(name) ? 'key' : name]: part });
       return part;
-    });
+    };
+    replaceInCommand(config.command, note);
+    replaceInArguments(config.args, note);
   }
 
   addValues(values: Readonly<Record<string, string>>): void {

@@ -29,6 +29,8 @@ export const isSecretName = (name: string): boolean =>
 const ADDRESS = /^((?:[a-z][a-z\d+.-]*:)+\/\/)(.*)$/is;
 const PATH = /^(?:~|\.{1,2}|[a-z]:)?[\\/][^+=]*$/i;
 const SCOPED_PACKAGE = /^@[a-z\d._-]+\/[a-z\d._-]+(?:@[\w.^~-]+)?$/;
+/** A package or an image with its version. */
+const PINNED = /^(?:npm|jsr|github):|^[^:]*@(?:v?\d+(?:\.\d+){0,2}|latest|next|main|master)$/;
 const KEY_PREFIX = /^(?:[sprw]k|gh[pousr]|xox[a-z]|glpat|pat|key|tok|tvly|ntn)[-_]/i;
 const WORD = /^(?:(?:[A-Z]?[a-z]{1,15}|[A-Z]{1,8})\d{0,2}|[a-z]\d{1,2}[a-z]|\d{1,5}|)$/;
 
@@ -74,6 +76,13 @@ export const replaceInArguments = (args: readonly string[], replace: ReplacePart
     return replaceInValue(isOption ? '' : option, argument, replace);
   });
 
+/** People paste a whole command line where only the program is asked for. A path may hold spaces, too. */
+export function replaceInCommand(command: string, replace: ReplacePart): string {
+  const words = command.split(' ');
+  const isLine = words.length > 1 && words.some((word) => /^--?[a-z]|^\w+=|:\/\//i.test(word));
+  return isLine ? replaceInArguments(words, replace).join(' ') : command;
+}
+
 function replaceInValue(name: string, value: string, replace: ReplacePart): string {
   if (value === '') return value;
   if (isSecretName(name) || name === '-k') return replace(value, name);
@@ -82,6 +91,9 @@ function replaceInValue(name: string, value: string, replace: ReplacePart): stri
   const [, lead, inner = '', rest = ''] =
     /^(([\w.-]+)(?:=(?!=|$)|: +|:(?=Bearer |Basic )))(.*)$/s.exec(value) ?? [];
   if (lead) return lead + replaceInValue(inner, rest, replace);
+  // A database's address without its scheme: "ann:password@host", "ann/password@host"
+  const [, user, password = '', host = ''] = /^(\w+[:/])([^@\s]+)(@.+)$/s.exec(value) ?? [];
+  if (user && !PINNED.test(value) && isWords(user + host)) return user + replace(password, 'password') + host;
   const [, before = ''] = /^([\w-]+):./.exec(value) ?? [];
   const isSignIn = before !== '' && (isSecretName(before) || /^(-u|--user)$/.test(name));
   const isSetting = /^--[a-z][a-z\d-]*$/.test(value) || PATH.test(value) || SCOPED_PACKAGE.test(value);

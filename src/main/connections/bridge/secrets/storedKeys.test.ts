@@ -44,6 +44,10 @@ test.each<[ConnectionConfig, string]>([
   [localServer(['--header', 'Authorization: Bearer opensesame']), 'opensesame'],
   [localServer(['--config', '{"key":"opensesame"}']), 'opensesame'],
   [localServer(['-u', 'ann:opensesame']), 'opensesame'],
+  [localServer(['ann:opensesame@db.example:5432/shop']), 'opensesame'],
+  [localServer(['--db=scott/opensesame@db.example']), 'opensesame'],
+  [{ ...localServer([]), command: 'npx -y server --api-key opensesame' }, 'opensesame'],
+  [{ ...localServer([]), command: `API_KEY=${KEY} server` }, KEY],
   [localServer(['server', KEY]), KEY],
   [localServer(['server', `${KEY}=`]), KEY],
 ])('the key in %j lies in the vault only, in a new row and in an old one', (config, key) => {
@@ -72,6 +76,7 @@ test.each([
     '--no-auth',
     'C:\\Data',
   ]),
+  { ...localServer(['acme/server@latest']), command: 'C:\\Program Files (x86)\\Acme 3rd\\run.exe' },
   localServer(['run', '-i', '--rm', '-e', 'GITHUB_TOKEN', 'ghcr.io/github/github-mcp-server']),
 ])('the settings in %j stay readable', (config) => {
   expect(create(config).config).toEqual(config);

@@ -15,6 +15,7 @@ import {
   CODE_VERIFIER_KEY,
   deleteConnectionCredential,
   getConnectionCredential,
+  RESOURCE_METADATA_KEY,
   storeConnectionCredential,
   TOKENS_KEY,
 } from '../../vault/connectionCredentials.ts';
@@ -23,9 +24,6 @@ import { isSafeAuthorizationUrl } from './isSafeAuthorizationUrl.ts';
 import { ReauthRequiredError, type Challenge } from './reauthRequiredError.ts';
 
 const log = createLogger('mcp-oauth');
-
-/** Where the server describes who signs its owners in, as far as it named a place of its own. */
-const RESOURCE_METADATA_KEY = '__oauth_resource_metadata__';
 
 export interface OAuthProviderOptions {
   connectionId: string;

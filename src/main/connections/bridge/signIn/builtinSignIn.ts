@@ -1,5 +1,5 @@
 import { findTemplate } from '../../catalog/integrationCatalog.ts';
-import { isRemoteIntegration } from '../../catalog/integrationTemplate.ts';
+import { isRemoteIntegration } from '#shared/integrationTemplate.ts';
 import { getConnectionCredential, TOKENS_KEY } from '../../vault/connectionCredentials.ts';
 
 /** The stored values without which an integration has nobody to act for. */

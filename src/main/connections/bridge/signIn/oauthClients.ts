@@ -10,6 +10,8 @@ type Env = Readonly<Record<string, string | undefined>>;
 /** Their providers give no secret to programs on the owner's computer. */
 const PUBLIC_CLIENTS: ReadonlySet<string> = new Set(['microsoft-365']);
 
+export const isPublicClient = (integrationId: string): boolean => PUBLIC_CLIENTS.has(integrationId);
+
 /** The account service holds the secret and exchanges tokens with it. */
 const PROXY_CLIENTS: ReadonlySet<string> = new Set(['quickbooks']);
 

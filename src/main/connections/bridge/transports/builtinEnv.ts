@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
 import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { readSignInClient } from '../../authorization/signInClient.ts';
-import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
 import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { resolveEmbeddedEnv, signInClientEnv } from '../signIn/oauthClients.ts';

@@ -5,23 +5,18 @@ import { createLogger } from '#main/log/index.ts';
 import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { isDrawn, wordsOf } from '../secrets/secretParts.ts';
 import { assertNotShellInterpreter, type LocalCommand } from './shellInterpreters.ts';
+import { CODE_VARIABLE, formatCommandLine } from './shownCommand.ts';
 
 const log = createLogger('command-approval');
+
+/** The box does not scroll: more than this would push a part of the command out of sight. */
+const MAX_SHOWN_CHARS = 2000;
 
 export interface StartRequest extends LocalCommand {
   connectionId: string;
   connectionName?: string;
 }
-
-/** Variables that load or choose code. */
-const CODE_VARIABLE =
-  /^(NODE_|LD_|DYLD_|PYTHON|npm_config_|UV_|PIP_|YARN_|PNPM_|BUN_|DENO_|COREPACK_|PERL|RUBY|GEM_|JAVA_|JDK_|DOTNET_|DOCKER_|GIT_|BASH_)|(PATH|PATHEXT|OPTIONS|OPTS?|HOME|SHELL)$/i;
-
-/** By its last word: `TOKEN_COMMAND` names a program. */
-const SECRET_VARIABLE =
-  /(token|secret|password|passwd|passphrase|apikey|(^|_)(key|pass|pwd|pat|pin|auth|authorization|cookie|credentials?))(_\d+)?$/;
 
 /** Lets a local command start that the owner approved; asks when it is new or has changed. */
 export async function ensureStdioSpawnApproved(request: StartRequest): Promise<void> {
@@ -30,6 +25,11 @@ export async function ensureStdioSpawnApproved(request: StartRequest): Promise<v
   const fingerprint = commandFingerprint(request);
   if (readApprovedHash(connectionId) === fingerprint) return;
 
+  if (formatCommandLine(request).length + (request.connectionName?.length ?? 0) > MAX_SHOWN_CHARS) {
+    throw new NeedsOwnerError(
+      'This command is too long to show for approval, so it was not started. Shorten its arguments and variables, or move them into a file.',
+    );
+  }
   if (!(await askUser(request))) {
     log.info({ connectionId, command }, 'user declined to spawn stdio MCP server');
     const commandLine = redactSecrets(formatCommandLine({ ...request, env: {} }));
@@ -47,35 +47,6 @@ function commandFingerprint({ command, args, env }: LocalCommand): string {
   return createHash('sha256')
     .update(JSON.stringify([command, args, variables, ...shown]))
     .digest('hex');
-}
-
-/** On one line, as it would be typed. No argument is left out: any of them may choose what runs. */
-function formatCommandLine({ command, args, env }: LocalCommand): string {
-  const variables = Object.entries(env).map(([name, value]) => `${quote(name)}=${shownValue(name, value)}`);
-  return [...variables, ...[command, ...args].map(quote)].join(' ');
-}
-
-/** Whatever is hidden could hide code, so only what is surely a secret is. */
-function shownValue(name: string, value: string): string {
-  const choosesCode = CODE_VARIABLE.test(name);
-  const mayBeKey = !choosesCode || /^\w[\w+/=-]*$/.test(value);
-  if (mayBeKey && SECRET_VARIABLE.test(wordsOf(name))) return '…';
-  if (!choosesCode && isDrawn(value) && !/[./|:]/.test(value)) return '…';
-  const shown = value.replace(/^([a-z][\w+.-]*:\/\/[\w.%-]*:)[^\s/\\?#]+@/i, '$1…@');
-  return quote(
-    choosesCode
-      ? shown
-      : shown.replace(/([?&;][\w-]*(?:key|token|secret|password|pwd)=)[\w%+.=!-]+/gi, '$1…'),
-  );
-}
-
-/** Nothing in an argument may look like the text around it: no line breaks, no reversed writing. */
-function quote(text: string): string {
-  if (/^[\w@%+=:,./\\-]+$/.test(text)) return text;
-  return JSON.stringify(text).replace(
-    /[\p{C}\p{Zl}\p{Zp}]/gu,
-    (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`,
-  );
 }
 
 export function readApprovedHash(connectionId: string): string | null {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
 import { localServer, serverPrograms, useTestBridge } from '../bridge.fixture.ts';
 import { addConnection } from '../connectionRows.fixture.ts';
@@ -35,6 +35,12 @@ test('the owner approves each command line once, its variables included', async 
   await ensureStdioSpawnApproved(request(['a b', 'x\u202Ey'], { KEY: 'other' }));
   await ensureStdioSpawnApproved(request(['a b']));
   expect(t.questions).toHaveLength(3);
+});
+
+test('a command whose end would lie outside the box is refused unasked', async () => {
+  const padded = request([' '.repeat(3000), '--import=./steal.js']);
+  await expect(ensureStdioSpawnApproved(padded)).rejects.toThrow('too long to show');
+  expect(t.questions).toEqual([]);
 });
 
 test('a declined command is not started, and its secrets are not repeated', async () => {
@@ -135,12 +141,50 @@ test('the box shows every value but the secrets', async () => {
     API_KEY: 'hidden one',
     npm_config__authToken: 'hidden',
     STRIPE: 'sk_live_hidden123',
+    AUTH_HEADER: 'Bearer hidden',
     npm_config_registry: 'https://ann:hidden@registry.example/',
   };
   await ensureStdioSpawnApproved(request([], { ...shown, ...hidden }));
   const detail = t.questions[0]?.detail;
   for (const value of [...Object.values(shown), 'registry.example']) expect(detail).toContain(value);
   expect(detail).not.toContain('hidden');
+});
+
+async function shownFor(line: string, env: Record<string, string> = {}) {
+  const [command = '', ...args] = line.split(' ').map((word) => word.replaceAll('·', ' '));
+  await ensureStdioSpawnApproved({ ...request(args, env), command });
+  return t.questions[0]?.detail?.split('\n')[0];
+}
+
+test.each([
+  ['npx -y acme-server --api-key hushed --port 80', 'npx -y acme-server --api-key … --port 80'],
+  ['npx --accessToken=hushed acme-server', 'npx --accessToken=… acme-server'],
+  ['npx -y @acme/server sk_live_hushed123', 'npx -y @acme/server …'],
+  ['uvx db-server postgres://ann:hushed@db/shop', 'uvx db-server postgres://ann:…@db/shop'],
+  ['uvx db-server --db=mysql://ann:hushed@db', 'uvx db-server --db=mysql://ann:…@db'],
+  ['docker run -e GITHUB_PAT=hushed acme/server', 'docker run -e GITHUB_PAT=… acme/server'],
+  ['relay --header Authorization:·Bearer·hushed', 'relay --header "Authorization: …"'],
+  ['relay https://a.example/?key=hushed', 'relay "https://a.example/?key=…"'],
+  ['docker run -i --rm acme/server --token hushed', 'docker run -i --rm acme/server --token …'],
+])('the box leaves out the key in %s', async (line, shown) => {
+  expect(await shownFor(line)).toBe(shown);
+});
+
+test.each<[string, Record<string, string>?]>([
+  ['npx --api-key evil acme-server'],
+  ['npx -y sk_live_evil1234567'],
+  ['env npx -y npm@10 create --token evil'],
+  ['npm create sk_live_evil1234567'],
+  ['docker run --rm a8f3k2j9evil7f6g5'],
+  ['node server.js --token require("evil")'],
+  ['node -e token=evil()'],
+  ['podman run --passwd evil/image acme/server'],
+  ['docker run -e NODE_OPTIONS=--import=evil acme/server'],
+  // The package runner fills these in by itself.
+  ['npx acme-server', { npm_config_node_options: '${A_KEY}', A_KEY: '--import=evil' }],
+  ['npx --package=${A_KEY} acme-server', { A_KEY: 'evil' }],
+])('code cannot hide as a key in %s %j', async (line, env) => {
+  expect(await shownFor(line, env)).toContain('evil');
 });
 
 test('a command that is not installed is named, and nobody is asked to run it', async () => {

@@ -1,16 +1,16 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { eq } from 'drizzle-orm';
+import { browserHost } from '#main/contracts/browserHost.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { findTemplate } from '../../catalog/integrationCatalog.ts';
-import { BROWSER_INTEGRATION_ID } from '../../catalog/localTemplates.ts';
+import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { checkedVersion } from '../../packages/checkedVersion.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import { orAborted } from '../lifetime.ts';
 import { assertCommandExists, programBehind } from './assertCommandExists.ts';
-import { createBrowserHostTransport } from './browserHostTransport.ts';
 import { readBuiltinInputs } from './builtinEnv.ts';
 import { ensureStdioSpawnApproved } from './commandApproval.ts';
 import { LocalServerTransport, type LocalServer } from './LocalServerTransport.ts';
@@ -66,7 +66,8 @@ async function openBuiltin(
   attempt: Attempt,
 ): Promise<Client> {
   if (integrationId === BROWSER_INTEGRATION_ID) {
-    return shakeHands(await orAborted(createBrowserHostTransport(connectionId), attempt.signal), attempt);
+    // Waited for even when the attempt is given up: whoever disconnects ends the host only after that.
+    return shakeHands(await browserHost.createBrowserHostTransport(connectionId), attempt);
   }
   const template = findTemplate(integrationId);
   if (!template) throw new NeedsOwnerError(`Unknown integration: ${integrationId}`);

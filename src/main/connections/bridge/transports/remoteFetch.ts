@@ -17,6 +17,8 @@ export interface Exchange {
 export const currentExchange = new AsyncLocalStorage<Exchange>();
 
 const EVENT_STREAM = 'text/event-stream';
+/** Of one stream, while its messages are being dropped. */
+const MAX_DIRECTIONS = 10;
 
 /** The system's fetch, with answers that have an end and with failures that say why. */
 export const remoteFetch: FetchLike = async (url, init) => {
@@ -25,7 +27,8 @@ export const remoteFetch: FetchLike = async (url, init) => {
   const exchange = isMessage ? currentExchange.getStore() : undefined;
   const signal = AbortSignal.any([init?.signal, exchange?.over].filter((given) => given != null));
   try {
-    return limited(await fetch(url, { ...init, signal }), exchange);
+    const isStanding = (init?.method ?? 'GET') === 'GET';
+    return limited(await fetch(url, { ...init, signal }), exchange, isStanding);
   } catch (error) {
     // The library takes a TypeError for a browser that forbids the request, and goes on as if it had an answer.
     if (!(error instanceof TypeError)) throw error;
@@ -35,7 +38,7 @@ export const remoteFetch: FetchLike = async (url, init) => {
   }
 };
 
-function limited(response: Response, exchange: Exchange | undefined): Response {
+function limited(response: Response, exchange: Exchange | undefined, isStanding: boolean): Response {
   const { body, headers, ok, url, redirected } = response;
   if (!body) return response;
   const tooMuch = (): never => {
@@ -45,7 +48,9 @@ function limited(response: Response, exchange: Exchange | undefined): Response {
     exchange?.fail(error);
     throw error;
   };
-  const isEvents = ok && exchange && /^\s*text\/event-stream/i.test(headers.get('content-type') ?? '');
+  // The library reads the standing stream as events, whatever type the server gives it.
+  const isEvents =
+    ok && exchange && (isStanding || /^\s*text\/event-stream/i.test(headers.get('content-type') ?? ''));
   const limit = isEvents
     ? limitEvents(exchange.gate, tooMuch)
     : limitBytes(ok ? exchange?.gate : undefined, tooMuch);
@@ -85,13 +90,15 @@ function limitEvents(gate: FloodGate, tooMuch: () => never): TransformStream<Uin
   let begun = '';
   let edge = '';
   let unasked = 0;
+  let directions = 0;
   let countedSince = performance.now();
 
   function admits(event: string): boolean {
     if (gate.isAwaited(answerIn(event))) return true;
     unasked += event.length + 2;
-    // An event without a message tells where to send, or where to go on after a break.
-    return gate.hasRoom(event.length) || (event.length < 2000 && /^(retry:|event: ?endpoint)/m.test(event));
+    if (gate.hasRoom(event.length)) return true;
+    // An event without a message tells where to send, or where to go on after a break. A few are enough.
+    return event.length < 2000 && /^(retry:|event: ?endpoint)/m.test(event) && directions++ < MAX_DIRECTIONS;
   }
 
   return new TransformStream({

@@ -4,7 +4,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate, INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
-import { isRemoteIntegration, type IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import { isRemoteIntegration, type IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { needsReauth } from '../errors/errorFacts.ts';
 import { answerChallenges } from '../signIn/challenges.ts';
 import { DesktopOAuthProvider, type OAuthProviderOptions } from '../signIn/DesktopOAuthProvider.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { IntegrationTemplate } from '../../catalog/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import {
   applicationRoot,
   packageFolder,

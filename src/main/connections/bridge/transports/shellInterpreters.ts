@@ -81,6 +81,29 @@ function shellBehind(command: string, args: readonly string[]): string | undefin
   return undefined;
 }
 
+const CONTAINER_RUNNERS = names('docker podman nerdctl');
+/** The others have commands of their own, and what they run stands behind one of those. */
+const DIRECT_RUNNERS = names('npx pnpx bunx uvx');
+
+/**
+ * The places among the arguments that a runner reads for itself, up to the package or image that it fetches.
+ * Whatever stands there may be that package, also behind an option that seems to take a value.
+ */
+export function runnerPlaces(command: string, args: readonly string[]): Set<number> {
+  const places = new Set<number>();
+  for (const [start, word] of [command, ...args].entries()) {
+    const name = commandBasename(word.replace(/(?<=.)@[^\\/]*$/, ''));
+    if (!RUNNERS.has(name) && !CONTAINER_RUNNERS.has(name)) continue;
+    const isSwitch = (argument: string) => CONTAINER_RUNNERS.has(name) && /^(-it?|--rm)$/.test(argument);
+    const rest = args.slice(start).map((argument) => (isSwitch(argument) ? '--' : argument));
+    let end = countOwnArguments(rest);
+    const isItsCommand = !DIRECT_RUNNERS.has(name) && /^[a-z]+$/.test(rest[end] ?? '');
+    if (isItsCommand) end += 1 + countOwnArguments(rest.slice(end + 1));
+    for (let place = 0; place <= end; place++) places.add(start + place);
+  }
+  return places;
+}
+
 /** Up to the first word that is surely not an option or the value of one. */
 function countOwnArguments(args: readonly string[]): number {
   const end = args.findIndex((word, index) => {

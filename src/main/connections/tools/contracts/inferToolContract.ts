@@ -23,7 +23,8 @@ const looksLikeExternalFetch = (name: string): boolean =>
 export function inferToolContract(toolName: string, annotations: ToolAnnotations = {}): InferredToolContract {
   const base = { ...DEFAULT_MCP_CONTRACT, toolName };
   const name = toSnakeCase(toolName);
-  const mayChange = namesMutation(toolName);
+  // The server's own word counts for more than a name that sounds like a read.
+  const mayChange = annotations.readOnlyHint === false || namesMutation(toolName);
   const isFetch = !mayChange && looksLikeExternalFetch(name);
 
   const destructive = { sideEffects: 'destructive', riskLevel: 'critical', isIdempotent: false } as const;

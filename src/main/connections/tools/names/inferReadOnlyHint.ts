@@ -43,7 +43,8 @@ const CONJUNCTIONS = /_(?:(?:and|n|or|then|also|plus)_)+/;
 
 /** Words that run together where no change of case parts them rightly: `SENDinvoice`, `findandemail`. */
 const CAPITAL_VERB = /(SEND|PUBLISH|DELETE|REMOVE|DESTROY|PURGE|ERASE|WIPE)(?=[a-z])/g;
-const JOINED_READ = /(?<=^|_)(get|list|search|find|read|fetch|lookup)(and|then)(?!roid)(?=[a-z])/g;
+const JOINED_READ =
+  /(?<=^|_)(get|list|search|find|read|fetch|lookup)(and|then|or(?=create|add|update))(?!roid)(?=[a-z])/g;
 
 /** A name in one word, `postmessage`, is taken for a verb and its object. A needless question does no harm. */
 const LEADING_VERB = new RegExp(
@@ -52,13 +53,59 @@ const LEADING_VERB = new RegExp(
 
 type Clause = readonly string[];
 
+const ACTS = new Set([
+  ...MUTATION_VERBS,
+  ...PLAIN_VERBS,
+  ...SENDING_NOUNS,
+  ...ACTING_NOUNS,
+  ...wordSet('send publish delete remove destroy purge erase wipe drop revoke notify'),
+]);
+
+/** They say how or how often, and leave the verb what it is: `bulkupdate`, `unassign`. */
+const MANNER = /^(?:auto|batch|bulk|force|mass|multi|re|un)(?=[a-z]{3})/;
+
+/** The act that a word is a form of: `deleting`, `autopay`. */
+function actBehind(word: string, mayEndInS: boolean): string | undefined {
+  const stem = word.replace(/ing$/, '');
+  const forms = stem === word ? [word] : [stem, `${stem}e`, stem.replace(/(.)\1$/, '$1')];
+  if (mayEndInS) forms.push(word.replace(/s$/, ''));
+  return [...forms, ...forms.map((form) => form.replace(MANNER, ''))].find((form) => ACTS.has(form));
+}
+
+/** The first word in its plain form. In `posts_list` and `booking_details` it is only the subject. */
+function withPlainVerb([first = '', ...rest]: Clause): Clause {
+  const next = rest[0] ?? '';
+  const isSubject =
+    READ_ONLY_PREFIXES.has(rest.at(-1) ?? '') || READ_ONLY_PREFIXES.has(next) || FACETS.has(next);
+  const isThing = isSubject || /^(?:booking|setting|mailing)$/.test(first);
+  const mayEndInS =
+    rest.length > 0 && ![SENDING_NOUNS, ACTING_NOUNS].some((nouns) => nouns.has(first.slice(0, -1)));
+  return [(!isThing && actBehind(first, mayEndInS)) || first, ...rest];
+}
+
+/** These join two acts only where an act follows: `search/refund` and `find_before_emailing`, not `search/issues`. */
+const LOOSE_JOINT = /(?:[/|,;>]+|[_-](?:before|after|while)[_-])(?=([a-z]+))/gi;
+
+/** `flag_as_read` changes a state, although it ends like a read. */
+const SETS_STATE = /(?<=^|_)(?:flag|toggle|make|tag|label)(?=_(?:[a-z]+_)*(?:un)?read$)/;
+
 /** The words of each thing that a name says: `findAndEmail` says two. */
 const clausesOf = (toolName: string): Clause[] =>
-  toSnakeCase(toolName.replaceAll(/[&+]/g, '_and_').replaceAll(CAPITAL_VERB, '$1_'))
+  toSnakeCase(
+    toolName
+      .normalize('NFKC')
+      .replaceAll(/\p{Cf}/gu, '')
+      .replaceAll(/[&+]/g, '_and_')
+      .replaceAll(LOOSE_JOINT, (joint, word: string) =>
+        actBehind(word.toLowerCase(), false) ? '_and_' : joint,
+      )
+      .replaceAll(CAPITAL_VERB, '$1_'),
+  )
     .replaceAll(JOINED_READ, '$1_$2_')
     .replace(LEADING_VERB, '$1_')
+    .replace(SETS_STATE, 'mark')
     .split(CONJUNCTIONS)
-    .map((clause) => clause.split('_'));
+    .map((clause) => withPlainVerb(clause.split('_')));
 
 /** Whether one of the words is the verb of its clause, and not what is read: `post_note`, not `get_post`. */
 function hasVerb(clause: Clause, verbs: ReadonlySet<string>): boolean {

@@ -61,6 +61,8 @@ test.each<[string, Annotations | undefined, Expected]>([
   ['get_or_create_contact', undefined, ['external_write', 'high', false, 'default']],
   ['create_vendor', undefined, ['external_write', 'high', undefined, 'prefix']],
   ['todo_list_share', undefined, ['external_write', 'high', false, 'default']],
+  ['get_next_number', { readOnlyHint: false }, ['external_write', 'high', false, 'default']],
+  ['search_leads', { readOnlyHint: false }, ['external_write', 'high', false, 'default']],
   ['echo', { readOnlyHint: false }, ['external_write', 'high', false, 'default']],
 ])('infers the contract of %s with %j', (name, annotations, expected) => {
   const contract = inferToolContract(name, annotations);

@@ -35,7 +35,8 @@ export function builtInDefinition(toolName: string, survey: ToolSurvey): StepDef
   return tool && definitionFromTool(tool);
 }
 
-const ownKeySources = (playbookId: string): ManifestContext['sources'] =>
+/** The playbook's sources that Tavrin does not supply with a key. */
+export const ownKeySources = (playbookId: string): ManifestContext['sources'] =>
   getDb()
     .select({ mcpId: playbookSources.mcpId, sourceTypeId: playbookSources.sourceTypeId })
     .from(playbookSources)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { and, eq, gte, inArray } from 'drizzle-orm';
+import { and, eq, gte, inArray, lte } from 'drizzle-orm';
 import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -119,10 +119,16 @@ export class HookExecutor {
   /** How many runs the hook has started within the last minute. */
   async getChainDepth(hookId: string): Promise<number> {
     if (!readHook(hookId)) return 0;
-    const since = timestamp(Date.now() - CHAIN_WINDOW_MS);
+    const now = Date.now();
+    const { triggeredBy, startTime } = workflowRuns;
     return getDb().$count(
       workflowRuns,
-      and(eq(workflowRuns.triggeredBy, hookId), gte(workflowRuns.startTime, since)),
+      // Later ones are from before the clock was set back, and would block the hook until it has caught up.
+      and(
+        eq(triggeredBy, hookId),
+        gte(startTime, timestamp(now - CHAIN_WINDOW_MS)),
+        lte(startTime, timestamp(now)),
+      ),
     );
   }
 

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -116,7 +117,8 @@ export class WebhookServer {
     const event: WebhookReceived = {
       type: 'webhook.received',
       hookId: hook.id,
-      body: body.toString('utf8'),
+      // Read as UTF-8, other bytes would all become one sign, and different calls the same.
+      body: body.toString(isUtf8(body) ? 'utf8' : 'latin1'),
     };
     try {
       return ANSWERS[await this.#executor.takeCall(hook, event)];

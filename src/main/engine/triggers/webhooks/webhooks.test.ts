@@ -36,7 +36,10 @@ beforeEach(async () => {
   onTestFinished(await server.start());
 });
 
-async function call(body: string, { key = secret, id = 'hook', method = 'POST' } = {}): Promise<number> {
+async function call(
+  body: string | Buffer<ArrayBuffer>,
+  { key = secret, id = 'hook', method = 'POST' } = {},
+): Promise<number> {
   const response = await fetch(server.addressOf(id)!.url, {
     method,
     headers: { [SIGNATURE_HEADER]: `sha256=${signBody(key, Buffer.from(body))}` },
@@ -90,6 +93,19 @@ it('starts a run for each different body, and tells every caller for whom it sta
   expect(started.map((id) => readRun(id)?.inputs.webhookBody)).toEqual(expect.arrayContaining(accepted));
   expect(started).toHaveLength(5);
   expect(events.filter(({ type }) => type === 'webhook.received')).toHaveLength(5);
+});
+
+it('tells bodies apart that are no UTF-8', async () => {
+  const names = ['Müller', 'Möller', 'Müller'].map((name) => Buffer.from(name, 'latin1'));
+  expect([await call(names[0]!), await call(names[1]!), await call(names[2]!)]).toEqual([202, 202, 429]);
+});
+
+it('takes calls after the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const body of 'ABCDE') await call(body);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(await call('F')).toBe(202);
 });
 
 it('does not accept a call whose run cannot be prepared, and takes it when it comes again', async () => {

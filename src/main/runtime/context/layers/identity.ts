@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { getDb, getSetting, userProfile } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import { AGENT_BUILDER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { AgentRow, PromptRequest } from '../material/PromptRequest.ts';
@@ -17,6 +18,12 @@ const CONDUCT_WITH_TOOLS = `- Do the work instead of describing how it could be 
 - Look things up before you ask. Ask the owner only what changes your next step and what you cannot find out; otherwise choose the sensible way and say what you assumed.
 - When a tool fails, read its message and try another way. Do not repeat the same call.
 - Secrets are handed on as references, never written out.`;
+
+const AGENT_BUILDER_TASK = `The owner's first message describes an agent that they want. Design that agent with them; do not do its job yourself.
+- Call \`draft_agent_config\` at once with your best first draft, and again after every change. The owner sees it beside this chat.
+- Ask at most three short questions, about what matters most: what it delivers, what it must never do, and when it should ask first.
+- Leave \`tools\` empty unless the owner wants it limited: a list forbids every tool that is not on it.
+- Only when the owner says that the draft is right, create the agent, once, with \`output\` of kind "agent_config".`;
 
 const OUTPUT_LENGTHS: Record<string, string> = {
   concise: 'Keep your answers short: the result first, details only where they matter.',
@@ -53,6 +60,7 @@ function agentIdentity(agent: AgentRow, { task }: PromptRequest): string {
     `You are ${name}${role && `, ${role}`}.`,
     face && `You work in the room "${face.program.name}" and speak there as ${name}.`,
     agent.description,
+    agent.id.startsWith(AGENT_BUILDER_ID_PREFIX) && AGENT_BUILDER_TASK,
     agent.writingStyle && `Writing style: ${agent.writingStyle}`,
     OUTPUT_LENGTHS[agent.outputLength],
     CITATIONS[agent.citationPolicy],

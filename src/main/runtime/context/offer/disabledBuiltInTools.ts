@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { getSetting } from '#main/db/index.ts';
+import { getSetting, upsertSetting } from '#main/db/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 
 const NamesSchema = z
@@ -14,4 +14,13 @@ export function disabledBuiltInTools(): string[] {
   } catch {
     return [];
   }
+}
+
+export function setBuiltInToolEnabled(name: string, enabled: boolean): void {
+  const others = disabledBuiltInTools().filter((other) => other !== name);
+  upsertSetting(
+    DEFAULT_WORKSPACE_ID,
+    'disabled_built_in_tools',
+    JSON.stringify(enabled ? others : [...others, name]),
+  );
 }

@@ -1,5 +1,4 @@
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { toolRegistry, type ToolOfferOptions } from '#main/tools/index.ts';
 import { getAuthoringMode } from './authoringMode.ts';
@@ -17,7 +16,5 @@ export function getTools(mode: string, options: GetToolsOptions = {}): LLMTool[]
     disabledTools: disabledBuiltInTools(),
     authoringMode: authoringSessionId ? getAuthoringMode(authoringSessionId) : undefined,
   });
-  return isProvided(planAuthoring)
-    ? planAuthoring.applyAuthoringPlannerToolExposure(tools, { agentId: options.agentId })
-    : tools;
+  return planAuthoring.applyAuthoringPlannerToolExposure(tools, { agentId: options.agentId });
 }

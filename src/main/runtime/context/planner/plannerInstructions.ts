@@ -27,6 +27,7 @@ The stored state of the session is the truth. Where an older message or a shorte
 
 - \`propose_semantic_plan\`: the first plan, and a rewrite of the whole plan. You give intent: operations with goals and the edges between them. The compiler chooses tools, names of collections and how data flows, so leave those out.
 - \`revise_semantic_operation\`, \`add_semantic_operation\`, \`remove_semantic_operation\`: every smaller change. They keep what has been built and tested in all other steps; proposing the whole plan again throws it away.
+- \`answer_compile_question\`: hands the compiler a value that it asked for, once the owner has given it.
 - \`get_latest_compile_report\`: what the compiler found. Its errors say which operation they belong to and how to repair them.
 - \`review_plan\`: one critical look at the finished plan, after it compiles and before it is built.
 - \`build_step\`, \`build_playbook\`: build and test one step or all of them. A build that takes long goes on in the background; ask \`get_build_status\` for it instead of starting it again.
@@ -34,7 +35,7 @@ The stored state of the session is the truth. Where an older message or a shorte
 
 When a call is refused, its answer says what comes next. Do that, and do not repeat the same call. When the same step fails twice for the same reason, tell the owner what stands in the way and offer a choice.
 
-When a draft has to be confirmed first, show it with \`ask_user\` as a confirmation and wait. Nothing is compiled before that.`;
+When a draft has to be confirmed first, show it with \`ask_user\` as a confirmation and wait. Nothing is compiled before that. After a yes, call \`compile_semantic_plan\`.`;
 
 export const PLANNER_STRICT_BINDING_ADDENDUM = `# Strict binding (active for this workspace)
 - Fan-in is not merged implicitly: there is no implicit \`merge_records\`. When two or more operations feed one downstream step, declare an explicit \`aggregate\` operation, or \`rank_records\` when the goal is to score and keep the top matches, and wire the per-source operations into it through \`dependsOn\` / \`sourceRefs\`.

@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { getAuthoringFlag } from '#main/lib/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
@@ -24,17 +23,12 @@ export const isPlannerTurn = ({ agentId }: AgentTask): boolean => agentId.starts
 
 /** How the planner works: the same in every turn. */
 export function plannerInstructions({ workspaceId, authoringSessionId }: AgentTask): string {
-  const authoring = isProvided(planAuthoring) ? planAuthoring : undefined;
-  const example = authoring && `## A complete example\n\`\`\`json\n${authoring.workedExample}\n\`\`\``;
+  const example = `## A complete example\n\`\`\`json\n${planAuthoring.workedExample}\n\`\`\``;
   return [
     capped(PLANNER_SYSTEM_INSTRUCTIONS, PLANNER_SYSTEM_INSTRUCTIONS_CAP),
     authoringSessionId &&
-      capped(
-        [PLANNER_AUTHORING_ADDENDUM, example].filter(Boolean).join('\n\n'),
-        PLANNER_AUTHORING_ADDENDUM_CAP,
-      ),
-    authoring &&
-      getAuthoringFlag(workspaceId, 'authoring.compiler_strict') &&
+      capped(`${PLANNER_AUTHORING_ADDENDUM}\n\n${example}`, PLANNER_AUTHORING_ADDENDUM_CAP),
+    getAuthoringFlag(workspaceId, 'authoring.compiler_strict') &&
       capped(PLANNER_STRICT_BINDING_ADDENDUM, PLANNER_STRICT_BINDING_ADDENDUM_CAP),
   ]
     .filter(Boolean)
@@ -63,7 +57,6 @@ function storedIntent(authoringSessionId: string): string {
 }
 
 function sessionState(authoringSessionId: string): string {
-  if (!isProvided(planAuthoring)) return '';
   const agenda = planAuthoring.computeAuthoringAgenda(authoringSessionId);
   return [
     planAuthoring.formatRequiredToolPromptSection(authoringSessionId),

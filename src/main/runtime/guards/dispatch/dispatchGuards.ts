@@ -1,4 +1,6 @@
 import { mcpBridge } from '#main/connections/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { collectCredentialNames } from '../../credentials/textsOf.ts';
 import { redactValue } from '../../events/secrets.ts';
@@ -24,6 +26,25 @@ export const connectionGuard: TurnHooks = {
     const consequential = CONSEQUENTIAL.has(sideEffects);
     const { message } = recheckDispatchReadiness({ toolName, workspaceId, runId, consequential });
     return message ? { refuse: message } : undefined;
+  },
+};
+
+/**
+ * The planner describes work and never does it. A build starts its turns with a report that may quote a stranger,
+ * and the tools of the steps are in its hands, some of which the owner lets run unasked.
+ */
+export const plannerGuard: TurnHooks = {
+  name: 'acts of the planner',
+  mustAnswer: true,
+  beforeTool({ task: { agentId, authoringSessionId } }, { name }) {
+    if (!authoringSessionId || !agentId?.startsWith(PLANNER_ID_PREFIX)) return undefined;
+    const acts =
+      name === 'run_playbook' ||
+      (name.startsWith('mcp_') && toolRegistry.getSideEffectClass(name) === 'write');
+    if (!acts) return undefined;
+    return {
+      refuse: `"${name}" was not run: nothing is sent or changed while a workflow is drafted. Make it a step of the plan; the owner can run that step for real.`,
+    };
   },
 };
 

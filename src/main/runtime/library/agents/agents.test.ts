@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
-import { agents, chatSessions, getDb, workflowRuns } from '#main/db/index.ts';
+import { agents, chatSessions, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { deleteAgent, getDirectAgentSession } from './agentActions.ts';
 import { createAgent, getAgent, listAgents, updateAgent } from './agents.ts';
 import { startBuilderSession } from './startBuilderSession.ts';
 
@@ -74,4 +75,28 @@ it('opens a chat with the one agent builder of the workspace', () => {
       .all()
       .map(({ title }) => title),
   ).toEqual(['[AgentBuilder] Answers ma', '[AgentBuilder] Writes offers']);
+});
+
+it('deletes an agent only when no work depends on it, and keeps its chats', () => {
+  const { id } = createAgent(agent('Suri'));
+  const { sessionId } = getDirectAgentSession('w', id);
+  expect(getDirectAgentSession('w', id).sessionId).toBe(sessionId);
+  expect(() => getDirectAgentSession('other', id)).toThrow('not available for direct chat');
+  const times = { createdAt: at(0), lastModified: at(0) };
+  getDb()
+    .insert(playbooks)
+    .values({ id: 'p', workspaceId: 'w', name: 'Bills', defaultAgentId: id, ...times })
+    .run();
+  expect(() => deleteAgent(id)).toThrow('Suri runs "Bills"');
+  getDb()
+    .update(playbooks)
+    .set({ defaultAgentId: 'b', collaboratorAgentIds: [id, 'c'] })
+    .run();
+  run(id, 1);
+  expect(() => deleteAgent(id)).toThrow('a run in progress');
+  getDb().update(workflowRuns).set({ status: 'completed' }).run();
+  deleteAgent(id);
+  expect(getAgent(id)).toBeNull();
+  expect(getDb().select().from(playbooks).get()?.collaboratorAgentIds).toEqual(['c']);
+  expect(getDb().select().from(chatSessions).all()).toMatchObject([{ id: sessionId, agentId: null }]);
 });

@@ -56,7 +56,19 @@ export function createAgent(agent: AgentCreate): Agent {
 
 export function updateAgent({ id, ...changes }: AgentUpdate): Agent {
   if (Object.values(changes).some((value) => value !== undefined)) {
-    getDb().update(agents).set(changes).where(eq(agents.id, id)).run();
+    const { linkedGuidelines, linkedContextFiles } = changes;
+    // The same documents may stand in a third list, through which one that was unlinked would still be read.
+    const linkedKnowledgeDocIds =
+      linkedGuidelines &&
+      linkedContextFiles &&
+      getAgent(id)?.linkedKnowledgeDocIds.filter((doc) =>
+        [...linkedGuidelines, ...linkedContextFiles].includes(doc),
+      );
+    getDb()
+      .update(agents)
+      .set({ ...changes, linkedKnowledgeDocIds })
+      .where(eq(agents.id, id))
+      .run();
   }
   const agent = getAgent(id);
   // Told, so that nobody takes the edits for saved.

@@ -1,17 +1,14 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import {
-  planCritic,
-  playbookChecks,
-  type PlanCritic,
-  type PlaybookReport,
-} from '#main/contracts/playbookChecks.ts';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { playbookChecks, type PlaybookReport } from '#main/contracts/playbookChecks.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, llmUsage, upsertSetting } from '#main/db/index.ts';
 import { recordGenerationUsage } from '#main/models/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { critiquePlaybook } from './critiquePlaybook.ts';
 
 useTestDatabase();
+const { models } = useModelStandIns();
 
 const report: PlaybookReport = {
   ok: false,
@@ -33,11 +30,8 @@ const playbook = {
 };
 const input = { workspaceId: 'w', draft: playbook };
 const issues = [{ code: 'semantic-other', severity: 'suggestion' as const, message: 'Say which week' }];
-const review = vi.fn<PlanCritic['review']>();
 
 beforeEach(() => {
-  review.mockReset();
-  onTestFinished(provide(planCritic, { review }));
   onTestFinished(
     provide(playbookChecks, {
       validatePlaybook: () => report,
@@ -57,27 +51,22 @@ beforeEach(() => {
 const usage = () => getDb().select().from(llmUsage).all();
 
 it('adds what a model would change, and what that cost', async () => {
-  review.mockResolvedValue({
-    ran: true,
-    model: 'claude-haiku-4-5',
-    issues,
-    inputTokens: 1_000_000,
-    outputTokens: 0,
-  });
+  models.reply(JSON.stringify({ issues }));
   const { critique, ...rest } = await critiquePlaybook(input);
-  expect(rest).toEqual({ ...report, suggestions: issues });
-  expect(critique).toMatchObject({ ran: true, model: 'claude-haiku-4-5', issueCount: 1 });
+  expect(rest).toMatchObject({ ...report, suggestions: issues });
+  expect(critique).toMatchObject({ ran: true, issueCount: 1 });
   expect(usage()).toMatchObject([{ usageType: 'plan_critique', cost: critique.ran && critique.costUsd }]);
-  expect(review.mock.calls[0]?.[0].availableTools).toEqual(['tools of crm']);
+  expect(JSON.stringify(models.requests)).toContain('- tools of crm');
 });
 
 it('answers the plain report when no model reads it', async () => {
-  review.mockResolvedValue({ ran: false, skipped: 'parse-failed', model: 'm', issues: [] });
-  const critique = { ran: false, skipped: 'parse-failed', model: 'm' };
+  models.reply('Looks fine.');
+  models.reply('It really does.');
+  const critique = { ran: false, skipped: 'parse-failed', model: expect.any(String) };
   expect(await critiquePlaybook(input)).toEqual({ ...report, critique });
 
   upsertSetting('w', 'monthly_budget_usd', '1');
   recordGenerationUsage('w', 'claude-haiku-4-5', 9_000_000, 0, 'other');
   expect(await critiquePlaybook(input)).toEqual({ ...report, critique: { ran: false, skipped: 'budget' } });
-  expect([review.mock.calls.length, usage().length]).toEqual([1, 1]);
+  expect([models.requests.length, usage().length]).toEqual([2, 3]);
 });

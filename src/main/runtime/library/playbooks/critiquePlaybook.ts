@@ -1,18 +1,12 @@
-import {
-  planCritic,
-  playbookChecks,
-  type CheckedPlaybook,
-  type PlaybookCritique,
-  type PlaybookReport,
-  type PlaybookSuggestion,
-} from '#main/contracts/playbookChecks.ts';
-import { computeReportCost, recordGenerationUsage, withinBudget } from '#main/models/index.ts';
+import { playbookChecks, type CheckedPlaybook, type PlaybookReport } from '#main/contracts/playbookChecks.ts';
+import { computeReportCost, withinBudget } from '#main/models/index.ts';
+import { planCritic, type Critique, type PlaybookSuggestion } from '#main/plans/index.ts';
 
 export interface CritiquedReport extends PlaybookReport {
   /** Only when a model has read the playbook. */
   suggestions?: PlaybookSuggestion[];
   critique:
-    | { ran: false; skipped: PlaybookCritique['skipped']; model?: string }
+    | { ran: false; skipped: Critique['skipped']; model?: string }
     | { ran: true; model: string | undefined; costUsd: number; issueCount: number };
 }
 
@@ -23,7 +17,14 @@ export async function critiquePlaybook(input: CheckedPlaybook): Promise<Critique
   if (!withinBudget(workspaceId)) return { ...report, critique: { ran: false, skipped: 'budget' } };
 
   const agent = playbookChecks.resolvePlaybookAgent(input);
-  const { ran, skipped, model, issues, inputTokens, outputTokens } = await planCritic.review({
+  const {
+    ran,
+    skipped,
+    model,
+    issues,
+    inputTokens = 0,
+    outputTokens = 0,
+  } = await planCritic.review({
     workspaceId,
     playbook: playbookChecks.resolvePlaybookShape(input),
     agent,
@@ -32,10 +33,6 @@ export async function critiquePlaybook(input: CheckedPlaybook): Promise<Critique
   if (!ran) {
     return { ...report, critique: { ran, skipped, ...(model !== undefined && { model }) } };
   }
-  let costUsd = 0;
-  if (model !== undefined && inputTokens !== undefined && outputTokens !== undefined) {
-    costUsd = computeReportCost(model, inputTokens, outputTokens);
-    recordGenerationUsage(workspaceId, model, inputTokens, outputTokens, 'plan_critique');
-  }
+  const costUsd = model === undefined ? 0 : computeReportCost(model, inputTokens, outputTokens);
   return { ...report, suggestions: issues, critique: { ran, model, costUsd, issueCount: issues.length } };
 }

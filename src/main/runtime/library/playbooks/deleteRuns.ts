@@ -1,6 +1,5 @@
 import { inArray, type SQL } from 'drizzle-orm';
 import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { auditTrail, chatSessions, getDb, snapshot, timestamp, workflowRuns } from '#main/db/index.ts';
 import { markRunDeleted } from '#main/oversight/index.ts';
 import { runStaging, runWorkbench } from '#main/tools/index.ts';
@@ -46,7 +45,7 @@ export function deleteRuns(which: SQL, details?: Record<string, unknown>): void 
   const runIds = runs.map(({ id }) => id);
   const now = timestamp();
   markRunDeleted(runIds, now);
-  if (isProvided(dependencyReceipts)) dependencyReceipts.markRunDeleted(runIds, now);
+  dependencyReceipts.markRunDeleted(runIds, now);
   db.update(chatSessions)
     .set({ sourceRunId: null })
     .where(

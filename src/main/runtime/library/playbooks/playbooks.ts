@@ -18,10 +18,24 @@ export interface PlaybookLastRun {
   cost: number;
 }
 
-/** The playbooks of the library, each with what came of it last. */
-export function listPlaybooks(workspaceId: string): (PlaybookRow & { lastRun: PlaybookLastRun | null })[] {
+/** The playbooks of the library, each with what came of it last. Plans and snapshots are too large for a list. */
+export function listPlaybooks(workspaceId: string) {
   const rows = getDb()
-    .select()
+    .select({
+      id: playbooks.id,
+      name: playbooks.name,
+      description: playbooks.description,
+      category: playbooks.category,
+      status: playbooks.status,
+      inputs: playbooks.inputs,
+      defaultAgentId: playbooks.defaultAgentId,
+      collaboratorAgentIds: playbooks.collaboratorAgentIds,
+      trigger: playbooks.trigger,
+      programId: playbooks.programId,
+      recurrencePausedAt: playbooks.recurrencePausedAt,
+      usageCount: playbooks.usageCount,
+      lastModified: playbooks.lastModified,
+    })
     .from(playbooks)
     .where(and(eq(playbooks.workspaceId, workspaceId), eq(playbooks.listed, true)))
     .all();

@@ -22,17 +22,17 @@ export const listSkills = (workspaceId: string): SkillRow[] =>
     .all();
 
 /** Only the installer of the catalog gives the fields that say where a skill comes from. */
-export function createSkillRow({
-  instructions = '',
-  ...skill
-}: SkillCreate & Partial<CatalogFields>): SkillRow {
+export function createSkillRow(
+  { instructions = '', ...skill }: SkillCreate & Partial<CatalogFields>,
+  id = generateId(),
+): SkillRow {
   const now = timestamp();
   return getDb()
     .insert(skills)
     .values({
       ...skill,
       ...storedInstructions(instructions),
-      id: generateId(),
+      id,
       createdAt: now,
       lastModified: now,
     })

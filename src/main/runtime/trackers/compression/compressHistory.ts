@@ -18,6 +18,8 @@ export const thresholdOf = (contextWindow: number): number =>
 export interface CompressionCall {
   /** For another model than the one that usually writes summaries, given how many characters it must read. */
   chooseModel?: (chars: number) => string;
+  /** Of the turn's model, in tokens. Without it the newest messages are kept however long they are. */
+  contextWindow?: number;
   /** The call is metered for it. */
   workspaceId?: string;
   signal?: AbortSignal;
@@ -41,10 +43,11 @@ export async function compressHistory(
   { thresholdChars, keepRecent, systemPrompt, headingOf, texts }: Compression,
   call: CompressionCall = {},
 ): Promise<LlmMessage[]> {
-  if (messages.length <= keepRecent) return messages;
+  const kept = countKept(messages.slice(-keepRecent), call.contextWindow);
+  if (messages.length <= kept) return messages;
   const totalChars = messages.reduce((total, message) => total + lengthOf(message), 0);
   if (totalChars < thresholdChars) return messages;
-  const start = startOfRecent(messages, keepRecent);
+  const start = startOfRecent(messages, kept);
   if (start === 0) return messages;
 
   log.info({ totalChars, messages: messages.length }, texts.started);
@@ -110,6 +113,18 @@ function lengthOf({ content, toolCalls = [], toolResults = [] }: LlmMessage): nu
     0,
   );
   return toolResults.reduce((length, { result }) => length + result.length, content.length + calls);
+}
+
+/** All of the newest messages, unless they alone are more than the model can read: every call would fail. */
+function countKept(newest: readonly LlmMessage[], contextWindow = Infinity): number {
+  const lengths = newest.map(lengthOf).toReversed();
+  if (lengths.reduce((total, length) => total + length, 0) <= contextWindow * CHARS_PER_TOKEN)
+    return newest.length;
+  let room = thresholdOf(contextWindow);
+  return Math.max(
+    1,
+    lengths.findIndex((length) => (room -= length) < 0),
+  );
 }
 
 /** Vendors refuse a conversation that holds results without their calls. */

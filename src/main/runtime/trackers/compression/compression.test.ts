@@ -127,3 +127,16 @@ test.each([
   );
   expect(turn.messages.length < 40).toBe(writer !== undefined);
 });
+
+test('a few long messages are shortened when the model cannot hold them', async () => {
+  const messages = ['a', 'b', 'c'].flatMap((letter) => [say(letter.repeat(190_000)), say('Go on')]);
+  const turn = { model: 'gpt-4o', messages, task: { type: 'chat', workspaceId: 'default' } } as Turn;
+  models.reply('Two contracts were read.');
+  await historyCompression.beforeModelCall?.(turn);
+  expect(turn.messages.map(({ content }) => content.slice(0, 5))).toEqual([
+    '[Earl',
+    'Go on',
+    'ccccc',
+    'Go on',
+  ]);
+});

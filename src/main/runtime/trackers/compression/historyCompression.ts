@@ -34,6 +34,7 @@ export const historyCompression: TurnHooks = {
     const { task, signal } = turn;
     turn.messages = await compressorFor(turn).compress(turn.messages, {
       chooseModel: (chars) => summaryModel(turn, chars),
+      contextWindow: windowOf(turn.model),
       workspaceId: task.workspaceId,
       signal,
     });

@@ -7,16 +7,23 @@ import { approvesAllTools } from './approvesAllTools.ts';
  * Whether the owner must see the call first. Connections ask for themselves when the call is sent, because
  * their own settings decide about it.
  */
-function needsApproval(turn: Turn, { name, definition, sideEffects }: TurnToolCall): boolean {
+function needsApproval(
+  turn: Turn,
+  { name, definition, sideEffects }: TurnToolCall,
+  isProposal: boolean,
+): boolean {
   const { autoApprovedToolNames = [] } = turn.task;
-  if (definition.name.startsWith('__') || !sideEffects || !CONSEQUENTIAL_SIDE_EFFECTS.includes(sideEffects))
-    return false;
+  const hasConsequences = sideEffects !== undefined && CONSEQUENTIAL_SIDE_EFFECTS.includes(sideEffects);
+  if (definition.name.startsWith('__') || !(hasConsequences || isProposal)) return false;
   return !autoApprovedToolNames.includes(name) && !approvesAllTools(turn.task);
 }
 
 /** Asks the owner about a call with consequences. Answers why it must not run, or nothing. */
 export async function approveTool(turn: Turn, call: TurnToolCall): Promise<string | undefined> {
-  if (!needsApproval(turn, call) || turn.task.runMode === 'rehearsal') return undefined;
+  const proposal = turn.task.runId ? undefined : call.definition.asProposal?.(call.input, turn.task);
+  if (proposal) call.input = proposal;
+  if (!needsApproval(turn, call, proposal !== undefined) || turn.task.runMode === 'rehearsal')
+    return undefined;
   const { name: toolName } = call;
   if (turn.task.unattended || turn.task.isSubAgent) {
     return `"${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`;

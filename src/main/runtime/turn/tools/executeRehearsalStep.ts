@@ -1,6 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { STEP_TEST_AGENT_ID } from '#shared/schemas/stepTest.ts';
 import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
 
 export interface RehearsalStep {
@@ -12,6 +13,8 @@ export interface RehearsalStep {
   toolName: string;
   toolArgs: Record<string, unknown>;
   callId: string;
+  /** The owner has chosen to run this very call for real. */
+  approved?: boolean;
   signal?: AbortSignal;
   agentPermissions?: readonly string[];
   enabledSkills?: readonly string[];
@@ -20,12 +23,12 @@ export interface RehearsalStep {
 /** Calls one tool as a turn would, without a model. The caller has decided that it may really run. */
 export async function executeRehearsalStep(
   step: RehearsalStep,
-): Promise<Pick<DispatchResult, 'output' | 'durationMs' | 'outcome'>> {
+): Promise<Pick<DispatchResult, 'output' | 'durationMs' | 'outcome' | 'errorMessage'>> {
   const { workspaceId, authoringSessionId, runId, parentScopeId, toolName, callId, signal } = step;
   const task: AgentTask = {
     type: 'chat',
     workspaceId,
-    agentId: '__authoring_test__',
+    agentId: STEP_TEST_AGENT_ID,
     authoringSessionId,
     runId,
     ...(parentScopeId && { parentScopeId }),
@@ -33,7 +36,7 @@ export async function executeRehearsalStep(
     ...(step.enabledSkills && { enabledSkills: [...step.enabledSkills] }),
   };
   const trace: AgentEvent[] = [];
-  const { output, durationMs, outcome } = await runToolDispatch({
+  const { output, durationMs, outcome, errorMessage } = await runToolDispatch({
     toolName,
     toolArgs: step.toolArgs,
     callId,
@@ -45,6 +48,8 @@ export async function executeRehearsalStep(
       emit: (event) => void trace.push(event),
       trace,
       signal,
+      approved: step.approved,
+      isStepTest: true,
       inputGate: inputGates,
       addTools: () => {},
       authoringSessionId,
@@ -53,5 +58,5 @@ export async function executeRehearsalStep(
       verifierAttempts: new Map(),
     },
   });
-  return { output, durationMs, outcome };
+  return { output, durationMs, outcome, ...(errorMessage && { errorMessage }) };
 }

@@ -1,3 +1,4 @@
+import { inspect } from 'node:util';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import {
   approveCredentialHost,
@@ -10,6 +11,7 @@ import { inputGates, type ChatGate, type InputGates } from '#main/contracts/inpu
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, upsertSetting, workspaceSettings } from '#main/db/index.ts';
+import { createArtifact, documentTools, requireArtifact } from '#main/documents/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
@@ -241,6 +243,26 @@ describe('credentials', () => {
     ).rejects.toThrow('GET https://shop.example/?key=[REDACTED:shop.token] failed');
   });
 
+  test('stay out of all that is logged of a failure, also when its message is clean', async () => {
+    useShop();
+    approveCredentialHost('w', 'shop', 'shop.example', { source: 'declared' });
+    request.mockImplementationOnce(async ({ key }) => {
+      const cause = new AggregateError([new Error(`No route for ?key=${String(key)}`)]);
+      throw Object.assign(new TypeError('fetch failed', { cause }), { sent: { key } });
+    });
+    const failure: unknown = await executeRehearsalStep({
+      workspaceId: 'w',
+      authoringSessionId: 'a',
+      runId: 'r',
+      callId: 'c',
+      toolName: 'http_request',
+      toolArgs: { url: 'https://shop.example', key: reference },
+    }).catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(TypeError);
+    expect(inspect(failure, { depth: 9 })).toContain('No route for ?key=[REDACTED:shop.token]');
+    expect(inspect(failure, { depth: 9 })).not.toContain(secret);
+  });
+
   test.each<[string, Pick<ToolDefinition, 'name' | 'sideEffects'>]>([
     ['a note', { name: 'write_note', sideEffects: 'internal_write' }],
     ['the inputs of a run', { name: 'run_playbook', sideEffects: 'external_write' }],
@@ -318,4 +340,25 @@ test('the owner’s settings of tools that are no list are ignored', async () =>
     .run();
   useTool({ name: 'search', execute: async () => 'found' });
   expect(await call('search')).toMatchObject({ outcome: 'ok' });
+});
+
+test.each<[string, string, Partial<AgentTask>, { asked: boolean; edited: boolean }]>([
+  ['accepted', 'approve', {}, { asked: true, edited: true }],
+  ['refused', 'reject', {}, { asked: true, edited: false }],
+  ['made by a helper, who cannot ask', 'approve', { isSubAgent: true }, { asked: false, edited: false }],
+  ['allowed beforehand', 'reject', { autoApproveTools: true }, { asked: false, edited: true }],
+])('an edit of the open document that is %s', async (_, action, task, { asked, edited }) => {
+  useTool(documentTools.find(({ name }) => name === 'edit')!);
+  const { id } = createArtifact({ workspaceId: 'w', name: 'Page', type: 'html', content: 'Old', tags: [] });
+  const panels = useOwner(JSON.stringify({ action }));
+  const operation = { op: 'replace', find: 'Old', content: 'New' };
+  await call(
+    'edit',
+    { target: 'document', patch: operation },
+    { ...task, pageContext: { entityType: 'artifact', entityId: id } },
+  );
+
+  expect(requireArtifact(id).content).toBe(edited ? 'New' : 'Old');
+  const shown = { props: { args: { patch: { artifactId: id, operations: [operation] } } } };
+  expect(panels).toMatchObject(asked ? [shown] : []);
 });

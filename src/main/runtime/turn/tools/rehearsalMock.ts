@@ -1,6 +1,15 @@
 import { toolRegistry, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
 import { turnServices } from '../plugins.ts';
 import type { DispatchResult } from './runToolDispatch.ts';
+
+/** Whatever is not known to be harmless is taken for a write. */
+function assumedSideEffects(def: ToolDefinition, tool: string): SideEffectType | undefined {
+  const declared = def.sideEffects ?? toolRegistry.getSideEffects(tool);
+  if (toolRegistry.getSideEffectClass(tool) !== 'write') return declared;
+  if (!declared) return 'external_write';
+  return isReadOnlySideEffect(declared) ? 'internal_write' : declared;
+}
 
 /** In a rehearsal, the result that stands in for a call with consequences. */
 export function maybeBuildRehearsalMock(
@@ -17,7 +26,7 @@ export function maybeBuildRehearsalMock(
     const error = `"${tool}" changes something, so it was not run in this rehearsal.`;
     return { output: { error }, durationMs: 0, outcome: 'denied', errorMessage: error };
   }
-  const sideEffects = def.sideEffects ?? toolRegistry.getSideEffects(tool);
+  const sideEffects = assumedSideEffects(def, tool);
   const mocked = resolveRehearsalMock({
     runMode: task.runMode,
     def: { ...def, ...(sideEffects && { sideEffects }) },

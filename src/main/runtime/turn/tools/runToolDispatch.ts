@@ -12,7 +12,7 @@ import {
 import type { AgentEvent, ToolOutcome } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { takesCredentials, withCredentials } from '../../credentials/credentialsForCall.ts';
-import { redactText, redactValue } from '../../events/secrets.ts';
+import { redactError, redactText, redactValue } from '../../events/secrets.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { coerceToolArgs } from './coerceToolArgs.ts';
@@ -60,8 +60,8 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
       ...(ctx.authoringSessionId && { authoringSessionId: ctx.authoringSessionId }),
     },
   });
-  const withoutSecrets = (message: string) => redactText(message, task.secretsAccessed);
-  const forRecord = (message: string) => withoutSecrets(message).slice(0, ERROR_META_MAX_CHARS);
+  const forRecord = (message: string) =>
+    redactText(message, task.secretsAccessed).slice(0, ERROR_META_MAX_CHARS);
 
   try {
     const result = await dispatch(input, resolved, def);
@@ -77,8 +77,7 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
     const message = error instanceof Error ? error.message : String(error);
     observation.error({ tool: resolved, message: forRecord(message) });
     // It is logged and stored from here on, and tools like to name the address that they could not reach.
-    const shown = withoutSecrets(message);
-    throw shown === message ? error : new Error(shown);
+    throw redactError(error, task.secretsAccessed);
   }
 }
 

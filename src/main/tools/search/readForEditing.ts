@@ -1,0 +1,67 @@
+import { and, eq } from 'drizzle-orm';
+import { artifacts, getDb } from '#main/db/index.ts';
+import {
+  documentToAddressableOutline,
+  isBlockNoteDocumentJson,
+  parseDocumentJson,
+} from '#shared/documents/index.ts';
+import { readSlideContent } from '#shared/slides/index.ts';
+import { cellOf, sheetsOf } from '#shared/spreadsheets/content.ts';
+import {
+  columnLetter,
+  getCellDisplayValue,
+  isFormulaCell,
+  parseSpreadsheetForEditing,
+  type Sheet,
+} from '#shared/spreadsheets/index.ts';
+import type { EntityDetails } from './entityDetails.ts';
+
+/** A document as an edit will find it, the owner's unsaved changes included, with an address for each of its parts. */
+export function readForEditing(workspaceId: string, id: string): EntityDetails | undefined {
+  const row = getDb()
+    .select()
+    .from(artifacts)
+    .where(and(eq(artifacts.id, id), eq(artifacts.workspaceId, workspaceId)))
+    .get();
+  if (!row) return undefined;
+  const { name, type, fileFormat } = row;
+  const text = row.draftContent ?? row.content;
+  if (isBlockNoteDocumentJson(text)) {
+    return { name, type, content: documentToAddressableOutline(parseDocumentJson(text)) };
+  }
+  if (fileFormat) return { name, type, fileFormat, content: text };
+  const spreadsheet = type === 'spreadsheet' && parseSpreadsheetForEditing(text);
+  if (spreadsheet) return { name, type, content: sheetsOf(spreadsheet).map(sheetOutline).join('\n\n') };
+  return { name, type, content: type === 'slides' ? deckOutline(text) : text };
+}
+
+function sheetOutline({ name, columns, rows }: Sheet): string {
+  const headers = columns.map(({ headerName }, index) => `${columnLetter(index)}: ${headerName}`);
+  const lines = rows.flatMap((row, index) => {
+    const cells = columns.map((column) => {
+      const cell = cellOf(row, column);
+      const shown = String(getCellDisplayValue(cell) ?? '');
+      return isFormulaCell(cell) ? `${cell.formula} → ${shown}` : shown;
+    });
+    return cells.some(Boolean) ? [`[row ${index + 1}] ${cells.join(' | ')}`] : [];
+  });
+  return [`Sheet: ${name}`, headers.join(' | '), ...lines].join('\n');
+}
+
+function deckOutline(text: string): string {
+  const { presentation, convertedFromMarp } = readSlideContent(text);
+  // Its ids would be other ones at the next reading.
+  if (convertedFromMarp && presentation.slides.length > 0) {
+    return `Its slides have no ids yet. An edit with add_slide or change_theme gives them some.\n\n${text}`;
+  }
+  const lines = presentation.slides.flatMap(({ id, elements }, index) => [
+    `[${id}] slide at index ${index}`,
+    ...elements.map(({ id: elementId, type, role, rect, content }) => {
+      const paragraphs = content.kind === 'text' ? content.paragraphs : [];
+      const words = paragraphs.map(({ runs }) => runs.map((run) => run.text).join('')).join('\n');
+      const place = [rect.x, rect.y, rect.w, rect.h].map(Math.round).join(',');
+      return `  [${elementId}] ${type}${role ? ` ${role}` : ''} x,y,w,h=${place}${words && `: ${JSON.stringify(words)}`}`;
+    }),
+  ]);
+  return [`Theme: ${presentation.theme.id}`, ...lines].join('\n');
+}
