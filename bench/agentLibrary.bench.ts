@@ -6,6 +6,7 @@ import { createTestDatabase } from '#tests/support/testDatabase.ts';
 const RUNS = 50_000;
 const AGENTS = 20;
 const PLAYBOOKS = 60;
+const MANY_PLAYBOOKS = 500;
 
 /** How long the lists of agents and playbooks take in a workspace that has worked for years. */
 export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
@@ -21,6 +22,25 @@ export async function run(): Promise<{ name: string; value: number; unit: string
         db.insert(playbooks)
           .values({ id: `p${i}`, workspaceId: 'w', name: `${i}`, createdAt: time(0), lastModified: time(0) })
           .run();
+      }
+      const plan = { steps: Array.from({ length: 100 }, () => ({ goal: 'g'.repeat(500) })) };
+      const plans = { planData: plan, semanticPlanSnapshotJson: plan, requirementsSnapshotJson: plan };
+      for (let i = 0; i < MANY_PLAYBOOKS; i++) {
+        const times = { createdAt: time(0), lastModified: time(0) };
+        db.insert(playbooks)
+          .values({ id: `m${i}`, workspaceId: 'many', name: `${i}`, ...plans, ...times })
+          .run();
+        for (let run = 0; run < 10; run++) {
+          db.insert(workflowRuns)
+            .values({
+              id: `m${i}-${run}`,
+              workspaceId: 'many',
+              playbookId: `m${i}`,
+              agentId: 'a',
+              startTime: time(run),
+            })
+            .run();
+        }
       }
       const playbookSnapshot = { instructions: 'x'.repeat(2000) };
       for (let i = 0; i < RUNS; i++) {
@@ -48,6 +68,12 @@ export async function run(): Promise<{ name: string; value: number; unit: string
         value: median(() => listPlaybooks('w')),
         unit: 'ms',
         limit: 20,
+      },
+      {
+        name: 'playbooks: 500 with 150 KB of plans each, as the window gets them',
+        value: median(() => JSON.stringify(listPlaybooks('many'))),
+        unit: 'ms',
+        limit: 150,
       },
     ];
   } finally {

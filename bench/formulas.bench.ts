@@ -15,6 +15,20 @@ function sheetOf(name: string, rows: (string | number)[][]): Sheet {
   };
 }
 
+/** A ledger of 10,000 rows, every second one with a formula: products, shares of a column and sums by name. */
+function timeLedger(): number {
+  const formulas = (row: number) => [`=B${row}*1.2`, `=B${row}/SUM(B1:B10000)`, `=SUMIF(A:A,A${row},B:B)`];
+  const rows = Array.from({ length: 10_000 }, (_, at) => [
+    `item ${at % ITEMS}`,
+    1 + (at % 7),
+    at % 2 === 0 ? (formulas(at + 1)[at % 3] ?? '') : '',
+  ]);
+  const engine = new TavrinFormulaEngine({ sheets: [sheetOf('Ledger', rows)], activeSheet: 0 });
+  const start = performance.now();
+  engine.evaluateAll();
+  return performance.now() - start;
+}
+
 /** An order book with five formulas in a row: a look-up, a product, a balance and two over whole columns. */
 export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
   const prices = Array.from({ length: ITEMS }, (_, at) => [`item ${at}`, 1.25 + at]);
@@ -38,6 +52,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
   const cells = sheet.rows.flatMap((row) => Object.values(row)).filter(isFormulaCell);
   if (!cells.every(({ value }) => Number(value) > 0)) throw new Error('A formula has no result');
   return [
+    { name: '5,000 formulas over 10,000 rows', value: timeLedger(), unit: 'ms', limit: 300 },
     { name: '20,000 formulas, first time', value: first, unit: 'ms', limit: 1000 },
     { name: '20,000 formulas, again', value: again, unit: 'ms', limit: 1000 },
   ];

@@ -80,6 +80,8 @@ async function signIn(page: Page): Promise<void> {
   const url = (await address?.evaluate(({ textContent }) => textContent)) ?? '';
   await approveDeviceLogin(url, { name: 'Ada Lindqvist', email: 'ada@signworks.example' });
   await page.locator('::-p-text(Agree and continue)').click();
+  await page.locator('::-p-text(Skip setup)').click();
+  await page.waitForSelector('nav');
   await page.waitForSelector('main h1');
 }
 
@@ -115,7 +117,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     start([process.execPath, 'scripts/tavrin.js', 'start'], {
       profileDir: join(dataDir, 'window'),
       selector,
-      env: { TAVRIN_BROWSER: browser, TAVRIN_USER_DATA: dataDir },
+      env: { TAVRIN_BROWSER: browser, TAVRIN_USER_DATA: dataDir, TAVRIN_AUTO_CONNECT: '0' },
     });
   const bareProfile = join(folder, 'bare');
   mkdirSync(bareProfile);

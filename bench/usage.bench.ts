@@ -12,18 +12,17 @@ import {
   withinBudget,
 } from '#main/models/index.ts';
 
-const CALLS = 1_000_000;
 const MESSAGES = 50_000;
 
 /** A year of model calls and chats in one workspace, up to now. */
-function fill(): void {
+export function fill(calls: number): void {
   const year = (count: number) =>
     `strftime('%Y-%m-%dT%H:%M:%fZ', julianday('now') - 365.0 * (${count} - i) / ${count})`;
   getSqlite().exec(`
-    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${CALLS})
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${calls})
     INSERT INTO llm_usage (id, workspace_id, model, input_tokens, output_tokens, cost, created_at,
       run_id, session_id, usage_type, agent_id)
-    SELECT lower(hex(randomblob(16))), 'default', 'claude-sonnet-5', 1000 + i % 977, 500, 0.01, ${year(CALLS)},
+    SELECT lower(hex(randomblob(16))), 'default', 'claude-sonnet-5', 1000 + i % 977, 500, 0.01, ${year(calls)},
       iif(i % 3, 'run-' || (i / 40), NULL), iif(i % 3, NULL, 'chat-' || (i / 100)), 'type-' || (i % 20),
       'agent-' || (i % 10)
     FROM n;
@@ -41,7 +40,7 @@ export function run(): { name: string; value: number; unit: string; limit: numbe
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
-    fill();
+    fill(1_000_000);
     upsertSetting('default', 'monthly_budget_usd', '100');
 
     const questions: [name: string, limit: number, ask: () => unknown][] = [

@@ -20,7 +20,8 @@ export async function run({ name, args }) {
     started.push(standIns);
     const server = await startHelper(inProject('scripts/viteServer.js'));
     started.push(server);
-    return await runNode([inProject('src/main/main.ts'), ...args], {
+    const entry = offline ? 'tests/support/offlineTavrin.ts' : 'src/main/main.ts';
+    return await runNode([inProject(entry), ...args], {
       TAVRIN_USER_DATA: userDataDir,
       TAVRIN_BROWSER: browser,
       ...keychain.env,

@@ -1,13 +1,28 @@
 import './styles.css';
 import { createRoot } from 'react-dom/client';
+import { BrowserLiveHost } from './browser/BrowserLiveHost.tsx';
+import { ArtifactUpdatedBridge } from './documents/session/ArtifactUpdatedBridge.tsx';
+import { VaultImportNotifier } from './knowledge/library/add/VaultImportNotifier.tsx';
+import { FirstRunGate } from './onboarding/FirstRunGate.tsx';
 import { screens } from './routes.tsx';
 import { Root } from './shell/Root.tsx';
-import { registerScreens } from './shell/screens.ts';
+import { registerGate, registerScreens } from './shell/screens.ts';
 import { suppressContextMenu } from './shell/suppressContextMenu.ts';
 
 suppressContextMenu(document);
 registerScreens(screens);
+registerGate(FirstRunGate);
 
 const page = document.getElementById('root');
 if (!page) throw new Error('The page has no element to draw into.');
-createRoot(page).render(<Root />);
+createRoot(page).render(
+  <Root
+    beside={
+      <>
+        <BrowserLiveHost />
+        <VaultImportNotifier />
+      </>
+    }
+    services={<ArtifactUpdatedBridge />}
+  />,
+);

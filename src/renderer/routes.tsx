@@ -19,4 +19,84 @@ export const screens: RouteObject[] = [
     path: '/settings',
     lazy: { Component: async () => (await import('./settings/SettingsScreen.tsx')).SettingsScreen },
   },
+  {
+    path: '/connections',
+    lazy: {
+      Component: async () => (await import('./connections/ConnectionsRedirect.tsx')).ConnectionsRedirect,
+    },
+  },
+  {
+    path: '/marketplace',
+    lazy: {
+      Component: async () => (await import('./connections/ConnectionsRedirect.tsx')).ConnectionsRedirect,
+    },
+  },
+  {
+    path: '/artifacts/:id?',
+    lazy: { Component: async () => (await import('./documents/workbench/WorkbenchView.tsx')).WorkbenchView },
+  },
+  {
+    path: '/playbooks',
+    lazy: { Component: async () => (await import('./playbooks/list/PlaybooksView.tsx')).PlaybooksView },
+  },
+  {
+    path: '/playbooks/new',
+    lazy: {
+      Component: async () =>
+        (await import('./playbooks/authoring/view/PlaybookAuthoringView.tsx')).PlaybookAuthoringView,
+    },
+  },
+  {
+    path: '/playbooks/automations/:hookId?',
+    lazy: {
+      Component: async () => (await import('./runs/automations/AutomationsScreen.tsx')).AutomationsScreen,
+    },
+  },
+  {
+    path: '/playbooks/:playbookId/runs?/:runId?',
+    lazy: {
+      Component: async () => (await import('./runs/playbook/PlaybookDetailScreen.tsx')).PlaybookDetailScreen,
+    },
+  },
+  {
+    path: '/operations',
+    lazy: { Component: async () => (await import('./runs/operations/OperationsView.tsx')).OperationsView },
+  },
+  {
+    path: '/tasks',
+    lazy: { Component: async () => (await import('./runs/operations/OperationsView.tsx')).TasksRedirect },
+  },
+  {
+    path: '/agents',
+    lazy: { Component: async () => (await import('./agents/list/AgentsScreen.tsx')).AgentsScreen },
+  },
+  {
+    path: '/agents/:id',
+    lazy: { Component: async () => (await import('./agents/AgentRoute.tsx')).AgentRouteInWorkspace },
+  },
+  {
+    path: '/programs/direct/:agentId',
+    lazy: { Component: async () => (await import('./agents/DirectAgentChatView.tsx')).DirectAgentChatView },
+  },
+  { path: '/arm', lazy: { Component: async () => (await import('./agents/usage/ArmScreen.tsx')).ArmScreen } },
+  {
+    path: '/arm/agents/:agentId',
+    lazy: { Component: async () => (await import('./agents/usage/ArmScreen.tsx')).ArmScreen },
+  },
+  {
+    path: '/library',
+    lazy: { Component: async () => (await import('./documents/workbench/WorkbenchView.tsx')).LibraryScreen },
+  },
+  {
+    path: '/knowledge',
+    lazy: {
+      Component: async () => (await import('./documents/knowledge/LibraryKnowledge.tsx')).LibraryKnowledge,
+    },
+  },
+  {
+    path: '/skills',
+    lazy: {
+      Component: async () => (await import('./documents/knowledge/LibraryKnowledge.tsx')).StudioSkillsView,
+    },
+  },
 ];

@@ -3,3 +3,9 @@ export function bareToolName(name: string): string {
   const end = name.startsWith('mcp_') ? name.indexOf('_', 'mcp_'.length) : -1;
   return end === -1 ? name : name.slice(end + 1);
 }
+
+/** The other half of such a name. */
+export function connectionIdOfTool(name: string): string | undefined {
+  const bare = bareToolName(name);
+  return bare === name ? undefined : name.slice('mcp_'.length, name.length - bare.length - 1);
+}

@@ -1,75 +1,23 @@
-import { fork, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import Sqlite from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
 import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { actKey, ACTS, playModel, startShop } from './outsideWorld.ts';
 import { Owner } from './Owner.ts';
-import type { FromWorker } from './protocol.ts';
+import { kill, KILLS, PATIENCE_MS, preloadWorkers, random, ready, SEED } from './processes.ts';
 
 /**
  * Kills the process that executes runs and starts it again, while an owner answers and approves. Only the model and
- * the shop are played. TAVRIN_DURABILITY_KILLS sets how often; TAVRIN_DURABILITY_SEED varies the choices.
+ * the shop are played.
  */
-const KILLS = Number(process.env.TAVRIN_DURABILITY_KILLS ?? 4);
-const SEED = Number(process.env.TAVRIN_DURABILITY_SEED ?? 20_260_101);
 const LIFE_MS = 1500;
 const MAX_OPEN_RUNS = 6;
-/** For a run that is stuck, not for a machine that is slow. */
-const PATIENCE_MS = 60_000;
 const APPROVAL_MODES = ['after', 'auto', 'before', 'auto'] as const;
 const TOOLS = [...new Set(ACTS.map(({ tool }) => tool))];
-
-let state = SEED;
-/** Mulberry32: the same numbers for the same seed. */
-function random(): number {
-  state = (state + 0x6d2b79f5) | 0;
-  let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-  return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-}
-
-/** Processes that have loaded everything and wait for their turn, for loading takes longer than a life. */
-function preloadWorkers(args: string[], env: NodeJS.ProcessEnv): () => ChildProcess {
-  const loading: ChildProcess[] = [];
-  const alive = new Set<ChildProcess>();
-  let needed = KILLS + 1;
-  onTestFinished(async () => {
-    await Promise.all([...alive].map(kill));
-  });
-  return () => {
-    for (; loading.length < 4 && needed > 0; needed--) {
-      const worker = fork(fileURLToPath(new URL('worker.ts', import.meta.url)), args, {
-        env: { ...process.env, ...env, MAX_PARALLEL_RUNS: '3' },
-        // Not those of the test runner.
-        execArgv: [],
-        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-      });
-      loading.push(worker);
-      alive.add(worker.once('exit', () => alive.delete(worker)));
-    }
-    const [worker] = loading.splice(0, 1) as [ChildProcess];
-    worker.send('begin');
-    return worker;
-  };
-}
-
-const ready = (worker: ChildProcess) =>
-  new Promise<void>((resolve, reject) => {
-    worker.on('message', (message: FromWorker) => message.kind === 'ready' && resolve());
-    worker.once('exit', (code) => reject(new Error(`The process ended with ${code} while it started`)));
-  });
-
-async function kill(worker: ChildProcess): Promise<void> {
-  if (!worker.kill('SIGKILL')) throw new Error(`The process has ended by itself with ${worker.exitCode}`);
-  await once(worker, 'exit');
-}
 
 interface StoredRun {
   id: string;
@@ -99,7 +47,10 @@ it(
 
     const dbPath = join(folder, 'workspace.db');
     const owner = new Owner(shop.received, random);
-    const nextWorker = preloadWorkers([dbPath, shop.url], models.env);
+    const nextWorker = preloadWorkers(new URL('worker.ts', import.meta.url), [dbPath, shop.url], {
+      ...models.env,
+      MAX_PARALLEL_RUNS: '3',
+    });
     const start = async (isComplete: boolean) => {
       const worker = nextWorker();
       owner.serve(worker);

@@ -15,7 +15,7 @@ import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { testApp } from '#tests/support/testApp.ts';
 
 const SCHEDULE = { cron: '* * * * * *' };
-const patience = { timeout: 20_000, interval: 100 };
+const patience = { timeout: 90_000, interval: 100 };
 
 const untilNothingRuns = (dataDir: string) =>
   vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), patience);

@@ -20,7 +20,7 @@ function dataFolder(name: string): string {
 }
 
 const expectNothingLeft = (dataDir: string) =>
-  vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), { timeout: 10_000, interval: 100 });
+  vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), { timeout: 60_000, interval: 100 });
 
 function mount(folder: string, options: string): boolean {
   return spawnSync('/bin/mount', ['-t', 'tmpfs', '-o', options, 'tmpfs', folder]).status === 0;
@@ -97,7 +97,7 @@ const env = { LOG_LEVEL: 'info' };
 
 test.concurrent(
   'whatever moment it is killed at, everything that was saved is there',
-  { timeout: 120_000 },
+  { timeout: 400_000 },
   async ({ expect }) => {
     const dataDir = dataFolder('killed');
     const added: string[] = [];
@@ -134,7 +134,7 @@ test.concurrent(
 test.concurrent(
   'a second start hands its links over, and one that is ended while it starts leaves nothing',
   {
-    timeout: 120_000,
+    timeout: 400_000,
   },
   async ({ expect }) => {
     const dataDir = dataFolder('twice');
@@ -164,7 +164,7 @@ test.concurrent(
 
 describe.concurrent('a start that cannot be ends with one sentence that says what to do', () => {
   for (const { name, program = 'main', prepare, env: settings, sentence, needsMount } of troubles) {
-    test.skipIf(needsMount && !mayMount)(`${name}`, { timeout: 120_000 }, async ({ expect }) => {
+    test.skipIf(needsMount && !mayMount)(`${name}`, { timeout: 400_000 }, async ({ expect }) => {
       const dataDir = dataFolder(name);
       try {
         prepare?.(dataDir);

@@ -1,4 +1,8 @@
 import { agentRuntime } from '#main/contracts/agents.ts';
+import { connectionHealthWatcher } from '#main/contracts/authoringHealth.ts';
+import { authoringTurns } from '#main/contracts/authoringTurns.ts';
+import { browserDownloads } from '#main/contracts/browserDownloads.ts';
+import { browserHost } from '#main/contracts/browserHost.ts';
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { appWindows } from '#main/contracts/desktop.ts';
@@ -8,6 +12,7 @@ import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
 import { toolTraceLimits } from '#main/contracts/models.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
+import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
@@ -30,6 +35,8 @@ export function provideIdleAreas(): void {
     isSignedIn: () => false,
     ensureFreshAccessToken: async () => null,
   });
+  idle(browserHost, { closeHost: async () => {}, deleteProfile: async () => {} });
+  idle(browserDownloads, { folderOf: () => null });
   idle(toolTraceLimits, { getMaxTracePayloadCharsForTool: () => 2000 });
   idle(patternMemory, { pruneStalePatterns: async () => {} });
   idle(finalizationCritic, { criticCall: async () => ({ unsupported: [] }) });
@@ -56,6 +63,20 @@ export function provideIdleAreas(): void {
       recentFailures: [],
     }),
   });
+  idle(planAuthoring, {
+    computeAuthoringAgenda: () => undefined,
+    formatSemanticIrSessionSnapshot: () => undefined,
+    formatRequiredToolPromptSection: () => '',
+    applyAuthoringPlannerToolExposure: (tools) => tools,
+    workedExample: '{}',
+  });
+  idle(authoringTurns, {
+    deriveRequiredToolManifest: () => [],
+    hasSingleBus: () => undefined,
+    recordDraftAttempt: nothing,
+    confirmDraft: nothing,
+  });
+  idle(connectionHealthWatcher, { notifyConnectionHealthFlip: async () => {} });
   idle(playbookTriggers, { syncPlaybookTrigger: nothing });
   idle(dependencyReceipts, { markRunDeleted: nothing });
   idle(scheduler, { reload: nothing });

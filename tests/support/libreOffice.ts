@@ -3,7 +3,7 @@
  * several files at once. It opens almost anything without complaint, so look at what comes out.
  */
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -63,5 +63,20 @@ export function printedText(pdf: Uint8Array): Promise<string> {
   return inFolder(async (folder) => {
     writeFileSync(join(folder, 'printed.pdf'), pdf);
     return (await run('pdftotext', ['-layout', 'printed.pdf', '-'], { cwd: folder })).stdout;
+  });
+}
+
+/** Each page of a PDF as a grey picture. Both coordinates are fractions of the page's width; 0 is black, 255 white. */
+export function printedPages(pdf: Uint8Array): Promise<{ brightness(x: number, y: number): number }[]> {
+  return inFolder(async (folder) => {
+    writeFileSync(join(folder, 'printed.pdf'), pdf);
+    await run('pdftoppm', ['-gray', '-r', '96', 'printed.pdf', 'page'], { cwd: folder });
+    const names = readdirSync(folder).filter((name) => name.endsWith('.pgm'));
+    return names.toSorted().map((name) => {
+      const bytes = readFileSync(join(folder, name));
+      const [header = '', width] = /^P5\s(\d+)\s\d+\s255\s/.exec(bytes.toString('latin1', 0, 40)) ?? [];
+      const pixel = (fraction: number) => Math.round(fraction * Number(width));
+      return { brightness: (x, y) => bytes.readUInt8(header.length + pixel(y) * Number(width) + pixel(x)) };
+    });
   });
 }

@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { markAllPageToursSeen } from '#main/db/index.ts';
+import type { Desktop } from '#main/contracts/desktop.ts';
+import { isDbAvailable, markAllPageToursSeen, setAppSetting } from '#main/db/index.ts';
 import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
@@ -32,8 +33,22 @@ export async function testApp({
   env = {},
   dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-')),
   keychain = { ...testKeychain(), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
-}: { env?: Record<string, string>; dataDir?: string; keychain?: OpenKeychain } = {}): Promise<TestApp> {
-  Object.assign(process.env, { TAVRIN_BROWSER: '/usr/bin/chromium', ...env, TAVRIN_USER_DATA: dataDir });
+  desktop = {},
+  firstLaunch = false,
+}: {
+  /** Signing in leads to onboarding, which is otherwise behind the owner. */
+  firstLaunch?: boolean;
+  desktop?: Partial<Desktop>;
+  env?: Record<string, string>;
+  dataDir?: string;
+  keychain?: OpenKeychain;
+} = {}): Promise<TestApp> {
+  Object.assign(process.env, {
+    TAVRIN_BROWSER: '/usr/bin/chromium',
+    TAVRIN_AUTO_CONNECT: '0',
+    ...env,
+    TAVRIN_USER_DATA: dataDir,
+  });
   const opened: string[] = [];
   const tavrin = await startTavrin({
     standIns: {
@@ -42,11 +57,13 @@ export async function testApp({
         openExternal: async (url) => void opened.push(url),
         showNotification: () => {},
         showErrorBox: async () => {},
+        ...desktop,
       },
     },
   });
   const window = tavrin?.window();
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
+  if (!firstLaunch && isDbAvailable()) setAppSetting('hasSeenFirstLaunch', 'true');
   const page = await puppeteerPage(window);
 
   return {
@@ -67,7 +84,7 @@ export async function testApp({
       await atEachScreen?.(page);
       await approveDeviceLogin(opened.at(-1)!, { name, email });
       await press('Agree and continue');
-      await page.locator('nav').wait();
+      await page.locator(firstLaunch ? '::-p-text(Skip setup)' : 'nav').wait();
     },
     async stop() {
       await tavrin.stop();

@@ -1,9 +1,10 @@
+import type { AuthoringEventPayload } from '#shared/schemas/authoringEvent.ts';
 import { service } from './service.ts';
 
 export interface RequiredTool {
   stepId: string;
   toolName: string;
-  connectionId: string;
+  connectionId: string | null;
   kind: 'mcp' | 'builtin';
 }
 
@@ -13,16 +14,19 @@ export interface AuthoringTurns {
   deriveRequiredToolManifest(authoringSessionId: string): RequiredTool[];
   /** The workspace's flag `authoring.single_bus`; undefined for a session that does not exist. */
   hasSingleBus(authoringSessionId: string): boolean | undefined;
-  recordAndPublish(authoringSessionId: string, type: 'chat_message', payload: Record<string, unknown>): void;
-  /** Steps of the session that are not demoted. */
-  countDraftedSteps(authoringSessionId: string): number;
+  recordAndPublish(
+    authoringSessionId: string,
+    type: 'chat_message',
+    payload: AuthoringEventPayload<'chat_message'>,
+  ): void;
   recordDraftAttempt(attempt: {
     authoringSessionId: string;
     runId: string | undefined;
     /** The planner's finalizing call succeeded in this turn. */
     finalized: boolean;
-    stepCount: number;
   }): void;
+  /** The owner has said yes to the planner's confirmation: a draft that waited for it may be compiled. */
+  confirmDraft(authoringSessionId: string): void;
 }
 
 export const authoringTurns = service<AuthoringTurns>('the writing of playbooks');

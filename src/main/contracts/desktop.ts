@@ -141,7 +141,8 @@ export const keychain = service<Keychain>('the system keychain');
 
 export interface PdfOptions {
   landscape?: boolean;
-  format?: 'A4' | 'Letter';
+  /** By name, or in inches. */
+  format?: 'A4' | 'Letter' | { width: number; height: number };
   /** In inches. */
   margin?: { top: number; right: number; bottom: number; left: number };
   headerHtml?: string;

@@ -148,23 +148,6 @@ export interface RunExecutors {
 
 export const runExecutors = service<RunExecutors>('the runs of proposals');
 
-/** Repeats the browser steps that an earlier run of the same schedule has saved. */
-export interface BrowserReplay {
-  /** Never fails. */
-  maybeReplayBrowserRun(run: { id: string; workspaceId: string }): Promise<BrowserReplayOutcome>;
-  /** Saves the browser steps of a run that has ended. Never fails. */
-  saveRecipeAfterRun(run: { id: string; workspaceId: string }): void;
-}
-
-export type BrowserReplayOutcome =
-  | { kind: 'skip'; reason: string }
-  | { kind: 'fallback'; reason: string; events: AgentEvent[] }
-  /** `context` tells the agent what has changed; `commit` saves the new state once the run has ended well. */
-  | { kind: 'changed'; events: AgentEvent[]; context: string; commit: () => void }
-  | { kind: 'unchanged'; events: AgentEvent[]; summary: string };
-
-export const browserReplay = service<BrowserReplay>('saved browser steps');
-
 export interface ExpenseRuns {
   /** Posts the purchase that the owner has approved, of the card that the context's run is bound to. */
   submitExpenseAction(context: unknown): Promise<{ status: string; error?: string }>;

@@ -80,42 +80,5 @@ export interface PlaybookChecks {
 export const playbookChecks = service<PlaybookChecks>('the check of playbooks');
 
 export type CritiquedPlaybook = Required<
-  Pick<Playbook, 'name' | 'description' | 'instructions' | 'steps' | 'inputs' | 'trigger' | 'guardrails'>
->;
-
-/** What a model would change. Nothing here keeps a playbook from running. */
-export interface PlaybookSuggestion {
-  code: string;
-  severity: 'suggestion' | 'warning';
-  message: string;
-  rationale?: string;
-  /** Of what a model found. */
-  origin?: 'llm';
-  target?:
-    | { type: 'step'; stepId: string }
-    | { type: 'input'; paramId: string }
-    | { type: 'tool'; name: string }
-    | { type: 'playbook' };
-  proposedPatch?: { kind: string; [field: string]: unknown };
-}
-
-export interface PlaybookCritique {
-  ran: boolean;
-  skipped?: 'budget' | 'no-draft' | 'provider-error' | 'parse-failed';
-  model?: string;
-  issues: PlaybookSuggestion[];
-  inputTokens?: number;
-  outputTokens?: number;
-}
-
-/** Has a model read a playbook before it runs. Never fails; whoever asks keeps the budget and the accounts. */
-export interface PlanCritic {
-  review(request: {
-    workspaceId: string;
-    playbook: CritiquedPlaybook;
-    agent: PlaybookAgent | null;
-    availableTools: string[];
-  }): Promise<PlaybookCritique>;
-}
-
-export const planCritic = service<PlanCritic>('the review of playbooks');
+  Pick<Playbook, 'name' | 'description' | 'instructions' | 'trigger' | 'guardrails'>
+> & { steps: NonNullable<Playbook['steps']>; inputs: NonNullable<Playbook['inputs']> };

@@ -39,16 +39,6 @@ export interface RoomRecords {
 
 export const roomRecords = service<RoomRecords>('the rooms');
 
-export interface RoomMail {
-  /**
-   * Joins the caller's transaction. Deletes the e-mail channels of the program with all messages and senders,
-   * and releases its claims on messages.
-   */
-  deleteChannels(workspaceId: string, programId: string): void;
-}
-
-export const roomMail = service<RoomMail>('the e-mail channels of rooms');
-
 export interface RoomKnowledge {
   /** What the workspace knows from the program. */
   countFromProgram(workspaceId: string, programId: string): number;

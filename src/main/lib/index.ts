@@ -16,3 +16,5 @@ export {
   messagesForModel,
   screenMessage,
 } from './checkPromptInjection.ts';
+export { isTextExtractable, withOccurrences } from './mail/attachments.ts';
+export { formatSize } from './mail/attachments.ts';

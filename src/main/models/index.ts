@@ -54,6 +54,7 @@ export {
   type ArmOriginEntry,
   type SharedItem,
 } from './organization/armOrigins.ts';
+export { parseStored } from './organization/storedJson.ts';
 export {
   armReporter,
   startDesktopArmReporting,

@@ -39,6 +39,7 @@ export {
 export type { FailureSignal, RepairContract } from './repair/classifyFailure.ts';
 export { suggestFallback } from './repair/fallbackAdvisor.ts';
 export { repairEngine } from './repair/RepairEngine.ts';
-export { listRepairEventsForRun, updateRepairOutcome } from './repair/repairEventStore.ts';
+export { ESCALATE } from './repair/selectStrategy.ts';
+export { findRepairEvent, listRepairEventsForRun, updateRepairOutcome } from './repair/repairEventStore.ts';
 export { TurnRepairs } from './repair/TurnRepairs.ts';
 export { isVacuous } from './verification/generatedCriteria.ts';

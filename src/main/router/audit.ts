@@ -3,8 +3,11 @@ import { z } from 'zod';
 import {
   auditTrail,
   type ExportManifest,
+  getAuditRetentionDays,
   getAuditStatus,
   isAuditAvailable,
+  MIN_AUDIT_RETENTION_DAYS,
+  setAuditRetentionDays,
   verifyAuditChain,
   withDatabaseSnapshot,
   writeExportFolder,
@@ -72,6 +75,13 @@ async function exportPeriod(
 /** The activity log: its health, and evidence of a period for somebody outside. */
 export const auditRouter = router({
   status: procedure.input(WorkspaceSchema).query(({ input }) => getAuditStatus(input.workspaceId)),
+
+  getRetention: procedure
+    .input(WorkspaceSchema)
+    .query(({ input }) => ({ days: getAuditRetentionDays(input.workspaceId) })),
+  setRetention: procedure
+    .input(z.object({ workspaceId: WorkspaceId, days: z.int().min(MIN_AUDIT_RETENTION_DAYS).max(36_500) }))
+    .mutation(({ input }) => setAuditRetentionDays(input.workspaceId, input.days)),
 
   verify: procedure.input(WorkspaceSchema).query(({ input }) => {
     requireAuditLog('Audit log is not available');

@@ -12,11 +12,14 @@ import {
   importConfig,
   importFromClaudeDesktop,
   installFromCatalog,
+  listCatalogEntries,
   listConnectionCalls,
   listConnectionEvents,
   listConnections,
   mcpBridge,
+  readStoredSetup,
   removeConnection,
+  renameConnection,
   startDeviceOAuth,
   startEmbeddedOAuth,
   startOAuth,
@@ -25,6 +28,7 @@ import {
   updateToLatest,
   updateToolSettings,
 } from '#main/connections/index.ts';
+import { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from '#main/runtime/index.ts';
 import { ConnectionSchema } from '#shared/schemas/connection.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
 import { procedure, router } from './procedure.ts';
@@ -35,6 +39,7 @@ assertIntegrationCatalogValid();
 const byId = procedure.input(z.object({ id: z.string() }));
 const byConnectionId = z.object({ connectionId: z.string() });
 const newest = byConnectionId.extend({ limit: z.number().int().min(1).max(500).default(50) });
+const NameSchema = z.string().trim().min(1, 'Name is required');
 const credentials = z.record(z.string(), z.string()).optional();
 
 /** For the procedures that end with a connection that is up. */
@@ -44,10 +49,12 @@ const connected = async (toolCount: Promise<number>) => ({ success: true, toolCo
 export const connectionsRouter = router({
   /** Connections belong to the account: every workspace sees them all. */
   list: procedure.input(z.object({ workspaceId: z.string().optional() }).optional()).query(listConnections),
+  catalog: procedure.query(listCatalogEntries),
+  getSetup: byId.query(({ input }) => readStoredSetup(input.id)),
   create: procedure
     .input(
       z.object({
-        name: z.string().trim().min(1, 'Name is required'),
+        name: NameSchema,
         type: z.string(),
         description: z.string().default(''),
         status: ConnectionSchema.shape.status,
@@ -58,6 +65,9 @@ export const connectionsRouter = router({
   configure: procedure
     .input(z.object({ id: z.string(), config: ConnectionConfigSchema.optional(), credentials }))
     .mutation(({ input }) => connected(configureConnection(input))),
+  rename: procedure
+    .input(z.object({ id: z.string(), name: NameSchema }))
+    .mutation(({ input }) => renameConnection(input.id, input.name)),
   installFromCatalog: procedure
     .input(z.object({ integrationId: z.string(), credentials }))
     .mutation(({ input }) => installFromCatalog(input.integrationId, input.credentials)),
@@ -68,7 +78,7 @@ export const connectionsRouter = router({
   }),
 
   startOAuth: procedure
-    .input(z.object({ id: z.string(), clientId: z.string().min(1), clientSecret: z.string().min(1) }))
+    .input(z.object({ id: z.string(), clientId: z.string().min(1), clientSecret: z.string() }))
     .mutation(({ input }) => connected(startOAuth(input.id, input.clientId, input.clientSecret))),
   startRemoteOAuth: byId.mutation(({ input }) => connected(startRemoteOAuth(input.id))),
   startEmbeddedOAuth: byId.mutation(({ input }) => connected(startEmbeddedOAuth(input.id))),
@@ -118,6 +128,18 @@ export const connectionsRouter = router({
   browseRegistry: procedure
     .input(z.object({ query: z.string().trim() }))
     .query(({ input }) => browseRegistry(input.query)),
+
+  listBrowserSignIns: procedure.query(() => listBrowserSignIns()),
+  saveBrowserSignIn: procedure
+    .input(
+      z.object({
+        site: z.string(),
+        username: z.string(),
+        password: z.string().min(1, 'Password is required'),
+      }),
+    )
+    .mutation(({ input }) => saveBrowserSignIn(input)),
+  removeBrowserSignIn: byId.mutation(({ input }) => removeBrowserSignIn(input.id)),
 
   exportConfig: procedure
     .input(z.object({ format: z.string().optional(), withSecrets: z.boolean().optional() }).optional())

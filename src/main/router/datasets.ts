@@ -1,5 +1,12 @@
 import { z } from 'zod';
-import { datasetService, importPickedFiles } from '#main/datasets/index.ts';
+import {
+  addPostgresConnection,
+  datasetService,
+  importPickedFiles,
+  listDatabaseConnections,
+  pickSqliteConnection,
+  removeDatabaseConnection,
+} from '#main/datasets/index.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure } from './serviceProcedure.ts';
 
@@ -22,4 +29,19 @@ export const datasetsRouter = router({
   drop: ofDataset.mutation(({ input }) => datasetService.dropDataset(input.datasetId)),
 
   pickAndImport: inWorkspace.mutation(({ input }) => importPickedFiles(input.workspaceId)),
+
+  /** The databases that the workspace may read. */
+  listConnections: inWorkspace.query(({ input }) => listDatabaseConnections(input.workspaceId)),
+
+  addPostgresConnection: inWorkspace
+    .input(
+      z.object({ name: z.string().trim().min(1, 'Name is required'), connectionString: z.string().trim() }),
+    )
+    .mutation(({ input }) => addPostgresConnection(input.workspaceId, input.name, input.connectionString)),
+
+  pickSqliteConnection: inWorkspace.mutation(({ input }) => pickSqliteConnection(input.workspaceId)),
+
+  removeConnection: serviceProcedure
+    .input(z.object({ id: z.string() }))
+    .mutation(({ input }) => removeDatabaseConnection(input.id)),
 });

@@ -3,9 +3,14 @@ import { agentsRouter } from './agents.ts';
 import { analyticsRouter } from './analytics.ts';
 import { applicationRouter } from './application.ts';
 import { armRouter } from './arm.ts';
+import { artifactBindingsRouter } from './artifactBindings.ts';
+import { artifactsRouter } from './artifacts/index.ts';
 import { auditRouter } from './audit.ts';
 import { authRouter } from './auth.ts';
+import { authoringRouter } from './authoring/index.ts';
+import { browserRouter } from './browser.ts';
 import { chatRouter } from './chat.ts';
+import { companyStateRouter } from './companyState.ts';
 import { connectionsRouter } from './connections.ts';
 import { costsRouter } from './costs.ts';
 import { customToolsRouter } from './customTools.ts';
@@ -19,10 +24,13 @@ import { knowledgeRouter } from './knowledge.ts';
 import { knowledgeDocsRouter } from './knowledgeDocs.ts';
 import { knowledgeGapsRouter } from './knowledgeGaps.ts';
 import { memoryRouter } from './memory.ts';
+import { orgSharedDocsRouter } from './orgSharedDocs.ts';
 import { playbooksRouter } from './playbooks.ts';
 import { onboardingRouter } from './onboarding.ts';
 import { orgArmRouter } from './orgArm.ts';
 import { playbookSourcesRouter } from './playbookSources.ts';
+import { pluginsRouter } from './plugins.ts';
+import { previewsRouter } from './previews.ts';
 import { router } from './procedure.ts';
 import { programsRouter } from './programs.ts';
 import { projectsRouter } from './projects.ts';
@@ -32,6 +40,8 @@ import { settingsRouter } from './settings.ts';
 import { skillCatalogRouter } from './skillCatalog.ts';
 import { skillsRouter } from './skills.ts';
 import { solutionPacksRouter } from './solutionPacks.ts';
+import { sourcedClaimsRouter } from './sourcedClaims.ts';
+import { spreadsheetRouter } from './spreadsheet.ts';
 import { suggestionsRouter } from './suggestions.ts';
 import { todosRouter } from './todos.ts';
 import { updatesRouter } from './updates.ts';
@@ -45,9 +55,14 @@ export const appRouter = router({
   analytics: analyticsRouter,
   application: applicationRouter,
   arm: armRouter,
+  artifactBindings: artifactBindingsRouter,
+  artifacts: artifactsRouter,
   audit: auditRouter,
   auth: authRouter,
+  authoring: authoringRouter,
+  browser: browserRouter,
   chat: chatRouter,
+  companyState: companyStateRouter,
   connections: connectionsRouter,
   costs: costsRouter,
   customTools: customToolsRouter,
@@ -63,8 +78,11 @@ export const appRouter = router({
   memory: memoryRouter,
   onboarding: onboardingRouter,
   orgArm: orgArmRouter,
+  orgSharedDocs: orgSharedDocsRouter,
   playbooks: playbooksRouter,
   playbookSources: playbookSourcesRouter,
+  plugins: pluginsRouter,
+  previews: previewsRouter,
   programs: programsRouter,
   projects: projectsRouter,
   runs: runsRouter,
@@ -73,6 +91,8 @@ export const appRouter = router({
   skillCatalog: skillCatalogRouter,
   skills: skillsRouter,
   solutionPacks: solutionPacksRouter,
+  sourcedClaims: sourcedClaimsRouter,
+  spreadsheet: spreadsheetRouter,
   suggestions: suggestionsRouter,
   todos: todosRouter,
   updates: updatesRouter,

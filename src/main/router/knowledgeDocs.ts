@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { moveToKnowledge } from '#main/documents/index.ts';
 import * as knowledge from '#main/knowledge/index.ts';
 import { draftGuideline } from '#main/runtime/index.ts';
 import {
@@ -49,7 +50,7 @@ export const knowledgeDocsRouter = router({
       }),
     )
     .mutation(({ input: { workspaceId, artifactId, folder, activationMode } }) =>
-      knowledge.moveArtifactToKnowledge(workspaceId, artifactId, folder, activationMode),
+      moveToKnowledge(workspaceId, artifactId, folder, activationMode),
     ),
 
   listFolders: inWorkspace.query(({ input }) => knowledge.listKnowledgeFolders(input.workspaceId)),

@@ -7,12 +7,37 @@ import {
   upsertSetting,
 } from '#main/db/index.ts';
 import { getUserProfile, upsertUserProfile } from '#main/knowledge/index.ts';
+import {
+  commitKit,
+  followConciergeProgress,
+  getHomeGreeting,
+  getOnboardingCompletionStatus,
+  getOnboardingStatus,
+  proposeKit,
+} from '#main/onboarding/index.ts';
+import { ApprovedProposalSchema, ConciergeInputSchema } from '#shared/onboarding/index.ts';
 import { UserProfileUpsertSchema } from '#shared/schemas/userProfile.ts';
 import { procedure, router } from './procedure.ts';
+import { serviceProcedure } from './serviceProcedure.ts';
 import { PAGE_TOUR_IDS, pageTourSettingKey, type PageTourId } from '#shared/pageTours.ts';
+
+const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const ofRequest = serviceProcedure.input(z.object({ correlationId: z.string() }));
 
 /** The owner's first steps. */
 export const onboardingRouter = router({
+  getStatus: inWorkspace.query(({ input }) => getOnboardingStatus(input.workspaceId)),
+  getChecklist: inWorkspace.query(({ input }) => getOnboardingCompletionStatus(input.workspaceId)),
+  getHomeGreeting: procedure.query(() => getHomeGreeting()),
+  propose: ofRequest
+    .input(ConciergeInputSchema)
+    .mutation(async ({ input }) => ({ proposal: await proposeKit(input, input.correlationId) })),
+  onConciergeProgress: ofRequest.subscription(({ input, signal }) =>
+    followConciergeProgress(input.correlationId, signal),
+  ),
+  commit: inWorkspace
+    .input(z.object({ proposal: ApprovedProposalSchema, isFirstLaunch: z.boolean().optional() }))
+    .mutation(({ input }) => commitKit(input.workspaceId, input.proposal, input.isFirstLaunch)),
   profile: router({
     get: procedure
       .input(z.object({ workspaceId: z.string() }))

@@ -3,6 +3,7 @@ import { playbookChecks } from '#main/contracts/playbookChecks.ts';
 import {
   critiquePlaybook,
   deletePlaybook,
+  duplicatePlaybook,
   getPlaybook,
   listPlaybooks,
   regenerateNames,
@@ -37,6 +38,7 @@ export const playbooksRouter = router({
   list: procedure.input(inWorkspace).query(({ input }) => listPlaybooks(input.workspaceId)),
   getById: byId.query(({ input }) => getPlaybook(input.id)),
   update: procedure.input(changes).mutation(({ input }) => updatePlaybook(input)),
+  duplicate: byId.mutation(({ input }) => duplicatePlaybook(input.id)),
   delete: byId.mutation(({ input }) => {
     deletePlaybook(input.id);
     return { success: true };

@@ -2,10 +2,14 @@ import { z } from 'zod';
 import { resolveManagedWebSearch } from '#main/connections/index.ts';
 import { getSetting, upsertSetting } from '#main/db/index.ts';
 import { isManagedRouteAvailable, monthlyBudget } from '#main/models/index.ts';
+import { disabledBuiltInTools, setBuiltInToolEnabled } from '#main/runtime/index.ts';
+import { BUILT_IN_TOOL_CATALOG } from '#shared/builtInToolCatalog.ts';
 import { selectableChatModels } from '#shared/schemas/modelCatalog.ts';
 import { procedure } from './procedure.ts';
 
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
+
+const switchableTool = z.enum(BUILT_IN_TOOL_CATALOG.filter((tool) => !tool.contextual).map(({ id }) => id));
 
 const isManaged = (provider: string): boolean =>
   isManagedRouteAvailable() &&
@@ -23,6 +27,11 @@ export const preferenceProcedures = {
   setMonthlyBudget: inWorkspace
     .input(z.object({ usd: z.number().positive().nullable() }))
     .mutation(({ input }) => upsertSetting(input.workspaceId, 'monthly_budget_usd', String(input.usd ?? ''))),
+
+  getDisabledBuiltInTools: procedure.query(() => disabledBuiltInTools()),
+  setBuiltInToolEnabled: procedure
+    .input(z.object({ toolId: switchableTool, enabled: z.boolean() }))
+    .mutation(({ input }) => setBuiltInToolEnabled(input.toolId, input.enabled)),
 
   /** For which providers the account service lends its own key. */
   getManagedCredentialAvailability: procedure.query(async () => ({

@@ -51,6 +51,10 @@ export const settingsRouter = router({
   getAgentProfilesEnabled: inWorkspace.query(({ input }) =>
     getShellFlag(input.workspaceId, 'shell.agentProfiles'),
   ),
+  getLibraryEnabled: inWorkspace.query(({ input }) => getShellFlag(input.workspaceId, 'shell.library')),
+  getAgentResourceManagerEnabled: procedure.query(() =>
+    getShellFlag(DEFAULT_WORKSPACE_ID, 'shell.agentResourceManager'),
+  ),
   getFastStartEnabled: procedure.query(() => getOnboardingFlag(DEFAULT_WORKSPACE_ID, 'onboarding.fastStart')),
   getAdvancedWizardEnabled: procedure.query(() =>
     getOnboardingFlag(DEFAULT_WORKSPACE_ID, 'onboarding.advancedWizard'),

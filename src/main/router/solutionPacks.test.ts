@@ -119,6 +119,25 @@ it('installs the stock pack, takes its tickers, runs it at once and then on its 
   ).toMatch(/AAPL.*VOO/);
 }, 60_000);
 
+it('does not report a run as done whose key the service refuses', async () => {
+  storeNamedCredential('default', `mcp:${FINANCE}:finance.api`, 'apiKey', 'wrong-key');
+  await packs.install(STOCKS);
+  const name = qualifiedToolName(findBuiltinConnection('default', FINANCE)!.id, 'get_stock_quote');
+  models.reply({ calls: [{ name: 'report_progress', input: { summary: 'Getting the quotes' } }] });
+  models.reply({ calls: [{ name, input: { symbol: 'AAPL' } }] });
+  models.reply('I cannot go on: the market data service does not take the key.');
+  const { runId } = await packs.saveSetupInput({
+    ...STOCKS,
+    inputName: 'tickers',
+    value: 'AAPL',
+    runFirst: true,
+  });
+  expect(await finished(runId!)).toMatchObject({
+    status: 'completed_with_errors',
+    error: expect.stringMatching(/^Every call of this run.*get_stock_quote/),
+  });
+}, 60_000);
+
 it('tells what a pack still needs, and checks it for real when asked', async () => {
   const verify = (requirementId: string) => packs.verifyRequirement({ ...STOCKS, requirementId });
   const connection = `connection:${FINANCE}`;

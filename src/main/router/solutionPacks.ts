@@ -9,6 +9,7 @@ import {
   readPackSetupInputs,
   saveSetupInput,
   setPackSchedule,
+  setupInputsOfPlaybook,
   verifyRequirement,
 } from '#main/packs/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -35,6 +36,9 @@ export const solutionPacksRouter = router({
   packSchedule: ofPack.query(({ input }) => findPackScheduledPlaybook(input.workspaceId, input.packId)),
   enablePackSchedule: ofPack.mutation(({ input }) => setPackSchedule(input.workspaceId, input.packId, true)),
   setupInputs: ofPack.query(({ input }) => readPackSetupInputs(input.workspaceId, input.packId)),
+  setupInputsOfPlaybook: serviceProcedure
+    .input(workspace.extend({ playbookId: z.string() }))
+    .query(({ input }) => setupInputsOfPlaybook(input.workspaceId, input.playbookId)),
   saveSetupInput: ofPack
     .input(z.object({ inputName: z.string(), value: z.string(), runFirst: z.boolean().optional() }))
     .mutation(({ input }) => saveSetupInput(input)),

@@ -1,6 +1,18 @@
 import { z } from 'zod';
-import { createTodo, deleteTodo, listTodos, queueItems, updateTodo } from '#main/engine/index.ts';
-import { TodoCreateSchema, todoStatusEnum, TodoUpdateSchema } from '#shared/schemas/todo.ts';
+import {
+  createTodo,
+  deleteTodo,
+  dispatchQuickNow,
+  listTodos,
+  queueItems,
+  updateTodo,
+} from '#main/engine/index.ts';
+import {
+  QuickDispatchSchema,
+  TodoCreateSchema,
+  todoStatusEnum,
+  TodoUpdateSchema,
+} from '#shared/schemas/todo.ts';
 import { procedure, router } from './procedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
@@ -25,6 +37,7 @@ export const todosRouter = router({
     deleteTodo(input.workspaceId, input.id);
     return { success: true };
   }),
+  dispatchQuickNow: procedure.input(QuickDispatchSchema).mutation(({ input }) => dispatchQuickNow(input)),
   queueItems: procedure
     .input(inWorkspace.extend({ tab: z.string() }))
     .query(({ input }) => queueItems(input.workspaceId, input.tab)),

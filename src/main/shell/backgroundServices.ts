@@ -6,6 +6,7 @@ import {
 } from '#main/connections/index.ts';
 import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
+import { startEmailChannelWorker } from '#main/email/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
@@ -38,4 +39,5 @@ export const backgroundServices: readonly GuardedStep[] = [
   // After the connections, which the work needs.
   { warning: 'Schedules will not start any work (non-fatal)', run: () => hookScheduler.start() },
   { warning: 'Webhooks will not start any work (non-fatal)', run: () => webhookServer.start() },
+  { warning: 'Rooms will not read or send email (non-fatal)', run: startEmailChannelWorker },
 ];

@@ -1,3 +1,4 @@
+import { startAuthoring } from '#main/authoring/index.ts';
 import { getSqlite } from '#main/db/index.ts';
 import { startExecutionEngine, startHooks, startOwnerGates, startPlaybookRuns } from '#main/engine/index.ts';
 import { cleanupOrphanedTempFiles } from '#main/files/index.ts';
@@ -47,6 +48,7 @@ export const bootPasses: readonly GuardedStep[] = [
     run: () => startExecutionEngine({ createRuntime: () => new AgentRuntime() }),
   },
   { warning: 'Refused tool calls will not be recorded (non-fatal)', run: registerContractObservers },
+  { warning: 'Workflows cannot be drafted or tested', run: startAuthoring },
   {
     warning: 'Interrupted chat turns could not be recovered (non-fatal)',
     run: async () => {

@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { provideLocalAccountService } from '#account-service/host.ts';
+import { authoringTools } from '#main/authoring/index.ts';
+import { provideBrowserHost } from '#main/browser/index.ts';
 import { getAppConfig } from '#main/config/index.ts';
 import { provideConnections } from '#main/connections/index.ts';
 import { application } from '#main/contracts/application.ts';
@@ -59,11 +61,18 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
 
   beforeQuit(provideLocalAccountService(userDataDir));
   beforeQuit(provideConnections());
+  provideBrowserHost(env);
   closeAtLast(() => {
     if (isDbAvailable()) closeDb();
   });
   openDatabase(dbPath);
-  startToolRegistry([...builtInTools(env), ...engineTools, ...datasetTools, ...documentTools]);
+  startToolRegistry([
+    ...builtInTools(env),
+    ...engineTools,
+    ...authoringTools,
+    ...datasetTools,
+    ...documentTools,
+  ]);
   beforeQuit(startAgentRuntime());
   // Interrupted work must not miss a secret only because the keychain is still opening.
   let isBooted = false;

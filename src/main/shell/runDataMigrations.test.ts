@@ -1,8 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { provide } from '#main/contracts/service.ts';
-import { automaticConnections } from '#main/contracts/startupWork.ts';
-import { feedItems, getDb, getSetting, memoryItems, timestamp } from '#main/db/index.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { autoConnectFetch, autoConnectFilesystem } from '#main/onboarding/index.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
+import { connections, feedItems, getDb, getSetting, memoryItems, timestamp } from '#main/db/index.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { createProject } from '#main/services/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -22,20 +25,32 @@ async function start(): Promise<void> {
   await setImmediate();
 }
 
-it('connects once, whatever comes of it, and not before there is something to connect with', async () => {
-  await start();
-  expect(markers()).toEqual(['true', null, null]);
+it('connects once, whatever comes of it, and what the owner removed stays away', async () => {
+  vi.stubEnv('TAVRIN_AUTO_CONNECT', undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const connect = vi.spyOn(mcpBridge, 'connect').mockReturnValue(new Promise(() => {}));
+  onTestFinished(() => connect.mockRestore());
+  const names = () =>
+    getDb()
+      .select()
+      .from(connections)
+      .all()
+      .map(({ name }) => name);
 
-  const autoConnectFilesystem = vi.fn(() => Promise.reject(new Error('no home')));
-  const autoConnectFetch = vi.fn(() => Promise.resolve());
-  onTestFinished(provide(automaticConnections, { autoConnectFilesystem, autoConnectFetch }));
+  const locked = provide(keychain, { ...testKeychain(), isEncryptionAvailable: () => false });
+  await start();
+  locked();
+  onTestFinished(provide(keychain, testKeychain()));
   await start();
   expect(markers()).toEqual(['true', 'true', 'true']);
-  await start();
-  expect([autoConnectFilesystem, autoConnectFetch].map(({ mock }) => mock.calls)).toEqual([
-    [['default']],
-    [['default']],
-  ]);
+  expect(names()).toEqual(['Web Fetch']);
+
+  // The end of onboarding tries again.
+  await Promise.all([autoConnectFilesystem(), autoConnectFilesystem(), autoConnectFetch()]);
+  expect(names()).toEqual(['Web Fetch', 'Local Files']);
+  getDb().delete(connections).run();
+  await autoConnectFilesystem();
+  expect(names()).toEqual([]);
 });
 
 it('gives older cards of every workspace their category, and leaves those that have one', async () => {

@@ -1,8 +1,9 @@
 import { isProvided } from '#main/contracts/service.ts';
-import { automaticConnections, opportunityUpkeep } from '#main/contracts/startupWork.ts';
+import { opportunityUpkeep } from '#main/contracts/startupWork.ts';
 import { getDb, getSetting, projects, runEpisodicMigration, upsertSetting } from '#main/db/index.ts';
 import { backfillFeedItemCategories } from '#main/feed/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { autoConnectFetch, autoConnectFilesystem } from '#main/onboarding/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 
 const log = createLogger('migration');
@@ -22,12 +23,12 @@ function queue(warning: string, task: () => void): void {
 function autoConnect(
   workspaceId: string,
   doneKey: string,
-  connect: (workspaceId: string) => Promise<void>,
+  connect: () => Promise<void>,
   warning: string,
 ): void {
   if (workspaceId !== DEFAULT_WORKSPACE_ID) return;
-  if (!isProvided(automaticConnections) || getSetting(workspaceId, doneKey) === 'true') return;
-  Promise.try(connect, workspaceId)
+  if (getSetting(workspaceId, doneKey) === 'true') return;
+  connect()
     .catch((err: unknown) => log.warn({ err }, warning))
     .then(() => upsertSetting(workspaceId, doneKey, 'true'))
     .catch((err: unknown) =>
@@ -43,7 +44,7 @@ export function runDataMigrations(workspaceId: string): void {
   autoConnect(
     workspaceId,
     'filesystem_autoconnect_v1',
-    (id) => automaticConnections.autoConnectFilesystem(id),
+    autoConnectFilesystem,
     'Startup filesystem auto-connect failed (non-fatal)',
   );
   queue('Feed category backfill failed (non-fatal — cards still readable unfiltered)', () => {
@@ -58,7 +59,7 @@ export function runDataMigrations(workspaceId: string): void {
   autoConnect(
     workspaceId,
     'fetch_autoconnect_v1',
-    (id) => automaticConnections.autoConnectFetch(id),
+    autoConnectFetch,
     'Startup fetch auto-connect failed (non-fatal)',
   );
 }

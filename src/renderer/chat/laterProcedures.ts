@@ -1,13 +1,7 @@
 import type { CreateTRPCReact } from '@trpc/react-query';
-import type {
-  TRPCBuiltRouter,
-  TRPCDefaultErrorShape,
-  TRPCMutationProcedure,
-  TRPCQueryProcedure,
-} from '@trpc/server';
+import type { TRPCBuiltRouter, TRPCDefaultErrorShape, TRPCMutationProcedure } from '@trpc/server';
 import { api } from '#renderer/shell/procedures/index.ts';
 
-type Query<Input, Output> = TRPCQueryProcedure<{ input: Input; output: Output; meta: unknown }>;
 type Mutation<Input, Output = unknown> = TRPCMutationProcedure<{
   input: Input;
   output: Output;
@@ -16,23 +10,6 @@ type Mutation<Input, Output = unknown> = TRPCMutationProcedure<{
 
 interface InWorkspace {
   workspaceId: string;
-}
-
-interface Named {
-  id: string;
-  name: string;
-}
-
-export interface StagedWordFile {
-  tempPath: string;
-  name: string;
-}
-
-export interface UploadResult {
-  canceled?: boolean;
-  files?: Named[];
-  failures?: { name: string; reason: string }[];
-  pendingDocx?: StagedWordFile[];
 }
 
 /** What a reply in a room belongs to. */
@@ -44,10 +21,6 @@ export interface RoomSource extends InWorkspace {
 // A type, because a router's groups must fit an index signature.
 // eslint-disable-next-line typescript/consistent-type-definitions
 type LaterProcedures = {
-  artifacts: {
-    list: Query<InWorkspace, Named[]>;
-    pickAndUpload: Mutation<InWorkspace, UploadResult>;
-  };
   /** Offered, but without `roomSource` as yet. */
   knowledge: {
     affirmFromAnswer: Mutation<
@@ -88,7 +61,6 @@ export const later = api as unknown as CreateTRPCReact<LaterRouter, unknown>;
 
 /** The groups that can be called. What needs another one is left out of the window. */
 export const offered: Readonly<Record<keyof LaterProcedures, boolean>> = {
-  artifacts: false,
   knowledge: true,
   memory: true,
 };

@@ -1,7 +1,8 @@
 import { Activity } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import { useNavigate, useSearchParams } from 'react-router';
+import { useSearchParams } from 'react-router';
 import { greetingFor } from '#renderer/chat/standalone/greetingFor.ts';
+import { forgetChatRequest, useAskChat, useChatRequest } from '#renderer/shell/askChat.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
@@ -17,24 +18,16 @@ const ChatView = lazy(async () => ({ default: (await loadChat()).ChatView }));
 /** What the owner comes back to. With "view=chat" in its address the chat takes its place. */
 export function HomeScreen() {
   const [params] = useSearchParams();
-  const navigate = useNavigate();
-  const [request, setRequest] = useState<{ message: string }>();
+  const askChat = useAskChat();
+  const { request } = useChatRequest();
   if (params.get('view') === 'chat') {
     return (
       <Suspense>
-        <ChatView pendingRequest={request} onPendingRequestConsumed={() => setRequest(undefined)} />
+        <ChatView pendingRequest={request} onPendingRequestConsumed={forgetChatRequest} />
       </Suspense>
     );
   }
-  return (
-    <HomePage
-      onLoadChat={() => void loadChat()}
-      onAskChat={(message) => {
-        setRequest({ message });
-        void navigate('/?view=chat');
-      }}
-    />
-  );
+  return <HomePage onLoadChat={() => void loadChat()} onAskChat={askChat} />;
 }
 
 interface HomePageProps {

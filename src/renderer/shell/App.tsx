@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { RouterProvider } from 'react-router/dom';
 import { followPageFocus } from '#renderer/ui/pageFocus.ts';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
@@ -10,8 +10,8 @@ import { AuthGate } from './sign-in/AuthGate.tsx';
 import { TextMenu } from './TextMenu.tsx';
 import { ThemeProvider, useTheme } from './theme.tsx';
 
-export function App() {
-  const [router] = useState(createRouter);
+export function App({ beside }: { beside?: ReactNode }) {
+  const [router] = useState(() => createRouter(beside));
   useEffect(followPageFocus, []);
   return (
     <ThemeProvider>

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import { hasScreen } from './screens.ts';
 import { cn } from '#renderer/ui/cn.ts';
@@ -16,15 +16,17 @@ import { RoomsPanel } from './navigation/RoomsPanel.tsx';
 import { useNavigationData } from './navigation/useNavigationData.ts';
 import { WorkspaceButton } from './navigation/WorkspaceButton.tsx';
 import { SearchButton } from './palette/SearchButton.tsx';
+import { useUIStore } from './uiStore.ts';
 import { useWaitingChats } from './useWaitingChats.ts';
 import { WindowTools } from './WindowTools.tsx';
 
-/** The frame of every screen: the rail, the rooms panel beside it, and the screen itself. */
-export function WorkbenchLayout() {
+/** The frame of every screen: the rail, the rooms panel beside it, the screen itself and what docks `beside` it. */
+export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
   const { workspaceName, programs, directThreads, colleagues, oneTeammate } = useNavigationData();
   const waitingChats = useWaitingChats().length;
   const { pathname, search } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const focusMode = useUIStore((ui) => ui.focusMode);
   const [railCollapsed, setRailCollapsed] = useState(false);
   const [panelCollapsed, setPanelCollapsed] = useState(true);
   const [pickerOpen, setPickerOpen] = useState(false);
@@ -62,27 +64,31 @@ export function WorkbenchLayout() {
     pathname,
     search,
   );
-  const collapsed = isNarrow || railCollapsed;
+  // An open document needs the width, and so does a workflow's canvas.
+  const isTight = isNarrow || pathname.startsWith('/artifacts/') || pathname === '/playbooks/new';
+  const collapsed = isTight || railCollapsed;
   const roomsPanel = withDirect.filter((group) => isRooms(group.heading) || group.heading === '');
   const inRooms = pathname === '/programs' || pathname.startsWith('/programs/');
 
   return (
     <div className="flex h-full">
-      <NavigationRail
-        groups={withDirect}
-        activeId={activeId}
-        collapsed={collapsed}
-        top={
-          <>
-            <WorkspaceButton
-              name={workspaceName}
-              collapsed={collapsed}
-              onToggleRail={isNarrow ? undefined : () => setRailCollapsed(!railCollapsed)}
-            />
-            <SearchButton collapsed={collapsed} onClick={() => setPaletteOpen(true)} />
-          </>
-        }
-      />
+      {!focusMode && (
+        <NavigationRail
+          groups={withDirect}
+          activeId={activeId}
+          collapsed={collapsed}
+          top={
+            <>
+              <WorkspaceButton
+                name={workspaceName}
+                collapsed={collapsed}
+                onToggleRail={isTight ? undefined : () => setRailCollapsed(!railCollapsed)}
+              />
+              <SearchButton collapsed={collapsed} onClick={() => setPaletteOpen(true)} />
+            </>
+          }
+        />
+      )}
       <WindowTools places={withDirect} paletteOpen={paletteOpen} onPaletteOpenChange={setPaletteOpen} />
       {inRooms && !isNarrow && (
         <>
@@ -92,10 +98,14 @@ export function WorkbenchLayout() {
           <PanelEdge label="Rooms panel" collapsed={panelCollapsed} onCollapsedChange={setPanelCollapsed} />
         </>
       )}
-      <div className="flex min-w-0 flex-1 flex-col">
-        <ErrorBoundary key={pathname}>
-          <Outlet />
-        </ErrorBoundary>
+      <div className="flex min-w-0 flex-1">
+        <div className="flex min-w-0 flex-1 flex-col">
+          {/* The documents' tabs, folders and chat stay while one document gives way to another. */}
+          <ErrorBoundary key={pathname.startsWith('/artifacts') ? '/artifacts' : pathname}>
+            <Outlet />
+          </ErrorBoundary>
+        </div>
+        <ErrorBoundary>{beside}</ErrorBoundary>
       </div>
     </div>
   );

@@ -1,15 +1,21 @@
+import type { ReactNode } from 'react';
 import { createBrowserRouter, Navigate, useRouteError } from 'react-router';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
-import { registeredScreens } from './screens.ts';
+import { registeredGate, registeredScreens } from './screens.ts';
 import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 
-export const createRouter = () =>
+export const createRouter = (beside?: ReactNode) =>
   createBrowserRouter([
     {
-      Component: WorkbenchLayout,
+      Component: registeredGate(),
       ErrorBoundary: ScreenNotLoaded,
       HydrateFallback: () => null,
-      children: [...registeredScreens(), { path: '*', element: <Navigate to="/" replace /> }],
+      children: [
+        {
+          element: <WorkbenchLayout beside={beside} />,
+          children: [...registeredScreens(), { path: '*', element: <Navigate to="/" replace /> }],
+        },
+      ],
     },
   ]);
 

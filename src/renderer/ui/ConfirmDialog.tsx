@@ -18,6 +18,9 @@ interface ConfirmDialogProps {
   cancelLabel?: string;
   variant?: Extract<ButtonVariant, 'go' | 'accent' | 'danger'>;
   pending?: boolean;
+  /** The act is not possible, or not yet. */
+  disabled?: boolean;
+  className?: string;
   /** The dialog stays open until the caller closes it, so that a failure can be shown in place. */
   onConfirm: () => void;
   children?: ReactNode;
@@ -32,6 +35,8 @@ export function ConfirmDialog({
   cancelLabel = 'Cancel',
   variant = 'accent',
   pending = false,
+  disabled = false,
+  className,
   onConfirm,
   children,
 }: ConfirmDialogProps) {
@@ -44,13 +49,14 @@ export function ConfirmDialog({
           className={cn(
             raisedStyles,
             'rise fixed inset-0 m-auto h-fit max-h-[calc(100vh-4rem)] w-[calc(100vw-4rem)] max-w-104 overflow-auto p-4.5 shadow-3',
+            className,
           )}
         >
           <Primitive.Title className="text-head">{title}</Primitive.Title>
           <Primitive.Description className="mt-1.5 text-ui text-ink-2">{description}</Primitive.Description>
           {children}
           <div className="mt-4 flex flex-wrap gap-2">
-            <Button variant={variant} pending={pending} onClick={onConfirm}>
+            <Button variant={variant} pending={pending} disabled={disabled} onClick={onConfirm}>
               {confirmLabel}
             </Button>
             <Primitive.Cancel asChild>

@@ -1,4 +1,4 @@
-import { Check, type LucideIcon } from 'lucide-react';
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn.ts';
@@ -119,6 +119,39 @@ export function MenuChoice<Value extends string>({
         </Primitive.RadioItem>
       ))}
     </Primitive.RadioGroup>
+  );
+}
+
+/** An item that opens more items beside it. */
+export function MenuSub({
+  icon: Icon,
+  label,
+  children,
+}: {
+  icon?: LucideIcon;
+  label: string;
+  children: ReactNode;
+}) {
+  return (
+    <Primitive.Sub>
+      <Primitive.SubTrigger className={cn(itemStyles, 'data-[state=open]:bg-hover')}>
+        {Icon && <Icon />}
+        <span className="flex-1">{label}</span>
+        <ChevronRight className="size-3.5" />
+      </Primitive.SubTrigger>
+      <Primitive.Portal>
+        <Primitive.SubContent
+          sideOffset={8}
+          collisionPadding={8}
+          className={cn(
+            raisedStyles,
+            'max-h-(--radix-dropdown-menu-content-available-height) max-w-80 min-w-48 overflow-auto p-1.5 text-ui shadow-2',
+          )}
+        >
+          {children}
+        </Primitive.SubContent>
+      </Primitive.Portal>
+    </Primitive.Sub>
   );
 }
 

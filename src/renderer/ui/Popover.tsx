@@ -12,6 +12,8 @@ interface PopoverProps {
   onOpenChange?: (open: boolean) => void;
   side?: ComponentProps<typeof Primitive.Content>['side'];
   align?: ComponentProps<typeof Primitive.Content>['align'];
+  /** The focus stays where it is, such as in a text that is being typed. */
+  leavesFocus?: boolean;
   className?: string;
   children: ReactNode;
 }
@@ -23,9 +25,11 @@ export function Popover({
   onOpenChange,
   side = 'bottom',
   align = 'start',
+  leavesFocus = false,
   className,
   children,
 }: PopoverProps) {
+  const onAutoFocus = (event: Event) => leavesFocus && event.preventDefault();
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
@@ -36,6 +40,8 @@ export function Popover({
           align={align}
           sideOffset={8}
           collisionPadding={12}
+          onOpenAutoFocus={onAutoFocus}
+          onCloseAutoFocus={onAutoFocus}
           className={cn(
             raisedStyles,
             'rise max-h-(--radix-popover-content-available-height) w-72 overflow-auto p-3 text-ui shadow-2',

@@ -23,6 +23,7 @@ interface SelectProps<Value extends string> {
   id?: string;
   /** Its name where it stands outside a Field. */
   'aria-label'?: string;
+  'aria-required'?: boolean;
 }
 
 export function Select<Value extends string>({
@@ -87,3 +88,7 @@ export function Select<Value extends string>({
     </Primitive.Root>
   );
 }
+
+/** The options of a record from values to their labels, in its order. */
+export const optionsOf = <Value extends string>(labels: Record<Value, string>): SelectOption<Value>[] =>
+  (Object.keys(labels) as Value[]).map((value) => ({ value, label: labels[value] }));

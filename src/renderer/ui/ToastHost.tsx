@@ -10,7 +10,7 @@ export function ToastHost({ theme = 'system' }: { theme?: 'light' | 'dark' | 'sy
       theme={theme}
       // Below, they would cover the buttons that send, stop and approve.
       position="top-right"
-      offset={{ top: 'var(--bar)', right: '1rem' }}
+      offset={{ top: 'var(--toast-top, var(--bar))', right: '1rem' }}
       expand
       gap={8}
       className="font-sans!"

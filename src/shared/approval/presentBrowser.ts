@@ -1,4 +1,5 @@
-import { BROWSER_INTEGRATION_ID, bareBrowserToolName, isCredentialPlaceholder } from '../browserTools.ts';
+import { bareBrowserToolName, isCredentialPlaceholder, opensAddress } from '../browser/tools.ts';
+import { BROWSER_INTEGRATION_ID } from '../integrationTemplate.ts';
 import { textOf } from '../isRecord.ts';
 import { hostOfUrl } from '../webHosts.ts';
 import type {
@@ -47,8 +48,9 @@ function describe({ toolName, args, elementName, offSiteHost }: ApprovalPresenta
   const element = textOf(elementName) ?? textOf(args.element);
 
   switch (bareBrowserToolName(toolName)) {
+    case 'browser_tabs':
     case 'browser_navigate': {
-      const url = textOf(args.url);
+      const url = opensAddress(bareBrowserToolName(toolName) ?? '', args) ? textOf(args.url) : undefined;
       const host = url && hostOfUrl(url);
       return host
         ? ({

@@ -4,3 +4,4 @@ export * from './categories.ts';
 export * from './content.ts';
 export * from './decisionCardChecks.ts';
 export * from './runSummary.ts';
+export { RANK, rankFor } from './rankFor.ts';

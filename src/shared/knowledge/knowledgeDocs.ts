@@ -40,7 +40,9 @@ export type KnowledgeDocFields = z.infer<typeof KnowledgeDocFieldsSchema>;
 export const KnowledgeUploadSchema = z.object({
   workspaceId: z.string(),
   fileName: z.string(),
-  fileBase64: z.string(),
+  fileBase64: z.string().optional(),
+  /** In place of the bytes, for a large file that lies on this computer. */
+  sourcePath: z.string().optional(),
   /** The file's extension. */
   format: z.string(),
   folder: KnowledgeFolderNameSchema.optional(),

@@ -13,7 +13,7 @@ export interface LoadedContextItem {
   reason?: 'linked' | 'recent' | 'semantic';
 }
 
-/** Where a step of the browser belongs: steps are numbered for each holder of a connection's browser. */
+/** Where a step of the browser belongs: all three together identify it. */
 interface BrowserStep {
   connectionId: string;
   holder: string;
@@ -135,6 +135,8 @@ interface EventFields {
   browser_download: BrowserDownloadEvent;
   followup_suggestions: { suggestions: string[] };
   chat_message_queued: { messageId: string; content: string };
+  /** A message was stored outside any turn; an open chat reads its messages again. */
+  chat_message_appended: { sessionId: string };
   error: { error: string };
   complete: {
     content: string;
@@ -170,6 +172,7 @@ const channelOnly: ReadonlySet<string> = new Set<AgentEventType>([
   'ui_panel_resolved',
   'followup_suggestions',
   'chat_message_queued',
+  'chat_message_appended',
   'error',
 ]);
 

@@ -1,5 +1,6 @@
 /** A document of the workspace, and the rules that everybody who writes one follows. */
 import { z } from 'zod';
+import { TailorProvenanceSchema } from './tailoring.ts';
 
 export const ArtifactTypeSchema = z.enum([
   'document',
@@ -37,6 +38,8 @@ export const DocumentSpecSchema = z.object({
   estimatedLength: z.string(),
   purpose: z.string().optional(),
   sources: z.array(z.string()).default([]),
+  /** Guidelines, memories and files that the owner keeps from the writer. */
+  excludedContextIds: z.array(z.string()).optional(),
 });
 export type DocumentSpec = z.infer<typeof DocumentSpecSchema>;
 
@@ -62,14 +65,6 @@ const CitationSchema = z.object({
   tool: z.string(),
   query: z.string().optional(),
   result: z.unknown().optional(),
-});
-
-const TailorProvenanceSchema = z.object({
-  baseArtifactId: z.string(),
-  requirementsSources: z.array(z.object({ kind: z.string(), label: z.string() })),
-  checks: z.array(z.looseObject({})),
-  rfpRecord: z.object({ opportunityId: z.string() }).optional(),
-  createdAt: z.string(),
 });
 
 export const ArtifactSchema = z.object({

@@ -35,7 +35,7 @@ export type AuthoringStepState = z.infer<typeof AuthoringStepStateSchema>;
 /** `proposed` and `failed` reach `validated` directly when the owner accepts a write step untested. */
 export const STEP_TRANSITIONS: Readonly<Record<AuthoringStepState, readonly AuthoringStepState[]>> = {
   proposed: ['proposed', 'testing', 'demoted', 'validated', 'blocked_on_upstream'],
-  testing: ['proposed', 'validated', 'failed', 'blocked', 'blocked_on_upstream'],
+  testing: ['proposed', 'validated', 'repaired', 'failed', 'blocked', 'blocked_on_upstream'],
   validated: ['proposed', 'testing', 'demoted', 'validated', 'blocked_on_upstream'],
   failed: ['testing', 'repaired', 'blocked', 'demoted', 'proposed', 'validated', 'blocked_on_upstream'],
   repaired: ['testing', 'validated', 'demoted', 'proposed', 'blocked_on_upstream'],

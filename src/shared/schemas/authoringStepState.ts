@@ -47,6 +47,15 @@ export const RepairTraceEntrySchema = z.object({
 });
 export type RepairTraceEntry = z.infer<typeof RepairTraceEntrySchema>;
 
+/** A repair that is offered for a failed step. Its fixed inputs are laid over the step's; the rest replaces. */
+export const StepPatchSchema = PhysicalStepSchema.pick({
+  toolName: true,
+  connectionId: true,
+  staticInputs: true,
+  inputSources: true,
+});
+export type StepPatch = z.infer<typeof StepPatchSchema>;
+
 export const AuthoringStepStateRecordSchema = z.object({
   authoringSessionId: z.string(),
   stepId: z.string(),

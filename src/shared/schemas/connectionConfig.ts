@@ -26,3 +26,7 @@ export const ConnectionConfigSchema = z.discriminatedUnion('transport', [
   z.object({ transport: z.literal('builtin'), integrationId: z.string() }),
 ]);
 export type ConnectionConfig = z.infer<typeof ConnectionConfigSchema>;
+
+/** A database that is queried directly: its row names no server, and it offers no tools. */
+export const isDatabaseConnection = ({ type, config }: { type: string; config: object }): boolean =>
+  (type === 'postgres' || type === 'sqlite') && !('transport' in config);

@@ -44,3 +44,21 @@ export type HookCreate = z.infer<typeof HookCreateSchema>;
 
 export const HookUpdateSchema = HookSchema.extend({ source: SourceSchema }).partial().required({ id: true });
 export type HookUpdate = z.infer<typeof HookUpdateSchema>;
+
+/** What a hook can be set to wait for. */
+export const HOOK_EVENTS = [
+  'artifact.created',
+  'artifact.updated',
+  'artifact.lifecycle_changed',
+  'chat.turn_completed',
+  'connection.connected',
+  'context_file.created',
+  'knowledge.extracted',
+  'memory.saved',
+  'run.completed',
+  'run.failed',
+  'todo.created',
+  'todo.updated',
+  'todo.awaiting_review',
+  'todo.completed',
+] as const;

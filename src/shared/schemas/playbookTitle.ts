@@ -26,3 +26,15 @@ export function inferShortPlaybookTitle(
     .replace(/[\uD800-\uDBFF]$/, '')
     .trimEnd();
 }
+
+interface AuthoringIntent {
+  raw: string;
+  objective: string;
+  playbookDisplayTitle?: string | undefined;
+}
+
+export const pickIntentDisplayGoal = ({ raw, objective }: AuthoringIntent): string => objective.trim() || raw;
+
+/** The name that the owner gave a draft, or else the beginning of its goal. */
+export const pickAuthoringPlaybookHeaderTitle = (intent: AuthoringIntent): string =>
+  intent.playbookDisplayTitle?.trim() || inferShortPlaybookTitle(pickIntentDisplayGoal(intent));

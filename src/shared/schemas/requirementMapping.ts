@@ -1,3 +1,4 @@
+import { stableJson } from '../canonicalJson.ts';
 import { type AuthoringRequirements, AuthoringRequirementsSchema } from './authoringRequirements.ts';
 import { type SessionRequirements, SessionRequirementsSchema } from './sessionRequirements.ts';
 
@@ -209,4 +210,16 @@ export function sessionRequirementsToAuthoringRequirements(
     constraints: session.constraints,
     examples: session.examples,
   } satisfies Record<keyof AuthoringRequirements, unknown>);
+}
+
+/**
+ * A session's requirements for the compiler, the step tests and the judge. The planner's own record says more
+ * than the owner's form can, so it stands until the owner changes something.
+ */
+export function compilerRequirementsOf(session: SessionRequirements): AuthoringRequirements {
+  const context = session.semanticContext;
+  const { surfaceToPulse } = session;
+  const isUnchanged =
+    context && stableJson({ ...irRequirementsToSession(context), surfaceToPulse }) === stableJson(session);
+  return isUnchanged ? context : sessionRequirementsToAuthoringRequirements(session);
 }

@@ -54,3 +54,20 @@ export const SemanticPlanSchema = z.object({
   operations: z.array(SemanticOperationSchema),
 });
 export type SemanticPlan = z.infer<typeof SemanticPlanSchema>;
+
+/** The approval that guards it goes too, and what read from either loses that input. */
+export function withoutOperation(plan: SemanticPlan, operationId: string): SemanticPlan {
+  const goes = ({ id, approvalTarget }: SemanticOperation) =>
+    id === operationId || approvalTarget === operationId;
+  const gone = new Set(plan.operations.filter(goes).map(({ id }) => id));
+  const operations = plan.operations
+    .filter((operation) => !goes(operation))
+    .map((operation) => ({
+      ...operation,
+      dependsOn: operation.dependsOn.filter((id) => !gone.has(id)),
+      ...(operation.inputBindings && {
+        inputBindings: operation.inputBindings.filter(({ fromStepId }) => !gone.has(fromStepId)),
+      }),
+    }));
+  return { ...plan, operations };
+}

@@ -49,3 +49,14 @@ export const TodoUpdateSchema = z.object(fields).partial().extend({
   status: todoStatusEnum.optional(),
 });
 export type TodoUpdate = z.infer<typeof TodoUpdateSchema>;
+
+/** A task that is run once. */
+export const QuickDispatchSchema = z.object({
+  workspaceId: z.string(),
+  title: z.string().trim().min(1),
+  prompt: z.string().trim().min(1, 'Say what should be done first.'),
+  agentId: z.string().min(1),
+  outputDestination: z.literal('brief_card'),
+  quickTaskSkillIds: texts.default([]),
+});
+export type QuickDispatch = z.infer<typeof QuickDispatchSchema>;

@@ -1,10 +1,21 @@
 import type { ModelRequest, Part } from './modelStandIns.ts';
+import { answerAsCompileAgent } from './offline/compileAgent.ts';
+import { answerAsConcierge } from './offline/concierge.ts';
 import { answerAboutKnowledge } from './offline/knowledge.ts';
 import { answerAboutMemory } from './offline/memory.ts';
+import {
+  answerAboutDraft,
+  answerAsFolderSummary,
+  answerBuildNotice,
+  isBuildNotice,
+} from './offline/planner.ts';
 import { answerFromMemory } from './offline/recall.ts';
 import { answerAboutRelevance } from './offline/rerank.ts';
 import { answerAboutRun } from './offline/runReports.ts';
+import { answerAsStockAnalyst } from './offline/stockBrief.ts';
 import { answerAboutWiki } from './offline/wiki.ts';
+import { answerAsTailor } from './offline/tailoring.ts';
+import { answerAsWriter } from './offline/writing.ts';
 import { offlineScripts } from './offline/offlineScripts.ts';
 import { listOf, textOf, type Json } from './protocol.ts';
 
@@ -47,7 +58,7 @@ function lastExchange({ messages, input, contents }: Json): { said: string; resu
     );
     results.unshift(...given.map((result) => JSON.stringify(result)));
     const said = message.role === 'user' ? textOf(content).trim() : '';
-    if (said && !said.startsWith('[')) return { said, results };
+    if (said && (!said.startsWith('[') || isBuildNotice(said))) return { said, results };
   }
   return { said: '', results };
 }
@@ -71,8 +82,13 @@ const wordByWord = (part: Part): Part[] =>
   typeof part === 'string' ? (part.match(/\s*\S+/g) ?? []).flatMap((word) => [word, { pause: 20 }]) : [part];
 
 /** The script whose words the owner has typed, what is remembered of a question, or else a plausible answer. */
-export function answerFriendly({ prompt, tools, body }: ModelRequest): Part[] {
+export function answerFriendly(request: ModelRequest): Part[] {
+  const { prompt, tools, body, vendor } = request;
   const report =
+    answerAsConcierge({ prompt }) ??
+    answerAsWriter({ prompt, body }) ??
+    answerAsTailor({ prompt, body }) ??
+    answerAboutDraft({ prompt, body }) ??
     answerAboutRun({ prompt, body }) ??
     answerAboutMemory({ prompt, body }) ??
     answerAboutRelevance({ prompt }) ??
@@ -80,8 +96,14 @@ export function answerFriendly({ prompt, tools, body }: ModelRequest): Part[] {
     answerAboutKnowledge({ prompt });
   if (report) return [report];
   const { said, results } = lastExchange(body);
+  if (tools.includes('finalize_step_candidate')) return answerAsCompileAgent(results);
+  if (isBuildNotice(said)) return answerBuildNotice(said, results);
+  const inWorkflow = answerAsFolderSummary(said, results, tools);
+  if (inWorkflow) return inWorkflow;
+  if (vendor === 'anthropic' && said.startsWith('# Goal') && said.includes('render_stock_brief'))
+    return answerAsStockAnalyst(request);
   const typed = (/^# Goal\n\n(.*)/.exec(said)?.[1] ?? said).toLowerCase().replace(/[.!?]+$/, '');
   const script = offlineScripts.find(({ words, tool }) => words === typed && tools.includes(tool));
-  const parts = script?.answer(results) ?? [answerFromMemory(said, body) ?? plausibleText(prompt)];
+  const parts = script?.answer(results, tools) ?? [answerFromMemory(said, body) ?? plausibleText(prompt)];
   return [{ pause: 300 }, ...parts.flatMap(wordByWord)];
 }

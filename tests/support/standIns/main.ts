@@ -1,15 +1,35 @@
 /**
- * Starts the stood-in models, web and data services for development without a network. Prints one line: the environment
+ * Starts the stood-in models, web, mail and data services for development without a network. Prints one line: the environment
  * variables by which Tavrin and the vendors' client libraries find them. Runs until it is ended.
  */
 import { startFinnhubStandIn } from './finnhubStandIn.ts';
+import { GmailStandIn } from './gmail/gmailStandIn.ts';
 import { startModelStandIns } from './modelStandIns.ts';
 import { answerFriendly } from './friendlyAnswer.ts';
+import { offlineShop } from './offline/shopOrder.ts';
 import { startRfpStandIns } from './rfpStandIns.ts';
+import { startShop } from './shop.ts';
 import { startWebStandIn } from './web/webStandIn.ts';
+
+const NOBODY = 'http://127.0.0.1:1';
 
 const web = await startWebStandIn();
 const finnhub = await startFinnhubStandIn();
 const procurement = await startRfpStandIns();
+const gmail = await new GmailStandIn().start();
+offlineShop.url = (await startShop()).url;
 const { env } = await startModelStandIns({ answer: answerFriendly });
-console.log(JSON.stringify({ ...env, ...web.env, ...finnhub.env, ...procurement.env }));
+console.log(
+  JSON.stringify({
+    TAVRIN_BROWSER_LOOPBACK_ONLY: '1',
+    // Local Files is looked up for updates, and finds nobody there.
+    TAVRIN_ADVISORY_URL: NOBODY,
+    TAVRIN_NPM_REGISTRY_URL: NOBODY,
+    TAVRIN_PYPI_REGISTRY_URL: NOBODY,
+    ...env,
+    ...web.env,
+    ...finnhub.env,
+    ...procurement.env,
+    ...gmail.env,
+  }),
+);

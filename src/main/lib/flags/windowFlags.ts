@@ -2,6 +2,7 @@ import { leverValue, readStoredFlag } from './readFlag.ts';
 
 const SHELL_FLAGS = {
   'shell.library': { lever: 'TAVRIN_LIBRARY', byDefault: true },
+  'shell.agentResourceManager': { lever: 'TAVRIN_AGENT_RESOURCE_MANAGER', byDefault: true },
   'shell.agentProfiles': { lever: 'TAVRIN_AGENT_PROFILES', byDefault: true },
 };
 export type ShellFlag = keyof typeof SHELL_FLAGS;
@@ -13,7 +14,7 @@ export function getShellFlag(workspaceId: string, flag: ShellFlag): boolean {
 
 const ONBOARDING_FLAGS = {
   // Its lever only withdraws the set-up cards; it cannot force them on a workspace.
-  'onboarding.fastStart': { lever: 'TAVRIN_FAST_START', turnsOn: false, byDefault: true },
+  'onboarding.fastStart': { lever: 'TAVRIN_FAST_START', turnsOn: false, byDefault: false },
   'onboarding.advancedWizard': { lever: 'TAVRIN_ADVANCED_WIZARD', turnsOn: true, byDefault: false },
 };
 export type OnboardingFlag = keyof typeof ONBOARDING_FLAGS;

@@ -97,8 +97,8 @@ export async function callLLMForTextAndUsage(
   systemPrompt: string,
   userMessage: string,
   options: Omit<StructuredCallOptions, 'skipRepair'> = {},
-): Promise<{ text: string; usage: LlmUsage }> {
-  const { text, usage } = await ask({
+): Promise<{ text: string; usage: LlmUsage; stopReason: LlmStopReason }> {
+  const { text, usage, stopReason } = await ask({
     model,
     systemPrompt,
     messages: [{ role: 'user', content: userMessage }],
@@ -107,7 +107,7 @@ export async function callLLMForTextAndUsage(
     onUnfinished: (soFar) => record(model, soFar, options),
   });
   record(model, usage, options);
-  return { text, usage };
+  return { text, usage, stopReason };
 }
 
 function signalOf({ signal, timeoutMs = DEFAULT_TIMEOUT_MS }: StructuredCallOptions): AbortSignal {

@@ -30,6 +30,11 @@ export function listRepairEventsForRun(runId: string): RepairEvent[] {
     .map(toEvent);
 }
 
+export function findRepairEvent(eventId: string): RepairEvent | undefined {
+  const row = getDb().select().from(repairEvents).where(eq(repairEvents.eventId, eventId)).get();
+  return row && toEvent(row);
+}
+
 export function updateRepairOutcome(eventId: string, outcome: RepairOutcome): RepairEvent | undefined {
   const [row] = getDb()
     .update(repairEvents)

@@ -46,7 +46,7 @@ const byDefault = (mode: RepairMode, strategy: string, maxAttempts: number): Str
   source: 'taxonomy_default',
 });
 const retry = (backoffMs: number) => ({ ...byDefault('auto', 'retry_with_backoff', 3), backoffMs });
-const ESCALATE = byDefault('escalate', 'escalate_to_user', Number.MAX_SAFE_INTEGER);
+export const ESCALATE = byDefault('escalate', 'escalate_to_user', Number.MAX_SAFE_INTEGER);
 export const REPLAN = byDefault('replan', 'replan_step', 1);
 
 const TAXONOMY: Record<FailureClass, { first: StrategySelection; escalation: StrategySelection }> = {

@@ -29,7 +29,7 @@ test('documents become PDF pages and images of the size asked for, many at once'
     const png = Buffer.from(image);
     expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([80, 60]);
   }
-  expect({ open, most }).toEqual({ open: 0, most: 4 });
+  expect({ open, most }).toEqual({ open: 0, most: 2 });
 });
 
 test('a page that never finishes is closed and gives its place free', async () => {

@@ -12,7 +12,7 @@ export class PageRenderError extends Error {
 }
 
 /** Each page costs as much memory as a browser tab; thumbnails are asked for by the dozen. */
-const MOST_PAGES = 4;
+const MOST_PAGES = 2;
 
 export function createPageRenderer(
   openHiddenPage: () => Promise<HiddenPage>,

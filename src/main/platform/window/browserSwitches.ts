@@ -14,27 +14,36 @@ const unwantedFeatures = [
   'Translate',
 ];
 
-/**
- * Switches that keep a browser from talking to anybody but this computer and the hosts named (`*.` for all
- * below one). Each version brings new services that call their maker, so the known ones are switched off
- * and no other name resolves.
- */
-export function quietSwitches(reachableHosts: readonly string[] = []): string[] {
+/** Turn off the known services with which a browser calls its maker. */
+export const noCallsHomeSwitches = [
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-sync',
+  '--allow-browser-signin=false',
+  // These have no switch that turns them off.
+  `--gaia-url=${NOWHERE}`,
+  `--gcm-checkin-url=${NOWHERE}`,
+  `--component-updater=url-source=${NOWHERE}`,
+];
+
+/** No name resolves but this computer's and the hosts named (`*.` for all below one). */
+export function loopbackSwitches(reachableHosts: readonly string[] = []): string[] {
   const exceptions = ['localhost', '127.0.0.1', ...reachableHosts].map((host) => `EXCLUDE ${host}`);
   return [
     `--host-resolver-rules=MAP * ~NOTFOUND, ${exceptions.join(', ')}`,
     // A proxy would look names up in the browser's place.
     '--no-proxy-server',
-    '--disable-background-networking',
-    '--disable-breakpad',
-    '--disable-component-update',
-    '--disable-domain-reliability',
-    '--disable-sync',
-    '--allow-browser-signin=false',
-    `--disable-features=${unwantedFeatures.join()}`,
-    // These have no switch that turns them off.
-    `--gaia-url=${NOWHERE}`,
-    `--gcm-checkin-url=${NOWHERE}`,
-    `--component-updater=url-source=${NOWHERE}`,
   ];
 }
+
+/**
+ * Switches that keep a browser from talking to anybody but this computer and the hosts named. Each version brings
+ * new services that call their maker, so the known ones are switched off and no other name resolves.
+ */
+export const quietSwitches = (reachableHosts: readonly string[] = []): string[] => [
+  ...loopbackSwitches(reachableHosts),
+  ...noCallsHomeSwitches,
+  `--disable-features=${unwantedFeatures.join()}`,
+];

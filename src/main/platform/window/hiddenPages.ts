@@ -126,7 +126,8 @@ async function openPage({ connection }: BrowserProcess, onClose: () => void): Pr
       });
     },
     async pdf({ landscape = false, format = 'A4', margin, headerHtml, footerHtml } = {}) {
-      const [paperWidth, paperHeight] = paperSizes[format];
+      const [paperWidth, paperHeight] =
+        typeof format === 'string' ? paperSizes[format] : [format.width, format.height];
       const { data } = await session.send('Page.printToPDF', {
         landscape,
         paperWidth,

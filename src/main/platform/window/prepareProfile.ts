@@ -17,6 +17,8 @@ const profileSettings: Settings = {
   'safebrowsing.enabled': false,
   'search.suggest_enabled': false,
   'alternate_error_pages.enabled': false,
+  // No content policy governs WebRTC, so a previewed page could send with it. Over TCP no host resolves.
+  'webrtc.ip_handling_policy': 'disable_non_proxied_udp',
   // Never.
   'net.network_prediction_options': 2,
   // Its dictionaries come from the browser's maker, and its corrections stand only in the browser's menu.

@@ -1,9 +1,11 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
 import { startAppWindows, type AppWindowsOptions } from './index.ts';
 import { prepareProfile } from './prepareProfile.ts';
@@ -24,7 +26,11 @@ afterEach(() => {
 });
 
 /** Opens a window, tells which of the addresses its page can reach, and ends the browser. */
-async function visit(urls: string[], options: Partial<AppWindowsOptions> = {}): Promise<boolean[]> {
+async function visit(
+  urls: string[],
+  options: Partial<AppWindowsOptions> = {},
+  script = '',
+): Promise<boolean[]> {
   const windows = startAppWindows({ browserPath, profileDir: folder, headless: true, ...options });
   try {
     windows.handleScheme('app', () => new Response('<input>', { headers: { 'Content-Type': 'text/html' } }));
@@ -47,7 +53,9 @@ async function visit(urls: string[], options: Partial<AppWindowsOptions> = {}): 
         ),
       );
     await window.load(`${APP_ORIGIN}/`);
-    await (await puppeteerPage(window)).type('input', 'A word to chekc');
+    const page = await puppeteerPage(window);
+    await page.type('input', 'A word to chekc');
+    await page.evaluate(script);
     return reached;
   } finally {
     await windows.stop();
@@ -102,3 +110,28 @@ test('only this computer and the hosts named are reached, whatever proxy the sys
   expect(reached).toEqual([true, true, false, false]);
   expect([...asked]).toEqual(hosts.slice(0, 2));
 });
+
+test("a previewed page's script cannot send by way of WebRTC, which no content policy governs", async () => {
+  const listener = createSocket('udp4').bind(0, '127.0.0.1');
+  onTestFinished(() => void listener.close());
+  await once(listener, 'listening');
+  const stranger = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'">
+    <script>
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${listener.address().port}' }] });
+      peer.onicecandidate = ({ candidate }) => candidate || parent.postMessage('tried', '*');
+      peer.createDataChannel('');
+      peer.setLocalDescription();
+    </script>`;
+  const heard = vi.fn<() => void>();
+  listener.on('message', heard);
+  await visit(
+    [],
+    {},
+    `new Promise((resolve) => {
+    addEventListener('message', ({ data }) => data === 'tried' && resolve());
+    const frame = { sandbox: 'allow-scripts', srcdoc: ${JSON.stringify(stranger)} };
+    document.body.append(Object.assign(document.createElement('iframe'), frame));
+  })`,
+  );
+  expect(heard).not.toHaveBeenCalled();
+}, 120_000);

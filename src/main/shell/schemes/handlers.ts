@@ -1,9 +1,14 @@
-import { documentFiles, htmlPreviews } from '#main/contracts/documents.ts';
-import { isProvided } from '#main/contracts/service.ts';
-import { getFilesDir } from '#main/files/index.ts';
+import { getDb } from '#main/db/index.ts';
+import {
+  getAttachment,
+  parseAttachmentUrl,
+  PREVIEW_CONTENT_SECURITY_POLICY,
+  previewTokenFromUrl,
+  readPreview,
+} from '#main/documents/index.ts';
+import { getFilesDir, resolveSafeFilePath } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { fileResponse } from './fileResponse.ts';
-import { resolveSafeFilePath } from './safeFilePath.ts';
 
 const log = createLogger('url-schemes');
 
@@ -30,10 +35,9 @@ export async function managedFileResponse(url: string): Promise<Response> {
 /** `tavrin-attachment://<document id>/<key>`: one binary attachment of a document. */
 export function attachmentResponse(url: string): Response {
   try {
-    if (!isProvided(documentFiles)) return plain(404, 'Not Found');
-    const address = documentFiles.parseAttachmentUrl(url);
+    const address = parseAttachmentUrl(url);
     if (!address) return plain(400, 'Bad Request');
-    const attachment = documentFiles.getAttachment(address.artifactId, address.key);
+    const attachment = getAttachment(getDb(), address.artifactId, address.key);
     if (!attachment) return plain(404, 'Not Found');
     return new Response(new Uint8Array(attachment.bytes), {
       headers: {
@@ -50,13 +54,13 @@ export function attachmentResponse(url: string): Response {
 
 /** `tavrin-preview:`: a stored HTML preview under a policy of its own. */
 export function previewResponse(url: string): Response {
-  const token = isProvided(htmlPreviews) ? htmlPreviews.previewTokenFromUrl(url) : null;
-  const html = token === null ? null : htmlPreviews.readPreview(token);
+  const token = previewTokenFromUrl(url);
+  const html = token === null ? null : readPreview(token);
   if (html === null) return plain(404, 'Not Found');
   return new Response(html, {
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
-      'Content-Security-Policy': htmlPreviews.contentSecurityPolicy,
+      'Content-Security-Policy': PREVIEW_CONTENT_SECURITY_POLICY,
       'X-Content-Type-Options': 'nosniff',
       'Cache-Control': 'no-store',
     },

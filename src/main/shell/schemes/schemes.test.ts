@@ -1,20 +1,18 @@
 import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { getAppConfig } from '#main/config/index.ts';
-import { documentFiles, htmlPreviews, type DocumentFiles } from '#main/contracts/documents.ts';
-import { provide } from '#main/contracts/service.ts';
+import { getDb, getSqlite } from '#main/db/index.ts';
+import { putAttachment, registerPreview, releasePreview } from '#main/documents/index.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { attachmentResponse, managedFileResponse, previewResponse } from './handlers.ts';
 import { pageResponse } from './pageResponse.ts';
 
 useDataFolder();
+useTestDatabase();
 
 let root: string;
-
-function provideFiles(files: DocumentFiles): void {
-  onTestFinished(provide(documentFiles, files));
-}
 
 beforeEach(() => {
   mkdirSync(getAppConfig().userDataDir, { recursive: true });
@@ -43,38 +41,29 @@ it.each([
 });
 
 it('serves an attachment as it is stored, and nothing under another address', async () => {
-  const stored = { mimeType: 'image/png', bytes: new Uint8Array([0, 255]), byteSize: 2 };
-  provideFiles({
-    parseAttachmentUrl: (url) => (url.endsWith('/') ? null : { artifactId: 'd', key: url.slice(-1) }),
-    getAttachment: (_document, key) => {
-      if (key === 'x') throw new Error('The disk is gone');
-      return key === 'a' ? stored : null;
-    },
-  });
-  const found = attachmentResponse('tavrin-attachment://d/a');
+  const stored = { artifactId: 'd 1', key: 'a/ü', mimeType: 'image/png', bytes: new Uint8Array([0, 255]) };
+  putAttachment(getDb(), { ...stored, bytes: new Uint8Array([1]) });
+  putAttachment(getDb(), stored);
+  const found = attachmentResponse('tavrin-attachment://d%201/a%2F%C3%BC');
   expect(found.headers.get('Content-Type')).toBe('image/png');
   expect(new Uint8Array(await found.arrayBuffer())).toEqual(stored.bytes);
-  const statuses = ['d/b', 'd/', 'd/x'].map(
-    (path) => attachmentResponse(`tavrin-attachment://${path}`).status,
-  );
-  expect(statuses).toEqual([404, 400, 500]);
+  const status = (path: string) => attachmentResponse(`tavrin-attachment://${path}`).status;
+  expect(['d%201/b', 'e/a%2F%C3%BC', 'd%201/', 'd%201/%'].map(status)).toEqual([404, 404, 400, 400]);
+  getSqlite().exec('DROP TABLE artifact_attachments');
+  expect(status('d/x')).toBe(500);
 });
 
 it('serves a preview under its own policy until it is released', async () => {
-  const stored = new Map([['token', '<p>Hi']]);
-  onTestFinished(
-    provide(htmlPreviews, {
-      contentSecurityPolicy: "default-src 'none'",
-      previewTokenFromUrl: (url) => url.split('/').at(-1) || null,
-      readPreview: (token) => stored.get(token) ?? null,
-    }),
+  const { token, url } = registerPreview('<p>Hi');
+  const second = registerPreview('<p>Hi');
+  const response = previewResponse(`${url}#top`);
+  expect(response.headers.get('Content-Security-Policy')).toMatch(
+    /^default-src 'none'.*sandbox allow-scripts$/,
   );
-  const response = previewResponse('tavrin-preview://preview/token');
-  expect(response.headers.get('Content-Security-Policy')).toBe("default-src 'none'");
   expect(await response.text()).toBe('<p>Hi');
-  stored.clear();
-  expect(previewResponse('tavrin-preview://preview/token').status).toBe(404);
-  expect(previewResponse('tavrin-preview://preview/').status).toBe(404);
+  releasePreview(token);
+  const urls = [url, second.url, 'tavrin-preview://preview/'];
+  expect(urls.map((address) => previewResponse(address).status)).toEqual([404, 200, 404]);
 });
 
 it.each([

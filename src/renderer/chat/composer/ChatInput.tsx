@@ -3,7 +3,6 @@ import { useEffect, useId, useRef, type SyntheticEvent } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
-import { offered } from '../laterProcedures.ts';
 import { listFormTemplates } from '../session/formTemplates.ts';
 import type { ChatSession } from '../session/useChatSession.ts';
 import { useAssistantPersona } from '../thread/Faces.tsx';
@@ -20,6 +19,10 @@ import { useComposerKeys } from './useComposerKeys.ts';
 interface ChatInputProps {
   chat: ChatSession;
   disabled?: boolean;
+  /** In place of the general invitation, while nothing goes on. */
+  idlePlaceholder?: string;
+  /** Beside the work that it is about: without the choice of a model, and without research. */
+  compact?: boolean;
 }
 
 const slashItems = (query: string): SlashItem[] =>
@@ -28,7 +31,7 @@ const slashItems = (query: string): SlashItem[] =>
   );
 
 /** Where the owner writes. */
-export function ChatInput({ chat, disabled = false }: ChatInputProps) {
+export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = false }: ChatInputProps) {
   const { input, setInput, mentions, setMentions, isStreaming, isStopping, pendingPanel, researchMode } =
     chat;
   const field = useRef<HTMLTextAreaElement>(null);
@@ -163,6 +166,7 @@ export function ChatInput({ chat, disabled = false }: ChatInputProps) {
         placeholder={placeholder(name, {
           isAsked: pendingPanel !== null && !pendingPanel.local,
           isStreaming,
+          idlePlaceholder,
         })}
         onChange={(event) => {
           setInput(event.target.value);
@@ -172,30 +176,30 @@ export function ChatInput({ chat, disabled = false }: ChatInputProps) {
         onKeyDown={keys.onKeyDown}
         className="block field-sizing-content max-h-48 min-h-6.5 w-full resize-none py-0.75 outline-none"
       />
-      <div className="mt-1.5 -ml-1.5 flex items-center gap-0.5">
-        <AgentPicker {...chat} />
-        <ModelPicker {...chat} />
-        <ResearchModeTooltip researchMode={researchMode}>
-          <Button
-            variant="quiet"
-            size="sm"
-            aria-label="Research"
-            aria-pressed={researchMode}
-            onClick={() => chat.setResearchMode(!researchMode)}
-            className={cn('w-7 px-0', researchMode && 'bg-selected text-accent-ink')}
-          >
-            <Compass className="size-4!" />
-          </Button>
-        </ResearchModeTooltip>
-        <IconButton icon={AtSign} label="Mention" onClick={openMentions} />
-        {offered.artifacts && (
-          <IconButton
-            icon={Paperclip}
-            label="Attach a file"
-            pending={chat.isUploading}
-            onClick={() => void chat.handleAttach()}
-          />
+      <div className="mt-1.5 -ml-1.5 flex flex-wrap items-center gap-0.5">
+        {!chat.isPinned && <AgentPicker {...chat} />}
+        {!compact && <ModelPicker {...chat} />}
+        {!compact && (
+          <ResearchModeTooltip researchMode={researchMode}>
+            <Button
+              variant="quiet"
+              size="sm"
+              aria-label="Research"
+              aria-pressed={researchMode}
+              onClick={() => chat.setResearchMode(!researchMode)}
+              className={cn('w-7 px-0', researchMode && 'bg-selected text-accent-ink')}
+            >
+              <Compass className="size-4!" />
+            </Button>
+          </ResearchModeTooltip>
         )}
+        <IconButton icon={AtSign} label="Mention" onClick={openMentions} />
+        <IconButton
+          icon={Paperclip}
+          label="Attach a file"
+          pending={chat.isUploading}
+          onClick={() => void chat.handleAttach()}
+        />
         <VoiceInput textareaRef={field} value={input} onChange={setInput} disabled={disabled} />
         <span className="ml-auto flex gap-2">
           {isStreaming && (
@@ -213,9 +217,18 @@ export function ChatInput({ chat, disabled = false }: ChatInputProps) {
   );
 }
 
-function placeholder(name: string, { isAsked, isStreaming }: { isAsked: boolean; isStreaming: boolean }) {
+function placeholder(
+  name: string,
+  {
+    isAsked,
+    isStreaming,
+    idlePlaceholder,
+  }: { isAsked: boolean; isStreaming: boolean; idlePlaceholder: string | undefined },
+) {
   if (isAsked) return `${name} waits for your answer above, and reads what you write here after that`;
-  return isStreaming ? `Ask, or add to what ${name} is doing` : `Ask ${name}, or say what should get done`;
+  return isStreaming
+    ? `Ask, or add to what ${name} is doing`
+    : (idlePlaceholder ?? `Ask ${name}, or say what should get done`);
 }
 
 function MentionChip({ mention: { type, name }, onRemove }: { mention: Mention; onRemove: () => void }) {

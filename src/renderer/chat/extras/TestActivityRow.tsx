@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
+import { bareToolName } from '#shared/toolNames.ts';
 import { ToolOutputPreview } from '../results/ToolOutputPreview.tsx';
 import { useElapsedSeconds } from '../thread/useElapsedSeconds.ts';
 import { humanSkippedReason, validationModeLabel, type TestActivity } from './testActivity.ts';
@@ -49,7 +50,7 @@ export function TestActivityRow({ activity, timestamp }: TestActivityRowProps) {
       </p>
       <Facts>
         {validationModeLabel(validationMode)}
-        {toolName && <code className="font-mono">{toolName}</code>}
+        {toolName && <code className="font-mono">{bareToolName(toolName)}</code>}
         {clock.format(new Date(timestamp))}
       </Facts>
       {phase === 'failed' && errorMessage && (
@@ -92,7 +93,7 @@ export function TestRunningRow({ activity }: { activity: TestActivity }) {
       </p>
       <Facts>
         {validationModeLabel(validationMode)}
-        {toolName && <code className="font-mono">{toolName}</code>}
+        {toolName && <code className="font-mono">{bareToolName(toolName)}</code>}
         {`${seconds}s`}
       </Facts>
     </div>

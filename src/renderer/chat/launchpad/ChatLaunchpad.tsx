@@ -16,10 +16,8 @@ interface ChatLaunchpadProps {
 const REFRESH_MS = 10_000;
 const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f'];
 
-function leadsSomewhere({ behavior }: QuickAction): boolean {
-  if (behavior.kind === 'navigate') return hasScreen(behavior.path);
-  return behavior.kind !== 'playbook_picker' || hasScreen('/playbooks');
-}
+const leadsSomewhere = ({ behavior }: QuickAction): boolean =>
+  behavior.kind !== 'navigate' || hasScreen(behavior.path);
 
 /** What the chat offers before a conversation, as far as the window has the screens for it. */
 export function ChatLaunchpad({ onPromptClick, onNavigate }: ChatLaunchpadProps) {

@@ -15,7 +15,7 @@ const action = (title: string, behavior: QuickActionBehavior, badge?: number) =>
 
 const tip = (id: string) => ({ id, headline: `Tip ${id}`, body: 'b', actionLabel: 'Open', href: '/x' });
 
-async function open(advice: unknown[], moreScreens = ['/x', '/programs', '/playbooks']) {
+async function open(advice: unknown[], moreScreens = ['/x', '/programs']) {
   const onPromptClick = vi.fn();
   const onNavigate = vi.fn();
   const { screen, main } = await renderInWindow(
@@ -84,7 +84,7 @@ it('offers nothing that leads to a screen which the window lacks', async () => {
       .getByRole('button')
       .elements()
       .map(({ textContent }) => textContent),
-  ).toEqual(['Find', '3Ask']);
+  ).toEqual(['Find', '3Ask', 'Run']);
   expect(inputs('advice.recordImpression')).toEqual([]);
 });
 

@@ -80,11 +80,11 @@ export function PanelCard({
             // Only a conversation has a margin for it.
             <Flag
               text={flag}
-              className="absolute -left-[71px] hidden w-[79px] pr-0 pl-3 in-[article]:inline-flex"
+              className="absolute -left-[71px] mt-1.25 hidden w-[79px] self-start pr-0 pl-3 in-[article]:inline-flex"
             />
           )}
           {actions}
-          {hint && <p className="ml-2 min-w-64 flex-1 text-small text-ink-2">{hint}</p>}
+          {hint && <p className="ml-2 min-w-0 flex-1 basis-64 text-small text-ink-2">{hint}</p>}
         </div>
       </footer>
     </ChatCard>

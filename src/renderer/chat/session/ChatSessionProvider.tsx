@@ -11,7 +11,10 @@ export interface PendingRequest {
   options?: SendOptions;
 }
 
-interface ChatSessionProviderProps extends Pick<ChatSessionOptions, 'selectedAgent' | 'onClearAgent'> {
+interface ChatSessionProviderProps extends Pick<
+  ChatSessionOptions,
+  'selectedAgent' | 'onClearAgent' | 'pinnedSessionId'
+> {
   pendingRequest?: PendingRequest;
   onPendingRequestConsumed?: () => void;
   children: ReactNode;

@@ -87,6 +87,9 @@ export function applyAgentEvent(turn: LiveTurn, event: AgentEvent): LiveTurn {
       return { ...ended(turn), coverageFollowups: coverageFollowups(event.coverageReport) };
     case 'error':
       return { ...ended(turn), errorMessage: event.error };
+    // A step's test writes into the chat without any turn.
+    case 'chat_message_appended':
+      return turn;
     case 'ui_panel_resolved':
       return turn.gatePanel?.inputId === event.inputId ? { ...turn, gatePanel: null } : turn;
     default:

@@ -1,15 +1,16 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import type { StagedWordFile } from '#shared/documents/index.ts';
 import type { Mention } from '../composer/mentions.ts';
-import { later, type StagedWordFile } from '../laterProcedures.ts';
 
 type Documents = { id: string; name: string }[];
 
 /** Brings files of the owner's into the next message. */
 export function useAttachments(addMentions: (mentions: Mention[]) => void) {
   const workspaceId = useActiveProjectId();
-  const utils = later.useUtils();
+  const utils = api.useUtils();
   const [isUploading, setUploading] = useState(false);
   const [pendingDocxBatch, setPendingDocxBatch] = useState<StagedWordFile[] | null>(null);
 
@@ -25,12 +26,9 @@ export function useAttachments(addMentions: (mentions: Mention[]) => void) {
     handleAttach: async (): Promise<void> => {
       setUploading(true);
       try {
-        const {
-          canceled,
-          files = [],
-          failures = [],
-          pendingDocx = [],
-        } = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });
+        const { canceled, files, failures, pendingDocx } = await utils.client.artifacts.pickAndUpload.mutate({
+          workspaceId,
+        });
         if (canceled) return;
         for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
         if (pendingDocx.length > 0) setPendingDocxBatch(pendingDocx);

@@ -24,6 +24,8 @@ export interface ChatSessionOptions {
   /** Chosen by the screen around the chat, with the way to drop that choice. */
   selectedAgent?: { id: string };
   onClearAgent?: () => void;
+  /** The one chat of a screen, which is not in the owner's list. It stays with `selectedAgent`. */
+  pinnedSessionId?: string;
   /** Takes the text of a form that was filled in, in place of the chat. */
   onLocalFormMessage?: (text: string) => void;
   /** For rooms: only what waits for the owner, not the turn itself. */
@@ -39,6 +41,7 @@ export type ChatSession = ReturnType<typeof useChatSession>;
 export function useChatSession({
   selectedAgent,
   onClearAgent,
+  pinnedSessionId,
   onLocalFormMessage,
   roomGatesOnly = false,
 }: ChatSessionOptions = {}) {
@@ -48,7 +51,7 @@ export function useChatSession({
   const turn = useStore(live, useShallow(withoutText));
   const { isStreaming, gatePanel } = turn;
 
-  const tabs = useSessionTabs();
+  const tabs = useSessionTabs(pinnedSessionId);
   const { activeSessionId, activeSession, createSession, setActiveSessionId } = tabs;
   const draft = useDraft(activeSessionId);
   const { input, setInput, mentions, setMentions, excludedContextIds, setExcludedContextIds } = draft;
@@ -166,6 +169,7 @@ export function useChatSession({
     ...useScrollFollowing(),
     /** The reply that is coming: read it with `useLiveTurn`. */
     live,
+    isPinned: pinnedSessionId !== undefined,
     messages,
     messagesLoading: activeSessionId !== null && stored === undefined,
     /** From a send until there is something of it to see. */

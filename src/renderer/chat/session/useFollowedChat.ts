@@ -4,6 +4,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { followChat } from './followChat.ts';
 import { applyAgentEvent, initialLiveTurn, replayTurn, type GatePanel, type LiveTurn } from './liveTurn.ts';
+import { rereadMessages } from './rereadMessages.ts';
 
 interface FollowedChat {
   sessionId: string | null;
@@ -17,7 +18,8 @@ interface FollowedChat {
 
 /** Keeps the live turn of the chat that is shown, from the moment it is shown. */
 export function useFollowedChat({ sessionId, live, gatesOnly, answersItself, onTurnEnd }: FollowedChat) {
-  const { client } = api.useUtils();
+  const utils = api.useUtils();
+  const { client } = utils;
 
   const update = useEffectEvent((next: LiveTurn) => {
     const { gatePanel } = next;
@@ -25,6 +27,8 @@ export function useFollowedChat({ sessionId, live, gatesOnly, answersItself, onT
     live.setState(isNew && answersItself(gatePanel) ? { ...next, gatePanel: null } : next);
   });
   const endTurn = useEffectEvent(onTurnEnd);
+  const readAppended = useEffectEvent((id: string) => void rereadMessages(utils, id));
+  const refreshKnowledge = useEffectEvent(() => void utils.knowledgeDocs.invalidate());
 
   useEffect(() => {
     live.setState(initialLiveTurn);
@@ -37,10 +41,16 @@ export function useFollowedChat({ sessionId, live, gatesOnly, answersItself, onT
       },
       onEvents(events) {
         update(events.reduce(applyAgentEvent, live.getState()));
+        if (events.some(writesKnowledge)) refreshKnowledge();
         if (events.some(endsTurn)) endTurn(sessionId);
+        else if (events.some(({ type }) => type === 'chat_message_appended')) readAppended(sessionId);
       },
     });
   }, [client, sessionId, live, gatesOnly]);
 }
 
 const endsTurn = ({ type }: AgentEvent): boolean => type === 'complete' || type === 'error';
+
+/** Nothing else tells the window that an agent has changed a knowledge document. */
+const writesKnowledge = (event: AgentEvent): boolean =>
+  event.type === 'structured_output' && event.entityType === 'context_file';

@@ -2,7 +2,6 @@ import { useMemo } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import type { MentionItem } from '../composer/mentions.ts';
-import { later, offered } from '../laterProcedures.ts';
 
 type Read<Row> = (row: Row) => MentionItem;
 
@@ -29,6 +28,8 @@ const readAgent: Read<Named & { role: string }> = ({ id, name, role }) => ({
 });
 const readTodo: Read<{ id: string; title: string }> = ({ id, title }) => ({ type: 'todo', id, name: title });
 
+const withoutFolders = (rows: (Named & { type: string })[]) => rows.filter(({ type }) => type !== 'folder');
+
 /** Everything of the workspace that a message can refer to. */
 export function useMentionCandidates() {
   const workspaceId = useActiveProjectId();
@@ -36,7 +37,7 @@ export function useMentionCandidates() {
   const playbooks = api.playbooks.list.useQuery({ workspaceId });
   const guidelines = api.guidelines.list.useQuery({ workspaceId });
   const skills = api.skills.list.useQuery({ workspaceId });
-  const artifacts = later.artifacts.list.useQuery({ workspaceId }, { enabled: offered.artifacts });
+  const artifacts = api.artifacts.list.useQuery({ workspaceId }, { select: withoutFolders });
   const todos = api.todos.list.useQuery({ workspaceId, accepted: true });
   return {
     mentionAgents: useItems(agents.data, readAgent),

@@ -6,11 +6,11 @@ import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 
 const tell = (error: unknown) => toast.error(error instanceof Error ? error.message : String(error));
 
-/** The chats of the workspace and the one that is shown. */
-export function useSessionTabs() {
+/** The chats of the workspace and the one that is shown: `pinnedId`, or else the one that the owner chose. */
+export function useSessionTabs(pinnedId?: string) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
-  const activeSessionId = useUIStore((state) => state.activeChatSessionId);
+  const activeSessionId = useUIStore((state) => pinnedId ?? state.activeChatSessionId);
   const setActiveSessionId = useUIStore((state) => state.setActiveChatSessionId);
   const { data, isLoading } = api.chat.listSessions.useQuery({ workspaceId });
   const sessions = data ?? [];
@@ -21,7 +21,7 @@ export function useSessionTabs() {
   const startingNewConversationRef = useRef(false);
 
   // The chat that was shown last may be gone, or belong to another workspace.
-  const isGone = data !== undefined && activeSessionId !== null && !activeSession;
+  const isGone = !pinnedId && data !== undefined && activeSessionId !== null && !activeSession;
   const newest = data?.[0]?.id ?? null;
   useEffect(() => {
     if (isGone && !suppressAutoSelectRef.current) setActiveSessionId(newest);

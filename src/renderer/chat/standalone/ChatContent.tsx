@@ -6,7 +6,6 @@ import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
-import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ChatInput } from '../composer/ChatInput.tsx';
 import { ResearchModeHint } from '../composer/ResearchMode.tsx';
 import { CoverageFollowups } from '../extras/CoverageFollowups.tsx';
@@ -22,6 +21,7 @@ import { chatTitle } from './chatTitle.ts';
 import { greetingFor } from './greetingFor.ts';
 import { SessionDrawer } from './SessionDrawer.tsx';
 import { splitterStyles } from './splitterStyles.ts';
+import { useIsNarrow } from './useIsNarrow.ts';
 
 /** The chat that is open, with the reasoning behind its replies beside it. */
 export function ChatContent() {
@@ -57,7 +57,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
   const { activeSession, messages, contextTokens, contextBudget } = chat;
   const navigate = useNavigate();
   const [greeting] = useState(() => greetingFor(new Date()));
-  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const isNarrow = useIsNarrow();
   const isPanelOpen = useUIStore((state) => state.insightsPanelOpen);
   const setPanelOpen = useUIStore((state) => state.setInsightsPanelOpen);
   const { isOpen: isSheetOpen, activeTab, openTab, closePanel } = useInsightsContext();

@@ -1,11 +1,11 @@
 import { useNavigate } from 'react-router';
 import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
-import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ChatSessionProvider, type PendingRequest } from '../session/ChatSessionProvider.tsx';
 import { ChatContent } from './ChatContent.tsx';
 import { SessionSidebar } from './SessionSidebar.tsx';
 import { splitterStyles } from './splitterStyles.ts';
+import { useIsNarrow } from './useIsNarrow.ts';
 
 interface ChatViewProps {
   /** Begins a conversation as soon as the view is there. */
@@ -17,7 +17,7 @@ interface ChatViewProps {
 export function ChatView(request: ChatViewProps) {
   useSetPageContext('chat');
   const navigate = useNavigate();
-  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const isNarrow = useIsNarrow();
   const layout = useDefaultLayout({ id: 'chat-standalone', storage: localStorage });
   return (
     <ChatSessionProvider {...request}>

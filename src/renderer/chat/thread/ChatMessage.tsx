@@ -60,10 +60,15 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
           {activity ? (
             <TestActivityRow activity={activity} timestamp={message.timestamp} />
           ) : (
-            <p className="text-ui whitespace-pre-wrap text-ink-2">{message.content}</p>
+            <p className="text-ui whitespace-pre-wrap text-ink-2">{withBold(message.content)}</p>
           )}
         </ChatRow>
       );
     }
   }
 });
+
+/** A notice names a button in bold. It may quote a stranger, so nothing else of markdown is drawn. */
+const withBold = (text: string) =>
+  // eslint-disable-next-line react/no-array-index-key -- a piece has nothing but its place
+  text.split(/\*\*(.+?)\*\*/).map((piece, at) => (at % 2 === 1 ? <b key={at}>{piece}</b> : piece));

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useMemo, useState } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { cn } from '#renderer/ui/cn.ts';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
@@ -23,6 +23,10 @@ interface ChatThreadProps {
   variant?: MessageVariant;
   /** Of a chat without messages. */
   greeting?: string;
+  /** False where the chat is about the thing beside it, and needs no ideas for a start. */
+  hasLaunchpad?: boolean;
+  /** What the screen around the chat has to say, under the messages. */
+  footer?: ReactNode;
   onOpenSettings: () => void;
   onNavigate: (path: string) => void;
   /** Shows what a reply was made of. */
@@ -34,6 +38,8 @@ export function ChatThread({
   chat,
   variant = 'home',
   greeting,
+  hasLaunchpad,
+  footer,
   onOpenSettings,
   onNavigate,
   onShowDetails,
@@ -47,7 +53,8 @@ export function ChatThread({
     ({ traceState, streamingText }) => traceState.narration.length > 0 || streamingText !== '',
   );
   const isReplyComing = useReplyShown({
-    isActive: isStreaming || isRouting || compileAgentActive,
+    // A build reports no text: what there is was the planner's, and stands among the messages by now.
+    isActive: isStreaming || isRouting || (compileAgentActive && !hasText),
     hasText,
     messages,
     messagesLoading,
@@ -105,7 +112,7 @@ export function ChatThread({
             <EmptyThread
               greeting={greeting}
               onPromptClick={chat.setInput}
-              {...{ canUseLLM, onOpenSettings, onNavigate }}
+              {...{ hasLaunchpad, canUseLLM, onOpenSettings, onNavigate }}
             />
           )}
           <div ref={virtualizer.containerRef} className="relative">
@@ -152,6 +159,7 @@ export function ChatThread({
           {queued.map((message) => (
             <ChatMessage key={message.key} message={message} queued />
           ))}
+          {footer}
           {!isEmpty && !canUseLLM && (
             <div className="px-5 pt-4">
               <MissingKeyNotice onOpenSettings={onOpenSettings} />

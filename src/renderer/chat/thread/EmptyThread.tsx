@@ -3,6 +3,7 @@ import { ChatLaunchpad } from '../launchpad/ChatLaunchpad.tsx';
 
 interface EmptyThreadProps {
   greeting?: string;
+  hasLaunchpad?: boolean;
   canUseLLM: boolean;
   onPromptClick: (text: string) => void;
   onOpenSettings: () => void;
@@ -12,6 +13,7 @@ interface EmptyThreadProps {
 /** A conversation that has not begun. */
 export function EmptyThread({
   greeting = 'What should get done?',
+  hasLaunchpad = true,
   canUseLLM,
   onPromptClick,
   onOpenSettings,
@@ -24,7 +26,7 @@ export function EmptyThread({
         <p className="mt-1 text-ui text-ink-2">Ask a question, or say what should get done.</p>
       </header>
       {!canUseLLM && <MissingKeyNotice onOpenSettings={onOpenSettings} />}
-      <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />
+      {hasLaunchpad && <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />}
     </div>
   );
 }

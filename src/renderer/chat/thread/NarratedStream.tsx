@@ -49,6 +49,7 @@ export function NarratedStream({
   mode,
   thinkingLabel,
   optimisticGreeting,
+  programId,
   messageId,
 }: NarratedStreamProps) {
   const { narration, browser } = traceState;
@@ -62,9 +63,12 @@ export function NarratedStream({
   ).filter(isTold);
 
   const drawn = pieces.map((piece, index) => (
-    // A reply only grows, so its pieces keep their places.
-    // eslint-disable-next-line react/no-array-index-key
-    <Piece key={index} {...{ piece, traceState, expandReasoning, isStreaming, waitsFor, messageId }} />
+    <Piece
+      // A reply only grows, so its pieces keep their places.
+      // eslint-disable-next-line react/no-array-index-key
+      key={index}
+      {...{ piece, traceState, expandReasoning, isStreaming, waitsFor, programId, messageId }}
+    />
   ));
   const { work } = splitFinishedNarration(pieces);
   const steps = work.filter(({ kind }) => kind === 'action' || kind === 'browser').length;
@@ -117,13 +121,24 @@ function isMoving(
   }
 }
 
-interface PieceProps extends Pick<NarratedStreamProps, 'traceState' | 'waitsFor' | 'messageId'> {
+interface PieceProps extends Pick<
+  NarratedStreamProps,
+  'traceState' | 'waitsFor' | 'programId' | 'messageId'
+> {
   piece: NarrationPiece;
   expandReasoning: boolean;
   isStreaming: boolean;
 }
 
-function Piece({ piece, traceState, expandReasoning, isStreaming, waitsFor, messageId }: PieceProps) {
+function Piece({
+  piece,
+  traceState,
+  expandReasoning,
+  isStreaming,
+  waitsFor,
+  programId,
+  messageId,
+}: PieceProps) {
   switch (piece.kind) {
     case 'prose':
       return <Prose content={piece.content} live={piece.live} messageId={messageId} />;
@@ -144,10 +159,12 @@ function Piece({ piece, traceState, expandReasoning, isStreaming, waitsFor, mess
     case 'browser': {
       const run = traceState.browser.runs[piece.run];
       if (!run || run.actions.length + run.downloads.length === 0) return null;
-      const isOpen = isStreaming && openBrowserRunIndex(traceState.narration) === piece.run;
+      // Also while an approval waits: that is when the owner most wants to see the page.
+      const isActive = isStreaming || waitsFor !== undefined;
+      const isOpen = isActive && openBrowserRunIndex(traceState.narration) === piece.run;
       return (
         <div className="step">
-          <BrowserSessionRow run={run} live={isOpen} />
+          <BrowserSessionRow run={run} live={isOpen} programId={programId} />
         </div>
       );
     }

@@ -1,6 +1,6 @@
 import { Circle, CircleCheck, SkipForward } from 'lucide-react';
 import { useState } from 'react';
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import type { PlanStep, PlanStepStatus } from '../model/activity/activityState.ts';

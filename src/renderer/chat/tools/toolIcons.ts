@@ -21,7 +21,7 @@ import {
   Users,
   type LucideIcon,
 } from 'lucide-react';
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
 /** The first pattern that fits a tool's own name decides. */

@@ -15,7 +15,7 @@ import { useFeedbackDialog } from '#renderer/shell/feedback/useFeedbackDialog.ts
 import { useSignOut } from '#renderer/shell/sign-in/accountChange.ts';
 import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
-import { QuitDialog } from '#renderer/shell/workspaces/QuitDialog.tsx';
+import { LoseTextDialog, QuitDialog } from '#renderer/shell/workspaces/QuitDialog.tsx';
 import { usePerformSwitch } from '#renderer/shell/workspaces/usePerformSwitch.ts';
 import { useQuit } from '#renderer/shell/workspaces/useQuit.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
@@ -40,7 +40,7 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
   const openFeedback = useFeedbackDialog((state) => state.setOpen);
   const { theme, setTheme } = useTheme();
   const { data: status } = useSignInStatus();
-  const { quit, workingRuns, confirm, cancel } = useQuit();
+  const { quit, workingRuns, confirm, cancel, isTextAtRisk, giveUpText, closeTextQuestion } = useQuit();
   const logout = useSignOut();
   return (
     <>
@@ -115,6 +115,7 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
           Quit Tavrin
         </MenuItem>
       </Menu>
+      {isTextAtRisk && <LoseTextDialog onConfirm={giveUpText} onClose={closeTextQuestion} />}
       {workingRuns > 0 && <QuitDialog workingRuns={workingRuns} onConfirm={confirm} onClose={cancel} />}
     </>
   );

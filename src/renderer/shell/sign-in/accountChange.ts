@@ -12,6 +12,8 @@ export function useRefreshAuth(): () => Promise<void> {
     const queryKey = getQueryKey(api.orgArm);
     await queryClient.cancelQueries({ queryKey });
     await queryClient.resetQueries({ queryKey });
+    // Not awaited: an organization that is out of reach must not hold up signing in.
+    void queryClient.resetQueries({ queryKey: getQueryKey(api.orgSharedDocs) });
     await utils.auth.getStatus.invalidate();
     // The account decides which keys are lent and which data sources are ready.
     await utils.settings.getManagedCredentialAvailability.invalidate();

@@ -22,3 +22,16 @@ export function QuitDialog({ workingRuns, onConfirm, onClose }: QuitDialogProps)
     />
   );
 }
+
+export function LoseTextDialog({ onConfirm, onClose }: Omit<QuitDialogProps, 'workingRuns'>) {
+  return (
+    <ConfirmDialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title="Quit and lose your changes?"
+      description="Your latest changes to a document could not be stored and are only in this window. Save or copy them first."
+      confirmLabel="Quit anyway"
+      onConfirm={onConfirm}
+    />
+  );
+}

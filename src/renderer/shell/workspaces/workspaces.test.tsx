@@ -6,6 +6,7 @@ import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { useUIStore } from '../uiStore.ts';
 import { WorkbenchLayout } from '../WorkbenchLayout.tsx';
 import { registerProjectChangeGuard } from './projectChangeGuard.ts';
+import { BEFORE_QUIT } from './useQuit.ts';
 
 const project = (id: string, name: string) => ({ id, name, emoji: null, color: 'teal', archivedAt: null });
 
@@ -137,4 +138,13 @@ test('quitting asks once while runs are working', async () => {
   await question.getByRole('button', { name: 'Quit Tavrin' }).click();
   await expect.element(question).not.toBeInTheDocument();
   expect(asked().slice(1)).toEqual([{ confirmed: false }, { confirmed: true }]);
+
+  addEventListener(BEFORE_QUIT, (event) => event.preventDefault(), { once: true });
+  await quit();
+  const anyway = screen.getByRole('button', { name: 'Quit anyway' });
+  await expect.element(anyway).toBeVisible();
+  expect(asked().slice(3)).toEqual([]);
+  await anyway.click();
+  await expect.element(question.getByText(text)).toBeVisible();
+  await expect.element(anyway).not.toBeInTheDocument();
 });

@@ -9,5 +9,5 @@ export interface OfflineScript {
   /** Must be on offer: calls that only read the chat, such as its summary, never start a script. */
   tool: string;
   /** What the model says next, given the results of its calls so far, each as JSON text. */
-  answer(results: string[]): Part[];
+  answer(results: string[], offeredTools: readonly string[]): Part[];
 }

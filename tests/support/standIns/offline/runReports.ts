@@ -11,8 +11,11 @@ const plainLines = (outputs: string): string[] =>
     .map((line) => line.replace(/\[([^\]]*)\]\([^)]*\)/g, '$1').replace(/^[\s#>-]+|\*\*/g, ''))
     .filter((line) => /\p{L}/u.test(line) && !line.startsWith('|'));
 
-/** What the summary model and the publisher say of a finished run, in the run's own words. Nothing for other questions. */
+/** What the summary model, the publisher and the judge say of a finished run, in the run's own words. Nothing for other questions. */
 export function answerAboutRun({ prompt, body }: Pick<ModelRequest, 'prompt' | 'body'>): string | undefined {
+  if (prompt.startsWith('SESSION OBJECTIVE:') && prompt.includes('FINAL ARTIFACT')) {
+    return JSON.stringify({ verdict: 'satisfies', missingSignals: [], suggestion: '' });
+  }
   const [, name, outputs] = QUESTION.exec(prompt) ?? [];
   if (outputs === undefined) return undefined;
   const [first = 'The run is finished.', ...others] = plainLines(outputs);

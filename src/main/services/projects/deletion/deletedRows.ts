@@ -69,9 +69,12 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.dependencyReceipts,
     tables.programRoomActionDecisions,
     tables.programRoomActionGrants,
+    tables.programSourceClaims,
+    tables.emailChannels,
     tables.seenItems,
     tables.runWorkbenchEvidence,
     tables.stagedRecords,
+    tables.sourcedClaims,
     // Their files lie in the workspace's folder.
     tables.datasets,
   ].map(rowsOf),

@@ -9,6 +9,7 @@ import {
   setAppSetting,
   timestamp,
 } from '#main/db/index.ts';
+import { cleanupSlideThumbnailCache } from '#main/documents/index.ts';
 import { deleteStoredFile } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { deletedRows, type DeletedRows } from './deletedRows.ts';
@@ -59,11 +60,12 @@ export async function finishInterruptedDeletions(): Promise<void> {
 
 async function deleteStoredFiles(projectId: string): Promise<void> {
   const documents = getDb()
-    .select({ filePath: artifacts.filePath })
+    .select({ id: artifacts.id, type: artifacts.type, filePath: artifacts.filePath })
     .from(artifacts)
     .where(eq(artifacts.workspaceId, projectId))
     .all();
-  for (const { filePath } of documents) {
+  for (const { id, type, filePath } of documents) {
+    if (type === 'slides') cleanupSlideThumbnailCache(id);
     if (!filePath) continue;
     deleteStoredFile(filePath);
     await setImmediate();

@@ -1,7 +1,8 @@
 import { and, eq } from 'drizzle-orm';
-import { roomMail, roomRecords } from '#main/contracts/roomRemoval.ts';
+import { roomRecords } from '#main/contracts/roomRemoval.ts';
 import { isProvided } from '#main/contracts/service.ts';
 import { chatSessions, deleteSetting, getDb, playbooks, programRoomActionGrants } from '#main/db/index.ts';
+import { deleteEmailChannel, releaseProgramClaims } from '#main/email/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { roomExtrasKey } from './roomExtras.ts';
 
@@ -16,8 +17,8 @@ export function purgeProgramRoom(workspaceId: string, programId: string): void {
         .where(and(eq(playbooks.workspaceId, workspaceId), eq(playbooks.programId, programId)))
         .run();
       if (room) db.delete(programRoomActionGrants).where(eq(programRoomActionGrants.roomId, room.id)).run();
-      // Rooms have no channels while nothing makes them.
-      if (isProvided(roomMail)) roomMail.deleteChannels(workspaceId, programId);
+      deleteEmailChannel(workspaceId, programId);
+      releaseProgramClaims(workspaceId, programId);
       roomRecords.deleteRecords(workspaceId, programId);
       if (room) runWorkbench.deleteEvidence([room.sessionId]);
       if (room) db.delete(chatSessions).where(eq(chatSessions.id, room.sessionId)).run();

@@ -1,10 +1,11 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { roomKnowledge, roomMail, roomRecords, type RoomRecords } from '#main/contracts/roomRemoval.ts';
+import { roomKnowledge, roomRecords, type RoomRecords } from '#main/contracts/roomRemoval.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   chatMessages,
   chatSessions,
+  emailChannels,
   feedItems,
   getDb,
   getSetting,
@@ -14,6 +15,7 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
+import { claimSourceItem, findClaim } from '#main/email/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { inventoryProgramRoom } from './inventoryProgramRoom.ts';
 import { purgeProgramRoom } from './purgeProgramRoom.ts';
@@ -45,7 +47,6 @@ beforeEach(() => {
   hasRoom = true;
   steps.length = 0;
   onTestFinished(provide(roomRecords, rooms));
-  onTestFinished(provide(roomMail, { deleteChannels: () => void steps.push('mail') }));
   onTestFinished(provide(roomKnowledge, { countFromProgram: () => 10 }));
   const db = getDb();
   db.insert(chatSessions)
@@ -129,8 +130,18 @@ const chats = () =>
     .map(({ id }) => id);
 
 it('takes the room away, its chat and its settings, and leaves the playbooks; twice does no harm', () => {
+  const mail = { workspaceId: 'w', account: 'o@example.com', messageId: 'm' };
+  claimSourceItem({ ...mail, owner: { kind: 'program', programId: 'p' }, origin: 'email_channel' });
+  const link = { connectionId: 'gmail', intakeAddress: 'o+r@example.com', approvalCapCents: 0 };
+  const channel = { id: 'c', programId: 'p', purpose: 'expense_intake', agentId: 'a', principalId: 'x' };
+  getDb()
+    .insert(emailChannels)
+    .values({ ...row, ...mail, ...link, ...channel })
+    .run();
   purgeProgramRoom('w', 'p');
-  expect(steps).toEqual(['reset true', 'mail', 'records', 'hydrate']);
+  expect(getDb().select().from(emailChannels).all()).toEqual([]);
+  expect(findClaim('w', mail)).toBeUndefined();
+  expect(steps).toEqual(['reset true', 'records', 'hydrate']);
   expect(programsOfPlaybooks()).toEqual({ kept: null, packed: null, others: 'q' });
   expect(chats()).toEqual(['other']);
   expect(getDb().select({ id: programRoomActionGrants.id }).from(programRoomActionGrants).all()).toEqual([

@@ -1,4 +1,4 @@
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ActivityState, NarrationNode } from './activityState.ts';
 
@@ -22,8 +22,8 @@ export interface BrowserRun {
   downloads: BrowserDownload[];
 }
 
-export const browserActionKey = ({ holder, seq }: Pick<BrowserEvent, 'holder' | 'seq'>): string =>
-  `${holder}#${seq}`;
+export const browserActionKey = (step: Pick<BrowserEvent, 'connectionId' | 'holder' | 'seq'>): string =>
+  `${step.connectionId}#${step.holder}#${step.seq}`;
 
 /** The run that is still going on: nothing was told since but the browser's own calls, which are part of it. */
 export function openBrowserRunIndex(narration: NarrationNode[]): number | undefined {

@@ -80,12 +80,14 @@ describe('changes to a document', () => {
       { op: 'update_block', id: '1', content: text('C') },
       { op: 'replace_blocks', ids: ['3'], blocks: [bullet] },
       { op: 'move_block', id: '1' },
+      { op: 'insert_after', find: 'Pay', content: ' now' },
     ];
     expect(buildCopilotChanges(operations, (id) => old[id] ?? '')).toEqual([
       { label: 'Remove 3 blocks', before: 'A\n\nB' },
       { label: 'Edit block', before: 'A', after: 'C' },
       { label: 'Replace 1 block with 1 new', before: 'B', after: 'Call Ines' },
       { label: 'Move block' },
+      { label: 'Add text', before: 'Pay', after: 'Pay now' },
     ]);
   });
 });

@@ -86,6 +86,16 @@ function previewOf(blocks: unknown[]): { preview?: string } {
   return lines.length > 0 ? { preview: lines.join('\n') } : {};
 }
 
+/** An operation that quotes its passage: what stands there before it and after it. */
+function quotedChange({ op, find, content }: DocumentOperation): Required<CopilotChange> | undefined {
+  if (typeof find !== 'string') return undefined;
+  const text = typeof content === 'string' ? content : '';
+  if (op === 'insert_after') return { label: 'Add text', before: find, after: find + text };
+  if (op === 'insert_before') return { label: 'Add text', before: find, after: text + find };
+  if (op !== 'replace' && op !== 'delete') return undefined;
+  return { label: text === '' ? 'Remove text' : 'Replace text', before: find, after: text };
+}
+
 /** Says what one operation does, before the owner approves it. */
 export function describeDocOp(operation: DocumentOperation): OperationDescription {
   const blocks = blocksOf(operation);
@@ -117,8 +127,12 @@ export function describeDocOp(operation: DocumentOperation): OperationDescriptio
     }
     case 'move_block':
       return { icon: 'move', title: 'Move block' };
-    default:
-      return { icon: 'pencil', title: operation.op };
+    default: {
+      const quoted = quotedChange(operation);
+      if (!quoted) return { icon: 'pencil', title: operation.op };
+      const texts = [quoted.before, quoted.after].filter(Boolean).map((text) => quote(text, PREVIEW_LENGTH));
+      return { icon: 'text', title: quoted.label, preview: texts.join(' → ') };
+    }
   }
 }
 
@@ -146,8 +160,10 @@ export const buildCopilotChanges = (
         return change(label, removed, '');
       case 'replace_blocks':
         return change(label, removed, added);
-      default:
-        return { label };
+      default: {
+        const { before = '', after = '' } = quotedChange(operation) ?? {};
+        return change(label, before, after);
+      }
     }
   });
 
@@ -156,3 +172,11 @@ const change = (label: string, before: string, after: string): CopilotChange => 
   ...(before === '' ? {} : { before }),
   ...(after === '' ? {} : { after }),
 });
+
+/** The first block that the operations address. */
+export const firstAnchorId = (operations: DocumentOperation[]): string | null =>
+  operations
+    .map((operation) =>
+      operation.op === 'insert_blocks' ? operation.referenceId : (operation.id ?? idsOf(operation)[0]),
+    )
+    .find((id): id is string => typeof id === 'string' && id !== '') ?? null;

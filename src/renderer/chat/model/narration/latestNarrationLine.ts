@@ -1,4 +1,4 @@
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { ActivityState } from '../activity/activityState.ts';
 import { collectToolCalls } from '../activity/toolCalls.ts';
 import { getToolNarration } from './getToolNarration.ts';

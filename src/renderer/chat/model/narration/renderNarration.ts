@@ -1,4 +1,4 @@
-import { isBrowserToolName } from '#shared/browserTools.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { NarrationNode, ToolCallEntry } from '../activity/activityState.ts';
 import { groupCalls, type ToolCallGroup } from './groupConsecutiveTools.ts';
 

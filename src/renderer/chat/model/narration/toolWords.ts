@@ -42,6 +42,7 @@ export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   filter_unseen: words('Find new items', 'Looking for new items', 'Looked for new items'),
   describe_dataset: words('Describe data', 'Looking at the data', 'Looked at the data'),
   query_dataset: words('Query data', 'Querying the data', 'Queried the data'),
+  create_sourced_claim: words('Link to source', 'Linking to its source', 'Linked to its source'),
   mcp_list_resources: words('List resources', 'Listing resources', 'Listed resources'),
   mcp_read_resource: words('Read resource', 'Reading a resource', 'Read a resource'),
   search_integration_tools: words('Find tools', 'Looking for tools', 'Looked for tools', 'query'),

@@ -17,6 +17,10 @@ it.each<[SlideOperation, string]>([
   [{ op: 'reorder_slide', newIndex: 2 }, 'Move slide to position 3'],
   [{ op: 'reorder_slide' }, 'Move slide to position 1'],
   [{ op: 'set_cells' }, 'set_cells'],
+  [
+    { op: 'set_cells', row: 3, values: { Status: 'won', Note: null } },
+    'Change row 3: Status: "won", Note: empty',
+  ],
 ])('%j', (operation, text) => expect(describeSlideOp(operation)).toBe(text));
 
 it('knows edits of slides from edits of documents', () => {

@@ -62,7 +62,35 @@ export function describeSlideOp(operation: SlideOperation): string {
     case 'change_theme':
       return `Change theme to "${asText(operation.themeId)}"`;
     default:
-      return op;
+      return describeSheetOp(operation) ?? op;
+  }
+}
+
+function describeSheetOp({ op, sheet, row, rows, values, name, column }: SlideOperation): string | undefined {
+  const where = asText(sheet) && ` (${asText(sheet)})`;
+  const list: unknown[] = Array.isArray(rows) ? rows : [];
+  const cellsOf = (cells: unknown) =>
+    Object.entries(isRecord(cells) ? cells : {})
+      .map(
+        ([header, value]) =>
+          `${header}: ${value === null ? 'empty' : quote(JSON.stringify(value).replaceAll(/^"|"$/g, ''))}`,
+      )
+      .join(', ');
+  switch (op) {
+    case 'set_cells':
+      return isRecord(values) ? `Change row ${asText(row)}${where}: ${cellsOf(values)}` : undefined;
+    case 'append_rows':
+      return list.length === 1 ? `Add a row${where}: ${cellsOf(list[0])}` : `Add ${list.length} rows${where}`;
+    case 'delete_rows':
+      return `Delete ${list.length === 1 ? 'row' : 'rows'} ${list.map(asText).join(', ')}${where}`;
+    case 'add_column':
+      return `Add column ${quote(name)}${where}`;
+    case 'rename_column':
+      return `Rename column ${quote(column)} to ${quote(name)}${where}`;
+    case 'add_sheet':
+      return `Add sheet ${quote(name)}`;
+    default:
+      return undefined;
   }
 }
 

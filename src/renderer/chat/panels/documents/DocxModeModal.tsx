@@ -1,12 +1,12 @@
 import { FileText } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { RadioGroup } from '#renderer/ui/RadioGroup.tsx';
-import type { StagedWordFile } from '../../laterProcedures.ts';
-import { documents, type KeepMode } from './documentProcedures.ts';
+import type { DocxMode, StagedWordFile } from '#shared/documents/index.ts';
 
 interface KeptDocument {
   id: string;
@@ -21,7 +21,7 @@ interface DocxModeModalProps {
   onClose: () => void;
 }
 
-const MODES: { value: KeepMode; label: string; description: string }[] = [
+const MODES: { value: DocxMode; label: string; description: string }[] = [
   {
     value: 'tiptap',
     label: 'Make it an editable document',
@@ -37,11 +37,11 @@ const MODES: { value: KeepMode; label: string; description: string }[] = [
 
 /** Asks how each uploaded Word file is to be kept, one after the other. */
 export function DocxModeModal({ pending, onAllResolved, onClose }: DocxModeModalProps) {
-  const confirm = documents.artifacts.confirmDocxUpload.useMutation();
-  const discard = documents.artifacts.cancelDocxUpload.useMutation();
+  const confirm = api.artifacts.confirmDocxUpload.useMutation();
+  const discard = api.artifacts.cancelDocxUpload.useMutation();
   const [position, setPosition] = useState(0);
   const [kept, setKept] = useState<KeptDocument[]>([]);
-  const [mode, setMode] = useState<KeepMode>('tiptap');
+  const [mode, setMode] = useState<DocxMode>('tiptap');
   const [isForAll, setForAll] = useState(false);
   const [busy, setBusy] = useState<'keep' | 'skip'>();
   // What is under way ends by itself, but nothing follows it.

@@ -1,0 +1,74 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { setConnection } from '#main/db/connection/current.ts';
+import { artifacts, getDb } from '#main/db/index.ts';
+import { listArtifactPreviews, listArtifacts } from '#main/documents/index.ts';
+import { createTestDatabase } from '#tests/support/testDatabase.ts';
+
+/** About 100 KB. */
+const CONTENT = JSON.stringify({
+  schemaVersion: 1,
+  blocks: Array.from({ length: 250 }, (_, i) => ({
+    id: `b${i}`,
+    type: 'paragraph',
+    props: { backgroundColor: 'default', textColor: 'default', textAlignment: 'left' },
+    content: [{ type: 'text', text: 'A sentence of the report. '.repeat(9), styles: {} }],
+    children: [],
+  })),
+});
+
+/** How long the library waits for its list, and how long its previews hold everything else up. */
+export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+  const connection = createTestDatabase();
+  setConnection(connection, true);
+  try {
+    // Only slows the filling down.
+    connection.sqlite.exec('DROP TRIGGER fts_artifacts_insert');
+    fill(0, 2_000);
+    await listArtifactPreviews('empty');
+    await sleep(50);
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    await sleep(10);
+    await listArtifactPreviews('w');
+    delay.disable();
+    const again = await median(() => listArtifactPreviews('w'));
+    fill(2_000, 5_000);
+    const list = await median(() => listArtifacts('w'));
+    return [
+      { name: 'documents: list of 5,000 at 100 KB', value: list, unit: 'ms', limit: 50 },
+      {
+        name: 'documents: 2,000 previews, 99 in 100 slices',
+        value: delay.percentile(99) / 1e6,
+        unit: 'ms',
+        limit: 20,
+      },
+      { name: 'documents: 2,000 previews again', value: again, unit: 'ms', limit: 20 },
+    ];
+  } finally {
+    setConnection(undefined, false);
+    connection.sqlite.close();
+  }
+}
+
+function fill(from: number, to: number): void {
+  getDb().transaction((tx) => {
+    for (let i = from; i < to; i++) {
+      const time = new Date(i * 60_000).toISOString();
+      const about = { workspaceId: 'w', type: 'report', createdAt: time, lastModified: time } as const;
+      tx.insert(artifacts)
+        .values({ ...about, id: `d${i}`, name: `Report ${i}`, content: CONTENT })
+        .run();
+    }
+  });
+}
+
+async function median(work: () => unknown): Promise<number> {
+  const times: number[] = [];
+  for (let i = 0; i < 9; i++) {
+    const start = performance.now();
+    await work();
+    times.push(performance.now() - start);
+  }
+  return times.toSorted((a, b) => a - b)[4] ?? 0;
+}

@@ -1,0 +1,37 @@
+import { z } from 'zod';
+import * as knowledge from '#main/knowledge/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { router } from './procedure.ts';
+import { serviceProcedure as procedure } from './serviceProcedure.ts';
+
+const inWorkspace = procedure.input(z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }));
+const ofEntity = inWorkspace.input(z.object({ entityId: z.string() }));
+const ofProposal = inWorkspace.input(z.object({ claimId: z.string() }));
+
+/** What the owner holds to be true of the business. */
+export const companyStateRouter = router({
+  listFacts: inWorkspace.query(({ input }) => knowledge.listCompanyFacts(input.workspaceId)),
+
+  confirm: ofEntity.mutation(({ input }) => knowledge.confirmStateEntity(input.workspaceId, input.entityId)),
+  deprecate: ofEntity.mutation(({ input }) =>
+    knowledge.deprecateStateEntity(input.workspaceId, input.entityId),
+  ),
+  edit: ofEntity
+    .input(z.object({ name: z.string(), note: z.string().nullish() }))
+    .mutation(({ input }) => knowledge.editStateEntity(input.workspaceId, input.entityId, input)),
+
+  saveAboutFact: inWorkspace
+    .input(z.object({ label: z.string().trim().min(1), value: z.string(), factKey: z.string().optional() }))
+    .mutation(({ input: { workspaceId, label, value, factKey } }) =>
+      knowledge.saveOrganizationFact(workspaceId, factKey ?? label, value, label),
+    ),
+  retireAboutFact: inWorkspace
+    .input(z.object({ factKey: z.string() }))
+    .mutation(({ input }) => knowledge.retireOrganizationFact(input.workspaceId, input.factKey)),
+  confirmAboutFact: ofProposal.mutation(({ input }) =>
+    knowledge.confirmProposedFact(input.workspaceId, input.claimId),
+  ),
+  rejectAboutFact: ofProposal.mutation(({ input }) =>
+    knowledge.rejectProposedFact(input.workspaceId, input.claimId),
+  ),
+});

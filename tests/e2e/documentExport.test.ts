@@ -1,0 +1,49 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createArtifact } from '#main/documents/index.ts';
+import { NewArtifactSchema } from '#shared/documents/index.ts';
+import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
+import { expectAccessible } from '../support/expectAccessible.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+let app: TestApp;
+
+beforeAll(async () => {
+  app = await testApp({
+    desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
+  });
+  await app.signIn();
+}, 60_000);
+
+afterAll(() => app.stop());
+
+const press = (name: string, role = 'button') =>
+  app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
+const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
+
+test('the export holds what the owner has just typed, and says what it lacks', async () => {
+  const { page } = app;
+  const content = 'Sixteen letters\n\n![Front](https://a.invalid/front.png)';
+  const { id } = createArtifact(
+    NewArtifactSchema.parse({ workspaceId, name: 'Quote', type: 'document', content }),
+  );
+  await page.setViewport({ width: 900, height: 600 });
+  await page.goto(new URL(`/artifacts/${id}`, page.url()).href);
+  await page.locator('.bn-editor ::-p-text(Sixteen letters)').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' of brass');
+  await see('Not saved');
+
+  await press('Export');
+  await see('Print...');
+  await expectAccessible(page);
+  await press('Markdown (.md)', 'menuitem');
+  await see('Exported as Markdown');
+  expect(readFileSync(join(app.dataDir, 'Quote.md'), 'utf8')).toContain('Sixteen letters of brass');
+
+  await press('Export');
+  await press('PDF (.pdf)', 'menuitem');
+  await see('is not stored in the document');
+  expect(readFileSync(join(app.dataDir, 'Quote.pdf'), 'latin1')).toMatch(/^%PDF/);
+});

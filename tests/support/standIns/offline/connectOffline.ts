@@ -1,0 +1,32 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge, readConnectionConfig, storeConnectionCredential } from '#main/connections/index.ts';
+import { getSetting, upsertSetting } from '#main/db/index.ts';
+import { connectGmail } from '../gmail/connectGmail.ts';
+import { OWNER } from '../gmail/mailbox.ts';
+
+const FOLDER_CONNECTION = 'files';
+
+const FILES = {
+  'invoice-1042.txt': 'Harbour Café, shop sign: 1,250 dollars, due on Friday.',
+  'quote-riverton.txt': 'Town of Riverton, twelve street signs: 4,800 dollars.',
+};
+
+/** Connects the stood-in mailbox as the owner's own, and Local Files on a small folder inside the data folder. */
+export async function connectOffline(dataDir: string): Promise<void> {
+  const folder = join(dataDir, 'sample-folder');
+  const config = { transport: 'builtin', integrationId: 'filesystem' } as const;
+  if (!readConnectionConfig(FOLDER_CONNECTION)) {
+    mkdirSync(folder, { recursive: true });
+    for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
+    addConnection(FOLDER_CONNECTION, config, { name: 'Local Files', skill: 'code', status: 'connected' });
+  }
+  storeConnectionCredential(FOLDER_CONNECTION, 'path', folder);
+  if (!getSetting('default', 'self_addresses'))
+    upsertSetting('default', 'self_addresses', JSON.stringify([OWNER]));
+  await Promise.all([
+    connectGmail(),
+    mcpBridge.isConnected(FOLDER_CONNECTION) || mcpBridge.connect(FOLDER_CONNECTION, config),
+  ]);
+}
