@@ -146,6 +146,8 @@ test.concurrent(
 
     // As it stays behind when the power fails and the computer has another name afterwards.
     mkdirSync(join(dataDir, 'window'), { recursive: true });
+    // The early start may have got far enough to leave one itself.
+    rmSync(join(dataDir, 'window/SingletonLock'), { force: true });
     symlinkSync('another-name-4711', join(dataDir, 'window/SingletonLock'));
     const first = startProcess('main', dataDir, { env });
     await first.prints(RUNNING);
