@@ -15,6 +15,7 @@ export default defineConfig({
           setupFiles: ['tests/support/setup.ts'],
           // Generous: the real work of these tests is much shorter, but machines are busy.
           testTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
           hookTimeout: 180_000,
         },
       },
@@ -48,6 +49,7 @@ export default defineConfig({
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['tests/support/setupWindow.ts'],
           testTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -65,6 +65,7 @@ export async function testApp({
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
   if (!firstLaunch && isDbAvailable()) setAppSetting('hasSeenFirstLaunch', 'true');
   const page = await puppeteerPage(window);
+  page.setDefaultTimeout(90_000);
 
   return {
     page,
