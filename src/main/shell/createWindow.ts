@@ -1,7 +1,6 @@
 import { appWindows, desktop, type AppWindow } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
-import { appRouter } from '#main/router/index.ts';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
 import { appIcon, isAppDocumentUrl, type AppDocument } from './appDocument.ts';
 import { createIPCHandler } from './channel/index.ts';
@@ -15,6 +14,8 @@ export interface WindowSettings {
   icon: string;
   platform: string;
   onboardingV2: boolean;
+  /** Resolves once the browser has been handed the page's document. */
+  pageAnswered?: Promise<void>;
 }
 
 export function windowSettings(env: NodeJS.ProcessEnv): WindowSettings {
@@ -40,6 +41,8 @@ export async function createWindow(settings: WindowSettings): Promise<AppWindow>
     }
     desktop.openExternal(url).catch((err: unknown) => log.warn({ err }, 'Could not open a link'));
   };
+  // Node loads these classes on first use: better while the browser is waited for than when the page waits.
+  setImmediate(() => new Response());
   const window = await appWindows.create({
     width: 1400,
     height: 900,
@@ -52,8 +55,13 @@ export async function createWindow(settings: WindowSettings): Promise<AppWindow>
     allowNavigation: (url) => isAppDocumentUrl(url, settings.document),
     openElsewhere: openInBrowser,
   });
-  createIPCHandler({ router: appRouter, windows: [window] });
   window.onReadyToShow(() => window.show());
-  await window.load(settings.pageUrl);
+  const loaded = window.load(settings.pageUrl);
+  // With the document the browser starts the page's process, and asks nothing of this one meanwhile.
+  const router = Promise.race([settings.pageAnswered, loaded]).then(
+    async () => (await import('#main/router/index.ts')).appRouter,
+  );
+  createIPCHandler({ router, windows: [window] });
+  await Promise.all([loaded, router]);
   return window;
 }

@@ -57,7 +57,7 @@ interface StartedBefore {
 /** Opens the data, takes up interrupted work and shows the window. */
 export async function openTavrin({ instance, secrets, links, env }: StartedBefore): Promise<RunningTavrin> {
   const { userDataDir, dbPath } = getAppConfig();
-  installResponses({ windowDir: join(projectDir, 'dist/window'), env });
+  const { pageAnswered } = installResponses({ windowDir: join(projectDir, 'dist/window'), env });
 
   beforeQuit(provideLocalAccountService(userDataDir));
   beforeQuit(provideConnections());
@@ -86,7 +86,8 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
   const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<void>();
   const stop = () => runQuitCleanup().then(end);
   let isTold = false;
-  const opening = keepWindowOpen(windowSettings(env), {
+  const settings = { ...windowSettings(env), pageAnswered };
+  const opening = keepWindowOpen(settings, {
     onClosed() {
       if (isQuitting() || !hasStandingWork()) return void stop();
       if (!isTold) tellThatWorkGoesOn();

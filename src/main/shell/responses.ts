@@ -8,13 +8,18 @@ interface ResponseSettings {
   env: NodeJS.ProcessEnv;
 }
 
-/** Answers the window's requests for the page and for Tavrin's own schemes, and sets the page's policy. */
-export function installResponses({ windowDir, env }: ResponseSettings): void {
+/**
+ * Answers the window's requests for the page and for Tavrin's own schemes, and sets the page's policy.
+ * `pageAnswered` resolves with the first answer, which is the page's document.
+ */
+export function installResponses({ windowDir, env }: ResponseSettings): { pageAnswered: Promise<void> } {
+  const answered = Promise.withResolvers<void>();
   const policy = contentSecurityPolicy({
     devServerUrl: env.TAVRIN_DEV_SERVER_URL,
     accountServiceOrigin: env.TAVRIN_AUTH_URL ? new URL(env.TAVRIN_AUTH_URL).origin : undefined,
   });
   appWindows.setResponseHeaders((url, headers) => {
+    answered.resolve();
     // A preview carries a policy of its own.
     if (!url.startsWith('tavrin-preview:')) headers.set('Content-Security-Policy', policy);
     return headers;
@@ -23,4 +28,5 @@ export function installResponses({ windowDir, env }: ResponseSettings): void {
   appWindows.handleScheme('tavrin-file', (request) => managedFileResponse(request.url));
   appWindows.handleScheme('tavrin-attachment', (request) => attachmentResponse(request.url));
   appWindows.handleScheme('tavrin-preview', (request) => previewResponse(request.url));
+  return { pageAnswered: answered.promise };
 }

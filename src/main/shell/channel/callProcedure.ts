@@ -4,14 +4,17 @@ import { resolvePath } from './resolvePath.ts';
 
 export type Request = Extract<IncomingMessage, { kind: 'request' }>;
 
+/** Calls that come while it is still loading wait for it, in their order. */
+export type Router = AnyTRPCRouter | Promise<AnyTRPCRouter>;
+
 /** Runs the procedure that a request names, with an empty context. */
-export function callProcedure(
-  router: AnyTRPCRouter,
+export async function callProcedure(
+  router: Router,
   request: Request,
   signal?: AbortSignal,
 ): Promise<unknown> {
   const { type, path, dottedPath, input } = request;
-  const procedure = resolvePath(router._def.record, path);
+  const procedure = resolvePath((await router)._def.record, path);
   // A stream cannot be the one answer to a query; nobody would ever end it.
   if (!procedure || (type !== 'subscription' && procedure._def.type === 'subscription')) {
     const name = type === 'subscription' ? 'subscription-procedure' : `"${type}"-procedure`;

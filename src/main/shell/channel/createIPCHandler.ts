@@ -1,8 +1,8 @@
-import { TRPCError as ProcedureError, type AnyTRPCRouter } from '@trpc/server';
+import { TRPCError as ProcedureError } from '@trpc/server';
 import { appWindows, type AppWindow, type PageMessage } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { PROCEDURE_CHANNEL, readMessage } from '#shared/procedureChannel.ts';
-import { callProcedure, type Request } from './callProcedure.ts';
+import { callProcedure, type Request, type Router } from './callProcedure.ts';
 import { createReplies, type Replies } from './createReplies.ts';
 import { isTrustedAppSender } from './isTrustedAppSender.ts';
 import { streamReplies } from './streamReplies.ts';
@@ -20,7 +20,7 @@ export function createIPCHandler({
   router,
   windows = [],
 }: {
-  router: AnyTRPCRouter;
+  router: Router;
   windows?: readonly AppWindow[];
 }): void {
   removeInstalled?.();
@@ -45,7 +45,7 @@ export function createIPCHandler({
 }
 
 interface Channel {
-  router: AnyTRPCRouter;
+  router: Router;
   windows: readonly AppWindow[];
   subscriptions: SubscriptionTable;
 }
@@ -84,7 +84,7 @@ async function handleMessage(event: PageMessage, { router, windows, subscription
   return subscriptions.run(key, (controller) => streamReplies(router, message, replies, controller));
 }
 
-async function answer(router: AnyTRPCRouter, request: Request, replies: Replies): Promise<void> {
+async function answer(router: Router, request: Request, replies: Replies): Promise<void> {
   try {
     replies.data(await callProcedure(router, request));
   } catch (err) {

@@ -1,6 +1,5 @@
-import type { AnyTRPCRouter } from '@trpc/server';
 import { createLogger } from '#main/log/index.ts';
-import { callProcedure, type Request } from './callProcedure.ts';
+import { callProcedure, type Request, type Router } from './callProcedure.ts';
 import { createPacer } from './createPacer.ts';
 import type { Replies } from './createReplies.ts';
 import { readStream } from './readStream.ts';
@@ -9,7 +8,7 @@ const log = createLogger('procedure-channel');
 
 /** Answers a subscription until its stream ends or the controller aborts. */
 export async function streamReplies(
-  router: AnyTRPCRouter,
+  router: Router,
   request: Request,
   replies: Replies,
   controller: AbortController,
