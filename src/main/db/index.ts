@@ -5,6 +5,7 @@ export {
   type DatabaseConnection,
   type QueryBuilder,
 } from './connection/openDatabaseConnection.ts';
+export { perConnection } from './connection/perConnection.ts';
 export { runWithScopedDatabase } from './connection/scopedDatabase.ts';
 export { runEpisodicMigration, skipEpisodicMigration } from './dataMigrations/episodicMemories.ts';
 export {

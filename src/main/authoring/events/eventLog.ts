@@ -1,5 +1,12 @@
 import { and, asc, desc, eq, gt, gte, lte, min, sql } from 'drizzle-orm';
-import { authoringEvents, authoringSessions, getDb, timestamp, type QueryBuilder } from '#main/db/index.ts';
+import {
+  authoringEvents,
+  authoringSessions,
+  getDb,
+  perConnection,
+  timestamp,
+  type QueryBuilder,
+} from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -54,39 +61,66 @@ const ofSession = (sessionId: string) => eq(authoringEvents.authoringSessionId, 
 const ofType = (sessionId: string, type: AuthoringEventType) =>
   and(ofSession(sessionId), eq(authoringEvents.type, type));
 
+/** They run on the one connection, and so within whatever transaction is open on it. */
+const statements = perConnection((db) => {
+  const value = sql.placeholder;
+  const { id, lastEventSequence: sequence } = authoringSessions;
+  const isSession = eq(id, value('sessionId'));
+  const isAlike = and(
+    eq(authoringEvents.authoringSessionId, value('sessionId')),
+    eq(authoringEvents.type, value('type')),
+  );
+  const newestExcess = sql`(SELECT sequence FROM ${authoringEvents} WHERE ${isAlike}
+    ORDER BY sequence DESC LIMIT 1 OFFSET ${value('cap')})`;
+  return {
+    // Two statements, because RETURNING sets up a temporary table each time.
+    advance: db
+      .update(authoringSessions)
+      .set({ lastEventSequence: sql`${sequence} + 1` })
+      .where(isSession)
+      .prepare(),
+    taken: db.select({ sequence }).from(authoringSessions).where(isSession).prepare(),
+    insert: db
+      .insert(authoringEvents)
+      .values({
+        eventId: value('eventId'),
+        authoringSessionId: value('sessionId'),
+        sequence: value('sequence'),
+        ts: value('ts'),
+        type: value('type'),
+        payloadJson: value('payload'),
+      })
+      .prepare(),
+    evict: db
+      .delete(authoringEvents)
+      .where(and(isAlike, lte(authoringEvents.sequence, newestExcess)))
+      .prepare(),
+  };
+});
+
+/** `_tx` is asked for so that no event is recorded outside a transaction. */
 export function recordEventInTx<Type extends AuthoringEventType>(
-  tx: Tx,
+  _tx: Tx,
   sessionId: string,
   type: Type,
   payload: AuthoringEventPayload<Type>,
 ): AuthoringEvent {
-  const [taken] = tx
-    .update(authoringSessions)
-    .set({ lastEventSequence: sql`${authoringSessions.lastEventSequence} + 1` })
-    .where(eq(authoringSessions.id, sessionId))
-    .returning({ sequence: authoringSessions.lastEventSequence })
-    .all();
+  statements().advance.run({ sessionId });
+  const taken = statements().taken.get({ sessionId });
   if (!taken) {
     throw new ServiceError('NOT_FOUND', `authoring session ${sessionId} not found while recording event`);
   }
   const stamp = { eventId: generateId(), sequence: taken.sequence, ts: timestamp(), type };
   const event = AuthoringEventSchema.parse({ ...stamp, sessionId, payload });
-  tx.insert(authoringEvents)
-    .values({ ...stamp, authoringSessionId: sessionId, payloadJson: event.payload })
-    .run();
-  evictExcess(tx, sessionId, type);
+  statements().insert.run({ ...stamp, sessionId, payload: event.payload });
+  evictExcess(sessionId, type);
   return event;
 }
 
-function evictExcess(tx: Tx, sessionId: string, type: AuthoringEventType): void {
+function evictExcess(sessionId: string, type: AuthoringEventType): void {
   const cap = RETENTION_CAPS[type];
   if (cap === undefined) return;
-  const newestExcess = sql`(SELECT sequence FROM ${authoringEvents} WHERE ${ofType(sessionId, type)}
-    ORDER BY sequence DESC LIMIT 1 OFFSET ${cap})`;
-  const { changes } = tx
-    .delete(authoringEvents)
-    .where(and(ofType(sessionId, type), lte(authoringEvents.sequence, newestExcess)))
-    .run();
+  const { changes } = statements().evict.run({ sessionId, type, cap });
   if (changes > 0) log.debug({ sessionId, type, removed: changes }, 'evicted excess authoring events');
 }
 

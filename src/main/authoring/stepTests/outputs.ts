@@ -10,17 +10,36 @@ export const TEST_ACTIVITY_OUTPUT_PREVIEW_CAP = 2000;
 export const RECORD_ARRAY_FIELD_CANDIDATES =
   'records results items hits unseen opportunities rows messages emails events files data'.split(' ');
 
-const serialize = (value: unknown): string | undefined =>
-  typeof value === 'string' ? value : JSON.stringify(value);
+/** Stretches of a well-formed text that JSON writes as they are. */
+const UNESCAPED = /[ !#-[\]-\uffff]+/g;
 
-const capped = (value: unknown, text: string, cap: number): unknown =>
-  text.length <= cap ? value : { _truncated: true, bytes: text.length, preview: text.slice(0, cap) };
+/**
+ * Undefined for a value that has no JSON. Writing long texts is what takes the time, so past the cap, where only the
+ * length matters, all that needs no escape is counted instead.
+ */
+function serialize(value: unknown, cap: number): { head: string; length: number } | undefined {
+  if (typeof value === 'string') return { head: value.slice(0, cap), length: value.length };
+  let written = 0;
+  let counted = 0;
+  const json: string | undefined = JSON.stringify(value, (_key, part: unknown) => {
+    if (typeof part !== 'string') return part;
+    const kept = written > cap && part.isWellFormed() ? part.replace(UNESCAPED, '') : part;
+    written += kept.length;
+    counted += part.length - kept.length;
+    return kept;
+  });
+  return json === undefined ? undefined : { head: json.slice(0, cap), length: json.length + counted };
+}
+
+const capped = (value: unknown, { head, length }: { head: string; length: number }, cap: number): unknown =>
+  length <= cap ? value : { _truncated: true, bytes: length, preview: head };
 
 export const isTruncated = (output: unknown): boolean => isRecord(output) && output._truncated === true;
 
 export function truncateForResult(value: unknown): unknown {
   try {
-    return capped(value, serialize(value) ?? '', TEST_STEP_RESULT_CAP);
+    const text = serialize(value, TEST_STEP_RESULT_CAP);
+    return text === undefined ? value : capped(value, text, TEST_STEP_RESULT_CAP);
   } catch {
     return { _truncated: true, message: 'Output could not be serialized for display.' };
   }
@@ -29,7 +48,7 @@ export function truncateForResult(value: unknown): unknown {
 export function compactOutputPreview(value: unknown, cap: number): unknown {
   const unreadable = { _truncated: true, message: 'Output could not be serialized.' };
   try {
-    const text = serialize(value);
+    const text = serialize(value, cap);
     return text === undefined ? unreadable : capped(value, text, cap);
   } catch {
     return unreadable;

@@ -75,6 +75,17 @@ test("a model's path changes neither the prototype nor an earlier output", () =>
 test('an output is cut only above the cap', () => {
   expect(compactOutputPreview('abc', 3)).toBe('abc');
   expect(compactOutputPreview('abcd', 3)).toEqual({ _truncated: true, bytes: 4, preview: 'abc' });
+  const awkward = [
+    'first text',
+    'a "b" \\ [c]\n\u0001 é 😀',
+    '\ud83d apart \ude00',
+    { at: new Date(0), n: 1 },
+  ];
+  const json = JSON.stringify(awkward);
+  for (let cap = 0; cap < json.length; cap++) {
+    const cut = { _truncated: true, bytes: json.length, preview: json.slice(0, cap) };
+    expect(compactOutputPreview(awkward, cap)).toEqual(cut);
+  }
 });
 
 test.each([

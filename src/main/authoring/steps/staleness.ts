@@ -1,5 +1,6 @@
+import { and, eq, sql } from 'drizzle-orm';
 import { parseConnectionId } from '#main/connections/index.ts';
-import { timestamp } from '#main/db/index.ts';
+import { authoringStepStates, perConnection, timestamp } from '#main/db/index.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
 import { writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
 import { computeAffectedSlice } from '../subgraph/stepIdentity.ts';
@@ -8,6 +9,7 @@ import {
   hasPassed,
   NO_EVIDENCE,
   NOT_STALE,
+  planOrder,
   raiseRevision,
   readStepRows,
   recordStepEvent,
@@ -20,14 +22,12 @@ import {
 export type EditReason = 'goal_edited' | 'requirements_edited';
 
 /** One event however many steps there are, so that the owner sees one card. */
-function changeAll(
+function announceAll(
   tx: Tx,
   queue: EmitQueue,
   rows: readonly StepRow[],
-  change: StepChange,
   why: { cascadeReason: string; reason: string },
 ): { affected: number } {
-  for (const row of rows) updateStepRow(tx, row, change);
   const [first] = rows;
   if (first) recordStepEvent(tx, queue, first, { ...why, affectedStepIds: rows.map(({ stepId }) => stepId) });
   return { affected: rows.length };
@@ -50,22 +50,37 @@ export function markAllStaleInTx(
   const all = readStepRows(tx, sessionId);
   const rows = (affectedOperations ? reachedFrom(all, affectedOperations) : all).filter(hasPassed);
   const edited = staleReason === 'goal_edited' ? 'goal' : 'requirements';
-  return changeAll(
-    tx,
-    queue,
-    rows,
-    { ...NO_EVIDENCE, staleReason, staleSince: timestamp() },
-    {
-      cascadeReason: staleReason,
-      reason: `${edited} edited; ${rows.length} validated step(s) may not match`,
-    },
-  );
+  const change: StepChange = { ...NO_EVIDENCE, staleReason, staleSince: timestamp() };
+  for (const row of rows) updateStepRow(tx, row, change);
+  return announceAll(tx, queue, rows, {
+    cascadeReason: staleReason,
+    reason: `${edited} edited; ${rows.length} validated step(s) may not match`,
+  });
 }
 
 function usesConnection({ physicalStepSnapshotJson: step }: StepRow, connectionId: string): boolean {
   if (step?.connectionId === connectionId) return true;
   return step?.toolName !== undefined && parseConnectionId(step.toolName, [connectionId]) === connectionId;
 }
+
+/** One lost connection can concern hundreds of sessions at once. */
+const healthStatements = perConnection((db) => {
+  const value = sql.placeholder;
+  const ofSession = eq(authoringStepStates.authoringSessionId, value('sessionId'));
+  return {
+    read: db
+      .select()
+      .from(authoringStepStates)
+      .where(ofSession)
+      .orderBy(...planOrder())
+      .prepare(),
+    mark: db
+      .update(authoringStepStates)
+      .set({ staleReason: sql`${value('staleReason')}`, staleSince: sql`${value('staleSince')}` })
+      .where(and(ofSession, eq(authoringStepStates.stepId, value('stepId'))))
+      .prepare(),
+  };
+});
 
 export function recordIntegrationHealthChange(
   sessionId: string,
@@ -74,7 +89,8 @@ export function recordIntegrationHealthChange(
   outer?: EmitQueue,
 ): { affected: number } {
   return writeAndPublish((tx, queue) => {
-    const rows = readStepRows(tx, sessionId).filter(
+    const { read, mark } = healthStatements();
+    const rows = read.all({ sessionId }).filter(
       (row) =>
         hasPassed(row) &&
         usesConnection(row, connectionId) &&
@@ -84,7 +100,8 @@ export function recordIntegrationHealthChange(
     const change: StepChange = healthy
       ? NOT_STALE
       : { staleReason: 'integration_health', staleSince: timestamp() };
-    return changeAll(tx, queue, rows, change, {
+    for (const { stepId } of rows) mark.run({ ...change, sessionId, stepId });
+    return announceAll(tx, queue, rows, {
       cascadeReason: 'integration_health_change',
       reason: healthy
         ? `connection ${connectionId} recovered; ${rows.length} step(s) re-validated`

@@ -49,7 +49,7 @@ const ofSession = (sessionId: string) => eq(authoringStepStates.authoringSession
 const isStep = ({ authoringSessionId, stepId }: StepKey) =>
   and(ofSession(authoringSessionId), eq(authoringStepStates.stepId, stepId));
 // Of two with one ordinal the newer comes first: it was put in at that place.
-const planOrder = () => [asc(authoringStepStates.ordinal), sql`rowid DESC`];
+export const planOrder = () => [asc(authoringStepStates.ordinal), sql`rowid DESC`];
 
 export const readStepRows = (tx: Tx, sessionId: string): StepRow[] =>
   tx

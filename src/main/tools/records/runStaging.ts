@@ -1,11 +1,10 @@
 import { and, asc, count, desc, eq, inArray, lt, max, or, sql, type SQL } from 'drizzle-orm';
-import { getDb, stagedRecords as records, timestamp } from '#main/db/index.ts';
+import { getDb, perConnection, stagedRecords as records, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
 import { runWorkbench, type EvidenceTask } from '../evidence/runWorkbench.ts';
 import { fieldConditions, fieldValue, isAmong, type RecordFilter } from './fieldConditions.ts';
-import { perConnection } from './perConnection.ts';
 import { keyHash, upsertSeen } from './seenItems.ts';
 
 const log = createLogger('run-staging');

@@ -1,8 +1,7 @@
 import { hash } from 'node:crypto';
 import { and, eq, sql } from 'drizzle-orm';
-import { seenItems, timestamp } from '#main/db/index.ts';
+import { perConnection, seenItems, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { perConnection } from './perConnection.ts';
 
 /** The same table holds what runs and chats have sent, in streams that begin like this. */
 export const SEND_STREAM_PREFIX = 'tavrin-sends:';

@@ -1,4 +1,5 @@
-import { getDb, type QueryBuilder } from '#main/db/index.ts';
+import { getDb } from './current.ts';
+import type { QueryBuilder } from './openDatabaseConnection.ts';
 
 /** Prepares statements once for each database: building one takes far longer than running it. */
 export function perConnection<Statements>(prepare: (db: QueryBuilder) => Statements): () => Statements {
