@@ -37,3 +37,4 @@ export {
   readInstalledMap,
   writeInstalledMap,
 } from './settings/installedPacks.ts';
+export { getSetupRoute, isSetupStepResolved, markSetupStep } from './settings/firstRunSteps.ts';

@@ -49,6 +49,19 @@ export const feedItems = sqliteTable(
   },
   (table) => [
     uniqueIndex('idx_feed_items_dedupe').on(table.runId, table.itemKey),
+    // A room's reviews are listed every few seconds, and their payloads run to megabytes.
+    index('idx_feed_items_reviews')
+      .on(
+        table.workspaceId,
+        sql`CASE WHEN json_valid(payload) THEN payload ->> '$.programId' END`,
+        table.createdAt,
+        table.expiresAt,
+      )
+      .where(sql`record_type = 'program_work_session'`),
+    // Room cards whose reply or import was under way, looked for at every start.
+    index('idx_feed_items_sending')
+      .on(table.workspaceId)
+      .where(sql`CASE WHEN json_valid(payload) THEN payload ->> '$.status' END = 'sending'`),
     index('idx_feed_items_ws_state').on(table.workspaceId, table.state),
     index('idx_feed_items_run').on(table.runId),
     uniqueIndex('idx_feed_items_entity_dedupe')

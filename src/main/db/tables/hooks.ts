@@ -23,7 +23,7 @@ export const hooks = sqliteTable(
     lastTriggeredAt: time('last_triggered_at'),
     createdAt: time('created_at').notNull(),
     source: text('source')
-      .$type<'manual' | 'playbook_trigger' | 'program_room_responsibility'>()
+      .$type<'manual' | 'playbook_trigger' | 'program_room_responsibility' | 'program_room_background'>()
       .notNull()
       .default('manual'),
     createdBySessionId: text('created_by_session_id'),

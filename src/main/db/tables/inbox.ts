@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm';
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { flag, jsonList, jsonRecord, time } from './columns.ts';
 
@@ -97,6 +98,23 @@ export const inboxMessages = sqliteTable(
   },
   (table) => [
     uniqueIndex('inbox_message_mailbox_id').on(table.mailboxId, table.messageId),
+    // Holds all that the search reads, in the order in which it answers.
+    index('idx_inbox_messages_search').on(
+      table.mailboxId,
+      table.receivedAt,
+      table.senderAddress,
+      table.senderName,
+      table.subject,
+    ),
+    index('idx_inbox_messages_triaged').on(table.mailboxId, table.triagedAt),
+    index('idx_inbox_messages_executing')
+      .on(table.mailboxId)
+      .where(sql`action_receipts_json LIKE '%"executing"%'`),
+    index('idx_inbox_messages_tab').on(table.mailboxId, table.gmailTab, table.stateReason),
+    // Unread inbox mail is a small part of all that was ever stored, and every sync looks at it.
+    index('idx_inbox_messages_live')
+      .on(table.mailboxId, table.receivedAt)
+      .where(sql`gmail_unread = 1 AND gmail_in_inbox = 1 AND gmail_gone IS NULL`),
     index('idx_inbox_messages_state').on(table.mailboxId, table.state),
     index('idx_inbox_messages_thread').on(table.mailboxId, table.threadId),
     index('idx_inbox_messages_result').on(table.resultId),

@@ -1,19 +1,7 @@
+import { sql } from 'drizzle-orm';
 import { index, integer, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import type { RfpBidDecision, RfpStage, RfpStageMove } from '#shared/rfp/stages.ts';
 import { flag, jsonList, jsonRecord, time } from './columns.ts';
-
-type Stage =
-  | 'discovered'
-  | 'evaluating'
-  | 'qualified'
-  | 'pursuing'
-  | 'drafting'
-  | 'review'
-  | 'submitted'
-  | 'won'
-  | 'lost'
-  | 'rejected'
-  | 'passed'
-  | 'archived';
 
 export const rfpOpportunities = sqliteTable(
   'rfp_opportunities',
@@ -36,12 +24,10 @@ export const rfpOpportunities = sqliteTable(
     naicsCodes: jsonList('naics_codes'),
     matchScore: integer('match_score'),
     verificationLevel: text('verification_level'),
-    stage: text('stage').$type<Stage>().notNull().default('discovered'),
+    stage: text('stage').$type<RfpStage>().notNull().default('discovered'),
     stageUpdatedAt: time('stage_updated_at'),
-    stageHistory: jsonList<{ from: string; to: string; at: string; origin?: string; reason?: string }>(
-      'stage_history',
-    ),
-    bidDecision: text('bid_decision').$type<'undecided' | 'bid' | 'no_bid'>().notNull().default('undecided'),
+    stageHistory: jsonList<RfpStageMove>('stage_history'),
+    bidDecision: text('bid_decision').$type<RfpBidDecision>().notNull().default('undecided'),
     bidDecisionReason: text('bid_decision_reason'),
     bidDecidedAt: time('bid_decided_at'),
     ownerId: text('owner_id'),
@@ -64,6 +50,11 @@ export const rfpOpportunities = sqliteTable(
   },
   (table) => [
     uniqueIndex('idx_rfp_opps_identity').on(table.workspaceId, table.dedupKey),
+    index('idx_rfp_opps_source').on(
+      table.workspaceId,
+      sql`CASE WHEN json_valid(payload) THEN payload ->> '$.sourceId' END`,
+      sql`CASE WHEN json_valid(payload) THEN payload ->> '$.externalId' END`,
+    ),
     index('idx_rfp_opps_stage').on(table.workspaceId, table.stage),
     uniqueIndex('rfp_opportunities_ref_number').on(table.workspaceId, table.refNumber),
   ],

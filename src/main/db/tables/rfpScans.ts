@@ -186,6 +186,11 @@ export const rfpScanAssessments = sqliteTable(
   },
   (table) => [
     uniqueIndex('uniq_rfp_assessment_ordinal').on(table.candidateId, table.ordinal),
+    index('idx_rfp_assessments_publication').on(
+      table.workspaceId,
+      sql`CASE WHEN json_valid(result_json) THEN result_json ->> '$.publicationKey' END`,
+      table.createdAt,
+    ),
     index('idx_rfp_assessments_workspace').on(table.workspaceId, table.createdAt),
   ],
 );

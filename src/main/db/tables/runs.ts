@@ -142,7 +142,34 @@ export const workflowRuns = sqliteTable(
     index('idx_workflow_runs_agent').on(table.agentId, table.startTime),
     index('idx_workflow_runs_task').on(table.taskId, table.startTime),
     index('idx_workflow_runs_triggered').on(table.triggeredBy, table.startTime),
-    index('idx_workflow_runs_room').on(table.roomId),
+    index('idx_workflow_runs_room').on(table.roomId, table.status, table.queuedAt),
+    index('idx_workflow_runs_rfp_group')
+      .on(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.rfpScanGroupId' END`)
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.rfpScanGroupId' END IS NOT NULL`),
+    index('idx_workflow_runs_proposal_request')
+      .on(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.proposalRequest.requestId' END`)
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.proposalRequest.requestId' END IS NOT NULL`),
+    index('idx_workflow_runs_room_item')
+      .on(table.roomItemId, table.startTime)
+      .where(sql`room_item_id IS NOT NULL`),
+    // The runs on a card, and which of its buttons each came from. Queries must spell the expressions alike.
+    index('idx_workflow_runs_room_card')
+      .on(
+        sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomResultUpdate.id' END`,
+        sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomCardAction.key' END`,
+        table.startTime,
+        table.status,
+      )
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomResultUpdate.id' END IS NOT NULL`),
+    // The few runs that the start and a raised budget look for.
+    index('idx_workflow_runs_room_followups')
+      .on(table.workspaceId, table.status)
+      .where(
+        sql`CASE WHEN json_valid(inputs) THEN json_array_length(inputs -> '$.roomPendingFollowups') END > 0`,
+      ),
+    index('idx_workflow_runs_room_budget_pause')
+      .on(table.workspaceId, table.status)
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomBudgetPause' END IS NOT NULL`),
     index('idx_workflow_runs_parent').on(table.parentRunId),
     index('idx_workflow_runs_parent_chat').on(table.parentChatSessionId),
   ],

@@ -25,6 +25,9 @@ export const llmUsage = sqliteTable(
     roomId: text('room_id'),
   },
   (table) => [
+    index('idx_llm_usage_room')
+      .on(table.roomId, table.createdAt, table.runId, table.usageType, table.cost)
+      .where(sql`room_id IS NOT NULL`),
     // With the cost, so that the sums before every auxiliary call read no rows.
     index('idx_llm_usage_workspace_cost').on(table.workspaceId, table.createdAt, table.cost),
     index('idx_llm_usage_created_cost').on(table.createdAt, table.cost),
