@@ -1,0 +1,122 @@
+import { getProgramFlag } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import {
+  callLLMAndParse,
+  resolveModelForTask,
+  withinBudget,
+  withUsageAttribution,
+} from '#main/models/index.ts';
+import type { RoomResult } from '#shared/rooms/index.ts';
+import { getRoomRecord } from '../store/records.ts';
+import {
+  cardContentKey,
+  currentCardActionSets,
+  saveCardActionSet,
+  type CardActionProposal,
+} from './actionSets.ts';
+import { buildCardForActions, type CardForActions } from './cardForActions.ts';
+import { filterGeneratedActions } from './filterGeneratedActions.ts';
+import { CARD_ACTIONS_SKIPPED_STATUSES, generatorOutputSchema } from './generatedAction.ts';
+import { GENERATOR_SYSTEM_PROMPT, renderCard, renderProfile } from './generatorPrompt.ts';
+import { buildRoomActionContext, type RoomProfile } from './roomActionContext.ts';
+
+const log = createLogger('card-actions');
+
+const MAX_OUTPUT_TOKENS = 1500;
+const CARD_ACTIONS_TIMEOUT_MS = 60_000;
+
+export interface CardActionsJob {
+  workspaceId: string;
+  programId: string;
+  cardId: string;
+}
+
+type Outcome =
+  | 'flag_off'
+  | 'not_found'
+  | 'skipped_status'
+  | 'up_to_date'
+  | 'waiting_for_sources'
+  | 'skipped_model'
+  | 'stale'
+  | 'saved';
+
+export const cardsOn = (workspaceId: string): boolean =>
+  getProgramFlag(workspaceId, 'programs.proposedActions');
+
+function readCard({ workspaceId, programId, cardId }: CardActionsJob): RoomResult | undefined {
+  try {
+    return getRoomRecord(workspaceId, programId, cardId).result;
+  } catch {
+    // Gone, or of a room that is archived.
+    return undefined;
+  }
+}
+
+export async function generateCardActionsNow(job: CardActionsJob): Promise<Outcome> {
+  const { workspaceId, programId, cardId } = job;
+  if (!cardsOn(workspaceId)) return 'flag_off';
+  const result = readCard(job);
+  if (!result) return 'not_found';
+  if (CARD_ACTIONS_SKIPPED_STATUSES.has(result.status)) return 'skipped_status';
+  const contentKey = cardContentKey(result);
+  if (currentCardActionSets(workspaceId, [cardId]).get(cardId)?.contentKey === contentKey)
+    return 'up_to_date';
+
+  const room = buildRoomActionContext(workspaceId, programId);
+  // A set made now would lack that source's buttons for as long as the card stays the same.
+  if (!room.tools.ready) return 'waiting_for_sources';
+  const { card, cardText } = buildCardForActions(workspaceId, programId, cardId, result, room);
+  const answer = await proposeCardActions(workspaceId, room.profile, card, cardText, room.toolNames);
+  if (answer.status === 'skipped') return 'skipped_model';
+
+  const now = readCard(job);
+  if (!now) return 'not_found';
+  if (cardContentKey(now) !== contentKey) return 'stale';
+  const { kept, dropped, preWork } = answer.proposal;
+  saveCardActionSet(workspaceId, programId, cardId, contentKey, answer.proposal, card.catalog);
+  log.info(
+    { programId, cardId, buttons: kept.length, dropped: dropped.length, homework: preWork.length },
+    'card actions generated',
+  );
+  return 'saved';
+}
+
+async function proposeCardActions(
+  workspaceId: string,
+  profile: RoomProfile,
+  card: CardForActions,
+  cardText: string,
+  roomTools: ReadonlySet<string>,
+): Promise<
+  | { status: 'skipped'; reason: 'no_model' | 'over_budget' }
+  | { status: 'proposed'; proposal: CardActionProposal }
+> {
+  const model =
+    process.env.TAVRIN_CARD_ACTIONS_MODEL?.trim() || resolveModelForTask('card_actions', { workspaceId });
+  if (!model) return { status: 'skipped', reason: 'no_model' };
+  if (!withinBudget(workspaceId)) return { status: 'skipped', reason: 'over_budget' };
+
+  // The change that set this off may be a run's, even another room's: the call is not that run's to pay.
+  const nobody = { runId: null, sessionId: null, agentId: null, roomId: null };
+  const { data, inputTokens, outputTokens } = await withUsageAttribution(nobody, () =>
+    callLLMAndParse(
+      model,
+      GENERATOR_SYSTEM_PROMPT,
+      `${renderProfile(profile)}\n\n${renderCard(card)}`,
+      generatorOutputSchema,
+      {
+        maxTokens: MAX_OUTPUT_TOKENS,
+        timeoutMs: CARD_ACTIONS_TIMEOUT_MS,
+        workspaceId,
+        usageType: 'card_actions',
+      },
+    ),
+  );
+  const { actions, preWork, rejected } = data;
+  const filtered = filterGeneratedActions(actions, { ...card, cardText, roomTools });
+  return {
+    status: 'proposed',
+    proposal: { model, ...filtered, preWork, rejected, inputTokens, outputTokens },
+  };
+}

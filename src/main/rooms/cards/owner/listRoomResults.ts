@@ -1,0 +1,91 @@
+import { getSqlite } from '#main/db/index.ts';
+import type { CardAnswerProgress, ListedCard, RoomResult } from '#shared/rooms/index.ts';
+import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import { cardActionRuns, withProgress } from '../actions/actionRuns.ts';
+import { buttonsOfCard, currentCardActionSets } from '../actions/actionSets.ts';
+import { carriesReceipt } from '../answers/binding.ts';
+import { withConnectChoices, withTeammateChoices } from '../rules/choices.ts';
+import { roomChoiceContext } from '../rules/verdicts.ts';
+import { offeredQuestions } from '../store/cardModules.ts';
+import { BOUND_CARD_ID, WORKING_RUN_STATUSES } from '../store/ownerWork.ts';
+import { cardSourceView, listRoomRecords } from '../store/records.ts';
+
+const INTERRUPTED_CARD_RUN = 'The work on this card was interrupted. Resume or dismiss it in the room.';
+
+interface CardRun {
+  cardId: string;
+  runId: string;
+  status: RunStatus;
+  error: string | null;
+  /** The bound revision, the request's id and the run's role, as a JSON list. */
+  binding: string;
+}
+
+/** The room's cards as the window shows them. Asked for every few seconds: each query serves all cards. */
+export function listRoomResults(workspaceId: string, programId: string): ListedCard[] {
+  const records = listRoomRecords(workspaceId, programId);
+  if (records.length === 0) return [];
+  const { connectContext, teammates } = roomChoiceContext(workspaceId, programId);
+  const ids = records.map(({ row }) => row.id);
+  const runs = newestRuns(workspaceId, ids);
+  const sets = currentCardActionSets(workspaceId, ids);
+  const actionRuns = cardActionRuns(workspaceId, ids);
+  const siblings = records.map(({ result }) => result);
+
+  return records.map((record) => {
+    const { row, result } = record;
+    const run = runs.get(row.id);
+    const presses = actionRuns.get(row.id) ?? [];
+    const [cardAction] = presses;
+    const proposedActions = buttonsOfCard(result, sets.get(row.id)).map((it) => withProgress(it, presses));
+    // A button's run that has reported need not have changed the card: it has not failed to.
+    const hasReported =
+      cardAction?.runId === run?.runId && (cardAction?.state === 'done' || cardAction?.state === 'not_done');
+    const answerProgress = run && !hasReported ? progressOf(run, result) : undefined;
+    const questions = offeredQuestions(workspaceId, programId, result, siblings);
+    const missing = withTeammateChoices(withConnectChoices(questions, connectContext), teammates);
+    return {
+      ...cardSourceView(record),
+      record: {
+        ...result,
+        missing,
+        proposedActions,
+        ...(cardAction && { cardAction }),
+        ...(answerProgress && { answerProgress }),
+      },
+    };
+  });
+}
+
+/** Found in the index; only the newest run of each card is read. */
+function newestRuns(workspaceId: string, cardIds: readonly string[]): Map<string, CardRun> {
+  const runs = getSqlite()
+    .prepare<[string, string], CardRun>(
+      `SELECT card.value AS cardId, run.id AS runId, run.status, run.error,
+         json_extract(run.inputs, '$.roomResultUpdate.revision', '$.roomRequestId', '$.roomWorkRole') AS binding
+       FROM json_each(?) AS card
+       CROSS JOIN workflow_runs AS run ON run.rowid = (
+         SELECT rowid FROM workflow_runs WHERE ${BOUND_CARD_ID} = card.value
+         ORDER BY start_time DESC, rowid DESC LIMIT 1)
+       WHERE +run.workspace_id = ?`,
+    )
+    .all(JSON.stringify(cardIds), workspaceId);
+  return new Map(runs.map((run) => [run.cardId, run]));
+}
+
+function progressOf(
+  { runId, status, error, binding }: CardRun,
+  card: RoomResult,
+): CardAnswerProgress | undefined {
+  const [revision, requestId, role]: [unknown, string | null, unknown] = JSON.parse(binding);
+  if (typeof revision !== 'number') return undefined;
+  const run = { runId, requestId, kind: role === 'case' ? 'case' : 'answer', runStatus: status } as const;
+  if (WORKING_RUN_STATUSES.includes(status)) return { ...run, state: 'working' };
+  if (requestId && carriesReceipt(card, runId, { revision, requestId })) return { ...run, state: 'applied' };
+  if (status === 'interrupted') return { ...run, state: 'failed', error: INTERRUPTED_CARD_RUN };
+  return {
+    ...run,
+    state: 'failed',
+    error: error || 'The room finished without updating this card. Try resolving it again.',
+  };
+}

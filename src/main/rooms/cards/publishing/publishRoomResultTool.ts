@@ -1,0 +1,100 @@
+import { z } from 'zod';
+import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { draftIssues, questionChoicesRefusal, type RoomResult } from '#shared/rooms/index.ts';
+import { logWorkCardVerdict } from '../rules/verdicts.ts';
+import { owningRoom } from '../store/owningRoom.ts';
+import { boundCard, emailIntakeCardForThread, leadRunId, resolveSource } from './cardSource.ts';
+import { PUBLICATION_JSON_SCHEMA, publicationSchema, type Publication } from './publication.ts';
+import { writeRoomCard } from './writeRoomCard.ts';
+
+const DESCRIPTION = `Put one piece of work in front of the owner as a card: a reply to review, a decision to take, something to do, or an expense to book. Call it once for each item that needs the owner, never for your own progress or for a tool that failed. It sends nothing and books nothing.
+A source item has one card: publishing the same Gmail thread or the same reference again revises that card, so give the whole card each time. When the request is about a card, publish with that card's own source.
+Ask in "missing" only what the owner alone can answer, with choices and your best guess. Example:
+{"source":{"kind":"gmail","messageId":"18c2f0"},"workType":"draft","title":"Dana asks for a delivery day","finding":"Dana wants the 40 chairs next week and asks which day suits.","missing":[{"key":"day","label":"Which day can you deliver?","options":[{"value":"tue","label":"Tuesday"},{"value":"thu","label":"Thursday"}],"suggested":"tue"}]}`;
+
+export const publishRoomResultTool: ToolDefinition = {
+  name: 'publish_room_result',
+  description: DESCRIPTION,
+  inputSchema: PUBLICATION_JSON_SCHEMA,
+  sideEffects: 'internal_write',
+  sideEffectClass: 'write',
+  permissionCategory: 'write_artifacts',
+  reliability: 'idempotent_write',
+  parallelSafe: false,
+  complianceLevel: 'complete',
+  userOnlyInputs: [],
+  outputSchema: z.object({ id: z.string(), sourceItemId: z.string() }),
+  mockResponse: {
+    id: 'sample-result',
+    sourceItemId: 'sample-item',
+    revision: 1,
+    status: 'needs_review',
+    isNew: true,
+  },
+  async execute(input, context) {
+    const { workspaceId } = context;
+    const { programId } = owningRoom(context);
+    const { data: publication, error } = parseInput(publicationSchema, input);
+    if (!publication) return { error: `Not saved: ${error}. Correct this and publish the card again.` };
+    const refusal = questionChoicesRefusal(publication.missing);
+    if (refusal) return { error: refusal };
+
+    const item = await resolveSource(context, programId, publication);
+    const { sourceItemId, gmail } = item;
+    const intakeCardId = gmail && emailIntakeCardForThread(workspaceId, programId, gmail.threadId);
+    if (intakeCardId) {
+      const notes = ["The room's email intake already has a card for this thread. It was left as it is."];
+      return { id: intakeCardId, sourceItemId, isNew: false, notes };
+    }
+
+    // The run may have been stopped, or the room reset, while Gmail was read.
+    context.signal?.throwIfAborted();
+    const sessionId = owningRoom(context).session.id;
+    const written = writeRoomCard(context, { programId, sessionId }, publication, item);
+    if ('error' in written) return { error: `${written.error} Its card is ${written.id}.` };
+    const { id, isNew, card } = written;
+    const { workCardVerdict: verdict } = card;
+    if (verdict?.aboutTheApp) {
+      const entry = { workspaceId, programId, verdict, cardId: id, runId: leadRunId(context) };
+      logWorkCardVerdict({ ...entry, path: 'publication', enforced: false });
+    }
+    const notes = notesOn(context, publication, id, card);
+    const { revision, status } = card;
+    return {
+      id,
+      sourceItemId: card.sourceItemId,
+      revision,
+      status,
+      isNew,
+      ...(notes.length > 0 && { notes }),
+    };
+  },
+};
+
+/** What the agent can still mend in this turn. */
+function notesOn(
+  context: ToolExecutionContext,
+  { source, draft }: Publication,
+  id: string,
+  card: RoomResult,
+): string[] {
+  const notes: string[] = [];
+  if (card.draft !== draft) notes.push('The owner has edited the draft, and their text was kept.');
+  else if (card.workType === 'draft' && (draft || card.missing.length === 0))
+    notes.push(...draftIssues({ ...card, missing: [] }));
+
+  if (source.kind === 'gmail' && card.gmail && card.gmail.messageId !== source.messageId) {
+    notes.push(
+      `The newest message of this thread is ${card.gmail.messageId}, and a reply answers that one. If you have not read it, read it and publish again.`,
+    );
+  }
+  const bound = boundCard(context, card.programId);
+  if (bound && bound.row.id !== id) {
+    const { source: own } = bound.result;
+    const name = own.kind === 'gmail' ? { messageId: own.messageId } : { reference: own.reference };
+    notes.push(
+      `This is another card than the one that the request is about. To revise that one, publish with the source ${JSON.stringify({ kind: own.kind, ...name })}.`,
+    );
+  }
+  return notes;
+}

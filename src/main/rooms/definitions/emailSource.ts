@@ -1,0 +1,94 @@
+import { mcpBridge } from '#main/connections/index.ts';
+import { timestamp } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { DEFAULT_EMAIL_SOURCE_KEY } from '#shared/rooms/index.ts';
+import { connectionRow } from '../cards/replies/sourceConnection.ts';
+import { integrationIdOf, isUsable } from '../setup/accounts.ts';
+import { selectProgramRoomSetupConnection, verifyProgramRoomSetupConnection } from '../setup/bindings.ts';
+import { afterActivatedSetupBindingChange } from '../setup/creation/activation.ts';
+import { getActivatedProgramRoomSetup } from '../setup/drafts.ts';
+import { getProgramRoomSetupReadiness } from '../setup/readiness.ts';
+import { upsertProgramSourceBinding } from '../setup/sources.ts';
+import { localProgramDefinition } from './programs.ts';
+import { ensureDefaultRoomBackground, liftRoomBackgroundHold } from '../jobs/background/configure.ts';
+import { INBOX_NOT_READY, INBOX_UNAVAILABLE } from '../jobs/background/policy.ts';
+import { keepingAcceptedScope } from '../jobs/background/scope.ts';
+
+const log = createLogger('programs');
+
+const integrationId = 'google-workspace';
+const READ_TOOLS = ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_list_labels'];
+
+const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
+
+/** Proves with a harmless call that the account reads Gmail, and says what else it may do. */
+async function checkGmail(connectionId: string) {
+  const connection = connectionRow(connectionId);
+  if (!connection || !isUsable(connection) || integrationIdOf(connection) !== integrationId) {
+    throw refusal('Connect or reconnect Gmail before checking access.');
+  }
+  const offered = mcpBridge.getToolsForConnection(connectionId);
+  const isReady = (tool: string) =>
+    offered.some(({ name }) => name === tool) && !connection.disabledTools?.includes(tool);
+  if (!READ_TOOLS.every(isReady)) {
+    throw refusal('Enable Gmail search, read, thread, and label access for this connection first.');
+  }
+  const { isError } = await mcpBridge.callToolDetailed(connectionId, 'gmail_list_labels', {});
+  if (isError) throw refusal('Gmail access could not be verified. Reconnect and try again.');
+
+  const holds = (scope: string) =>
+    (connection.oauthScopes ?? []).some((held) => held === scope || held.endsWith(`/${scope}`));
+  return {
+    readReady: true,
+    sendReady: isReady('gmail_reply_checked') && (holds('gmail.send') || holds('gmail.modify')),
+    markReadReady: isReady('gmail_mark_read') && holds('gmail.modify'),
+  };
+}
+
+/** Jobs of the room that wait for Gmail get this account. */
+async function repairSetup(workspaceId: string, programId: string, connectionId: string): Promise<void> {
+  const setup = getActivatedProgramRoomSetup(workspaceId, programId);
+  if (!setup) return;
+  const revision = { workspaceId, setupId: setup.id, expectedRevision: setup.currentRevision };
+  if (!getProgramRoomSetupReadiness(revision).items.some((item) => item.integrationId === integrationId))
+    return;
+  selectProgramRoomSetupConnection({ ...revision, integrationId, connectionId });
+  await verifyProgramRoomSetupConnection({ ...revision, integrationId });
+  await afterActivatedSetupBindingChange(workspaceId, setup.id);
+}
+
+/** Checks a Google connection and, for a program, makes it the room's mail source. Without one nothing is stored. */
+export async function verifyEmailSource(input: {
+  workspaceId: string;
+  connectionId: string;
+  programId?: string | undefined;
+  sourceKey?: string | undefined;
+}) {
+  const { workspaceId, connectionId, programId } = input;
+  const config = await checkGmail(connectionId);
+  const checkedAt = timestamp();
+  if (programId) {
+    const sourceKey =
+      input.sourceKey ??
+      localProgramDefinition(workspaceId, programId)?.workContract?.sourceKey ??
+      DEFAULT_EMAIL_SOURCE_KEY;
+    keepingAcceptedScope({ workspaceId, programId }, () =>
+      upsertProgramSourceBinding({
+        workspaceId,
+        programId,
+        sourceKey,
+        connectionId,
+        integrationId,
+        verifiedAt: checkedAt,
+        config,
+      }),
+    );
+    await repairSetup(workspaceId, programId, connectionId).catch((err: unknown) =>
+      log.warn({ err, workspaceId, programId }, 'Setup binding for Gmail could not be updated'),
+    );
+    liftRoomBackgroundHold({ workspaceId, programId }, [INBOX_NOT_READY, INBOX_UNAVAILABLE]);
+    ensureDefaultRoomBackground(workspaceId, programId);
+  }
+  return { connectionId, checkedAt, ...config };
+}

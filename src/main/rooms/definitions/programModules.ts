@@ -1,0 +1,149 @@
+import type { ProgramModuleTools } from '#main/contracts/rooms.ts';
+import type { QueryBuilder } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { RoomMoment } from '#shared/rooms/index.ts';
+
+const log = createLogger('programs');
+
+type Stop = () => void;
+
+export interface ProgramCycleSummary {
+  ran: boolean;
+  note: string | null;
+  counts: Record<string, number>;
+}
+
+export interface ProgramWorkView {
+  senderCards?: unknown;
+  statusLines: string[];
+  firstRun: {
+    phase: 'waiting' | 'running' | 'finished';
+    message: string | null;
+    canReviewMore: boolean;
+    reviewMoreLabel: string;
+    startedAt: string | null;
+    startMessage: string | null;
+    finishedAt: string | null;
+  };
+}
+
+export interface SourceWriteRequest {
+  workspaceId: string;
+  cardId: string;
+  action: 'send' | 'mark_read';
+  messageIds: string[];
+}
+
+export interface SourceWriteGuard {
+  /** The write must not happen; the owner reads this sentence. */
+  refuse?: string;
+  /** Called once, when the write has ended. */
+  settle?(outcome: 'done' | 'failed' | 'unconfirmed', detail?: { sentMessageId?: string }): void;
+}
+
+/** The code that one program brings to its room. Rooms reach a program only through this. */
+export interface ProgramModule {
+  programId: string;
+  /** The tools that it owns: no other room is offered them. */
+  tools: readonly string[];
+  /** Whether it serves the workspace's room. Absent: always. */
+  isActive?(workspaceId: string): boolean;
+  /** Starts its background work. */
+  start(): Stop | void;
+  /** `block` joins the prompt of the room's agents. */
+  roomContext(workspaceId: string): {
+    block: string;
+    addTools: readonly string[];
+    removeTools: readonly string[];
+  };
+  /** One round of the room's routine work, in place of an agent's run. */
+  runCycle(request: {
+    workspaceId: string;
+    trigger: 'manual' | 'schedule' | 'open';
+    reviewMore?: boolean;
+  }): Promise<ProgramCycleSummary>;
+  workView(workspaceId: string): ProgramWorkView;
+  beforeSourceWrite?(write: SourceWriteRequest): SourceWriteGuard | undefined;
+  /** The buttons that it puts on a card itself. */
+  cardButtons?(workspaceId: string, cardId: string): readonly { label: string }[];
+  /** What its own model calls cost since then; it counts against the room's budget. */
+  spentCredits?(workspaceId: string, roomId: string, periodStart: string): number;
+  /** The named counts of its hub. */
+  hubCounts?(workspaceId: string): Record<string, number>;
+  /** How much entered its pipeline from that time on, and before the other. */
+  countNew?(workspaceId: string, from: string, before?: string): number;
+  /** The moment that says which of its sources cannot be read. */
+  sourcesBlockedMoment?(workspaceId: string): Omit<RoomMoment, 'persona' | 'text'> | null;
+  /** Removes what it keeps for the room, inside the caller's transaction, active or not. */
+  forgetRoom?(db: QueryBuilder, room: { workspaceId: string; keepConfiguration: boolean }): void;
+  /** Likewise for a connection that is removed. The cards that it names are deleted for it. */
+  forgetConnection?(db: QueryBuilder, connection: { connectionId: string }): { cardIds: string[] };
+}
+
+/** Of a program whose routine work stays with its agents and playbooks. */
+export type PipelineModule = Pick<
+  ProgramModule,
+  | 'programId'
+  | 'spentCredits'
+  | 'hubCounts'
+  | 'countNew'
+  | 'sourcesBlockedMoment'
+  | 'forgetRoom'
+  | 'forgetConnection'
+>;
+
+const modules = new Map<string, ProgramModule | PipelineModule>();
+const hasCycle = (module: ProgramModule | PipelineModule): module is ProgramModule => 'runCycle' in module;
+let isStarted = false;
+
+/** Returns what takes the module away again. */
+export function registerProgramModule(module: ProgramModule | PipelineModule): Stop {
+  modules.set(module.programId, module);
+  return () => {
+    if (modules.get(module.programId) === module) modules.delete(module.programId);
+  };
+}
+
+export const registeredProgramModules = (): PipelineModule[] => [...modules.values()];
+
+export const registeredProgramModule = (programId: string): PipelineModule | undefined =>
+  modules.get(programId);
+
+/** The module that does the routine work of the program's room in this workspace. */
+export function programModule(workspaceId: string, programId: string): ProgramModule | undefined {
+  const module = modules.get(programId);
+  return module && hasCycle(module) && module.isActive?.(workspaceId) !== false ? module : undefined;
+}
+
+/** A module's tools are offered only in its own room, and only while its context adds them. */
+export function programModuleTools(workspaceId: string, programId?: string): ProgramModuleTools {
+  const active = programId ? programModule(workspaceId, programId) : undefined;
+  const context = active?.roomContext(workspaceId);
+  const owned = new Set(
+    registeredProgramModules()
+      .filter(hasCycle)
+      .flatMap(({ tools }) => tools),
+  );
+  const adds = (tool: string) => Boolean(active?.tools.includes(tool) && context?.addTools.includes(tool));
+  return { adds, allows: (tool) => !context?.removeTools.includes(tool) && (!owned.has(tool) || adds(tool)) };
+}
+
+/** A second call starts nothing. */
+export function startProgramModules(): Stop {
+  if (isStarted) return () => {};
+  isStarted = true;
+  const stops = registeredProgramModules()
+    .filter(hasCycle)
+    .map((module) => {
+      try {
+        return module.start();
+      } catch (err) {
+        log.error({ err, programId: module.programId }, 'A program module failed to start');
+        return undefined;
+      }
+    });
+  return () => {
+    for (const stop of stops.toReversed()) stop?.();
+    isStarted = false;
+  };
+}

@@ -1,0 +1,73 @@
+import { programDirectory } from '#main/contracts/programDirectory.ts';
+import { roomFiles } from '#main/contracts/roomFiles.ts';
+import { programRooms } from '#main/contracts/rooms.ts';
+import { roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
+import { provide } from '#main/contracts/service.ts';
+import { renderCharterBlock } from '#main/engine/index.ts';
+import { personaForAgent, programOwnsRfpPipeline, type ProgramDefinition } from '#shared/rooms/index.ts';
+import { roomAddsVendorsOnApproval } from '../cards/answers/vendorRule.ts';
+import { renderReviewContext } from '../reviews/reviewContext.ts';
+import { directSessionMaterialRefs } from '../workspace/crew/directThreads.ts';
+import {
+  getArchivedProgramIdForPlaybook,
+  getPausedProgramIdForPlaybook,
+  resolveProgramIdForPlaybook,
+} from '../workspace/crew/playbookPrograms.ts';
+import { renderProgramKnowledge } from '../workspace/knowledgeBlock.ts';
+import { addMaterial, materialContextRefs, materialRefsForPlaybook } from '../workspace/materials.ts';
+import { boundConnectionIds, getProgramRoomAccessSet, programRoomCanReadEntity } from './accessSet.ts';
+import { programModule, programModuleTools } from './programModules.ts';
+import { localProgramDefinition, localStoredProgram } from './programs.ts';
+import { programRoomIncludesAgent } from './roomAgents.ts';
+import { programForRoomSession } from './roomBinding.ts';
+
+/** What every turn in a room is told: the owner's charter, how the program works, and the room's knowledge. */
+const roomBriefing = (workspaceId: string, programId: string): string =>
+  [
+    renderCharterBlock(workspaceId, programId),
+    programModule(workspaceId, programId)?.roomContext(workspaceId).block ??
+      renderReviewContext(workspaceId, programId),
+    renderProgramKnowledge(workspaceId, programId),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+
+const hasProgram = (workspaceId: string, programId: string) =>
+  localProgramDefinition(workspaceId, programId) !== undefined;
+
+/** Answers what lower areas ask about programs. Returns what takes that back. */
+export function providePrograms(): () => void {
+  const stops = [
+    provide(programDirectory, {
+      hasProgram,
+      roomName: (workspaceId, programId) => localProgramDefinition(workspaceId, programId)?.name,
+    }),
+    provide(programRooms, {
+      boundConnectionIds,
+      roomAddsVendorsOnApproval,
+      getProgramRoomAccessSet,
+      programRoomCanReadEntity,
+      programModuleTools,
+      programOwnsRfpPipeline,
+    }),
+    provide(roomPrograms, {
+      localProgramDefinition,
+      programForRoomSession,
+      programRoomIncludesAgent,
+      personaForAgent: (agent, program: ProgramDefinition, workspaceId) =>
+        personaForAgent(agent, program, localStoredProgram(workspaceId, program.id)?.personas),
+      programIdForPlaybook: resolveProgramIdForPlaybook,
+      isPlaybookOnHold: (workspaceId, playbookId) =>
+        Boolean(
+          getPausedProgramIdForPlaybook(workspaceId, playbookId) ??
+          getArchivedProgramIdForPlaybook(workspaceId, playbookId),
+        ),
+      roomBriefing,
+    }),
+    provide(roomMaterials, { materialContextRefs, materialRefsForPlaybook, directSessionMaterialRefs }),
+    provide(roomFiles, { hasProgram, addDocument: addMaterial }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

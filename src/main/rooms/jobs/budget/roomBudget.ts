@@ -1,0 +1,127 @@
+import { and, eq, sql } from 'drizzle-orm';
+import {
+  getDb,
+  perConnection,
+  programRoomBudgetReservations as reservations,
+  programRoomBudgets,
+  programRoomInstances,
+  timestamp,
+} from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import {
+  MAX_ROOM_BUDGET_CREDITS,
+  MIN_ROOM_BUDGET_CREDITS,
+  type ProgramRoomBudget,
+} from '#shared/rooms/index.ts';
+import { registeredProgramModule } from '../../definitions/programModules.ts';
+import { DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS } from './limits.ts';
+
+interface Room {
+  workspaceId: string;
+  programId: string;
+  roomId: string;
+}
+
+const MICRO = 1_000_000;
+
+/** Credits are added and compared as whole millionths: as floats, 0.1 + 0.2 does not fit into 0.3. */
+export const microCredits = (credits: number): number => Math.round(credits * MICRO);
+
+/** The start of the owner's calendar month, written like the times of usage rows. */
+export const currentRoomBudgetPeriod = (now = new Date()): string =>
+  new Date(now.getFullYear(), now.getMonth(), 1).toISOString();
+
+function roomOf(workspaceId: string, programId: string): Room {
+  const row = getDb()
+    .select({ roomId: programRoomInstances.id })
+    .from(programRoomInstances)
+    .where(
+      and(eq(programRoomInstances.workspaceId, workspaceId), eq(programRoomInstances.programId, programId)),
+    )
+    .get();
+  if (!row) throw new ServiceError('PRECONDITION_FAILED', 'Open this room before configuring its budget');
+  return { workspaceId, programId, ...row };
+}
+
+function ensureBudget({ workspaceId, roomId }: Room) {
+  const read = () =>
+    getDb()
+      .select()
+      .from(programRoomBudgets)
+      .where(and(eq(programRoomBudgets.roomId, roomId), eq(programRoomBudgets.workspaceId, workspaceId)))
+      .get();
+  const stored = read();
+  if (stored) return stored;
+  const monthlyLimitCredits = DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS;
+  getDb()
+    .insert(programRoomBudgets)
+    .values({ roomId, workspaceId, monthlyLimitCredits, updatedAt: timestamp() })
+    .onConflictDoNothing()
+    .run();
+  const written = read();
+  if (!written) throw new Error('Room budget could not be initialized');
+  return written;
+}
+
+const totalsByStatus = perConnection(() => {
+  const { roomId, periodStart, status, settledCredits, reservedCredits } = reservations;
+  const micro = sql<number>`total(round(coalesce(${settledCredits}, ${reservedCredits}) * ${sql.raw(String(MICRO))}))`;
+  return getDb()
+    .select({ status, micro })
+    .from(reservations)
+    .where(and(eq(roomId, sql.placeholder('roomId')), eq(periodStart, sql.placeholder('periodStart'))))
+    .groupBy(status)
+    .prepare();
+});
+
+/** In micro-credits. */
+function readTotals(roomId: string, periodStart: string): { spent: number; reserved: number } {
+  const totals = { spent: 0, reserved: 0 };
+  for (const { status, micro } of totalsByStatus().all({ roomId, periodStart })) {
+    totals[status === 'settled' ? 'spent' : 'reserved'] += micro;
+  }
+  return totals;
+}
+
+/** What the program's own code spent in the room, outside of runs; also if it has been switched off since. */
+const moduleSpentCredits = ({ workspaceId, programId, roomId }: Room, periodStart: string): number =>
+  registeredProgramModule(programId)?.spentCredits?.(workspaceId, roomId, periodStart) ?? 0;
+
+export function readRoomBudget(room: Room): ProgramRoomBudget {
+  const { monthlyLimitCredits: limit, updatedAt } = ensureBudget(room);
+  const periodStart = currentRoomBudgetPeriod();
+  const { spent: settled, reserved } = readTotals(room.roomId, periodStart);
+  const spent = settled + microCredits(moduleSpentCredits(room, periodStart));
+  return {
+    roomId: room.roomId,
+    programId: room.programId,
+    monthlyLimitCredits: limit > 0 ? limit : null,
+    spentCredits: spent / MICRO,
+    reservedCredits: reserved / MICRO,
+    remainingCredits: limit > 0 ? Math.max(0, microCredits(limit) - spent - reserved) / MICRO : null,
+    periodStart,
+    updatedAt,
+  };
+}
+
+export const getProgramRoomBudget = (workspaceId: string, programId: string): ProgramRoomBudget =>
+  readRoomBudget(roomOf(workspaceId, programId));
+
+/** Null takes the limit away. */
+export function setProgramRoomBudget(
+  workspaceId: string,
+  programId: string,
+  limit: number | null,
+): ProgramRoomBudget {
+  if (limit !== null && !(limit >= MIN_ROOM_BUDGET_CREDITS && limit <= MAX_ROOM_BUDGET_CREDITS)) {
+    throw new ServiceError('BAD_REQUEST', 'Room monthly budget must be between 0.01 and 1,000,000 credits');
+  }
+  const room = roomOf(workspaceId, programId);
+  const set = { monthlyLimitCredits: limit ?? 0, updatedAt: timestamp(), updatedByKind: 'local_owner' };
+  getDb()
+    .insert(programRoomBudgets)
+    .values({ roomId: room.roomId, workspaceId, ...set })
+    .onConflictDoUpdate({ target: programRoomBudgets.roomId, set })
+    .run();
+  return readRoomBudget(room);
+}

@@ -1,0 +1,96 @@
+/** The hooks that fire a job. They are written in the transaction of the job's row, so the two never disagree. */
+import { and, eq, sql } from 'drizzle-orm';
+import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
+import { scheduler } from '#main/contracts/scheduler.ts';
+import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { ProgramRoomCadence } from '#shared/rooms/index.ts';
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { acceptedEntryOf, writeJob, type JobRow } from './jobRows.ts';
+
+const SOURCE = 'program_room_responsibility';
+
+const hooksOf = ({ workspaceId, playbookId }: JobRow) =>
+  and(eq(hooks.workspaceId, workspaceId), eq(hooks.playbookId, playbookId));
+
+/** Only an interval has the playbook's automatic hook. */
+export const triggerOf = ({ mode, schedule, timezone }: ProgramRoomCadence): TriggerConfig =>
+  mode === 'interval'
+    ? { type: 'schedule', enabled: true, schedule, ...(timezone && { timezone }) }
+    : { type: 'manual', enabled: false };
+
+/** For a new job, or one whose cadence has changed. Switch them on or off afterwards. */
+export function replaceJobHooks(job: JobRow): void {
+  const { id, workspaceId, programId, playbookId, title, kind } = job;
+  const { cadence } = acceptedEntryOf(job);
+  const db = getDb();
+  db.delete(hooks).where(hooksOf(job)).run();
+  if (cadence.mode === 'event') {
+    const action = { type: 'run_playbook' as const, playbookId };
+    const add = (hook: Pick<typeof hooks.$inferInsert, 'name' | 'type' | 'config' | 'triggerEvent'>) =>
+      db
+        .insert(hooks)
+        .values({
+          ...hook,
+          id: generateId(),
+          workspaceId,
+          playbookId,
+          action,
+          source: SOURCE,
+          createdAt: timestamp(),
+        })
+        .run();
+    const config = { programId, responsibilityId: id, responsibilityKind: kind };
+    add({ name: `Room: ${title}`, type: 'event', triggerEvent: 'program.room.work_changed', config });
+    const { schedule: cron, timezone } = cadence;
+    if (cron)
+      add({
+        name: `Room check: ${title}`,
+        type: 'schedule',
+        config: { cron, ...(timezone && { timezone }), catchUpMissed: true },
+      });
+  }
+  playbookTriggers.syncPlaybookTrigger(playbookId, title, triggerOf(cadence), workspaceId);
+  const first = db
+    .select({ id: hooks.id })
+    .from(hooks)
+    .where(hooksOf(job))
+    .orderBy(sql`rowid`)
+    .get();
+  writeJob(id, { hookId: first?.id ?? null });
+}
+
+/** False for a job without hooks. Once they are on again, failures count anew. */
+export function switchJobHooks(job: JobRow, active: boolean): boolean {
+  const { workspaceId, playbookId, title } = job;
+  const db = getDb();
+  const afresh = { consecutiveDependencyFailureCount: 0, dependencyBlockerReason: null };
+  const { changes } = db
+    .update(hooks)
+    .set({ active, ...(active && afresh) })
+    .where(hooksOf(job))
+    .run();
+  if (active) {
+    db.update(playbooks)
+      .set({ consecutiveFailures: 0, recurrencePausedAt: null })
+      .where(eq(playbooks.id, playbookId))
+      .run();
+    // It keeps the hooks off when the room's background checks have taken the playbook over.
+    playbookTriggers.syncPlaybookTrigger(
+      playbookId,
+      title,
+      triggerOf(acceptedEntryOf(job).cadence),
+      workspaceId,
+    );
+  }
+  scheduler.reload();
+  return changes > 0;
+}
+
+/** Until it is activated again from the accepted setup. */
+export function blockJob(job: JobRow, blockedReason: string): void {
+  getDb().transaction(() => {
+    writeJob(job.id, { status: 'blocked', blockedReason });
+    switchJobHooks(job, false);
+  });
+}

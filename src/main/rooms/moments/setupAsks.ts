@@ -1,0 +1,135 @@
+/** What a room asks of the owner before it runs well: one thing at a time. */
+import { isSetupStepResolved } from '#main/db/index.ts';
+import { listStateCandidates } from '#main/knowledge/index.ts';
+import { getProgramFlag } from '#main/lib/index.ts';
+import { findPackScheduledPlaybook } from '#main/packs/index.ts';
+import {
+  programOwnsRfpPipeline,
+  programScheduleLabel,
+  type MomentDoor,
+  type MomentPayload,
+  type RoomFirstUse,
+  type RoomFirstUseKey,
+  type RoomSetupStep,
+} from '#shared/rooms/index.ts';
+import { isProgramPaused } from '../definitions/charterRow.ts';
+import { roomBackgroundChecksEnabled } from '../jobs/background/policy.ts';
+import { getSetupEligibleAt } from '../setup/firstUse.ts';
+import { roomSetupInterviewEnabled, roomSetupInterviewRunning } from '../setup/interview/running.ts';
+import { deriveRoomSetupSteps } from '../setup/steps.ts';
+import { isActiveRun, type ScanRun } from '../workspace/activity/scans.ts';
+import type { MomentFacts, SpeakingRoom } from './templates.ts';
+
+const notNow = (firstUseKey: RoomFirstUseKey): MomentDoor => ({
+  id: 'not-now',
+  label: 'Not now',
+  kind: 'decline_ask',
+  firstUseKey,
+  tone: 'ghost',
+});
+
+const FIRST_DOORS: Record<'source' | 'goal' | 'priorities', Omit<MomentDoor, 'tone'>> = {
+  source: { id: 'open-sources', label: 'Open sources', kind: 'open_sources' },
+  goal: { id: 'set-goal', label: 'Set the goal', kind: 'open_panel', panel: 'about' },
+  priorities: { id: 'add-rule', label: 'Tell the room', kind: 'prefill', text: 'From now on, always ' },
+};
+
+function askFor(
+  { workspaceId, program }: SpeakingRoom,
+  { step, webAccess, packInput, sourceLabel }: RoomSetupStep,
+  openedAt: string,
+): MomentFacts[] {
+  const ask = (key: string, at: string, facts: MomentPayload, doors: MomentDoor[]): MomentFacts[] => [
+    { id: `setup:${program.id}:${key}`, type: 'setup_ask', at, payload: { step, ...facts }, doors },
+  ];
+  if (webAccess) {
+    const { responsibilityId, title, reason, proposedAt } = webAccess;
+    return ask(`${step}:${responsibilityId}`, proposedAt, { webAccess: { title, reason } }, [
+      {
+        id: 'grant-web',
+        label: 'Give web access',
+        kind: 'grant_web_access',
+        responsibilityId,
+        tone: 'primary',
+      },
+      { id: 'decline-web', label: 'Not now', kind: 'decline_web_access', responsibilityId, tone: 'ghost' },
+    ]);
+  }
+  if (packInput) {
+    const { packId, inputName, question, placeholder, saveLabel: label } = packInput;
+    return ask(`${step}:${packId}:${inputName}`, openedAt, { question }, [
+      {
+        id: 'save-input',
+        label,
+        kind: 'save_setup_input',
+        packId,
+        inputName,
+        placeholder,
+        runLabel: `${label} and run`,
+      },
+    ]);
+  }
+  // The interview asks for the rest, and what the owner has skipped there is not asked again.
+  const isOurs =
+    !roomSetupInterviewEnabled(workspaceId) && getProgramFlag(workspaceId, 'programs.roomSetupConversation');
+  if (!isOurs || step === 'web_access' || step === 'pack_input') return [];
+  const at = getSetupEligibleAt(workspaceId, program.id)[step] ?? openedAt;
+  if (Date.parse(at) > Date.now()) return [];
+  return ask(step, at, sourceLabel ? { sourceLabel } : {}, [
+    { ...FIRST_DOORS[step], tone: 'primary' },
+    notNow(step),
+  ]);
+}
+
+/** Asked once the owner has seen what a run brings, and nothing else is waiting. */
+function scheduleAsk({ workspaceId, program }: SpeakingRoom, runs: readonly ScanRun[]): MomentFacts[] {
+  const finishedAt = runs.find(({ status }) => status.startsWith('completed'))?.endTime;
+  if (!finishedAt || runs.some(isActiveRun)) return [];
+  const scheduled = program.contributingPackIds.flatMap((packId) => {
+    const found = findPackScheduledPlaybook(workspaceId, packId);
+    return found ? { ...found, packId } : [];
+  });
+  const off = scheduled.find(({ enabled }) => !enabled);
+  if (
+    !off ||
+    isProgramPaused(workspaceId, program.id) ||
+    roomBackgroundChecksEnabled(workspaceId, program.id) ||
+    roomSetupInterviewRunning(workspaceId, program.id) ||
+    // The first run's own question is about that program's scan alone.
+    (programOwnsRfpPipeline(program.id) && isSetupStepResolved(workspaceId, 'digest')) ||
+    (program.usesCompanyState && listStateCandidates(workspaceId).length > 0)
+  ) {
+    return [];
+  }
+  return [
+    {
+      id: `setup:${program.id}:direvi`,
+      type: 'direvi_ask',
+      at: new Date(Date.parse(finishedAt) + 1).toISOString(),
+      payload: { step: 'direvi', schedule: programScheduleLabel(off.schedule) },
+      doors: [
+        {
+          id: 'enable-schedule',
+          label: 'Turn on the schedule',
+          kind: 'enable_schedule',
+          packId: off.packId,
+          tone: 'primary',
+        },
+        notNow('direvi'),
+      ],
+    },
+  ];
+}
+
+export function setupAsks(
+  room: SpeakingRoom,
+  firstUse: RoomFirstUse,
+  runs: readonly ScanRun[],
+  openedAt: string,
+): MomentFacts[] {
+  const open = deriveRoomSetupSteps(room.workspaceId, room.program, firstUse).find(
+    ({ applies, resolved, declined }) => applies && !resolved && !declined,
+  );
+  const asks = open ? askFor(room, open, openedAt) : [];
+  return asks.length > 0 || firstUse.direviDeclined ? asks : scheduleAsk(room, runs);
+}

@@ -1,0 +1,143 @@
+import { and, count, eq, inArray, notInArray } from 'drizzle-orm';
+import { getConnectionCredential, QUICKBOOKS_REALM_ID } from '#main/connections/index.ts';
+import {
+  connections,
+  feedItems,
+  getDb,
+  programRoomInstances as rooms,
+  programRoomSetups as setups,
+  programSourceBindings as bindings,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { cardField, cardsOf } from '../cards/store/records.ts';
+import { localStoredProgram } from '../definitions/programs.ts';
+import { roomRow, roomRowById } from '../definitions/roomBinding.ts';
+import { runInput } from './requestRows.ts';
+
+/** An accounting room works through its expense cards by itself, one case run for each. */
+
+const QUICKBOOKS_SOURCE_KEYS = ['quickbooks-company', 'quickbooks'];
+
+const expenseCardsOf = (workspaceId: string, programId: string) =>
+  and(
+    cardsOf(workspaceId),
+    eq(cardField('programId'), programId),
+    eq(cardField('workType'), 'expense_candidate'),
+  );
+
+export function selectedRoomQuickBooksBinding(workspaceId: string, programId: string) {
+  const found = getDb()
+    .select()
+    .from(bindings)
+    .where(
+      and(
+        eq(bindings.workspaceId, workspaceId),
+        eq(bindings.programId, programId),
+        eq(bindings.integrationId, 'quickbooks'),
+        inArray(bindings.sourceKey, QUICKBOOKS_SOURCE_KEYS),
+      ),
+    )
+    .all();
+  return found.find(({ sourceKey }) => sourceKey === QUICKBOOKS_SOURCE_KEYS[0]) ?? found[0];
+}
+
+/** The company that a connection is signed in to now. Its name would not tell two companies apart. */
+export const quickBooksCompanyOf = (connectionId: string): string | null =>
+  getConnectionCredential(connectionId, QUICKBOOKS_REALM_ID);
+
+export function roomQuickBooksCompany(workspaceId: string, programId: string): string | null {
+  const binding = selectedRoomQuickBooksBinding(workspaceId, programId);
+  return binding ? quickBooksCompanyOf(binding.connectionId) : null;
+}
+
+/** The room's QuickBooks connection, while it is up. */
+export function connectedAccountId(workspaceId: string, programId: string): string | undefined {
+  const binding = selectedRoomQuickBooksBinding(workspaceId, programId);
+  const account =
+    binding && getDb().select().from(connections).where(eq(connections.id, binding.connectionId)).get();
+  return account?.status === 'connected' && !account.revoked ? account.id : undefined;
+}
+
+/** A ready-made room has no setup to accept: installing it was that. */
+export const READY_MADE_SETUP = 0;
+
+export const acceptedSetupRevision = (workspaceId: string, programId: string): number | undefined =>
+  getDb()
+    .select({ revision: setups.currentRevision })
+    .from(setups)
+    .where(
+      and(
+        eq(setups.workspaceId, workspaceId),
+        eq(setups.activatedProgramId, programId),
+        eq(setups.status, 'activated'),
+      ),
+    )
+    .get()?.revision ?? (localStoredProgram(workspaceId, programId) ? undefined : READY_MADE_SETUP);
+
+/** A case starts only with the plan that was built for the room's present setup and account. */
+export function automaticCaseMayStart(runId: string): boolean {
+  const { workspaceId, roomId, playbookId } = runs;
+  const run = getDb()
+    .select({ workspaceId, roomId, playbookId, isAskedFor: runInput('roomCaseExplicitContinue') })
+    .from(runs)
+    .where(and(eq(runs.id, runId), eq(runs.status, 'queued'), eq(runInput('roomWorkRole'), 'case')))
+    .get();
+  if (!run) return true;
+  const room = roomRowById(run.workspaceId, run.roomId ?? '');
+  return (
+    room?.resolverPlaybookId === run.playbookId &&
+    (room.queueProcessingEnabled || Boolean(run.isAskedFor)) &&
+    acceptedSetupRevision(room.workspaceId, room.programId) === room.resolverSetupRevision &&
+    connectedAccountId(room.workspaceId, room.programId) === room.resolverConnectionId
+  );
+}
+
+const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
+
+function openedRoom(workspaceId: string, programId: string) {
+  const room = roomRow(workspaceId, programId);
+  if (!room) throw refusal('Open this room before processing its work.');
+  return room;
+}
+
+export function getProgramRoomQueueState(workspaceId: string, programId: string) {
+  const {
+    queueProcessingEnabled: enabled,
+    queueAdopted: adopted,
+    activeRunId,
+  } = openedRoom(workspaceId, programId);
+  const isOpen = notInArray(cardField('status'), ['completed', 'deferred', 'sending', 'unconfirmed']);
+  const open = getDb()
+    .select({ cards: count() })
+    .from(feedItems)
+    .where(and(expenseCardsOf(workspaceId, programId), isOpen))
+    .get();
+  return { enabled, adopted, activeRunId, pending: open?.cards ?? 0 };
+}
+
+export function setProgramRoomQueueProcessing(workspaceId: string, programId: string, enabled: boolean) {
+  const room = openedRoom(workspaceId, programId);
+  if (enabled && acceptedSetupRevision(workspaceId, programId) === undefined) {
+    throw refusal("Accept this room's accounting setup before processing its queue.");
+  }
+  if (enabled && !connectedAccountId(workspaceId, programId)) {
+    throw refusal('Select a connected QuickBooks account for this room before processing its queue.');
+  }
+  getDb()
+    .update(rooms)
+    .set({ queueProcessingEnabled: enabled, ...(enabled && { queueAdopted: true }) })
+    .where(and(eq(rooms.id, room.id), eq(rooms.queueProcessingEnabled, room.queueProcessingEnabled)))
+    .run();
+  return getProgramRoomQueueState(workspaceId, programId);
+}
+
+/** A change of such a card fires none of the room's jobs. */
+export function expenseCardHandledByQueue(workspaceId: string, programId: string, cardId: string): boolean {
+  if (!roomRow(workspaceId, programId)?.queueProcessingEnabled) return false;
+  const card = getDb()
+    .select({ id: feedItems.id })
+    .from(feedItems)
+    .where(and(eq(feedItems.id, cardId), expenseCardsOf(workspaceId, programId)));
+  return card.get() !== undefined;
+}

@@ -1,0 +1,169 @@
+import { and, eq, inArray, isNotNull, isNull, ne, notExists, or, sql } from 'drizzle-orm';
+import {
+  getDb,
+  programRoomInstances as rooms,
+  programRoomRequests as requests,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
+import { EXECUTING_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { automaticCaseMayStart } from './caseQueue.ts';
+import { runInput } from './requestRows.ts';
+
+/** After so many claims in a row by runs that come back from a wait, a fresh one goes first. */
+const MAX_CONTINUATION_STREAK = 2;
+
+const isRunning = () => inArray(runs.status, ['running', 'step_running']);
+const isBackground = () => isNotNull(runInput('roomBackground'));
+
+const readRun = (runId: string) =>
+  getDb()
+    .select({
+      workspaceId: runs.workspaceId,
+      status: runs.status,
+      roomId: runs.roomId,
+      roomItemId: runs.roomItemId,
+    })
+    .from(runs)
+    .where(eq(runs.id, runId))
+    .get();
+
+const readRoom = (roomId: string | null) =>
+  roomId === null
+    ? undefined
+    : getDb()
+        .select({
+          id: rooms.id,
+          activeRunId: rooms.activeRunId,
+          continuationStreak: rooms.continuationStreak,
+        })
+        .from(rooms)
+        .where(eq(rooms.id, roomId))
+        .get();
+
+const inputOf = (runId: string, key: string): unknown =>
+  getDb()
+    .select({ value: runInput(key) })
+    .from(runs)
+    .where(eq(runs.id, runId))
+    .get()?.value;
+
+/** A run without a stored request is no room's, whatever its own row says. */
+export function roomForQueuedRun(runId: string): string | null {
+  const found = getDb()
+    .select({ roomId: requests.roomId, claimed: runs.roomId })
+    .from(requests)
+    .innerJoin(runs, eq(runs.id, requests.runId))
+    .where(eq(requests.runId, runId))
+    .get();
+  if (found?.claimed && found.claimed !== found.roomId) {
+    throw new Error('Room run binding disagrees with its durable request.');
+  }
+  return found?.roomId ?? null;
+}
+
+/** Every room works on one request at a time, since each builds on the answers before it. */
+export const roomQueueEnabled = (roomId: string): boolean => readRoom(roomId) !== undefined;
+
+/** The posting of an expense that the owner has approved waits for nothing. */
+export function isApprovedExpenseCommit(runId: string): boolean {
+  const run = readRun(runId);
+  return Boolean(run?.roomId && run.roomItemId) && inputOf(runId, 'roomWorkRole') === 'expense_commit';
+}
+
+/** The first run that background work has to wait for. Queued background runs do not hold up one that asks for itself. */
+export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: string) {
+  const { id, status, taskTitle, playbookName, agentName } = runs;
+  return getDb()
+    .select({ id, status, taskTitle, playbookName, agentName })
+    .from(runs)
+    .where(
+      and(
+        eq(runs.workspaceId, workspaceId),
+        inArray(status, [...EXECUTING_RUN_STATUSES, 'queued']),
+        exceptRunId
+          ? and(ne(id, exceptRunId), or(ne(status, 'queued'), isNull(runInput('roomBackground'))))
+          : undefined,
+      ),
+    )
+    .get();
+}
+
+/** Background work yields to all of the owner's; the owner's waits only for a check that has begun. */
+function backgroundExecutionAvailable(runId: string): boolean {
+  const run = readRun(runId);
+  if (!run) return true;
+  if (inputOf(runId, 'roomBackground')) return !findRoomBackgroundBlocker(run.workspaceId, runId);
+  const db = getDb();
+  const ofWorkspace = eq(runs.workspaceId, run.workspaceId);
+  const running = db
+    .select({ id: runs.id })
+    .from(runs)
+    .where(and(ofWorkspace, isRunning(), isBackground()));
+  const holding = db
+    .select({ id: runs.id })
+    .from(rooms)
+    .crossJoin(runs)
+    .where(and(eq(rooms.workspaceId, run.workspaceId), eq(runs.id, rooms.activeRunId), isBackground()));
+  return !running.get() && !holding.get();
+}
+
+/** The room that the run has to hold; true when it may start without one, false when it may not start. */
+function roomToHold(runId: string) {
+  if (isApprovedExpenseCommit(runId)) return true;
+  if (!backgroundExecutionAvailable(runId)) return false;
+  const room = readRoom(roomForQueuedRun(runId));
+  return room ? automaticCaseMayStart(runId) && room : true;
+}
+
+export function roomIsAvailable(runId: string): boolean {
+  const room = roomToHold(runId);
+  return typeof room === 'boolean' ? room : room.activeRunId === null || room.activeRunId === runId;
+}
+
+export function claimRoomExecution(runId: string): boolean {
+  const room = roomToHold(runId);
+  if (typeof room === 'boolean') return room;
+  const isContinuation = WAITING_RUN_STATUSES.has(readRun(runId)?.status ?? 'queued');
+  const streak = isContinuation ? sql`${rooms.continuationStreak} + 1` : sql`0`;
+  const { changes } = getDb()
+    .update(rooms)
+    .set({
+      activeRunId: runId,
+      continuationStreak: sql`CASE WHEN ${rooms.activeRunId} = ${runId} THEN ${rooms.continuationStreak} ELSE ${streak} END`,
+    })
+    .where(and(eq(rooms.id, room.id), or(isNull(rooms.activeRunId), eq(rooms.activeRunId, runId))))
+    .run();
+  return changes === 1;
+}
+
+/** By the run's id alone, so that a room is freed even when the run's rows are gone. */
+export function releaseRoomExecution(runId: string): void {
+  getDb().update(rooms).set({ activeRunId: null }).where(eq(rooms.activeRunId, runId)).run();
+}
+
+export function continuationShouldYield(runId: string): boolean {
+  const room = readRoom(roomForQueuedRun(runId));
+  if (!room || room.continuationStreak < MAX_CONTINUATION_STREAK) return false;
+  return getDb()
+    .select({ id: runs.id })
+    .from(runs)
+    .where(
+      and(eq(runs.roomId, room.id), eq(runs.status, 'queued'), isNotNull(runs.queuedAt), ne(runs.id, runId)),
+    )
+    .all()
+    .some(({ id }) => roomIsAvailable(id));
+}
+
+/** Frees the rooms whose run is not running; answers how many. */
+export function recoverRoomExecutionClaims(workspaceId: string): number {
+  const db = getDb();
+  const holder = db
+    .select({ id: runs.id })
+    .from(runs)
+    .where(and(eq(runs.id, rooms.activeRunId), isRunning()));
+  return db
+    .update(rooms)
+    .set({ activeRunId: null })
+    .where(and(eq(rooms.workspaceId, workspaceId), isNotNull(rooms.activeRunId), notExists(holder)))
+    .run().changes;
+}

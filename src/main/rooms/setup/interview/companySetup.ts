@@ -1,0 +1,152 @@
+/** What only the room that looks for bids sets up: the company's facts, its profile and its scans. */
+import { and, desc, eq, ne } from 'drizzle-orm';
+import { rfpSearch } from '#main/contracts/rfpSearch.ts';
+import { getDb, knowledgeDocs, markSetupStep, readInstalledMap } from '#main/db/index.ts';
+import {
+  captureConfirmedCompanyFacts,
+  confirmStateEntity,
+  getSetupState,
+  getUserProfile,
+  listStateCandidates,
+  MAX_DOCS_PER_RUN,
+  startResearch,
+  upsertUserProfile,
+  writeProductProfileSections,
+} from '#main/knowledge/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { setPackSchedule } from '#main/packs/index.ts';
+import { RFP_PACK_IDS } from '#shared/packs/index.ts';
+import { MAX_SETUP_PROFILE_CHARS, rfpCompanyFacts, type RoomSetupCompany } from '#shared/rooms/index.ts';
+import { createRoomSetupItem, resolveItem, roomItem, type SetupTurn } from './items.ts';
+
+const log = createLogger('room-setup');
+
+const MAX_TITLE_CHARS = 200;
+const NO_FACTS_CARD = 'This facts card is no longer available.';
+
+function saveCompany(workspaceId: string, company: RoomSetupCompany): void {
+  const facts = rfpCompanyFacts(company);
+  if (facts.length > 0) captureConfirmedCompanyFacts(workspaceId, facts);
+  if (company.products) {
+    upsertUserProfile({ workspaceId, profileText: company.products });
+    markSetupStep(workspaceId, 'hero', 'answered', 'rfp');
+  }
+  if (company.certifications?.length) markSetupStep(workspaceId, 'certifications', 'answered');
+  if (company.dealBands?.length) markSetupStep(workspaceId, 'deal_band', 'answered');
+  if (company.geography) markSetupStep(workspaceId, 'geography_runway', 'answered');
+}
+
+function turnOnMorningScan(workspaceId: string, packIds: readonly string[]): void {
+  for (const packId of packIds) {
+    try {
+      setPackSchedule(workspaceId, packId, true);
+    } catch (err) {
+      log.warn({ err, packId }, 'The morning scan of a pack could not be turned on');
+    }
+  }
+  markSetupStep(workspaceId, 'digest', 'answered');
+}
+
+async function startFirstScan(workspaceId: string, products: string) {
+  try {
+    return await rfpSearch.startRfpScan(workspaceId, products);
+  } catch (err) {
+    return { runIds: [], error: err instanceof Error ? err.message : String(err) };
+  }
+}
+
+export async function applyRfpRoomSetup(
+  workspaceId: string,
+  {
+    company = {},
+    firstPass,
+    dailyScan,
+  }: { company: RoomSetupCompany | undefined; firstPass: boolean; dailyScan: boolean },
+): Promise<{ runIds: string[]; firstScanError: string | null }> {
+  saveCompany(workspaceId, company);
+  const installed = readInstalledMap(workspaceId);
+  const packIds = RFP_PACK_IDS.filter((packId) => installed[packId]);
+  if (dailyScan) turnOnMorningScan(workspaceId, packIds);
+  const products = company.products ?? getUserProfile(workspaceId)?.profileText?.trim();
+  const scan =
+    firstPass && products && packIds.length > 0 ? await startFirstScan(workspaceId, products) : undefined;
+  if (company.products) {
+    startResearch({ workspaceId, sentence: company.products }).catch((err: unknown) =>
+      log.warn({ err, workspaceId }, 'The research on the company could not start'),
+    );
+  }
+  return { runIds: scan?.runIds ?? [], firstScanError: scan?.error ?? null };
+}
+
+const knowledgeDocsToRead = (workspaceId: string) =>
+  getDb()
+    .select({ id: knowledgeDocs.id, title: knowledgeDocs.title })
+    .from(knowledgeDocs)
+    .where(
+      and(
+        eq(knowledgeDocs.workspaceId, workspaceId),
+        eq(knowledgeDocs.active, true),
+        ne(knowledgeDocs.activationMode, 'never'),
+      ),
+    )
+    .orderBy(desc(knowledgeDocs.updatedAt))
+    .limit(MAX_DOCS_PER_RUN)
+    .all();
+
+/** The documents are read in the background, and the card shows what is found. */
+export async function proposeCompanyFacts(
+  input: SetupTurn & { profile?: string | undefined; readKnowledge: boolean },
+) {
+  const { workspaceId } = input;
+  const docs = input.readKnowledge ? knowledgeDocsToRead(workspaceId) : [];
+  const research =
+    docs.length > 0
+      ? await startResearch({ workspaceId, docIds: docs.map(({ id }) => id) })
+      : ({ started: false, reason: 'no knowledge documents' } as const);
+  const reading = research.started ? docs.map(({ title }) => title.slice(0, MAX_TITLE_CHARS)) : [];
+  const profile = input.profile?.trim().slice(0, MAX_SETUP_PROFILE_CHARS);
+  const { id } = createRoomSetupItem({
+    ...input,
+    kind: 'facts',
+    payload: { ...(profile && { profile }), readingDocs: reading },
+  });
+  return {
+    itemId: id,
+    reading,
+    readingStarted: research.started,
+    reason: research.started ? null : research.reason,
+    waiting: listStateCandidates(workspaceId).length,
+  };
+}
+
+/** What an open facts card shows. */
+export const companyFactsWaiting = (workspaceId: string) => ({
+  candidates: listStateCandidates(workspaceId),
+  isReading: getSetupState(workspaceId).phase === 'researching',
+});
+
+export function confirmCompanyFactsCard(input: {
+  workspaceId: string;
+  programId: string;
+  itemId: string;
+  entityIds: readonly string[];
+  profile?: string | undefined;
+}): { confirmed: number; profileSaved: boolean } {
+  const { workspaceId, programId, itemId } = input;
+  const { item } = roomItem(workspaceId, programId, itemId, NO_FACTS_CARD);
+  if (item.kind !== 'facts') throw new ServiceError('NOT_FOUND', NO_FACTS_CARD);
+  if (item.state !== 'open') return { confirmed: 0, profileSaved: false };
+  const waiting = new Set(listStateCandidates(workspaceId).map(({ id }) => id));
+  const chosen = [...new Set(input.entityIds)].filter((id) => waiting.has(id));
+  for (const entityId of chosen) confirmStateEntity(workspaceId, entityId);
+  try {
+    if (chosen.length > 0) writeProductProfileSections(workspaceId);
+  } catch (err) {
+    log.warn({ err, workspaceId }, 'The scoring guidelines could not be rewritten');
+  }
+  const profileText = input.profile?.trim();
+  if (profileText) upsertUserProfile({ workspaceId, profileText });
+  resolveItem(itemId, 'applied');
+  return { confirmed: chosen.length, profileSaved: Boolean(profileText) };
+}

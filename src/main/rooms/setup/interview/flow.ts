@@ -1,0 +1,202 @@
+/** The turns of the interview: how it opens, goes on after each click, and ends. */
+import { and, eq, isNull } from 'drizzle-orm';
+import { chatMessages, getDb, programRoomRequests as requests } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { API_KEY_PROVIDERS, hasOwnKey, isManagedRouteAvailable } from '#main/models/index.ts';
+import type { RoomSetupEvent, SubmitRoomRequestInput } from '#shared/rooms/index.ts';
+import { isProgramPaused } from '../../definitions/charterRow.ts';
+import { localProgramDefinition } from '../../definitions/programs.ts';
+import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
+import { readRequests, requestAndRun, runInput } from '../../requests/requestRows.ts';
+import { submitProgramRoomRequest, type SubmittedRequest } from '../../requests/submitRequest.ts';
+import { findAccount } from '../accounts.ts';
+import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
+import { getActivatedProgramRoomSetup } from '../drafts.ts';
+import { markRoomFirstUse, markRoomSetupInterview, readRoomSetupInterviewMarks } from '../firstUse.ts';
+import { getProgramSourceBinding } from '../sources.ts';
+import {
+  dismissOpenItems,
+  isInitialSettings,
+  markRoomSetupQuestionsAnswered,
+  resolveItem,
+  roomItem,
+} from './items.ts';
+import { roomSetupInterviewRunning } from './running.ts';
+import { roomSetupInterviewState, settleRoomSetupInterview, setupClientRequestId } from './state.ts';
+
+const log = createLogger('room-setup');
+
+const OPENING_OBJECTIVE = 'The owner opened this room for the first time.';
+
+const submitTurn = (
+  workspaceId: string,
+  programId: string,
+  setupEvent: RoomSetupEvent,
+  about: string[],
+  objective: string,
+): string =>
+  submitProgramRoomRequest({
+    workspaceId,
+    programId,
+    clientRequestId: setupClientRequestId(setupEvent, ...about),
+    objective,
+    kind: 'setup',
+    setupEvent,
+  }).request.id;
+
+/** A turn is asked for only once, so none is spent while it could only fail. */
+const roomSetupCanTakeTurn = (workspaceId: string, programId: string): boolean =>
+  !isProgramPaused(workspaceId, programId) &&
+  (isManagedRouteAvailable() || API_KEY_PROVIDERS.some((provider) => hasOwnKey(provider)));
+
+function roomHasOwnerHistory(workspaceId: string, roomId: string, sessionId: string): boolean {
+  const asked = and(
+    eq(requests.workspaceId, workspaceId),
+    eq(requests.roomId, roomId),
+    eq(requests.requesterKind, 'local_user'),
+    isNull(runInput('roomBackground')),
+    isNull(runInput('roomSetupEvent')),
+  );
+  if (readRequests(asked, 1).length > 0) return true;
+  const written = and(eq(chatMessages.sessionId, sessionId), eq(chatMessages.role, 'user'));
+  return getDb().select({ id: chatMessages.id }).from(chatMessages).where(written).get() !== undefined;
+}
+
+/** Called whenever the room is opened. A room that is in use already gets no interview. */
+export function startRoomSetup(
+  workspaceId: string,
+  programId: string,
+): { active: boolean; requestId: string | null } {
+  const none = { active: false, requestId: null };
+  const { enabled, started, completed, skipped } = roomSetupInterviewState(workspaceId, programId);
+  const room = enabled && !completed && !skipped && resolveProgramRoom(workspaceId, programId)?.identity;
+  if (!room) return none;
+  if (!started && roomHasOwnerHistory(workspaceId, room.id, room.sessionId)) {
+    markRoomSetupInterview(workspaceId, programId, 'completedAt');
+    return none;
+  }
+  if (!roomSetupCanTakeTurn(workspaceId, programId)) return none;
+  markRoomSetupInterview(workspaceId, programId, 'startedAt');
+  const { startedAt = '' } = readRoomSetupInterviewMarks(workspaceId, programId);
+  return {
+    active: true,
+    requestId: submitTurn(workspaceId, programId, 'open', [room.id, startedAt], OPENING_OBJECTIVE),
+  };
+}
+
+/** The jobs that have waited for the interview. Those that lack an account go on waiting for it. */
+function startWaitingJobs(workspaceId: string, programId: string): void {
+  const setup = getActivatedProgramRoomSetup(workspaceId, programId);
+  if (setup) void afterActivatedSetupBindingChange(workspaceId, setup.id);
+}
+
+/** A room whose interview is cut short works as one that never had any: nothing else would start its jobs. */
+function endInterviewEarly(workspaceId: string, programId: string, mark: 'completedAt' | 'skippedAt'): void {
+  const wasRunning = roomSetupInterviewRunning(workspaceId, programId);
+  markRoomSetupInterview(workspaceId, programId, mark);
+  if (wasRunning) startWaitingJobs(workspaceId, programId);
+}
+
+/** When the source came after the settings, the jobs that waited for it start now. Answers whether it is finished. */
+function settleAndStartJobs(workspaceId: string, programId: string): boolean {
+  if (!settleRoomSetupInterview(workspaceId, programId)) return false;
+  startWaitingJobs(workspaceId, programId);
+  return true;
+}
+
+const roomSetupTurnKind = (workspaceId: string, programId: string): 'setup' | null =>
+  roomSetupInterviewRunning(workspaceId, programId) && !settleAndStartJobs(workspaceId, programId)
+    ? 'setup'
+    : null;
+
+/** Whatever the window asks of a room. While the interview runs, a plain message is the owner's answer in it. */
+export function submitOwnerRequest(input: SubmitRoomRequestInput): SubmittedRequest {
+  const { workspaceId, programId } = input;
+  const isMessage = input.kind === 'conversation' && !input.target && !input.artifactTarget;
+  const room = isMessage && resolveProgramRoom(workspaceId, programId)?.identity;
+  if (!room) return submitProgramRoomRequest(input);
+  // A message that is sent again stays in its lane, whatever became of the interview meanwhile.
+  const lane =
+    requestAndRun(room.id, input.clientRequestId)?.request.kind ?? roomSetupTurnKind(workspaceId, programId);
+  const submitted = submitProgramRoomRequest(lane === 'setup' ? { ...input, kind: 'setup' } : input);
+  // Also after the interview, which may have left a question open.
+  if (!submitted.deduplicated) markRoomSetupQuestionsAnswered(workspaceId, room.id);
+  return submitted;
+}
+
+function continueRoomSetup(
+  workspaceId: string,
+  programId: string,
+  itemId: string,
+  event: string,
+): string | null {
+  if (!roomSetupInterviewRunning(workspaceId, programId)) return null;
+  const requestId = submitTurn(workspaceId, programId, 'event', [itemId], event);
+  settleAndStartJobs(workspaceId, programId);
+  return requestId;
+}
+
+function connectionCard(workspaceId: string, programId: string, itemId: string) {
+  const { item } = roomItem(workspaceId, programId, itemId);
+  if (item.kind !== 'connection')
+    throw new ServiceError('BAD_REQUEST', 'This card is not a connection card.');
+  return item;
+}
+
+export const alreadyAnswered = () => new ServiceError('CONFLICT', 'This card was already answered.');
+
+export function completeRoomSetupConnection(workspaceId: string, programId: string, itemId: string) {
+  const { state, payload } = connectionCard(workspaceId, programId, itemId);
+  const { sourcePast, sourceDeclined } = roomSetupInterviewState(workspaceId, programId);
+  if (!sourcePast || sourceDeclined)
+    throw new ServiceError('PRECONDITION_FAILED', `${payload.label} is not connected yet.`);
+  if (state === 'dismissed' || state === 'superseded') return { continued: null };
+  resolveItem(itemId, 'applied');
+  const sourceKey =
+    payload.mode === 'email' && localProgramDefinition(workspaceId, programId)?.workContract?.sourceKey;
+  const binding = sourceKey && getProgramSourceBinding(workspaceId, programId, sourceKey);
+  const account = binding && findAccount(binding.connectionId)?.name;
+  const receipt = `${payload.label} connected${account ? `: ${account}` : ''}.`;
+  return { continued: continueRoomSetup(workspaceId, programId, itemId, receipt) };
+}
+
+export function declineRoomSetupConnection(workspaceId: string, programId: string, itemId: string) {
+  const { state, payload } = connectionCard(workspaceId, programId, itemId);
+  // Before the mark: a source that was connected must not come to count as declined.
+  if (state === 'applied') throw alreadyAnswered();
+  resolveItem(itemId, 'dismissed');
+  markRoomFirstUse(workspaceId, programId, 'source');
+  return {
+    continued: continueRoomSetup(workspaceId, programId, itemId, `Not connecting ${payload.label} for now.`),
+  };
+}
+
+export function dismissRoomSetupItem(workspaceId: string, programId: string, itemId: string): void {
+  const { item } = roomItem(workspaceId, programId, itemId);
+  if (resolveItem(itemId, 'dismissed') && isInitialSettings(item))
+    endInterviewEarly(workspaceId, programId, 'completedAt');
+}
+
+export function skipRoomSetup(workspaceId: string, programId: string): void {
+  endInterviewEarly(workspaceId, programId, 'skippedAt');
+  const room = resolveProgramRoom(workspaceId, programId)?.identity;
+  if (room) dismissOpenItems(workspaceId, room.id);
+}
+
+/** The lead's last word. The accepted settings stand without it. */
+export function closeRoomSetup(
+  workspaceId: string,
+  programId: string,
+  itemId: string,
+  receipt: string,
+): string | null {
+  try {
+    return roomSetupCanTakeTurn(workspaceId, programId)
+      ? submitTurn(workspaceId, programId, 'close', [itemId], receipt)
+      : null;
+  } catch (err) {
+    log.warn({ err, programId }, 'room setup closing turn not started');
+    return null;
+  }
+}

@@ -1,0 +1,296 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { timestamp } from '#main/db/index.ts';
+import { captureStateEntity, getUserProfile, listStateByCategory } from '#main/knowledge/index.ts';
+import type { ToolDefinition } from '#main/tools/index.ts';
+import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { generateId } from '#shared/ids.ts';
+import { getProgramCharter, setProgramPaused } from '../../definitions/charter.ts';
+import { listAllPrograms } from '../../definitions/programs.ts';
+import { addAgent, addRoom } from '../../definitions/room.fixture.ts';
+import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
+import { getRoomBackground } from '../../jobs/background/view.ts';
+import { listJobRows } from '../../jobs/jobRows.ts';
+import { askRoom, requestReaches, useRoomRuns } from '../../requests/roomRuns.fixture.ts';
+import { listProgramRoomRequests } from '../../requests/servedRequest.ts';
+import { computeProgramIndex } from '../../workspace/activity/programIndex.ts';
+import { readExtras } from '../../workspace/extrasRecord.ts';
+import { addStandingRule } from '../../workspace/standingRules.ts';
+import { getRoomFirstUse } from '../firstUse.ts';
+import { addAccount, addSetup, GMAIL_CONTRACT, planOf } from '../setup.fixture.ts';
+import { upsertProgramSourceBinding } from '../sources.ts';
+import { acceptRoomSetupSettings, startFirstSourceReview } from './acceptSettings.ts';
+import { confirmCompanyFactsCard } from './companySetup.ts';
+import {
+  completeRoomSetupConnection,
+  declineRoomSetupConnection,
+  dismissRoomSetupItem,
+  startRoomSetup,
+  submitOwnerRequest,
+} from './flow.ts';
+import { createRoomSetupItem, listRoomSetupItems } from './items.ts';
+import { setupTools } from './setupTools.ts';
+import { roomSetupInterviewState } from './state.ts';
+
+useTestDatabase();
+const { models } = useRoomRuns();
+vi.setConfig({ testTimeout: 30_000 });
+beforeEach(() => setupTools.forEach((tool: ToolDefinition) => useTool(tool)));
+
+const call = (name: string, input: Record<string, unknown> = {}) => ({ calls: [{ name, input }] });
+const sent = (): string => JSON.stringify(models.requests.findLast(({ tools }) => tools.length > 0)?.body);
+
+function interview(
+  options: Parameters<typeof addRoom>[0] = { definition: { workContract: GMAIL_CONTRACT } },
+) {
+  const room = addRoom(options);
+  const key = [room.workspaceId, room.programId] as const;
+  /** The lead makes these calls in the turn that `begin` starts. Answers the turn's newest card. */
+  async function turn(begin: () => string | null, ...calls: ReturnType<typeof call>[]) {
+    for (const reply of [...calls, 'Over to you.']) models.reply(reply);
+    const { setupItems = [] } = await requestReaches(room, { id: begin() ?? '' });
+    return setupItems.at(-1)!;
+  }
+  const write = (objective: string, clientRequestId = generateId()) =>
+    submitOwnerRequest({
+      workspaceId: key[0],
+      programId: key[1],
+      kind: 'conversation',
+      objective,
+      clientRequestId,
+    }).request;
+  function connect() {
+    addAccount('mail', 'google-workspace', { name: 'Shop mail' });
+    upsertProgramSourceBinding({
+      ...room,
+      sourceKey: 'primary-inbox',
+      connectionId: 'mail',
+      integrationId: 'google-workspace',
+      verifiedAt: timestamp(),
+    });
+  }
+  const open = (...calls: ReturnType<typeof call>[]) =>
+    turn(() => startRoomSetup(...key).requestId, ...calls);
+  return { room, key, turn, write, connect, open };
+}
+
+it('asks, connects, saves what the owner accepts and starts the first review', async () => {
+  const { room, key, turn, write, connect, open } = interview();
+  addAgent('otto');
+  addStandingRule(...key, 'Copy Dana.');
+  const question = await open(
+    call('ask_setup_question', { question: 'What first?', options: ['Orders'], multiple: true }),
+    call('ask_setup_question', { question: 'And then?' }),
+  );
+  expect(question.payload).toEqual({ question: 'What first?', options: ['Orders'] });
+  expect(sent()).toContain('- source: open (Gmail) — no account is connected yet');
+  expect(sent()).toContain('You already asked a question this turn.');
+  startRoomSetup(...key);
+  expect(listProgramRoomRequests(...key)).toHaveLength(1);
+
+  const answerId = generateId();
+  const connection = await turn(
+    () => write('Orders', answerId).id,
+    call('request_room_connection', { reason: 'Orders come by mail.' }),
+  );
+  expect(listRoomSetupItems(room.workspaceId, room.roomId).map(({ state }) => state)).toEqual([
+    'answered',
+    'open',
+  ]);
+  expect(() => completeRoomSetupConnection(...key, connection.id)).toThrow('Gmail is not connected yet.');
+  connect();
+  const complete = () => completeRoomSetupConnection(...key, connection.id).continued;
+  const proposal = {
+    goal: 'Answer every order.',
+    rules: ['copy dana. ', 'Be brief.'],
+    crewAdd: ['otto', 'nobody'],
+    firstPass: true,
+  };
+  const settings = await turn(
+    complete,
+    call('propose_room_settings', { ...proposal, checks: { mode: 'off', dailyAt: null } }),
+  );
+  const event = listProgramRoomRequests(...key).at(-1);
+  expect(event).toMatchObject({ id: complete(), objective: 'Gmail connected: Shop mail.' });
+  expect(() => declineRoomSetupConnection(...key, connection.id)).toThrow('This card was already answered.');
+  expect(getRoomFirstUse(...key).sourceDeclined).toBe(false);
+  expect(getProgramCharter(...key).goalText).toBe('');
+
+  models.reply('Nothing to review.');
+  const accepted = await acceptRoomSetupSettings(...key, settings.id);
+  expect(accepted).toMatchObject({
+    completed: true,
+    closingRequestId: null,
+    firstReviewRequestId: expect.any(String),
+  });
+  expect(startFirstSourceReview(...key)).toBe(accepted.firstReviewRequestId);
+  await requestReaches(room, { id: accepted.firstReviewRequestId ?? '' });
+  expect(getProgramCharter(...key).goalText).toBe('Answer every order.');
+  expect(readExtras(...key).standingRules.map(({ text }) => text)).toEqual(['Copy Dana.', 'Be brief.']);
+  expect(listProgramRoomAgentIds(...key)).toEqual(['penny', 'otto']);
+  await expect(acceptRoomSetupSettings(...key, settings.id)).rejects.toThrow(
+    'This card was already answered.',
+  );
+  expect(write('Orders', answerId).kind).toBe('setup');
+  models.reply('You are welcome.');
+  expect((await requestReaches(room, write('Thanks'))).kind).toBe('conversation');
+});
+
+it('finishes without a declined source, and posts no card in its closing turn', async () => {
+  const { key, turn, open } = interview();
+  const connection = await open(call('request_room_connection', { reason: 'For the orders.' }));
+  const settings = await turn(
+    () => declineRoomSetupConnection(...key, connection.id).continued,
+    call('propose_room_settings', {
+      goal: 'Answer.',
+      firstPass: true,
+      checks: { mode: 'interval', intervalMinutes: 30 },
+    }),
+  );
+  expect(sent()).toContain('declined for now (Gmail)');
+  expect(settings.payload).toEqual({ purpose: 'initial', goal: 'Answer.' });
+  for (const reply of [call('ask_setup_question', { question: 'More?' }), 'All set.']) models.reply(reply);
+  const { closingRequestId } = await acceptRoomSetupSettings(...key, settings.id, { firstPass: true });
+  const closing = await requestReaches(
+    { workspaceId: key[0], programId: key[1] },
+    { id: closingRequestId ?? '' },
+  );
+  expect([closing.objective, closing.setupItems]).toEqual(['Setup saved.', undefined]);
+  expect(sent()).toContain('Setup is finished: post no more setup cards.');
+});
+
+it('saves nothing from a card that is replaced, belongs to another room or needs a missing source', async () => {
+  const { room, key, connect } = interview();
+  const post = () =>
+    createRoomSetupItem({
+      ...room,
+      runId: 'run',
+      kind: 'settings',
+      payload: { purpose: 'change', goal: 'Answer.', checks: { mode: 'daily', dailyAt: '07:30' } },
+    }).id;
+  const [first, second] = [post(), post()];
+  const other = addRoom({ programId: 'bills' });
+  await expect(acceptRoomSetupSettings(...key, first)).rejects.toThrow(
+    'A newer proposal replaced this card.',
+  );
+  await expect(acceptRoomSetupSettings(other.workspaceId, other.programId, second)).rejects.toThrow(
+    'no longer available',
+  );
+  await expect(acceptRoomSetupSettings(...key, second)).rejects.toThrow('Checks need Gmail connected first.');
+  expect(getProgramCharter(...key).goalText).toBe('');
+  connect();
+  expect(await acceptRoomSetupSettings(...key, second)).toMatchObject({
+    completed: false,
+    closingRequestId: null,
+  });
+  expect(getRoomBackground(...key)).toMatchObject({
+    enabled: true,
+    intervalMinutes: 1440,
+    dailyAt: '07:30',
+    scopeChanged: false,
+  });
+});
+
+it('does not interview a paused room yet, and a room in use never', async () => {
+  const { room, key } = interview({});
+  setProgramPaused(...key, true);
+  expect(startRoomSetup(...key).active).toBe(false);
+  setProgramPaused(...key, false);
+  models.reply('Two.');
+  await requestReaches(room, askRoom(room, 'How many orders?'));
+  expect(startRoomSetup(...key)).toEqual({ active: false, requestId: null });
+  expect(roomSetupInterviewState(...key)).toMatchObject({ started: false, completed: true });
+});
+
+it('starts the jobs that waited for it when the owner ends it early', async () => {
+  const operationalPlan = planOf({ title: 'Chase orders' });
+  const { key, turn, write, open } = interview({ definition: { operationalPlan } });
+  addSetup(operationalPlan, key[1]);
+  await open();
+  expect(listJobRows(...key)).toEqual([]);
+  expect(computeProgramIndex(key[0], listAllPrograms(key[0]))[key[1]]?.state).toBe('setup');
+  await turn(() => write('Stop this').id, call('end_room_setup'));
+  expect(listJobRows(...key)).toMatchObject([{ title: 'Chase orders', status: 'active' }]);
+  await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).not.toBeNull());
+});
+
+it('ends when the owner stops it, and later takes changes on a card', async () => {
+  const { key, turn, write, open } = interview({});
+  await open(call('propose_room_settings', { goal: 'Answer.' }));
+  await turn(() => write('Stop this').id, call('end_room_setup'));
+  expect(roomSetupInterviewState(...key)).toMatchObject({
+    active: false,
+    skipped: true,
+    openSettingsItemId: null,
+  });
+  const first = await turn(
+    () => write('Aim at answers').id,
+    call('propose_room_settings', { goal: 'Answer fast.' }),
+  );
+  await acceptRoomSetupSettings(...key, first.id);
+  const second = await turn(
+    () => write('Faster').id,
+    call('propose_room_settings', { goal: 'Answer today.' }),
+  );
+  expect(second.payload).toEqual({
+    purpose: 'change',
+    goal: 'Answer today.',
+    previous: { goal: 'Answer fast.' },
+  });
+  dismissRoomSetupItem(...key, second.id);
+  expect(getProgramCharter(...key).goalText).toBe('Answer fast.');
+});
+
+it('makes official in the room for bids only what the owner confirms', async () => {
+  const { room, key, turn, write, open } = interview({ programId: 'rfp' });
+  const { workspaceId } = room;
+  const [signs] = ['Street signs', 'Tombstones'].map(
+    (name) =>
+      captureStateEntity({
+        workspaceId,
+        type: 'product',
+        name,
+        authority: 'observed',
+        asCandidate: true,
+      }).entityId,
+  );
+  const facts = await open(call('propose_company_facts', { readKnowledge: false }));
+  expect(sent()).toContain('The card is shown with 2 facts waiting. No knowledge documents to read.');
+  const confirm = () =>
+    confirmCompanyFactsCard({
+      ...room,
+      itemId: facts.id,
+      entityIds: [signs!, signs!, 'unknown'],
+      profile: 'We make signs.',
+    });
+  expect([confirm(), confirm()]).toEqual([
+    { confirmed: 1, profileSaved: true },
+    { confirmed: 0, profileSaved: false },
+  ]);
+  expect(getUserProfile(workspaceId)?.profileText).toBe('We make signs.');
+  // A saved profile is summed up by a model, which must not take the next turn's reply.
+  await vi.waitFor(() => expect(models.requests.at(-1)?.prompt).toContain('We make signs.'), 15_000);
+
+  const company = { certifications: ['HUBZone'], dealBands: ['huge'] };
+  const settings = await turn(() => write('HUBZone').id, call('propose_room_settings', { company }));
+  expect(sent()).toContain('- what you sell: \\"Street signs\\"\\n');
+  expect(sent()).toContain('company.dealBands. Use the values');
+  await acceptRoomSetupSettings(...key, settings.id);
+  expect(listStateByCategory(workspaceId, 'certifications').state).toMatchObject([
+    { name: 'Holds the HUBZone certification', authority: 'user_confirmed' },
+  ]);
+});
+
+it('finishes with the source when the settings were accepted first', async () => {
+  const { key, turn, write, connect, open } = interview();
+  const connection = await open(call('request_room_connection', { reason: 'For the orders.' }));
+  const settings = await turn(() => write('Later').id, call('propose_room_settings', { goal: 'Answer.' }));
+  expect(await acceptRoomSetupSettings(...key, settings.id)).toMatchObject({
+    completed: false,
+    closingRequestId: null,
+  });
+  connect();
+  await turn(() => completeRoomSetupConnection(...key, connection.id).continued);
+  expect(roomSetupInterviewState(...key).completed).toBe(true);
+  expect(sent()).toContain('Setup is over');
+});

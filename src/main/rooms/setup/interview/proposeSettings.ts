@@ -1,0 +1,90 @@
+/** From what the lead proposes to the settings card. What the room cannot take is left off, and the lead is told. */
+import { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
+import {
+  normalizeRoomSetupCompany,
+  programOwnsRfpPipeline,
+  setupSettingsSchema,
+  type RoomSetupSettings,
+} from '#shared/rooms/index.ts';
+import { readProgramCharterRow } from '../../definitions/charterRow.ts';
+import { addableAgents, plannedJobs } from './context.ts';
+import { createRoomSetupItem, type SetupTurn } from './items.ts';
+import { checksNow, roomSetupChecksSupport, roomSetupInterviewState, roomSetupSourceReady } from './state.ts';
+
+export const settingsProposalSchema = setupSettingsSchema
+  .pick({ goal: true, rules: true, checks: true, firstPass: true, dailyScan: true })
+  .extend({ crewAdd: z.array(z.string()).max(3).optional(), company: z.unknown().optional() });
+type Proposal = z.infer<typeof settingsProposalSchema>;
+
+type Fields = Omit<RoomSetupSettings, 'purpose'>;
+
+function fieldsOf(
+  { workspaceId, programId }: SetupTurn,
+  proposal: Proposal,
+  isInitial: boolean,
+  notes: string[],
+): Fields {
+  const { goal, rules, checks, crewAdd = [], firstPass, dailyScan } = proposal;
+  const fields: Fields = { ...(goal && { goal }), ...(rules?.length && { rules }) };
+  const isSourceReady = roomSetupSourceReady(workspaceId, programId);
+  if (checks) {
+    if (roomSetupChecksSupport(workspaceId, programId) !== 'background')
+      notes.push('Checks cannot be set in this room and were left off.');
+    else if (checks.mode !== 'off' && !isSourceReady)
+      notes.push('Checks were left off: they need the source connected first.');
+    else fields.checks = checks;
+  }
+  const addable = addableAgents(workspaceId, programId);
+  for (const agentId of new Set(crewAdd)) {
+    const agent = addable.find(({ id }) => id === agentId);
+    if (agent) (fields.crewAdd ??= []).push({ agentId, name: agent.name });
+    else notes.push(`${agentId} was left off: it is no agent that could join.`);
+  }
+  const isRfp = programOwnsRfpPipeline(programId);
+  if (isSourceReady && (isInitial || isRfp) && firstPass !== undefined) fields.firstPass = firstPass;
+  else if (firstPass) notes.push('No first pass is available; do not promise one.');
+  if (!isRfp) return fields;
+  const { company, dropped } = normalizeRoomSetupCompany(proposal.company);
+  if (dropped.length > 0)
+    notes.push(
+      `Not valid and left off: ${dropped.map((field) => `company.${field}`).join(', ')}. Use the values of the Room setup block.`,
+    );
+  return {
+    ...fields,
+    ...(Object.keys(company).length > 0 && { company }),
+    ...(dailyScan !== undefined && { dailyScan }),
+  };
+}
+
+export function proposeRoomSettings(turn: SetupTurn, inInterview: boolean, proposal: Proposal) {
+  const { workspaceId, programId } = turn;
+  const isInitial = inInterview && !roomSetupInterviewState(workspaceId, programId).settingsResolved;
+  const notes: string[] = [];
+  const fields = fieldsOf(turn, proposal, isInitial, notes);
+  const payload: RoomSetupSettings = { purpose: isInitial ? 'initial' : 'change', ...fields };
+  const goal = readProgramCharterRow(workspaceId, programId)?.goalText.trim();
+  if (isInitial) {
+    if (goal) payload.goal ??= goal;
+    if (roomSetupChecksSupport(workspaceId, programId) === 'plan') {
+      payload.responsibilities = plannedJobs(workspaceId, programId).map(({ title, cadence }) => ({
+        title,
+        cadence: cadence.description,
+      }));
+    }
+  } else {
+    const checks = fields.checks && checksNow(workspaceId, programId);
+    const previous = {
+      ...(goal && fields.goal && fields.goal !== goal && { goal }),
+      ...(checks && { checks }),
+    };
+    if (Object.keys(previous).length > 0) payload.previous = previous;
+  }
+  if (Object.keys(payload).length === 1) {
+    throw new ServiceError(
+      'BAD_REQUEST',
+      ['No card was posted: there is nothing to put on it.', ...notes].join(' '),
+    );
+  }
+  return { itemId: createRoomSetupItem({ ...turn, kind: 'settings', payload }).id, notes };
+}

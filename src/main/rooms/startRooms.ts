@@ -1,0 +1,77 @@
+import { provide } from '#main/contracts/service.ts';
+import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
+import { checkUnconfirmedRoomReplies, recoverInterruptedRoomSends } from './cards/replies/unconfirmed.ts';
+import { roomBlockers } from '#main/contracts/roomBlockers.ts';
+import { roomBudgets } from '#main/contracts/models.ts';
+import { roomBindings } from '#main/contracts/roomBindings.ts';
+import { programWork, roomSources, roomWorkflows } from '#main/contracts/roomTurns.ts';
+import { roomUsageSource } from '#main/contracts/usageSources.ts';
+import { persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
+import { roomBackgroundWork, roomResponsibilities } from '#main/contracts/triggeredWork.ts';
+import { jobClaims, recoverResponsibilityClaims } from './jobs/claims.ts';
+import { responsibilityForRun } from './jobs/jobRows.ts';
+import { listRoomWorkflows, listWebAccessProposals } from './jobs/webAccessProposals.ts';
+import { listReportedRooms } from './jobs/budget/reportedRooms.ts';
+import { reserveForCall } from './jobs/budget/reservations.ts';
+import { invalidateProgramRoomSetupBindingsForConnection } from './setup/bindings.ts';
+import { enforceProgramWorkSourceLimit } from './setup/sourceLimit.ts';
+import { provideRoomRequests, recoverRoomRequests } from './requests/engineJoin.ts';
+import { startCardActionGenerator } from './cards/actions/generatorQueue.ts';
+import { watchRepliesForNextSteps } from './requests/nextSteps.ts';
+import { watchBudgetPauses } from './requests/stoppedRequests.ts';
+import { recoverInterruptedFastActions } from './reviews/fastActions.ts';
+import { isProcessingFor, processingProgramWorkSessionForRun } from './reviews/sessionStore.ts';
+import { forgetConnectionInRooms } from './definitions/forgetConnection.ts';
+import { startProgramModules } from './definitions/programModules.ts';
+import { providePrograms } from './definitions/providePrograms.ts';
+import { recoverInterruptedVerifications } from './learned/verification.ts';
+import { backgroundWork, recoverRoomBackgrounds, resumeWaitingChecks } from './jobs/background/schedule.ts';
+
+type Stop = () => void;
+
+const stopAll = (stops: readonly Stop[]) => () => {
+  for (const stop of stops.toReversed()) stop();
+};
+
+/** Before the engine takes up interrupted runs, which may be a room's: answers the calls from lower areas. */
+export function provideRooms(): Stop {
+  return stopAll([
+    providePrograms(),
+    provideRoomRequests(),
+    provide(roomBackgroundWork, backgroundWork),
+    provide(roomResponsibilities, jobClaims),
+    provide(roomWorkflows, {
+      listRoomWorkflows,
+      listWebAccessProposals,
+      responsibilityOfRun: responsibilityForRun,
+    }),
+    provide(programWork, { isProcessingFor, processingProgramWorkSessionForRun }),
+    provide(roomReplyUpkeep, { checkUnconfirmedRoomReplies }),
+    provide(roomBlockers, { persistRoomResolutionBlocker }),
+    provide(roomBindings, { invalidateProgramRoomSetupBindingsForConnection, forgetConnectionInRooms }),
+    provide(roomBudgets, { reserveForCall }),
+    provide(roomSources, { enforceProgramWorkSourceLimit }),
+    provide(roomUsageSource, { listRooms: listReportedRooms }),
+  ]);
+}
+
+/** After the engine has marked the interrupted runs: settles what they left in the rooms. */
+export function recoverRooms(): void {
+  recoverInterruptedRoomSends();
+  recoverInterruptedFastActions();
+  recoverRoomRequests();
+  recoverResponsibilityClaims();
+  recoverRoomBackgrounds();
+}
+
+/** Once the window shows and the connections are back: the listeners and timers. */
+export function startRoomWork(): Stop {
+  recoverInterruptedVerifications();
+  return stopAll([
+    watchBudgetPauses(),
+    startCardActionGenerator(),
+    watchRepliesForNextSteps(),
+    resumeWaitingChecks(),
+    startProgramModules(),
+  ]);
+}

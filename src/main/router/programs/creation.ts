@@ -1,0 +1,77 @@
+import { z } from 'zod';
+import {
+  createCustomProgram,
+  createFromIntent,
+  getWorkspaceProgram,
+  improveDraftGuardrails,
+  improveGuardrails,
+  listArchivedPrograms,
+  listWorkspacePrograms,
+  proposeFromIntent,
+  reviseRoomSetupGoal,
+  setStoredProgramStatus,
+} from '#main/rooms/index.ts';
+import {
+  CHARTER_GOAL_MAX,
+  CHARTER_GUARDRAILS_MAX,
+  createCustomProgramInputSchema,
+} from '#shared/rooms/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+const inWorkspace = z.object({ workspaceId: z.string() });
+const ofRoom = inWorkspace.extend({ programId: z.string() });
+const ofIntent = inWorkspace.extend({
+  intent: z.string().trim().min(1, 'Say what the room should look after').max(4000),
+});
+const goalText = z.string().trim().max(CHARTER_GOAL_MAX);
+// A draft that is too long is one to be improved.
+const draft = z.string().max(4 * CHARTER_GUARDRAILS_MAX);
+
+/** The programs of a workspace, and how new ones are drafted and created. */
+export const creationProcedures = {
+  list: serviceProcedure
+    .input(inWorkspace.partial().optional())
+    .query(({ input }) => listWorkspacePrograms(input?.workspaceId ?? DEFAULT_WORKSPACE_ID)),
+  getById: serviceProcedure
+    .input(inWorkspace.extend({ id: z.string() }))
+    .query(({ input }) => getWorkspaceProgram(input.workspaceId, input.id)),
+  listArchived: serviceProcedure
+    .input(inWorkspace)
+    .query(({ input }) => listArchivedPrograms(input.workspaceId)),
+  setProgramArchived: serviceProcedure
+    .input(ofRoom.extend({ archived: z.boolean() }))
+    .mutation(({ input }) =>
+      setStoredProgramStatus(input.workspaceId, input.programId, input.archived ? 'archived' : 'active'),
+    ),
+  create: serviceProcedure
+    .input(createCustomProgramInputSchema)
+    .mutation(({ input }) => createCustomProgram(input)),
+  proposeFromIntent: serviceProcedure
+    .input(ofIntent)
+    .mutation(({ input }) => proposeFromIntent(input.workspaceId, input.intent)),
+  reviseRoomSetupGoal: serviceProcedure
+    .input(
+      inWorkspace.extend({
+        setupId: z.string(),
+        expectedRevision: z.number().int().positive(),
+        goalText: goalText.min(1),
+      }),
+    )
+    .mutation(({ input }) => reviseRoomSetupGoal(input)),
+  createFromIntent: serviceProcedure
+    .input(ofIntent.extend({ leadAgentId: z.string().optional(), ignorePackMatch: z.boolean().optional() }))
+    .mutation(({ input }) => createFromIntent(input)),
+  improveGuardrails: serviceProcedure
+    .input(ofRoom.extend({ draft }))
+    .mutation(({ input }) => improveGuardrails(input.workspaceId, input.programId, input.draft)),
+  improveDraftGuardrails: serviceProcedure
+    .input(
+      inWorkspace.extend({
+        programName: z.string().max(200).optional(),
+        goalText: goalText.optional(),
+        draft,
+      }),
+    )
+    .mutation(({ input }) => improveDraftGuardrails(input)),
+};

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import * as rooms from '#main/rooms/index.ts';
+import { JOB_SCHEDULE_KEYS } from '#shared/rooms/index.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
+const ofJob = ofRoom.input(z.object({ jobId: z.string() }));
+const ofResponsibility = ofRoom.input(z.object({ responsibilityId: z.string() }));
+const ofDoc = ofRoom.input(z.object({ docId: z.string() }));
+
+/** Whoever calls from the window. */
+const actor = { kind: 'local_user', accountId: null } as const;
+
+/** A room's standing jobs, and the documents that it works from. */
+export const jobProcedures = {
+  roomResponsibilities: ofRoom.query(({ input }) =>
+    rooms.listProgramRoomResponsibilities(input.workspaceId, input.programId),
+  ),
+  roomJobRecord: ofJob.query(({ input }) =>
+    rooms.roomJobRecord(input.workspaceId, input.programId, input.jobId),
+  ),
+  setRoomResponsibilityPaused: ofResponsibility
+    .input(z.object({ paused: z.boolean() }))
+    .mutation(({ input: { workspaceId, programId, responsibilityId, paused } }) => {
+      rooms.setProgramRoomResponsibilityPaused(workspaceId, programId, responsibilityId, paused);
+      return rooms.listProgramRoomResponsibilities(workspaceId, programId);
+    }),
+  reactivateRoomResponsibility: ofResponsibility.mutation(
+    ({ input: { workspaceId, programId, responsibilityId } }) =>
+      rooms.finishRoomResponsibilityActivation(
+        workspaceId,
+        programId,
+        rooms.reactivateRoomResponsibility(workspaceId, programId, responsibilityId),
+      ),
+  ),
+  answerWorkflowWebAccess: ofResponsibility
+    .input(z.object({ decision: z.enum(['grant', 'decline']) }))
+    .mutation(({ input }) => rooms.answerWorkflowWebAccess(input)),
+  setRoomJobSchedule: ofJob
+    .input(z.object({ schedule: z.enum(JOB_SCHEDULE_KEYS) }))
+    .mutation(({ input }) =>
+      rooms.setRoomJobSchedule(input.workspaceId, input.programId, input.jobId, input.schedule),
+    ),
+  handOverRoomJob: ofJob
+    .input(z.object({ agentId: z.string() }))
+    .mutation(({ input }) => rooms.handOverRoomJob({ ...input, actor })),
+  addRoomService: ofRoom
+    .input(z.object({ jobId: z.string().optional(), integrationId: z.string(), connectionId: z.string() }))
+    .mutation(({ input }) => rooms.addRoomService({ ...input, actor })),
+
+  roomDocs: ofRoom.query(({ input }) => rooms.listRoomDocs(input.workspaceId, input.programId)),
+  roomDocCandidates: ofRoom
+    .input(z.object({ query: z.string().optional() }))
+    .query(({ input }) => rooms.roomDocCandidates(input.workspaceId, input.programId, input.query)),
+  attachRoomDoc: ofDoc
+    .input(z.object({ usage: z.enum(['instruction', 'context']), addedVia: z.string().max(40).optional() }))
+    .mutation(({ input }) =>
+      rooms.attachRoomDoc(input.workspaceId, input.programId, input.docId, input.usage, input.addedVia),
+    ),
+  detachRoomDoc: ofDoc.mutation(({ input }) =>
+    rooms.detachRoomDoc(input.workspaceId, input.programId, input.docId),
+  ),
+};

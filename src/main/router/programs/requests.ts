@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import {
+  dismissStoppedRoomRequest,
+  followRoomRun,
+  getProgramRoomQueueState,
+  getRoomRunSetup,
+  getRoomRunSnapshot,
+  listProgramRoomRequests,
+  listRoomConversation,
+  listRoomExecutionChoices,
+  resolveRoomConversationSource,
+  resumeStoppedRoomRequest,
+  saveRoomRunSetup,
+  stopRoomRequest,
+  submitOwnerRequest,
+} from '#main/rooms/index.ts';
+import {
+  programFirstRunSchema,
+  roomConversationSourceSchema,
+  roomRunInputSchema,
+  submitRoomRequestInputSchema,
+} from '#shared/rooms/index.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
+const ofRequest = ofRoom.input(z.object({ requestId: z.string() }));
+
+/** What a room is asked, and what it answers. */
+export const requestProcedures = {
+  submitRoomRequest: serviceProcedure
+    .input(submitRoomRequestInputSchema)
+    .mutation(({ input }) => submitOwnerRequest(input)),
+  roomRequests: ofRoom.query(({ input }) => listProgramRoomRequests(input.workspaceId, input.programId)),
+  roomQueueState: ofRoom.query(({ input }) => getProgramRoomQueueState(input.workspaceId, input.programId)),
+  roomExecutionChoices: ofRoom.query(({ input }) =>
+    listRoomExecutionChoices(input.workspaceId, input.programId),
+  ),
+  roomConversation: ofRoom
+    .input(z.object({ limit: z.int().min(1).max(100).default(50), cursor: z.string().nullish() }))
+    .query(({ input }) => listRoomConversation(input)),
+  roomConversationSource: ofRoom
+    .input(z.object({ source: roomConversationSourceSchema }))
+    .query(({ input }) => resolveRoomConversationSource(input.workspaceId, input.programId, input.source)),
+  roomRunSnapshot: serviceProcedure.input(roomRunInputSchema).query(({ input }) => getRoomRunSnapshot(input)),
+  onRoomRunProgress: serviceProcedure
+    .input(roomRunInputSchema)
+    .subscription(({ input, signal }) => followRoomRun(input, signal)),
+  roomRunSetup: ofRoom.query(({ input }) => getRoomRunSetup(input.workspaceId, input.programId)),
+  saveRoomRunSetup: ofRoom
+    .input(z.object({ firstRun: programFirstRunSchema }))
+    .mutation(({ input }) => saveRoomRunSetup(input.workspaceId, input.programId, input.firstRun)),
+  stopRoomRequest: ofRequest.mutation(({ input }) => stopRoomRequest(input)),
+  resumeStoppedRoomRequest: ofRequest
+    .input(z.object({ message: z.string().optional(), clientRequestId: z.guid().optional() }))
+    .mutation(({ input }) => resumeStoppedRoomRequest(input)),
+  dismissStoppedRoomRequest: ofRequest.mutation(({ input }) => dismissStoppedRoomRequest(input)),
+};

@@ -1,0 +1,96 @@
+import { z } from 'zod';
+import * as rooms from '#main/rooms/index.ts';
+import {
+  CHARTER_GOAL_MAX,
+  CHARTER_GUARDRAILS_MAX,
+  KNOWLEDGE_SUMMARY_MAX,
+  roomSourceRefSchema,
+} from '#shared/rooms/index.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const ofRoom = inWorkspace.input(z.object({ programId: z.string() }));
+const ofMaterial = ofRoom.input(z.object({ artifactId: z.string() }));
+const ofSource = ofRoom.input(z.object({ ref: roomSourceRefSchema }));
+const revision = z.int().min(0);
+
+/** Opening a room, its charter, what it keeps, and taking it away. */
+export const workspaceProcedures = {
+  getRoomSession: ofRoom.mutation(({ input }) => rooms.getRoomSession(input.workspaceId, input.programId)),
+  getCharter: ofRoom.query(({ input }) => rooms.getProgramCharter(input.workspaceId, input.programId)),
+  upsertCharter: ofRoom
+    .input(
+      z.object({
+        goalText: z.string().max(CHARTER_GOAL_MAX),
+        guardrailsText: z.string().max(CHARTER_GUARDRAILS_MAX),
+      }),
+    )
+    .mutation(({ input }) => rooms.saveProgramCharterAsOwner(input)),
+  setProgramPaused: ofRoom
+    .input(z.object({ paused: z.boolean() }))
+    .mutation(({ input }) => rooms.setProgramPaused(input.workspaceId, input.programId, input.paused)),
+  verifyEmailSource: inWorkspace
+    .input(
+      z.object({
+        connectionId: z.string(),
+        programId: z.string().optional(),
+        sourceKey: z.string().min(1).optional(),
+      }),
+    )
+    .mutation(({ input }) => rooms.verifyEmailSource(input)),
+
+  roomExtras: ofRoom.query(({ input }) => rooms.readRoomExtras(input.workspaceId, input.programId)),
+  addStandingRule: ofRoom
+    .input(z.object({ text: z.string() }))
+    .mutation(({ input }) => rooms.addStandingRule(input.workspaceId, input.programId, input.text).rule),
+  addMaterial: ofMaterial.mutation(({ input }) =>
+    rooms.addMaterial(input.workspaceId, input.programId, input.artifactId),
+  ),
+  removeMaterial: ofMaterial.mutation(({ input }) =>
+    rooms.removeMaterial(input.workspaceId, input.programId, input.artifactId),
+  ),
+  roomsKeepingMaterial: inWorkspace
+    .input(z.object({ artifactId: z.string() }))
+    .query(({ input }) => ({ programIds: rooms.roomsKeepingMaterial(input.workspaceId, input.artifactId) })),
+
+  roomOutputs: ofRoom
+    .input(z.object({ cursor: z.object({ updatedAt: z.string(), id: z.string() }).nullish() }))
+    .query(({ input }) => rooms.listRoomArtifacts(input)),
+  wallObject: ofSource.query(({ input }) =>
+    rooms.readProgramSource(input.workspaceId, input.programId, input.ref),
+  ),
+  pinWallTab: ofSource
+    .input(z.object({ title: z.string().trim().min(1) }))
+    .mutation(({ input }) => rooms.pinWallTab(input.workspaceId, input.programId, input.ref, input.title)),
+  unpinWallTab: ofRoom
+    .input(z.object({ id: z.string() }))
+    .mutation(({ input }) => rooms.unpinWallTab(input.workspaceId, input.programId, input.id)),
+
+  roomKnowledge: ofRoom.query(({ input }) => rooms.listProgramKnowledge(input.workspaceId, input.programId)),
+  saveRoomKnowledge: ofRoom
+    .input(
+      z.object({
+        source: roomSourceRefSchema,
+        summary: z
+          .string()
+          .trim()
+          .min(1, 'Write what the room should remember first.')
+          .max(KNOWLEDGE_SUMMARY_MAX),
+        expectedRevision: revision.optional(),
+      }),
+    )
+    .mutation(({ input: { workspaceId, programId, source, summary, expectedRevision } }) =>
+      rooms.saveProgramKnowledge(workspaceId, programId, source, summary, expectedRevision),
+    ),
+  removeRoomKnowledge: ofRoom
+    .input(z.object({ id: z.string(), expectedRevision: revision }))
+    .mutation(({ input }) =>
+      rooms.removeProgramKnowledge(input.workspaceId, input.programId, input.id, input.expectedRevision),
+    ),
+
+  roomInventory: ofRoom.query(({ input }) => rooms.inventoryProgramRoom(input.workspaceId, input.programId)),
+  resetRoom: ofRoom
+    .input(z.object({ cancelActive: z.boolean().default(false) }))
+    .mutation(({ input }) => rooms.resetProgramRoom(input.workspaceId, input.programId, input)),
+  removeRoom: ofRoom.mutation(({ input }) => rooms.removeProgramRoom(input.workspaceId, input.programId)),
+};
