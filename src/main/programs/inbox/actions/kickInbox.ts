@@ -1,0 +1,22 @@
+import { createLogger } from '#main/log/index.ts';
+import { isProgramPaused } from '#main/rooms/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { beginInboxKick, type InboxKick } from '../common.ts';
+import { runInboxCycle, runInboxReviewNext } from '../jobs/cycle.ts';
+
+const log = createLogger('inbox');
+
+/** Starts the work of a click and does not wait for it. The work panel says that it runs, and how it ended. */
+export function kickInbox(workspaceId: string, kind: InboxKick): void {
+  // To look into a paused room is no word to read mail and spend money.
+  if (kind === 'open' && isProgramPaused(workspaceId, INBOX_PROGRAM_ID)) return;
+  const end = beginInboxKick(workspaceId, kind);
+  if (!end) return;
+  const work: Promise<unknown> =
+    kind === 'review_next'
+      ? runInboxReviewNext(workspaceId)
+      : runInboxCycle({ workspaceId, trigger: kind === 'open' ? 'open' : 'manual' });
+  void work
+    .catch((err: unknown) => log.warn({ err, workspaceId, kind }, 'An Inbox cycle a click started failed'))
+    .finally(end);
+}

@@ -1,0 +1,39 @@
+/** What a check notes on the mailbox for the account of its first run. */
+import { and, count } from 'drizzle-orm';
+import { getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { activeMailbox, updateMailbox } from '../ledger/mailboxes.ts';
+import { inState, ofMailbox, storedLive } from '../ledger/rows.ts';
+import { tabFilter } from '../sync/listing.ts';
+import { inboxReadTabs } from '../sync/readTabs.ts';
+import type { InboxTransport } from '../sync/transport.ts';
+
+const log = createLogger('inbox');
+
+export const rowsWaitingToSort = (mailboxId: string): number =>
+  getDb()
+    .select({ rows: count() })
+    .from(messages)
+    .where(and(ofMailbox(mailboxId), inState('new'), storedLive))
+    .get()?.rows ?? 0;
+
+export function noteInboxFirstRunDone(workspaceId: string): void {
+  const mailbox = activeMailbox(workspaceId);
+  if (!mailbox?.lastTriageAt || mailbox.firstRunDoneAt || mailbox.unreadAtFirstRun === null) return;
+  if (rowsWaitingToSort(mailbox.id) === 0) updateMailbox(mailbox.id, { firstRunDoneAt: timestamp() });
+}
+
+/** When Gmail does not answer, the last count stands. */
+export async function refreshInboxUnreadCount(workspaceId: string, transport: InboxTransport): Promise<void> {
+  const mailbox = activeMailbox(workspaceId);
+  if (!mailbox) return;
+  try {
+    const { messagesUnread } = await transport.counts(
+      mailbox.connectionId,
+      tabFilter(inboxReadTabs(workspaceId)),
+    );
+    updateMailbox(mailbox.id, { unreadInGmail: messagesUnread, unreadCountedAt: timestamp() });
+  } catch (err) {
+    log.debug({ err, workspaceId }, 'Gmail did not give its unread count');
+  }
+}

@@ -1,0 +1,66 @@
+/** All that the Work tab shows, read at one moment. */
+import type { GmailTab } from '#shared/email/gmailTabs.ts';
+import {
+  INBOX_GMAIL_TAB_NAMES,
+  INBOX_REVIEW_MORE_LABEL,
+  type InboxWorkCounts,
+  type InboxWorkPanelView,
+} from '#shared/inbox/index.ts';
+import { isInboxKickRunning } from '../common.ts';
+import { inboxReadTabs, inboxTabsShown } from '../sync/readTabs.ts';
+import { NOT_CONNECTED } from './connection.ts';
+import { inboxFirstRun, mailboxIsBusy } from './firstRun.ts';
+import { inboxLedgerHealth, liveHeld } from './health.ts';
+import type { InboxWorkEntry } from './rankWork.ts';
+import { count, counted, list, needYouPhrase } from './words.ts';
+import { listInboxWork } from './workView.ts';
+
+function inboxWorkCountsLine({ needYou, more, senders }: InboxWorkCounts): string {
+  if (needYou + more === 0) return 'No unread email on Work';
+  const needs = needYou > 0 ? needYouPhrase(needYou) : 'Nothing needs you';
+  return more > 0 ? `${needs} · ${count(more)} more from ${counted(senders, 'sender')}` : needs;
+}
+
+function tabsOf(read: readonly GmailTab[], shown: readonly GmailTab[] | null): InboxWorkPanelView['tabs'] {
+  const chosen = [...read];
+  if (shown?.length === 0) return { chosen, label: 'Reading your whole inbox', short: 'Whole inbox' };
+  const names = read.map((tab) => INBOX_GMAIL_TAB_NAMES[tab]);
+  const short = names.length > 2 ? `${names.length} tabs` : names.join(' + ');
+  return { chosen, label: `Reading ${list(names)}`, short };
+}
+
+export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { order: InboxWorkEntry[] } {
+  const work = listInboxWork(workspaceId);
+  const mailbox = work?.mailbox;
+  const health = inboxLedgerHealth(workspaceId);
+  const tabs = inboxReadTabs(workspaceId);
+  const counts = work?.counts ?? { needYou: 0, more: 0, senders: 0 };
+  return {
+    view: work?.view ?? { workSessionId: null, cards: [], otherCardIds: [] },
+    order: work?.order ?? [],
+    counts,
+    countsLine: inboxWorkCountsLine(counts),
+    health,
+    firstRun: inboxFirstRun(mailbox, {
+      needYou: counts.needYou,
+      couldNotRead: health?.couldNotRead ?? 0,
+      liveHeld: mailbox ? liveHeld(mailbox, tabs) : 0,
+      tabs,
+    }),
+    statusLines: [mailbox?.pausedReason, mailbox?.notice].flatMap((line) => line || []),
+    running: isInboxKickRunning(workspaceId) || (mailbox !== undefined && mailboxIsBusy(mailbox)),
+    connection: work?.connection ?? NOT_CONNECTED,
+    tabs: tabsOf(tabs, inboxTabsShown(workspaceId)),
+    account: mailbox?.account ?? null,
+  };
+}
+
+/** For the room's timeline, which knows no program by name. */
+export function inboxProgramWorkView(workspaceId: string) {
+  const { view, statusLines, health, countsLine, firstRun } = inboxWorkPanel(workspaceId);
+  return {
+    senderCards: view,
+    statusLines: [...statusLines, ...(health ? [health.line] : []), countsLine],
+    firstRun: { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL },
+  };
+}

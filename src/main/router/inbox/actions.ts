@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import {
+  inboxCardNoReply,
+  inboxNotForMe,
+  inboxRowDone,
+  kickInbox,
+  markInboxSenderRead,
+  moveInboxLineToWork,
+  replyToInboxRow,
+  retryInboxRow,
+  runInboxLineAction,
+  sendInboxRowToRoom,
+  undoInboxFinish,
+  undoInboxSenderRead,
+} from '#main/programs/inbox/index.ts';
+import { ProcedureError } from '../procedure.ts';
+import { inboxProcedure, onRow } from './guard.ts';
+
+const onRows = inboxProcedure.input(z.object({ rowIds: z.array(z.string().min(1)) }));
+
+/** What the owner does with mail on Work. */
+export const actionProcedures = {
+  reply: onRow.mutation(({ input }) => replyToInboxRow(input.workspaceId, input.rowId)),
+  lineAction: onRow
+    .input(
+      z.object({
+        action: z.enum(['mark_read', 'archive', 'unsubscribe', 'todo', 'remind_me']),
+        when: z.string().optional(),
+        confirmed: z.boolean().default(false),
+      }),
+    )
+    .mutation(({ input }) => {
+      // It alone reaches a stranger, and cannot be taken back.
+      if (input.action === 'unsubscribe' && !input.confirmed) {
+        throw new ProcedureError({ code: 'BAD_REQUEST', message: 'Confirm that you want to unsubscribe.' });
+      }
+      return runInboxLineAction(input.workspaceId, input);
+    }),
+  retry: onRow.mutation(({ input }) => retryInboxRow(input.workspaceId, input.rowId)),
+  moveToWork: onRow.mutation(({ input }) => moveInboxLineToWork(input.workspaceId, input.rowId)),
+  notForMe: onRow.mutation(({ input }) => inboxNotForMe(input.workspaceId, input.rowId)),
+  done: onRow.mutation(({ input }) => inboxRowDone(input.workspaceId, input.rowId)),
+  sendToRoom: onRow
+    .input(z.object({ programId: z.string().min(1) }))
+    .mutation(({ input }) => sendInboxRowToRoom(input.workspaceId, input.rowId, input.programId)),
+  markSenderRead: onRows.mutation(({ input }) => markInboxSenderRead(input.workspaceId, input.rowIds)),
+  undoSenderRead: onRows.mutation(({ input }) => undoInboxSenderRead(input.workspaceId, input.rowIds)),
+  noReply: inboxProcedure
+    .input(z.object({ cardId: z.string().min(1), fieldKey: z.string(), value: z.string() }))
+    .mutation(({ input }) => inboxCardNoReply(input.workspaceId, input.cardId, input.fieldKey, input.value)),
+  undoFinish: onRows.mutation(({ input }) => undoInboxFinish(input.workspaceId, input.rowIds)),
+  check: inboxProcedure
+    .input(z.object({ kind: z.enum(['open', 'cycle']).default('cycle') }))
+    .mutation(({ input }) => kickInbox(input.workspaceId, input.kind)),
+  reviewNext: inboxProcedure.mutation(({ input }) => kickInbox(input.workspaceId, 'review_next')),
+};

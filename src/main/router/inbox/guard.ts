@@ -1,0 +1,20 @@
+import { z } from 'zod';
+import { inboxCardsOn } from '#main/programs/inbox/index.ts';
+import { ProcedureError } from '../procedure.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+function assertOn(workspaceId: string): void {
+  if (inboxCardsOn(workspaceId)) return;
+  const message = 'The Inbox ledger is off in this workspace.';
+  throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+}
+
+/** Runs only while the ledger is on. A refused action reaches the window with its sentence. */
+export const inboxProcedure = serviceProcedure
+  .input(z.object({ workspaceId: z.string().default('default') }))
+  .use(({ input, next }) => {
+    assertOn(input.workspaceId);
+    return next();
+  });
+
+export const onRow = inboxProcedure.input(z.object({ rowId: z.string().min(1) }));
