@@ -1,0 +1,27 @@
+/** Closing an expense that is not to be posted: a twin, a superseded card, a skipped one. */
+import { timestamp } from '#main/db/index.ts';
+import { withPriorAction, type ExpenseCandidate } from '#shared/expenses/index.ts';
+import { MAX_CARD_FINDING, type RoomResult } from '#shared/rooms/index.ts';
+import { writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
+
+export const hasAnswer = ({ values }: RoomResult): boolean =>
+  Object.values(values).some((answer) => answer.trim());
+
+/** The card's write refuses this for an import whose outcome is open. */
+export const withoutImport = ({ action, priorActions }: ExpenseCandidate): Partial<ExpenseCandidate> =>
+  action ? { action: null, priorActions: withPriorAction(priorActions, action) } : {};
+
+/** `why` goes before the finding. */
+export const closeUnposted = (at: CardAddress, card: ExpenseCard, why: string): RoomResult =>
+  writeExpense(at, card, withoutImport(card.expenseCandidate), {
+    status: 'completed',
+    reviewed: true,
+    error: undefined,
+    resolutionBlocker: undefined,
+    missing: [],
+    finding: (why + card.finding).slice(0, MAX_CARD_FINDING),
+    actionReceipts: [
+      ...card.actionReceipts,
+      { action: 'review_output', status: 'completed', at: timestamp() },
+    ],
+  });
