@@ -1,0 +1,110 @@
+/** Finds each citation of a judgment again in the evidence. What is not found is not believed. */
+import { textOf } from '#shared/isRecord.ts';
+import { parseDeadline, type RfpAssessmentReason, type RfpEvidence } from '#shared/rfp/index.ts';
+import { plainNumber } from '../identity/sameNotice.ts';
+import { tokensOf } from '../screening/rankRecord.ts';
+import type { AssessmentInputs } from './assessmentRows.ts';
+import { buildRfpEvidenceSpans, roleOf } from './evidenceSpans.ts';
+import { RfpAssessmentValidationError, type RfpJudgment } from './judgment.ts';
+
+/** A shorter quotation is found on any page. */
+const MIN_QUOTE_CHARS = 8;
+/** A span may end in the middle of a date. */
+const SPAN_MARGIN_CHARS = 24;
+const TITLE_OVERLAP = 0.6;
+const MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+
+type Citation = RfpJudgment['productEvidence'][number];
+
+interface Passage {
+  source: RfpEvidence;
+  text: string;
+}
+
+const flat = (text: string) => text.replace(/\s+/g, ' ').trim();
+const isGiven = ({ spanId, quote }: Citation) => Boolean(spanId || quote);
+
+function passageFinder({ evidence, manifest }: AssessmentInputs) {
+  const spans = new Map(buildRfpEvidenceSpans(evidence).map((span) => [span.id, span]));
+  return ({ spanId, quote }: Citation, among = evidence): Passage | undefined => {
+    if (!manifest.assessmentFormatVersion) {
+      const text = flat(quote ?? '');
+      const source = among.find(
+        ({ content }) => text.length >= MIN_QUOTE_CHARS && flat(content).includes(text),
+      );
+      return source && { source, text };
+    }
+    const span = spans.get(spanId ?? '');
+    const source = among.find(({ id }) => id === span?.evidenceId);
+    if (!span || !source) return undefined;
+    const start = Math.max(0, span.start - SPAN_MARGIN_CHARS);
+    return { source, text: flat(source.content.slice(start, span.end + SPAN_MARGIN_CHARS)) };
+  };
+}
+
+/** Whether the day of the deadline is written in the text, in one of the ways that notices write it. */
+function namesDay(text: string, deadline: string): boolean {
+  const iso = /^\d{4}-/.test(deadline) ? deadline : (parseDeadline(deadline) ?? '');
+  const [year = 0, month = 0, day = 0] = iso.slice(0, 10).split('-').map(Number);
+  const [name, nth] = [`${MONTHS[month - 1]}[a-z]*\\.?`, `0?${day}(?:st|nd|rd|th)?`];
+  const forms = [
+    `${year}-0?${month}-0?${day}`,
+    `0?${month}[/.-]0?${day}[/.-](?:${year}|${String(year).slice(2)})`,
+    `${name} ${nth},? ${year}`,
+    `${nth}(?: day of | |-)${name},?[ -]${year}`,
+  ];
+  return new RegExp(`(?<!\\d)(?:${forms.join('|')})(?!\\d)`, 'i').test(text.replaceAll(/[*_\\]/g, ''));
+}
+
+function isAbout({ content, title }: RfpEvidence, fields: Record<string, unknown>): boolean {
+  const page = `${title ?? ''} ${content}`;
+  const number = plainNumber(fields.solicitationNumber);
+  if (number.length >= 4 && plainNumber(page).includes(number)) return true;
+  const words = tokensOf(textOf(fields.title));
+  return words.size > 0 && words.intersection(tokensOf(page)).size / words.size >= TITLE_OVERLAP;
+}
+
+/**
+ * The judgment without the citations that were set aside, and what the rest proves. The product fit is what a
+ * match rests on, so a false citation for it fails the judgment.
+ */
+export function checkCitations(inputs: AssessmentInputs, given: RfpJudgment) {
+  const find = passageFinder(inputs);
+  const partialErrors = new Set<RfpAssessmentReason>();
+  if (!given.productEvidence.every((citation) => find(citation)))
+    throw new RfpAssessmentValidationError('unsupported_product_claim', 'invalid_citation');
+  const eligibilityEvidence = given.eligibilityEvidence.filter((citation) => find(citation));
+  if (eligibilityEvidence.length < given.eligibilityEvidence.length)
+    partialErrors.add('invalid_eligibility_evidence');
+
+  const pages = inputs.evidence.filter((item) => roleOf(item) === 'fetched_notice');
+  // Without a fetched page there is nothing to put right by asking again.
+  const notice = given.notice && pages.length > 0 ? { ...given.notice } : null;
+  const setAside = (claim: 'identity' | 'status' | 'deadline', error: RfpAssessmentReason): undefined => {
+    Object.assign(notice ?? {}, { [`${claim}SpanId`]: null, [`${claim}Quote`]: null });
+    partialErrors.add(error);
+  };
+  const proofOf = (claim: 'identity' | 'status' | 'deadline'): Passage | undefined => {
+    const citation = { spanId: notice?.[`${claim}SpanId`], quote: notice?.[`${claim}Quote`] };
+    if (!isGiven(citation)) return undefined;
+    const passage = find(citation, pages);
+    if (!passage) return setAside(claim, 'invalid_notice_evidence');
+    return isAbout(passage.source, inputs.candidate.fieldsJson) ? passage : undefined;
+  };
+  const [identity, status] = [proofOf('identity'), proofOf('status')];
+  let deadline = proofOf('deadline');
+  if (deadline && notice?.deadlineKind === 'dated') {
+    const claimed = notice.deadline?.trim() ?? '';
+    if (!parseDeadline(claimed) || !namesDay(deadline.text, claimed))
+      deadline = setAside('deadline', 'invalid_deadline_evidence');
+  }
+  return {
+    judgment: { ...given, eligibilityEvidence, notice },
+    partialErrors: [...partialErrors],
+    hasNoticePage: pages.length > 0,
+    /** The fetched page that is this solicitation's. Status and deadline count only with it. */
+    page: identity?.source,
+    provesStatus: Boolean(identity && status),
+    provesDeadline: Boolean(identity && deadline),
+  };
+}

@@ -1,0 +1,159 @@
+/** All that the coordinator reads for one mail. Its action is held against the same. */
+import { and, desc, eq, lt, ne, notInArray, or, sql } from 'drizzle-orm';
+import { z } from 'zod';
+import { getDb, rfpEmailMessages as messages, rfpEmailOutbox as outbox } from '#main/db/index.ts';
+import type { ChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
+import type { OpportunitySnapshot } from '#shared/rfp/index.ts';
+import { proposalKnowledge } from '../../proposals/roomDrafts.ts';
+import { pilotSetup } from '../clock.ts';
+import { coordinatorMaterials } from '../inbound/materials.ts';
+import { localTime, pilotPersona, recipientView, requirePilot, type ReceivedMail } from '../pilotRows.ts';
+import { latestTasks } from '../tasks/taskRows.ts';
+import { refsIn } from './actionContract.ts';
+import { conversationOf, findMessage } from './turnRows.ts';
+
+const CONVERSATION_ENTRY_CHARS = 1500;
+const TRANSCRIPT_ENTRIES = 10;
+/** A conversation only grows: the others are shown without their reasons and requirements. */
+const DETAILED_SNAPSHOTS = 15;
+const COMPANY_MATERIAL_CHARS = 12_000;
+const DRAFT_CHARS = 12_000;
+
+const TAVRIN_EMAIL_KINDS: Readonly<Record<string, string>> = {
+  digest: 'digest of opportunities',
+  question: 'reply',
+  proposal: 'proposal draft, attached',
+};
+
+const id = z.string().min(1);
+export const RfpConversationTurnSchema = z.strictObject({
+  version: z.literal(1),
+  channel: z.literal('email'),
+  messageId: id,
+  pilotId: id,
+  conversationId: id,
+  workspaceId: id,
+  agentId: id,
+});
+export type ConversationTurn = z.infer<typeof RfpConversationTurnSchema>;
+
+interface TranscriptEntry {
+  from: 'you' | 'tavrin';
+  at: string;
+  kind: string;
+  text: string;
+}
+
+/** The coordinator's own mail ends in what it asks for, so its end is kept too. */
+function cutEntry({ from, text }: TranscriptEntry): string {
+  if (text.length <= CONVERSATION_ENTRY_CHARS) return text;
+  if (from === 'you') return `${text.slice(0, CONVERSATION_ENTRY_CHARS)} […]`;
+  const head = Math.floor(CONVERSATION_ENTRY_CHARS / 3);
+  return `${text.slice(0, head)} […] ${text.slice(head - CONVERSATION_ENTRY_CHARS)}`;
+}
+
+/** Without the signature and the footer. */
+function tavrinWords(body: string): string {
+  const signature = body.lastIndexOf('\n\nBest,\n');
+  return (signature < 0 ? body : body.slice(0, signature)).trim();
+}
+
+function conversationTranscript(conversationId: string, { id: rowId, receivedAt }: ReceivedMail) {
+  const received = getDb()
+    .select()
+    .from(messages)
+    .where(
+      and(
+        eq(messages.conversationId, conversationId),
+        notInArray(messages.state, ['skipped', 'held']),
+        or(
+          lt(messages.receivedAt, receivedAt),
+          and(eq(messages.receivedAt, receivedAt), lt(messages.id, rowId)),
+        ),
+      ),
+    )
+    .orderBy(desc(messages.receivedAt))
+    .limit(TRANSCRIPT_ENTRIES)
+    .all();
+  const sent = getDb()
+    .select({ at: outbox.createdAt, kind: outbox.kind, body: sql<string>`${outbox.envelope} ->> '$.body'` })
+    .from(outbox)
+    .where(
+      and(
+        eq(outbox.conversationId, conversationId),
+        eq(outbox.state, 'sent'),
+        ne(outbox.kind, 'verification'),
+      ),
+    )
+    .orderBy(desc(outbox.createdAt))
+    .limit(TRANSCRIPT_ENTRIES)
+    .all();
+  return [
+    ...received.map(({ receivedAt: at, materialsJson, body: text }): TranscriptEntry => {
+      return { from: 'you', at, kind: materialsJson?.forwarded ? 'email with a forward' : 'email', text };
+    }),
+    ...sent.map(({ at, kind, body }): TranscriptEntry => {
+      return { from: 'tavrin', at, kind: TAVRIN_EMAIL_KINDS[kind] ?? kind, text: tavrinWords(body) };
+    }),
+  ]
+    .toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))
+    .slice(-TRANSCRIPT_ENTRIES)
+    .map((entry) => ({ ...entry, text: cutEntry(entry).toWellFormed() }));
+}
+
+export function buildRfpConversationContext(
+  turn: ConversationTurn,
+  savedSnapshot?: ChannelKnowledgeSnapshot,
+) {
+  const pilot = requirePilot(turn.pilotId);
+  const message = findMessage(pilot.id, turn.messageId);
+  if (!message) throw new Error('The email no longer exists');
+  const conversation = conversationOf(pilot, message);
+  const named = new Set(refsIn(message.body));
+  const snapshots = conversation.snapshots.map((snapshot, place): OpportunitySnapshot => {
+    const { rationale: _rationale, requirements: _requirements, ...brief } = snapshot;
+    return place < DETAILED_SNAPSHOTS || named.has(snapshot.ref) ? snapshot : brief;
+  });
+  const query = [message.body, ...snapshots.filter(({ ref }) => named.has(ref)).map(({ title }) => title)];
+  const projectKnowledge =
+    savedSnapshot ?? proposalKnowledge(turn.workspaceId, turn.agentId, query.join('\n'));
+  const { items: materials, unread } = coordinatorMaterials(message.materialsJson);
+  const companyMaterial = conversation.companyMaterial.slice(0, COMPANY_MATERIAL_CHARS).toWellFormed();
+  const proposals = latestTasks(conversation.id).map(
+    ({ opportunityRef: ref, revision, state, content }, place) => ({
+      ref,
+      revision,
+      state,
+      ...(state === 'awaiting_reply' && { question: content }),
+      ...(state === 'ready' &&
+        (place === 0 || named.has(ref)) && { draft: content?.slice(0, DRAFT_CHARS).toWellFormed() }),
+    }),
+  );
+
+  return {
+    turn,
+    agentName: pilotPersona(pilot).name,
+    today: localTime(pilot.config.timezone).day,
+    setup: pilotSetup(recipientView(pilot, conversation.recipient)),
+    transcript: conversationTranscript(conversation.id, message),
+    snapshots,
+    coverage: conversation.coverage,
+    proposals,
+    companyMaterial,
+    materials,
+    unreadMaterials: unread,
+    citations: [
+      ...snapshots.map(({ ref, title }) => ({ id: `opportunity.${ref}`, label: `${ref}: ${title}` })),
+      ...proposals
+        .filter(({ draft }) => draft)
+        .map(({ ref }) => ({ id: `proposal.${ref}`, label: `The ${ref} draft` })),
+      ...(companyMaterial ? [{ id: 'company', label: 'Your company material' }] : []),
+      ...projectKnowledge.evidence.map(({ sourceRef, title }) => ({ id: sourceRef, label: title })),
+      ...materials.map((item) => ({ id: item.id, label: item.label })),
+    ],
+    // Not the whole row, whose materials are uncut.
+    message: { subject: conversation.subject, receivedAt: message.receivedAt, body: message.body },
+    projectKnowledge,
+  };
+}
+export type ConversationContext = ReturnType<typeof buildRfpConversationContext>;

@@ -1,0 +1,123 @@
+/** Which opportunities a conversation is told of, under which reference, and what it keeps of them. */
+import { and, eq, sql, type SQL } from 'drizzle-orm';
+import {
+  getDb,
+  perConnection,
+  rfpEmailConversations as conversations,
+  rfpOpportunities as opportunities,
+  rfpRequirements as requirements,
+} from '#main/db/index.ts';
+import {
+  nonBidNotice,
+  opportunityDeadline,
+  opportunityFit,
+  presentRfpOpportunity,
+  publicListingUrl,
+  TERMINAL_STAGES,
+  type OpportunitySnapshot,
+} from '#shared/rfp/index.ts';
+import type { OpportunityRow } from '../../opportunities/opportunityRows.ts';
+import { findConversation, requirePilot, type Conversation, type Pilot } from '../pilotRows.ts';
+import { opportunityReason } from './reasons.ts';
+
+/** The opportunity's id by its reference, within one conversation. */
+type References = Map<string, string>;
+
+export const opportunitiesOf = ({ workspaceId }: Pilot, condition?: SQL): OpportunityRow[] =>
+  getDb()
+    .select()
+    .from(opportunities)
+    .where(and(eq(opportunities.workspaceId, workspaceId), condition))
+    .orderBy(opportunities.id)
+    .all();
+
+/** Infinity without one. A date alone counts from the start of that day in UTC. */
+export function deadlineTime(row: OpportunityRow): number {
+  const { date } = opportunityDeadline(row);
+  return date ? Date.parse(date) : Infinity;
+}
+
+export const eligibleOpportunity = ({ config }: Pilot, row: OpportunityRow, now = Date.now()): boolean =>
+  row.stage !== 'submitted' &&
+  !TERMINAL_STAGES.includes(row.stage) &&
+  row.bidDecision !== 'no_bid' &&
+  (opportunityFit(row) ?? 0) >= config.minimumFit &&
+  deadlineTime(row) >= now &&
+  !nonBidNotice({ ...row.payload, title: row.title });
+
+const requirementsOf = perConnection((db) =>
+  db
+    .select({ source: requirements.source, mandatory: requirements.mandatory, text: requirements.text })
+    .from(requirements)
+    .where(eq(requirements.opportunityId, sql.placeholder('id')))
+    .orderBy(requirements.orderIdx)
+    .prepare(),
+);
+
+export function opportunitySnapshot(pilot: Pilot, row: OpportunityRow, ref: string): OpportunitySnapshot {
+  const { id, title, url, agency } = presentRfpOpportunity(row);
+  const { date: deadline, source } = opportunityDeadline(row);
+  const listingUrl = [row.payload?.discoveryUrl, row.payload?.url, row.url]
+    .map(publicListingUrl)
+    .find(Boolean);
+  return {
+    ref,
+    id,
+    title,
+    url,
+    agency,
+    deadline,
+    ...(source && { deadlineSource: source }),
+    ...(!url && listingUrl && { listingUrl }),
+    fit: opportunityFit(row),
+    rationale: opportunityReason(pilot, row),
+    requirements: requirementsOf()
+      .all({ id })
+      .map((one) => `[${one.source}; ${one.mandatory ? 'mandatory' : 'requirement'}] ${one.text}`),
+  };
+}
+
+export const referencesOf = ({ snapshots }: Pick<Conversation, 'snapshots'>): References =>
+  new Map(snapshots.map(({ ref, id }) => [ref, id]));
+
+/** Its number in the workspace, unless that means another opportunity here. Records it as taken. */
+export function threadRef(
+  { id, refNumber }: Pick<OpportunityRow, 'id' | 'refNumber'>,
+  taken: References,
+): string {
+  let ref = `RFP-${refNumber}`;
+  if (!refNumber || (taken.get(ref) ?? id) !== id) {
+    const numbers = [...taken.keys()].map((other) => Number(other.slice('RFP-'.length)) || 0);
+    ref = `RFP-${Math.max(0, ...numbers) + 1}`;
+  }
+  taken.set(ref, id);
+  return ref;
+}
+
+/** Snapshots are only ever added: answers and drafts rest on what the person was told. */
+export function appendSnapshots(conversation: Conversation, added: readonly OpportunitySnapshot[]): void {
+  if (added.length === 0) return;
+  getDb()
+    .update(conversations)
+    .set({ snapshots: [...conversation.snapshots, ...added] })
+    .where(eq(conversations.id, conversation.id))
+    .run();
+}
+
+/** So that a person can ask about any opportunity of the workspace by its reference. */
+export function adoptNamedOpportunities(pilotId: string, conversationId: string, text: string): void {
+  const pilot = requirePilot(pilotId);
+  const conversation = findConversation(pilotId, conversationId);
+  if (!conversation) return;
+  const taken = referencesOf(conversation);
+  const listed = new Set(taken.values());
+  const numbers = new Set([...text.matchAll(/\bRFP-(\d{1,6})\b/gi)].map(([, digits]) => Number(digits)));
+  const named = [...numbers]
+    .filter((number) => !taken.has(`RFP-${number}`))
+    .flatMap((number) => opportunitiesOf(pilot, eq(opportunities.refNumber, number)))
+    .filter(({ id }) => !listed.has(id));
+  appendSnapshots(
+    conversation,
+    named.map((row) => opportunitySnapshot(pilot, row, `RFP-${row.refNumber}`)),
+  );
+}

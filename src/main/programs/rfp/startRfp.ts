@@ -1,0 +1,60 @@
+import { runExecutors } from '#main/contracts/engine.ts';
+import { rfpRecords } from '#main/contracts/feed.ts';
+import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
+import { privateEmails } from '#main/contracts/privateEmails.ts';
+import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
+import { rfpProposals } from '#main/contracts/rfpProposals.ts';
+import { rfpSources } from '#main/contracts/rfpSearch.ts';
+import { provide } from '#main/contracts/service.ts';
+import { registerProgramModule } from '#main/rooms/index.ts';
+import { admitRfpCard } from './discovery/publication/publicationGate.ts';
+import { stagedCandidates } from './discovery/publication/stagedCandidates.ts';
+import { requireOpportunity } from './opportunities/opportunityRows.ts';
+import { promoteRfpFeedItem } from './opportunities/promotion.ts';
+import { linkProposalArtifact } from './opportunities/stageMoves.ts';
+import { startQualification } from './opportunities/qualification.ts';
+import { startEmailPilotWorker } from './pilot/worker.ts';
+import { assertCurrentRfpReductionLease } from './scans/reducer/lease.ts';
+import { privateEmailScopes } from './pilot/tasks/privateScope.ts';
+import { serialStages } from './serialStages.ts';
+import { readPilotSourceDocument } from './sources/readPilotSourceDocument.ts';
+import { rfpSourceHealth } from './sources/readiness.ts';
+import { rfpModule } from './rfpModule.ts';
+import { recoverRfpScans } from './scans/admission.ts';
+import { provideScans } from './scans/provideScans.ts';
+
+type Stop = () => void;
+
+const stopAll = (stops: readonly Stop[]) => () => {
+  for (const stop of stops.toReversed()) stop();
+};
+
+/** Before the engine takes up interrupted runs: answers the calls from lower areas. */
+export function provideRfp(): Stop {
+  return stopAll([
+    registerProgramModule(rfpModule),
+    provide(rfpRecords, { assertCurrentRfpReductionLease, admitRfpCard, promoteRfpFeedItem }),
+    provide(rfpCandidates, stagedCandidates),
+    provideScans(),
+    provide(rfpSources, { rfpSourceHealth }),
+    provide(runExecutors, serialStages),
+    provide(privateEmails, privateEmailScopes),
+    provide(linkedDocuments, { readPilotSourceDocument }),
+    provide(rfpProposals, {
+      linkProposalArtifact: ({ workspaceId, opportunityId, artifactId }) =>
+        void linkProposalArtifact(requireOpportunity(opportunityId, workspaceId).id, artifactId),
+    }),
+    // From the start, so that no change of a fact goes unheard.
+    startQualification(),
+  ]);
+}
+
+/** After the engine has marked the interrupted runs: takes up what they have left. */
+export async function recoverRfp(): Promise<void> {
+  await recoverRfpScans();
+}
+
+/** Once the window shows and the connections are back: the listeners and timers. */
+export function startRfpWork(): Stop {
+  return stopAll([startEmailPilotWorker()]);
+}

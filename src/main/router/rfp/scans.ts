@@ -1,0 +1,35 @@
+import { z } from 'zod';
+import {
+  landingPlaybooks,
+  latestRfpScanReport,
+  listRfpDeferredDiscoveries,
+  listRfpScanResults,
+  rfpScanGroup,
+  startRfpScan,
+  stopRfpScan,
+} from '#main/programs/rfp/index.ts';
+import { serviceProcedure } from '../serviceProcedure.ts';
+
+const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const ofScan = ofWorkspace.input(z.object({ scanId: z.string() }));
+const pageOfScan = ofScan.input(z.object({ cursor: z.string().optional(), limit: z.int().optional() }));
+
+export const scanProcedures = {
+  landingPlaybooks: ofWorkspace.query(({ input }) => landingPlaybooks(input.workspaceId)),
+  startScan: ofWorkspace
+    .input(
+      z.object({
+        researchProductContext: z.boolean().optional(),
+        requestKey: z.string().min(1).max(200).optional(),
+        origin: z.literal('room_action').optional(),
+      }),
+    )
+    .mutation(({ input: { workspaceId, ...options } }) => startRfpScan(workspaceId, options)),
+  stopScan: ofScan.mutation(({ input }) => stopRfpScan(input.workspaceId, input.scanId)),
+  scanGroup: ofWorkspace
+    .input(z.object({ groupId: z.string() }))
+    .query(({ input }) => rfpScanGroup(input.workspaceId, input.groupId)),
+  latestScanReport: ofWorkspace.query(({ input }) => latestRfpScanReport(input.workspaceId)),
+  scanResults: pageOfScan.query(({ input }) => listRfpScanResults(input)),
+  deferredDiscoveries: pageOfScan.query(({ input }) => listRfpDeferredDiscoveries(input)),
+};
