@@ -1,4 +1,10 @@
 import type { RouteObject } from 'react-router';
+import { registerProgramViews } from './rooms/programViews.ts';
+
+registerProgramViews({
+  inbox: async () => (await import('./programs/inbox/inboxView.tsx')).inboxView,
+  rfp: async () => (await import('./programs/rfp/rfpView.tsx')).rfpView,
+});
 
 /**
  * The screens there are. Each loads when it is first opened, and the navigation lists only what leads
@@ -97,6 +103,38 @@ export const screens: RouteObject[] = [
     path: '/skills',
     lazy: {
       Component: async () => (await import('./documents/knowledge/LibraryKnowledge.tsx')).StudioSkillsView,
+    },
+  },
+  {
+    path: '/programs',
+    lazy: { Component: async () => (await import('./rooms/list/ProgramsIndexView.tsx')).ProgramsIndexView },
+  },
+  {
+    path: '/programs/new',
+    lazy: { Component: async () => (await import('./rooms/new/NewProgramView.tsx')).NewProgramView },
+  },
+  {
+    path: '/programs/rfp',
+    lazy: { Component: async () => (await import('./programs/rfp/RfpProgramLayout.tsx')).RfpProgramLayout },
+  },
+  {
+    path: '/programs/rfp/opportunities',
+    lazy: {
+      Component: async () =>
+        (await import('./programs/rfp/opportunities/RfpOpportunitiesPage.tsx')).RfpOpportunitiesPage,
+    },
+  },
+  {
+    path: '/programs/rfp/opportunities/:id',
+    lazy: {
+      Component: async () =>
+        (await import('./programs/rfp/opportunities/RfpOpportunityDetailView.tsx')).RfpOpportunityDetailView,
+    },
+  },
+  {
+    path: '/programs/:programId',
+    lazy: {
+      Component: async () => (await import('./rooms/screen/GenericProgramView.tsx')).GenericProgramView,
     },
   },
 ];

@@ -1,12 +1,17 @@
 import { useQuery } from '@tanstack/react-query';
+import { UserPlus } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { useNavigate, useParams } from 'react-router';
+import { toast } from 'sonner';
 import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.tsx';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { Conversation } from './Conversation.tsx';
 import { useMembership, useOpenAgentChatOnHome } from './directChat.ts';
 import { agentPath } from './parts.tsx';
@@ -41,6 +46,45 @@ function Redirect({ workspaceId, agentId }: OfAgent) {
   return null;
 }
 
+function AddToCrew({ workspaceId, agentId }: OfAgent) {
+  const { programs } = api.useUtils();
+  const { rooms } = useMembership(workspaceId, agentId);
+  const listed = api.programs.list.useQuery({ workspaceId }).data ?? [];
+  const add = api.programs.addCrewMember.useMutation({
+    async onSuccess() {
+      await Promise.all([
+        programs.crewDirectory.invalidate(),
+        programs.directAgentsOutsidePrograms.invalidate(),
+        programs.directAgentMembership.invalidate({ workspaceId, agentId }),
+        programs.directThreads.invalidate(),
+      ]);
+      toast('Added to the crew');
+    },
+    onError: toastError,
+  });
+  const others = listed.filter(
+    ({ id, installed }) => installed && rooms?.every(({ programId }) => programId !== id),
+  );
+  if (others.length === 0) return null;
+  return (
+    <Menu
+      align="end"
+      trigger={
+        <Button variant="quiet" size="sm" pending={add.isPending} className="ml-auto">
+          <UserPlus />
+          Add to a room
+        </Button>
+      }
+    >
+      {others.map(({ id, name }) => (
+        <MenuItem key={id} onSelect={() => add.mutate({ workspaceId, programId: id, agentId })}>
+          {name}
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}
+
 function DirectChat({ workspaceId, agentId }: OfAgent) {
   const { client } = api.useUtils();
   const { data: agent } = api.agents.getById.useQuery({ workspaceId, id: agentId });
@@ -54,6 +98,7 @@ function DirectChat({ workspaceId, agentId }: OfAgent) {
       <TopStrip>
         <BackLink to={agentPath(agentId)}>Profile</BackLink>
         <h1 className="truncate text-head">{agent?.name}</h1>
+        {session.data && <AddToCrew workspaceId={workspaceId} agentId={agentId} />}
       </TopStrip>
       {session.error && <ErrorState text={session.error.message} onRetry={() => void session.refetch()} />}
       {session.data && agent && (

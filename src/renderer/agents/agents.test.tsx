@@ -146,6 +146,7 @@ it("tells a room's month, and whom its mail is bound to", async () => {
       answers: {
         'settings.getAgentResourceManagerEnabled': () => true,
         'arm.roomLine': () => ({ label: 'May', costUsd: 2, budgetUsd: 10, jobsStarted: 0, outcome: null }),
+        'rfp.emailPilotStatus': () => ({ pilot: null, agents: [], schemaError: null }),
         'programs.emailIntakeStatus': () => ({
           supported: true,
           channel: { account: 'ada@a.example', agentId: 'b' },
@@ -161,4 +162,28 @@ it("tells a room's month, and whom its mail is bound to", async () => {
   ]) {
     await expect.element(screen.getByText(text, { exact: false })).toBeVisible();
   }
+});
+
+it('shows the new agent even when it could not join the room that it was made for', async () => {
+  const { screen } = await renderInWindow(
+    <Routes>
+      <Route path="/agents/:id" element={<AgentRouteInWorkspace />} />
+    </Routes>,
+    {
+      address: '/agents/new?addToProgram=p',
+      answers: {
+        'settings.getAgentProfilesEnabled': () => true,
+        'agents.create': () => suri,
+        'agents.getById': () => suri,
+        'programs.addCrewMember': () => Promise.reject(new Error('This program is not available.')),
+      },
+    },
+  );
+  await screen.getByRole('button', { name: 'Fill in the form' }).click();
+  await screen.getByLabelText('Name', { exact: true }).fill('Suri');
+  await screen.getByRole('button', { name: 'Create agent' }).click();
+  await expect
+    .element(screen.getByText("Agent created, but it couldn't join the room: This program is not available."))
+    .toBeVisible();
+  await expect.element(screen.getByRole('tab', { name: 'Access' })).toBeVisible();
 });

@@ -3,17 +3,13 @@ import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
-import { later, offered } from './laterProcedures.ts';
 
 export const directChatPath = (agentId: string): string => `/programs/direct/${encodeURIComponent(agentId)}`;
 
 /** The rooms that an agent works in; undefined until they are known. */
 export function useMembership(workspaceId: string, agentId: string) {
-  const { data, isError, refetch } = later.programs.directAgentMembership.useQuery(
-    { workspaceId, agentId },
-    { enabled: offered.programs },
-  );
-  return { rooms: offered.programs ? data?.programs : [], isError, retry: refetch };
+  const { data, isError, refetch } = api.programs.directAgentMembership.useQuery({ workspaceId, agentId });
+  return { rooms: data?.programs, isError, retry: refetch };
 }
 
 export function useOpenAgentChatOnHome() {

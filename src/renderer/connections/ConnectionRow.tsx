@@ -30,6 +30,9 @@ import { SetupDialog } from './setup/SetupDialog.tsx';
 import { DeviceCodeNotice } from './setup/signInParts.tsx';
 import { useConnectionSetup } from './setup/useConnectionSetup.ts';
 
+const INBOX_FORGETS =
+  ' The Inbox forgets the email that it read from this account, with its cards, your drafts and your ranking. To renew the sign-in, reconnect instead.';
+
 interface ConnectionRowProps {
   connection: Connection;
   /** The custom one for a connection that is of no other. */
@@ -114,6 +117,12 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
           <MenuItem icon={RotateCw} disabled={isBusy} onSelect={() => void setup.reconnect(connection)}>
             Test connection
           </MenuItem>
+          {/* A server stays up when its provider has ended the sign-in. */}
+          {entry.oauth && status === 'connected' && (
+            <MenuItem icon={KeyRound} disabled={isBusy} onSelect={() => void connect().catch(toastError)}>
+              Reconnect
+            </MenuItem>
+          )}
           {latestVersion && latestVersion !== installedVersion && (
             <MenuItem icon={CircleArrowUp} disabled={isBusy} onSelect={() => update.mutate({ id })}>
               Update to {latestVersion}
@@ -140,7 +149,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
         open={shown === 'removal'}
         onOpenChange={close}
         title={`Remove ${name}?`}
-        description={`This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.`}
+        description={`This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.${entry.id === 'google-workspace' ? INBOX_FORGETS : ''}`}
         confirmLabel="Remove connection"
         variant="danger"
         pending={remove.isPending}

@@ -6,7 +6,6 @@ import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { NEW_WORKFLOW } from './authoring/draftPlacement.ts';
-import { PackPicker } from './list/PackPicker.tsx';
 
 export const AUTOMATIONS = '/playbooks/automations';
 
@@ -59,7 +58,6 @@ export function PlaybooksLayout({ children }: { children: ReactNode }) {
               <Webhook />
               Automations
             </Link>
-            <PackPicker pathOf={playbookPath} />
             <FromOrganizationButton kind="workflow" />
             <NewLink to={NEW_WORKFLOW}>New Workflow</NewLink>
           </>

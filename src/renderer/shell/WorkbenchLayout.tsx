@@ -46,18 +46,16 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
       ),
     [programs, oneTeammate, waitingChats],
   );
-  const direct = directThreads
-    ? directSection(directThreads, {
-        onMessageColleague: () => setPickerOpen((open) => !open),
-        colleaguePicker: pickerOpen ? (
-          <CrewPickerPopover colleagues={colleagues} onNavigate={() => setPickerOpen(false)} />
-        ) : null,
-        menuOf: ({ agentId, unread }) => <DirectRowMenu agentId={agentId} unread={unread} />,
-      })
-    : [];
+  const direct = directSection(directThreads, {
+    onMessageColleague: () => setPickerOpen((open) => !open),
+    colleaguePicker: pickerOpen ? (
+      <CrewPickerPopover colleagues={colleagues} onNavigate={() => setPickerOpen(false)} />
+    ) : null,
+    menuOf: ({ agentId, unread }) => <DirectRowMenu agentId={agentId} unread={unread} />,
+  });
   const isRooms = (heading: string) => heading === 'Rooms' || heading === 'Team';
   const withDirect = groups.flatMap((group) =>
-    isRooms(group.heading) && direct.length > 0 ? [group, { heading: '', items: direct }] : [group],
+    isRooms(group.heading) ? [group, { heading: '', items: direct }] : [group],
   );
   const activeId = activeNavigationId(
     withDirect.flatMap((group) => group.items),

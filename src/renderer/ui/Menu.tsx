@@ -122,6 +122,26 @@ export function MenuChoice<Value extends string>({
   );
 }
 
+interface MenuCheckProps {
+  checked: boolean;
+  onCheckedChange: (checked: boolean) => void;
+  children: ReactNode;
+}
+
+/** A setting that is on or off. */
+export function MenuCheck({ children, ...setting }: MenuCheckProps) {
+  return (
+    <Primitive.CheckboxItem {...setting} className={itemStyles}>
+      {children}
+      <span className="grid size-4 place-items-center rounded-1 border border-edge">
+        <Primitive.ItemIndicator>
+          <Check className="size-3" />
+        </Primitive.ItemIndicator>
+      </span>
+    </Primitive.CheckboxItem>
+  );
+}
+
 /** An item that opens more items beside it. */
 export function MenuSub({
   icon: Icon,

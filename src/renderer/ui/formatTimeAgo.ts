@@ -22,3 +22,14 @@ export function formatElapsed(startTime: string, endTime?: string | null): strin
   const minutes = Math.floor(seconds / 60);
   return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
 }
+
+/** How soon something is due, in a few characters. */
+export function timeUntil(iso: string, now: number = Date.now()): string {
+  const left = new Date(iso).getTime() - now;
+  if (Number.isNaN(left)) return '';
+  if (left <= 60_000) return 'in under a minute';
+  const minutes = Math.floor(left / 60_000);
+  if (minutes < 60) return `in ${minutes}m`;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? `in ${hours}h` : `in ${Math.round(hours / 24)}d`;
+}

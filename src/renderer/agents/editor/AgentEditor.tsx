@@ -31,9 +31,11 @@ interface AgentEditorProps {
   agent?: Agent;
   prefill?: AgentForm;
   onCreatedReady?: (agentId: string) => void;
+  /** The new agent goes on to join a room, and the owner is told of both at once. */
+  joinsRoom?: boolean;
 }
 
-export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady }: AgentEditorProps) {
+export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsRoom }: AgentEditorProps) {
   const workspaceId = useActiveProjectId();
   const { client, agents } = api.useUtils();
   const stored = agent ? formOf(agent) : prefill;
@@ -56,7 +58,7 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady }: Agen
       return saved.id;
     },
     onSuccess(id, sent) {
-      toast.success(agent ? 'Agent saved' : 'Agent created');
+      if (!joinsRoom) toast.success(agent ? 'Agent saved' : 'Agent created');
       // What was typed since is not saved yet.
       if (agent) setEdited((now) => (now === sent ? undefined : now));
       else onCreatedReady?.(id);

@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { Link, useNavigate } from 'react-router';
+import { Link, useNavigate, useSearchParams } from 'react-router';
+import { toast } from 'sonner';
 import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.tsx';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
@@ -26,7 +26,7 @@ import { PlanningPane } from './PlanningPane.tsx';
 
 const MAX_INTENT_LENGTH = 10_000;
 
-/** From a description, through a conversation that drafts the agent, to its form. */
+/** From a description, through a conversation that drafts the agent, to its form. `?addToProgram=` names a room for it. */
 export function NewAgent({ workspaceId }: { workspaceId: string }) {
   const navigate = useNavigate();
   const { canUseLLM, isLoading } = useModelAccess();
@@ -45,9 +45,25 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
     plan(undefined);
     setPrefill(applyAgentPrefill({ description: text.trim(), ...draft }));
   };
-  const openCreated = (id: string) => {
+  const programId = useSearchParams()[0].get('addToProgram');
+  const { programs } = api.useUtils();
+  const showProfile = (id: string, query = '') =>
+    void navigate(`${agentPath(id)}?tab=settings${query}`, { replace: true });
+  const join = api.programs.addCrewMember.useMutation({
+    onSuccess(_, joined) {
+      void programs.invalidate();
+      toast.success('Agent created and added to the room');
+      showProfile(joined.agentId, `&addedToProgram=${encodeURIComponent(joined.programId)}`);
+    },
+    onError({ message }, { agentId }) {
+      toast.error(`Agent created, but it couldn't join the room: ${message || 'unknown error'}`);
+      showProfile(agentId);
+    },
+  });
+  const openCreated = (agentId: string) => {
     storeAgentPlanning(workspaceId, undefined);
-    void navigate(`${agentPath(id)}?tab=settings`, { replace: true });
+    if (programId) join.mutate({ workspaceId, programId, agentId });
+    else showProfile(agentId);
   };
 
   if (planning?.sessionId) {
@@ -70,7 +86,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
     return (
       <Page className="max-w-216" strip={strip}>
         <PageHeading title="New agent" />
-        <AgentEditor prefill={prefill} onCreatedReady={openCreated} />
+        <AgentEditor prefill={prefill} onCreatedReady={openCreated} joinsRoom={Boolean(programId)} />
       </Page>
     );
   }
@@ -118,11 +134,9 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
           </Button>
         </div>
       </Sheet>
-      {hasScreen('/solutions') && (
-        <p className="mt-4 text-ui text-ink-2">
-          Looking for a ready-made agent? <TextLink to="/solutions">Browse solution packs</TextLink>
-        </p>
-      )}
+      <p className="mt-4 text-ui text-ink-2">
+        Looking for a ready-made agent? <TextLink to="/programs/new?fresh=1">Browse solution packs</TextLink>
+      </p>
     </Page>
   );
 }

@@ -5,8 +5,14 @@ import { PageGroup } from '#renderer/ui/Page.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import type { Agent } from '../editor/agentForm.ts';
-import { later, offered, type MemberRoom } from '../laterProcedures.ts';
 import { Loading, ProfileUnavailable, TextLink } from '../parts.tsx';
+
+export interface MemberRoom {
+  programId: string;
+  name: string;
+  route: string;
+  roomHandle: string;
+}
 
 interface ChannelsProps {
   agent: Pick<Agent, 'id' | 'workspaceId' | 'name' | 'status'>;
@@ -41,7 +47,7 @@ export function AgentProfileChannels({
         {isError && <ProfileUnavailable label="Room channels" retry={retry} />}
         {!isError && !rooms && <Loading>Loading program channels…</Loading>}
         {!isError && rooms?.map((room) => <ExpenseChannel key={room.programId} agent={agent} room={room} />)}
-        {offered.rfp && <RfpPilot agent={agent} room={rooms?.find(({ programId }) => programId === 'rfp')} />}
+        <RfpPilot agent={agent} room={rooms?.find(({ programId }) => programId === 'rfp')} />
         {!isError && rooms?.length === 0 && (
           <p className="px-4 py-3 text-ink-2">
             This agent is not a member of a room. Configure program channels in the room that owns them.
@@ -77,7 +83,7 @@ const Channel = ({
 
 function ExpenseChannel({ agent, room: { programId, name, route } }: { agent: Profiled; room: MemberRoom }) {
   const { workspaceId } = agent;
-  const { data, isPending, refetch } = later.programs.emailIntakeStatus.useQuery({ workspaceId, programId });
+  const { data, isPending, refetch } = api.programs.emailIntakeStatus.useQuery({ workspaceId, programId });
   if (isPending) return <Loading>{`Loading ${name} email…`}</Loading>;
   if (!data) return <ProfileUnavailable label={`${name} email`} retry={refetch} />;
   const { supported, channel } = data;
@@ -119,7 +125,7 @@ function Binding({
 }
 
 function RfpPilot({ agent, room }: { agent: Profiled; room: MemberRoom | undefined }) {
-  const { data, isPending, refetch } = later.rfp.emailPilotStatus.useQuery({
+  const { data, isPending, refetch } = api.rfp.emailPilotStatus.useQuery({
     workspaceId: agent.workspaceId,
   });
   if (isPending) return <Loading>Loading email pilot…</Loading>;

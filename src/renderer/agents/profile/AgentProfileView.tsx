@@ -18,12 +18,11 @@ import { directChatPath, useMembership } from '../directChat.ts';
 import { AgentEditor } from '../editor/AgentEditor.tsx';
 import type { Agent } from '../editor/agentForm.ts';
 import { RecentRuns } from '../editor/RecentRuns.tsx';
-import type { MemberRoom } from '../laterProcedures.ts';
 import { AgentStatus, Loading, ProfileUnavailable, TextLink } from '../parts.tsx';
 import { AgentFigures } from '../usage/reportParts.tsx';
 import { AgentArmSummaryLine } from '../usage/summaryLines.tsx';
 import { agentReportPath, useArmEnabled } from '../usage/usageRules.ts';
-import { AgentProfileChannels } from './AgentProfileChannels.tsx';
+import { AgentProfileChannels, type MemberRoom } from './AgentProfileChannels.tsx';
 
 const TABS = optionsOf({
   overview: 'Overview',

@@ -231,7 +231,13 @@ function placeholder(
     : (idlePlaceholder ?? `Ask ${name}, or say what should get done`);
 }
 
-function MentionChip({ mention: { type, name }, onRemove }: { mention: Mention; onRemove: () => void }) {
+export function MentionChip({
+  mention: { type, name },
+  onRemove,
+}: {
+  mention: Mention;
+  onRemove: () => void;
+}) {
   const [kind, Icon] = MENTION_KINDS[type];
   return (
     <li className="flex h-6 items-center gap-1.5 rounded-2 bg-selected pr-0.5 pl-2 text-small font-medium">

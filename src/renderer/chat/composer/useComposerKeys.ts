@@ -9,10 +9,18 @@ interface ComposerKeys {
   countItems: (trigger: MentionTrigger) => number;
   onPick: (trigger: MentionTrigger, index: number) => void;
   onSend: () => void;
+  picksWithTab?: boolean;
 }
 
 /** The pick list that is open while something is typed, and what the keys do meanwhile. */
-export function useComposerKeys({ input, opens, countItems, onPick, onSend }: ComposerKeys) {
+export function useComposerKeys({
+  input,
+  opens,
+  countItems,
+  onPick,
+  onSend,
+  picksWithTab = false,
+}: ComposerKeys) {
   const [cursor, setCursor] = useState(0);
   const [selectedIndex, setSelectedIndex] = useState(0);
   /** Where a list was closed with Escape: it stays closed for that word. */
@@ -30,7 +38,8 @@ export function useComposerKeys({ input, opens, countItems, onPick, onSend }: Co
       onSend();
       return;
     }
-    if (!['ArrowDown', 'ArrowUp', 'Enter', 'Escape'].includes(key)) return;
+    if (!['ArrowDown', 'ArrowUp', 'Enter', 'Escape'].includes(key) && !(key === 'Tab' && picksWithTab))
+      return;
     event.preventDefault();
     const last = countItems(trigger) - 1;
     if (key === 'ArrowDown') setSelectedIndex(Math.max(0, Math.min(last, selectedIndex + 1)));

@@ -1,13 +1,18 @@
 import { Bookmark, BookmarkCheck, NotebookPen, Pencil, type LucideIcon } from 'lucide-react';
 import { useState, type FormEvent } from 'react';
 import { toast } from 'sonner';
+import type { z } from 'zod';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Popover } from '#renderer/ui/Popover.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
-import { later, type RoomSource } from '../laterProcedures.ts';
+import type { roomReplySchema } from '#shared/rooms/index.ts';
+
+/** What a reply in a room belongs to. */
+export type RoomSource = z.infer<typeof roomReplySchema>;
 
 interface MessageFeedbackProps {
   workspaceId: string;
@@ -37,9 +42,9 @@ export function MessageFeedback({
   memoryIds = noMemories,
   roomSource,
 }: MessageFeedbackProps) {
-  const utils = later.useUtils();
+  const utils = api.useUtils();
   const [isSaved, setSaved] = useState(false);
-  const affirm = later.knowledge.affirmFromAnswer.useMutation({
+  const affirm = api.knowledge.affirmFromAnswer.useMutation({
     onError: (error) => toast.error(error.message),
     async onSuccess({ affirmed }) {
       setSaved(true);
@@ -53,37 +58,30 @@ export function MessageFeedback({
     },
   });
 
+  const inChat = sessionId ? { sessionId, assistantMessageId: messageId } : undefined;
+
   async function correct(text: string): Promise<boolean> {
     const correction = text.trim();
-    if (correction === '' || (!sessionId && !roomSource)) return false;
-    await utils.client.memory.recordCorrection.mutate(
-      roomSource
-        ? { roomSource, content: correction }
-        : {
-            sessionId,
-            assistantMessageId: messageId,
-            content: correction,
-            ...(memoryIds.length > 0 && { contradictedMemoryIds: [...memoryIds] }),
-          },
-    );
+    const about =
+      roomSource ??
+      (inChat && { ...inChat, ...(memoryIds.length > 0 && { contradictedMemoryIds: [...memoryIds] }) });
+    if (correction === '' || !about) return false;
+    await utils.client.memory.recordCorrection.mutate({ ...about, content: correction });
     toast.success('Correction noted');
     return true;
   }
 
   async function capture(text: string): Promise<boolean> {
-    if (!sessionId && !roomSource) return false;
+    const about =
+      roomSource ??
+      (inChat && {
+        ...inChat,
+        userMessage: precedingUserMessage ?? '',
+        assistantMessage: content.slice(0, MAX_CAPTURED_CHARS),
+      });
+    if (!about) return false;
     const title = text.trim();
-    await utils.client.memory.quickCapture.mutate({
-      ...(roomSource
-        ? { roomSource }
-        : {
-            sessionId,
-            assistantMessageId: messageId,
-            userMessage: precedingUserMessage ?? '',
-            assistantMessage: content.slice(0, MAX_CAPTURED_CHARS),
-          }),
-      ...(title && { title }),
-    });
+    await utils.client.memory.quickCapture.mutate({ ...about, ...(title && { title }) });
     toast.success('Saved to memory');
     return true;
   }
@@ -95,9 +93,7 @@ export function MessageFeedback({
         label={isSaved ? 'Remembered' : 'Remember this'}
         pending={affirm.isPending}
         disabled={isSaved}
-        onClick={() =>
-          affirm.mutate(roomSource ? { roomSource } : { workspaceId, assistantMessageId: messageId })
-        }
+        onClick={() => affirm.mutate(roomSource ?? { workspaceId, assistantMessageId: messageId })}
       />
       <FeedbackForm icon={Pencil} label="Correct this" submitLabel="Save correction" onSubmit={correct}>
         {(props) => (

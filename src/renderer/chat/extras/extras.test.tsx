@@ -69,7 +69,7 @@ describe('feedback', () => {
     const roomSource = { workspaceId: 'w', programId: 'p', source: { requestId: 'r' } };
     const { screen, main } = await open({ roomSource });
     await screen.getByRole('button', { name: 'Remember this' }).click();
-    await vi.waitFor(() => expect(main.calls).toMatchObject([{ input: { roomSource } }]));
+    await vi.waitFor(() => expect(main.calls).toMatchObject([{ input: roomSource }]));
   });
 });
 

@@ -15,7 +15,7 @@ const action = (title: string, behavior: QuickActionBehavior, badge?: number) =>
 
 const tip = (id: string) => ({ id, headline: `Tip ${id}`, body: 'b', actionLabel: 'Open', href: '/x' });
 
-async function open(advice: unknown[], moreScreens = ['/x', '/programs']) {
+async function open(advice: unknown[], moreScreens = ['/x', '/waiting']) {
   const onPromptClick = vi.fn();
   const onNavigate = vi.fn();
   const { screen, main } = await renderInWindow(
@@ -26,7 +26,7 @@ async function open(advice: unknown[], moreScreens = ['/x', '/programs']) {
       moreScreens,
       answers: {
         'suggestions.getHomepage': () => ({
-          attention: [{ id: 'a', icon: 'Clock', label: 'Waiting', count: 2, href: '/programs' }],
+          attention: [{ id: 'a', icon: 'Clock', label: 'Waiting', count: 2, href: '/waiting' }],
           actions: [
             action('Find', { kind: 'open_command_palette' }, 0),
             action('Ask', { kind: 'prefill_chat', text: 'What is late?' }, 3),
@@ -72,7 +72,7 @@ it('carries out what is pressed, whether the press is counted or not', async () 
     'See all workflows',
   ]);
   await rows.first().click();
-  expect(onNavigate.mock.calls).toEqual([['/programs'], ['/playbooks/p2?run=true']]);
+  expect(onNavigate.mock.calls).toEqual([['/waiting'], ['/playbooks/p2?run=true']]);
   expect(inputs('advice.recordImpression')).toEqual([]);
 });
 

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import type { StagedWordFile } from '#shared/documents/index.ts';
+import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
 import type { Mention } from '../composer/mentions.ts';
 
 type Documents = { id: string; name: string }[];
@@ -20,19 +20,21 @@ export function useAttachments(addMentions: (mentions: Mention[]) => void) {
     await utils.artifacts.list.invalidate();
   };
 
+  const receiveUpload = async ({ files, failures, pendingDocx }: Omit<UploadResult, 'canceled'>) => {
+    for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
+    if (pendingDocx.length > 0) setPendingDocxBatch((waiting) => [...(waiting ?? []), ...pendingDocx]);
+    await attach(files);
+  };
+
   return {
+    receiveUpload,
     isUploading,
     pendingDocxBatch,
     handleAttach: async (): Promise<void> => {
       setUploading(true);
       try {
-        const { canceled, files, failures, pendingDocx } = await utils.client.artifacts.pickAndUpload.mutate({
-          workspaceId,
-        });
-        if (canceled) return;
-        for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
-        if (pendingDocx.length > 0) setPendingDocxBatch(pendingDocx);
-        await attach(files);
+        const picked = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });
+        if (!picked.canceled) await receiveUpload(picked);
       } catch (error) {
         toast.error((error instanceof Error && error.message) || 'Failed to upload file');
       } finally {

@@ -2,6 +2,7 @@ import { useMemo, useRef, useState, type SetStateAction } from 'react';
 import { createStore, useStore } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
+import { draftKey } from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Mention } from '../composer/mentions.ts';
 
@@ -14,10 +15,7 @@ export interface Draft {
 
 const EMPTY: Draft = { content: '', mentions: [], excludedContextIds: [] };
 
-const storageKey = (workspaceId: string, sessionId: string | null) =>
-  `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
-
-function readStored(key: string): Draft {
+export function readDraft(key: string): Draft {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
     return isRecord(stored) ? { ...EMPTY, ...stored } : EMPTY;
@@ -26,7 +24,7 @@ function readStored(key: string): Draft {
   }
 }
 
-function store(key: string, draft: Draft): void {
+export function storeDraft(key: string, draft: Draft): void {
   // First, so that an older text does not come back when the new one finds no room.
   localStorage.removeItem(key);
   if (draft.content === '' && draft.mentions.length === 0) return;
@@ -43,7 +41,7 @@ const merge = <Item>(items: Item[], more: Item[], idOf: (item: Item) => string):
   return added.length > 0 ? [...items, ...added] : items;
 };
 
-const mergeMentions = (known: Mention[], more: Mention[]) =>
+export const mergeMentions = (known: Mention[], more: Mention[]) =>
   merge(known, more, ({ type, id }) => `${type}:${id}`);
 
 /** Puts a draft before what was typed after it. */
@@ -64,21 +62,21 @@ export function useDraft(activeSessionId: string | null) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
   const [drafts] = useState(() => createStore<Record<string, Draft>>(() => ({})));
-  const shownKey = storageKey(workspaceId, activeSessionId);
-  const stored = useMemo(() => readStored(shownKey), [shownKey]);
+  const shownKey = draftKey(workspaceId, activeSessionId);
+  const stored = useMemo(() => readDraft(shownKey), [shownKey]);
   const { content, mentions, excludedContextIds } = useStore(drafts, (all) => all[shownKey]) ?? stored;
   const setAside = useRef(EMPTY);
 
   const actions = useMemo(() => {
     /** Answers with what stood there. */
     function change(sessionId: string | null, next: (draft: Draft) => Draft): Draft {
-      const key = storageKey(workspaceId, sessionId);
-      const known = drafts.getState()[key] ?? readStored(key);
+      const key = draftKey(workspaceId, sessionId);
+      const known = drafts.getState()[key] ?? readDraft(key);
       const draft = next(known);
       drafts.setState({ [key]: draft });
       // A chat that the list does not know yet may be an incognito one.
       const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
-      store(key, sessionId === null || (session && !session.incognito) ? draft : EMPTY);
+      storeDraft(key, sessionId === null || (session && !session.incognito) ? draft : EMPTY);
       return known;
     }
     const setter =

@@ -10,13 +10,15 @@ interface FooterProps {
   onShowDetails: () => void;
   /** More to do with the reply, before the details. */
   children?: ReactNode;
+  /** Shown even when there is nothing else to tell. */
+  actions?: ReactNode;
 }
 
 const formatCost = (cost: number): string => `$${cost.toFixed(cost < 0.01 ? 4 : 2)}`;
 
 /** What a reply cost and drew on. */
-export function Footer({ cost, sourceCount, showDetails, onShowDetails, children }: FooterProps) {
-  if (cost <= 0 && sourceCount === 0 && !showDetails) return null;
+export function Footer({ cost, sourceCount, showDetails, onShowDetails, children, actions }: FooterProps) {
+  if (cost <= 0 && sourceCount === 0 && !showDetails && !actions) return null;
   const parts = [
     cost > 0 && formatCost(cost),
     sourceCount > 0 && `${sourceCount} ${sourceCount === 1 ? 'source' : 'sources'} read`,
@@ -26,6 +28,7 @@ export function Footer({ cost, sourceCount, showDetails, onShowDetails, children
       <span>{parts.filter(Boolean).join(' · ')}</span>
       <span className="ml-auto flex items-center">
         {children}
+        {actions}
         {showDetails && (
           <Button variant="quiet" size="sm" onClick={onShowDetails} className="-mr-2.5">
             <FileText />

@@ -6,10 +6,9 @@ import { cn } from '#renderer/ui/cn.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import { CreatedEntityLinks } from '../extras/CreatedEntityLinks.tsx';
-import { MessageFeedback } from '../extras/MessageFeedback.tsx';
+import { MessageFeedback, type RoomSource } from '../extras/MessageFeedback.tsx';
 import { isPlaybookResult, PlaybookResultCard } from '../extras/PlaybookResultCard.tsx';
 import { ApiKeyButton } from '../keys/ApiKeyButton.tsx';
-import { offered, type RoomSource } from '../laterProcedures.ts';
 import { extractCreatedEntities } from '../model/activity/createdEntities.ts';
 import { collectToolCalls } from '../model/activity/toolCalls.ts';
 import { countSources } from '../model/output/countSources.ts';
@@ -33,6 +32,8 @@ export interface ReplyExtrasProps {
   roomSource?: RoomSource;
   hideFeedback?: boolean;
   actions?: ReactNode;
+  /** Small controls beside the feedback. */
+  footerActions?: ReactNode;
 }
 
 const noSuggestions: readonly string[] = [];
@@ -50,12 +51,13 @@ export function ReplyExtras({
   roomSource,
   hideFeedback = false,
   actions,
+  footerActions,
 }: ReplyExtrasProps) {
   const workspaceId = useActiveProjectId();
   const { id, content, ending, unsaved, traceOmitted = false } = message;
   const traceState = traceStateOf(message);
   const { text } = readReply(message, traceState);
-  const canLearn = offered.knowledge && offered.memory && !hideFeedback && !incognito && !ending;
+  const canLearn = !hideFeedback && !incognito && !ending;
   return (
     <>
       {text && <MarkdownContent content={text} citationScopeId={id} />}
@@ -84,6 +86,7 @@ export function ReplyExtras({
         sourceCount={traceState ? countSources(traceState) : 0}
         showDetails={onShowDetails !== undefined && (traceState !== undefined || traceOmitted)}
         onShowDetails={() => onShowDetails?.(id)}
+        actions={footerActions}
       >
         {canLearn && (
           <MessageFeedback

@@ -29,7 +29,7 @@ const GUIDES: Record<string, { place: string; url: string; steps: string[] }> = 
     url: 'https://developer.intuit.com/',
     steps: [
       'Create an app with the Accounting scope.',
-      'Add the redirect address http://localhost:47863. Intuit accepts it for sandbox companies only.',
+      'Add the redirect address http://localhost:47863. Intuit accepts it for sandbox companies only; real books need an https page, as docs/quickbooks.md describes.',
       'Copy its client ID and secret here.',
     ],
   },

@@ -26,7 +26,6 @@ import { forgetSession } from '../session/artifactSessionStore.ts';
 import { flushDraft } from '../session/draftPersistence.ts';
 import { documentPath } from './documentActions.ts';
 import type { ListedDocument } from './documentList.ts';
-import { later, offered } from './laterProcedures.ts';
 
 interface LibraryAction {
   kind: 'keep' | 'move' | 'share';
@@ -60,15 +59,13 @@ export function ShareMenuItem({ doc: { id, name } }: { doc: Descriptor }) {
 
 export function DocumentLibraryMenuItems({ doc }: { doc: Descriptor }) {
   const { id, name } = doc;
-  if (!useLibraryEnabled() || !(offered.programs || canMoveToKnowledge(doc))) return null;
+  if (!useLibraryEnabled()) return null;
   return (
     <>
       <MenuSeparator />
-      {offered.programs && (
-        <MenuItem icon={DoorOpen} onSelect={() => request({ kind: 'keep', id, name })}>
-          Keep for a room…
-        </MenuItem>
-      )}
+      <MenuItem icon={DoorOpen} onSelect={() => request({ kind: 'keep', id, name })}>
+        Keep for a room…
+      </MenuItem>
       {canMoveToKnowledge(doc) && (
         <MenuItem icon={BookOpen} onSelect={() => request({ kind: 'move', id, name })}>
           Move to Knowledge…
@@ -95,9 +92,9 @@ export function DocumentLibraryActions() {
 function KeepForRoomDialog({ doc }: { doc: LibraryAction }) {
   const workspaceId = useActiveProjectId();
   const ofDocument = { workspaceId, artifactId: doc.id };
-  const utils = later.useUtils();
-  const programs = later.programs.list.useQuery({ workspaceId });
-  const keeping = later.programs.roomsKeepingMaterial.useQuery(ofDocument);
+  const utils = api.useUtils();
+  const programs = api.programs.list.useQuery({ workspaceId });
+  const keeping = api.programs.roomsKeepingMaterial.useQuery(ofDocument);
   const outcome = {
     onError: toastError,
     onSuccess: () => {
@@ -105,8 +102,8 @@ function KeepForRoomDialog({ doc }: { doc: LibraryAction }) {
       return utils.programs.roomsKeepingMaterial.invalidate(ofDocument);
     },
   };
-  const add = later.programs.addMaterial.useMutation(outcome);
-  const remove = later.programs.removeMaterial.useMutation(outcome);
+  const add = api.programs.addMaterial.useMutation(outcome);
+  const remove = api.programs.removeMaterial.useMutation(outcome);
   const rooms = programs.data?.filter(({ installed }) => installed);
   const error = programs.error ?? keeping.error;
 

@@ -1,7 +1,6 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { useDeferredValue, useMemo } from 'react';
 import { useSearchParams } from 'react-router';
-import { later, offered } from '#renderer/shell/laterProcedures.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { inSelection, parseSelectionKey, type ProgramNames } from './model.ts';
@@ -13,7 +12,7 @@ export function useFolders() {
 
 export function useProgramNames(): ProgramNames {
   const workspaceId = useActiveProjectId();
-  const { data } = later.programs.list.useQuery({ workspaceId }, { enabled: offered.programs });
+  const { data } = api.programs.list.useQuery({ workspaceId });
   return useMemo(() => new Map(data?.map(({ id, name }) => [id, name])), [data]);
 }
 

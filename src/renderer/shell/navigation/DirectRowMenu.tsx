@@ -1,7 +1,7 @@
 import { Bot, CheckCheck, X } from 'lucide-react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { later } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { directPath } from './directSection.ts';
@@ -16,10 +16,10 @@ export function DirectRowMenu({ agentId, unread }: DirectRowMenuProps) {
   const workspaceId = useActiveProjectId();
   const { pathname } = useLocation();
   const navigate = useNavigate();
-  const utils = later.useUtils();
+  const utils = api.useUtils();
   const refresh = () => utils.programs.directThreads.invalidate({ workspaceId });
-  const markViewed = later.programs.markDirectThreadViewed.useMutation({ onSuccess: refresh });
-  const close = later.programs.closeDirectThread.useMutation({
+  const markViewed = api.programs.markDirectThreadViewed.useMutation({ onSuccess: refresh });
+  const close = api.programs.closeDirectThread.useMutation({
     onSuccess: () => {
       if (pathname === directPath(agentId)) void navigate('/programs');
       return refresh();

@@ -12,33 +12,39 @@ interface NavigationRailProps {
 }
 
 export function NavigationRail({ groups, activeId, collapsed, top }: NavigationRailProps) {
+  // Settings stays in reach, however many rooms there are.
+  const { foot = [], scrolling = [] } = Object.groupBy(groups, ({ heading }) =>
+    heading === 'System' ? 'foot' : 'scrolling',
+  );
+  const section = (group: NavGroup) => (
+    <NavSection
+      key={group.heading || group.items[0]?.id}
+      group={group}
+      headingHidden={group === groups[0]}
+      activeId={activeId}
+      collapsed={collapsed}
+    />
+  );
   return (
     <nav
       aria-label="Main"
       className={cn(
-        'relative z-20 shrink-0 bg-rail text-ui text-rail-ink-2 [--focus:var(--rail-ink)]',
+        'relative z-20 flex shrink-0 flex-col bg-rail text-ui text-rail-ink-2 [--focus:var(--rail-ink)]',
         collapsed ? 'w-(--rail-w-small)' : 'w-(--rail-w)',
       )}
     >
       {/* Wider than the rail, so that flags can stick out of it. */}
       <div
         className={cn(
-          'pointer-events-none h-full w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pt-2.5 pb-2 [scrollbar-width:none] *:pointer-events-auto',
+          'pointer-events-none min-h-0 w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pt-2.5 pb-1 [scrollbar-width:none] *:pointer-events-auto',
           collapsed ? 'pr-4.5 pl-1.5' : 'pr-5 pl-2',
         )}
       >
         {top}
         <div className="h-2" />
-        {groups.map((group, index) => (
-          <NavSection
-            key={group.heading || group.items[0]?.id}
-            group={group}
-            headingHidden={index === 0}
-            activeId={activeId}
-            collapsed={collapsed}
-          />
-        ))}
+        {scrolling.map(section)}
       </div>
+      <div className={cn('shrink-0 pb-2', collapsed ? 'px-1.5' : 'px-2')}>{foot.map(section)}</div>
     </nav>
   );
 }

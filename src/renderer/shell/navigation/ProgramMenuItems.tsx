@@ -4,7 +4,7 @@ import { CalendarClock, Pause, Play, Settings, Trash2, Users } from 'lucide-reac
 import type { ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { later } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 
@@ -26,9 +26,9 @@ export function ProgramMenuItems({ programId, route, onOpenPanel, roomControls }
   const workspaceId = useActiveProjectId();
   const room = { programId, workspaceId };
   const navigate = useNavigate();
-  const utils = later.useUtils();
-  const { data: charter, isPending } = later.programs.getCharter.useQuery(room);
-  const setPaused = later.programs.setProgramPaused.useMutation({
+  const utils = api.useUtils();
+  const { data: charter, isPending } = api.programs.getCharter.useQuery(room);
+  const setPaused = api.programs.setProgramPaused.useMutation({
     onSuccess: ({ paused }) => {
       toast.success(paused ? 'Room paused. Schedules hold until you resume.' : 'Room resumed.');
       return Promise.all([
@@ -41,7 +41,7 @@ export function ProgramMenuItems({ programId, route, onOpenPanel, roomControls }
   });
   // The menu closes on a choice: opened again, it must know of a change that is still under way.
   const isChanging = useIsMutating({
-    mutationKey: getMutationKey(later.programs.setProgramPaused),
+    mutationKey: getMutationKey(api.programs.setProgramPaused),
     predicate: ({ state }) => (state.variables as typeof room | undefined)?.programId === programId,
   });
   const isPaused = Boolean(charter?.pausedAt);

@@ -1,16 +1,13 @@
-import { hasScreen } from '../screens.ts';
-import { later, offered } from '#renderer/shell/laterProcedures.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
 import type { Colleague } from './CrewPickerPopover.tsx';
-import { directPath, type DirectThread } from './directSection.ts';
+import type { DirectThread } from './directSection.ts';
 import type { NavigationProgram } from './navigationGroups.ts';
 
 export interface NavigationData {
   workspaceName: string;
   programs: readonly NavigationProgram[];
-  /** Missing where there is no screen for such conversations. */
-  directThreads: readonly DirectThread[] | undefined;
+  directThreads: readonly DirectThread[];
   /** The agents that the owner can write to. */
   colleagues: readonly Colleague[];
   oneTeammate: boolean;
@@ -23,27 +20,24 @@ const REFRESH_MS = 30_000;
 export function useNavigationData(): NavigationData {
   const { active } = useWorkspaces();
   const workspaceId = active?.id ?? '';
-  const isKnown = workspaceId !== '';
-  const ofRooms = { enabled: offered.programs && isKnown };
-  const { data: programs = [] } = later.programs.list.useQuery({ workspaceId }, ofRooms);
-  const { data: summary = {} } = later.programs.indexSummary.useQuery(
+  const ofRooms = { enabled: workspaceId !== '' };
+  const { data: programs = [] } = api.programs.list.useQuery({ workspaceId }, ofRooms);
+  const { data: summary = {} } = api.programs.indexSummary.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
   const { data: oneTeammate = false } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId }, ofRooms);
 
-  const hasDirect = offered.programs && hasScreen(directPath('any'));
-  const ofDirect = { enabled: hasDirect && isKnown };
-  const { data: directThreads = [] } = later.programs.directThreads.useQuery(
+  const { data: directThreads = [] } = api.programs.directThreads.useQuery(
     { workspaceId },
-    { ...ofDirect, refetchInterval: REFRESH_MS },
+    { ...ofRooms, refetchInterval: REFRESH_MS },
   );
-  const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofDirect);
+  const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofRooms);
   const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);
   return {
     workspaceName: active?.name ?? 'Your workspace',
     programs: programs.map((program) => ({ ...program, needsInput: summary[program.id]?.needsInput ?? 0 })),
-    directThreads: hasDirect ? directThreads : undefined,
+    directThreads,
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
     oneTeammate,

@@ -50,6 +50,17 @@ test('a run that ended is told of, and leads to its page', async () => {
   await expect.element(screen.getByText('Now at /jobs/p1/runs/r1')).toBeVisible();
 });
 
+test('a room’s answer is told of only outside that room', async () => {
+  const inRooms = (status: WatchedRun['status']) =>
+    ['orders', 'stock'].map((id) => run({ id, status, playbookName: id, inputs: { roomProgramId: id } }));
+  const { screen } = await renderInWindow(<Watched lists={[inRooms('running'), inRooms('completed')]} />, {
+    address: '/programs/orders',
+  });
+  await screen.getByRole('button', { name: 'Next' }).click();
+  await expect.element(screen.getByText('stock finished')).toBeVisible();
+  await expect.element(screen.getByText('orders finished')).not.toBeInTheDocument();
+});
+
 test('a search whose outcome could not be read is told of later', async () => {
   const inputs = { rfpScanGroupId: 'g' };
   const running = [run({ inputs })];

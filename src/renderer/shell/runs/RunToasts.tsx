@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { later } from '#renderer/shell/laterProcedures.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
@@ -11,11 +11,18 @@ import { runNotificationUrl, type WatchedRun } from './watchedRun.ts';
 
 const RFP_ROOM = '/programs/rfp';
 
+/** The owner is in the room, and reads its answer there. */
+const isAnsweredOnScreen = ({ status, inputs }: WatchedRun, pathname: string): boolean =>
+  status === 'completed' &&
+  typeof inputs?.roomProgramId === 'string' &&
+  pathname === `/programs/${encodeURIComponent(inputs.roomProgramId)}`;
+
 /** Tells the owner, wherever they are, what has ended. */
 export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined }) {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
-  const utils = later.useUtils();
+  const { pathname } = useLocation();
+  const utils = api.useUtils();
   const [watcher] = useState(createRunWatcher);
 
   const show = ({ kind, title, description }: Notice, address: string) =>
@@ -41,6 +48,7 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
         void showScanGroup(news.groupId);
         continue;
       }
+      if (isAnsweredOnScreen(news.run, pathname)) continue;
       const notice = runNotice(news.run);
       if (notice) show(notice, runNotificationUrl(news.run));
     }

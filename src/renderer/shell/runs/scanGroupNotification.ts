@@ -1,4 +1,3 @@
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { Notice } from './runNotice.ts';
 
 /** Several searches for tenders that were started together. */
@@ -6,7 +5,7 @@ export interface ScanGroup {
   finished: boolean;
   /** How many tenders fit. */
   found: number;
-  runs: readonly { label: string | null; status: RunStatus; error: string | null }[];
+  runs: readonly { label: string | null; status: string; error: string | null }[];
   sourceProblems?: readonly { label: string; reason: string }[];
   /** Present when one search looked after all the others. */
   managedReport?: { lifecycle: string; headline: string } | null;

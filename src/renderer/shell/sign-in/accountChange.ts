@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { getQueryKey } from '@trpc/react-query';
 import { toast } from 'sonner';
-import { later } from '#renderer/shell/laterProcedures.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 
 /** Drops what was read for the account before, so that a late answer is never kept for the next one. */
@@ -17,7 +16,7 @@ export function useRefreshAuth(): () => Promise<void> {
     await utils.auth.getStatus.invalidate();
     // The account decides which keys are lent and which data sources are ready.
     await utils.settings.getManagedCredentialAvailability.invalidate();
-    await queryClient.invalidateQueries({ queryKey: getQueryKey(later.rfp) });
+    await queryClient.invalidateQueries({ queryKey: getQueryKey(api.rfp) });
   };
 }
 

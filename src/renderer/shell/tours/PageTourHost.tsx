@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
-import { later } from '#renderer/shell/laterProcedures.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { PageTourId } from '#shared/pageTours.ts';
 import { isShown, isTourable } from './isTourable.ts';
@@ -88,7 +87,7 @@ export function PageTourHost() {
 
 function useMarkSeen(): (id: PageTourId) => void {
   const status = api.useUtils().onboarding.getPageTourStatus;
-  const { decisionStack } = later.useUtils().home;
+  const { decisionStack } = api.useUtils().home;
   const { mutate } = api.onboarding.markPageTourSeen.useMutation({
     onSettled: (_data, _error, { tourId }) =>
       Promise.all([status.invalidate(), tourId === 'home' && decisionStack.invalidate()]),

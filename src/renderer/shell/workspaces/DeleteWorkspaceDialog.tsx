@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { forgetUnsentOfWorkspace } from '../unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -31,6 +32,7 @@ export function DeleteWorkspaceDialog({ workspace: { id, name }, onClose }: Dele
   const confirm = () =>
     changeProject(async () => {
       const { switchedTo } = await remove({ id });
+      forgetUnsentOfWorkspace(id);
       onClose();
       if (switchedTo) enterWorkspace(switchedTo);
       else await utils.projects.invalidate();

@@ -78,4 +78,10 @@ export const SUPPRESSED_TOOLS: ReadonlySet<string> = new Set([
   'report_progress',
   'activate_tools',
   'cite_sources',
+  // A room's set-up: the card under the reply tells it.
+  'ask_setup_question',
+  'request_room_connection',
+  'propose_room_settings',
+  'propose_company_facts',
+  'end_room_setup',
 ]);

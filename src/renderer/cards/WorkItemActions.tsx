@@ -1,0 +1,101 @@
+import { ChevronDown } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from '#renderer/ui/Button.tsx';
+import type { ButtonSize } from '#renderer/ui/buttonStyles.ts';
+import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import {
+  planCardActionBar,
+  type CardActionBarOptions,
+  type CardActionCandidate,
+} from './planCardActionBar.ts';
+
+export interface WorkItemAction extends CardActionCandidate {
+  label: string;
+  onClick: () => void;
+  /** Something leaves Tavrin: as the primary button it is green. */
+  outward?: boolean;
+  /** Shown on hover. */
+  hint?: string;
+}
+
+export interface WorkItemMenuItem {
+  label: string;
+  onSelect: () => void;
+  disabled?: boolean;
+}
+
+interface WorkItemActionsProps extends CardActionBarOptions {
+  actions: readonly WorkItemAction[];
+  leading?: ReactNode;
+  menuItems?: readonly WorkItemMenuItem[];
+  /** Feedback and ways out, set apart at the menu's end. */
+  teachItems?: readonly WorkItemMenuItem[];
+  size?: ButtonSize;
+}
+
+const NO_ITEMS: readonly WorkItemMenuItem[] = [];
+
+const menuEntries = (items: readonly WorkItemMenuItem[]) =>
+  items.map(({ label, onSelect, disabled }) => (
+    <MenuItem key={label} onSelect={onSelect} disabled={disabled}>
+      {label}
+    </MenuItem>
+  ));
+
+/** A card's row of buttons: never more than a few, the rest under "More". */
+export function WorkItemActions({
+  actions,
+  leading,
+  menuItems = NO_ITEMS,
+  teachItems = NO_ITEMS,
+  size = 'sm',
+  ...options
+}: WorkItemActionsProps) {
+  const { primary, secondary, overflow } = planCardActionBar(actions, options);
+  const named = (ids: (string | null)[]) => ids.flatMap((id) => actions.find((one) => one.id === id) ?? []);
+  const buttons = named([primary, ...secondary]);
+  const more = [
+    ...named(overflow).map(({ label, onClick, enabled }) => ({
+      label,
+      onSelect: onClick,
+      disabled: enabled === false,
+    })),
+    ...menuItems,
+  ];
+  const hasMenu = more.length + teachItems.length > 0;
+  if (!leading && buttons.length === 0 && !hasMenu) return null;
+
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      {leading}
+      {buttons.map(({ id, label, onClick, enabled, outward, hint }) => (
+        <Button
+          key={id}
+          size={size}
+          variant={id === primary ? (outward ? 'go' : 'accent') : 'outline'}
+          className="h-auto min-h-7 max-w-full py-1 text-left leading-snug wrap-anywhere whitespace-normal"
+          title={hint}
+          disabled={enabled === false}
+          // After the first click of a double click another action may stand in this place.
+          onClick={({ detail }) => detail < 2 && onClick()}
+        >
+          {label}
+        </Button>
+      ))}
+      {hasMenu && (
+        <Menu
+          trigger={
+            <Button size={size} variant="quiet">
+              More
+              <ChevronDown />
+            </Button>
+          }
+        >
+          {menuEntries(more)}
+          {more.length > 0 && teachItems.length > 0 && <MenuSeparator />}
+          {menuEntries(teachItems)}
+        </Menu>
+      )}
+    </div>
+  );
+}

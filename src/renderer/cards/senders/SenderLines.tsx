@@ -1,0 +1,179 @@
+/** One mail on a sender's card: a line of the Inbox room, or of a review. */
+import { useState, type ReactNode } from 'react';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import type { SenderLine, SenderLineRow } from '#shared/rooms/index.ts';
+import { OpenInGmailIcon } from '../email/EmailHeader.tsx';
+import type { SenderCardActions } from './senderActions.ts';
+import { dayLabel } from './senderDisplay.ts';
+import { LineButton, LineSummary, LinkHost, RowMore } from './SenderPieces.tsx';
+
+interface LineProps {
+  line: SenderLine;
+  /** Its room card is open. */
+  open: boolean;
+  onToggleCard: (cardId: string) => void;
+  actions: SenderCardActions;
+  /** Its main button is the filled one of the card. */
+  greenMain?: boolean;
+}
+
+function LineFrame({
+  line,
+  open,
+  onToggleCard,
+  actions,
+  titleEnd,
+  children,
+}: LineProps & { titleEnd?: ReactNode; children: ReactNode }) {
+  const [showsMail, setShowsMail] = useState(false);
+  const { cardId, title, summary, note } = line;
+  const toggle = cardId ? () => onToggleCard(cardId) : actions.lineBody && (() => setShowsMail(!showsMail));
+  const titleStyles = 'line-clamp-2 text-left text-body font-semibold wrap-anywhere';
+  return (
+    <>
+      <div className="flex items-start gap-2">
+        <div className="min-w-0 flex-1">
+          {toggle ? (
+            <button
+              type="button"
+              title={title}
+              aria-expanded={cardId ? open : showsMail}
+              onClick={toggle}
+              className="block rounded-1 hover:underline"
+            >
+              <span className={titleStyles}>{title}</span>
+            </button>
+          ) : (
+            <p title={title} className={titleStyles}>
+              {title}
+            </p>
+          )}
+        </div>
+        <span className="pt-0.5 text-small whitespace-nowrap text-ink-3">{dayLabel(line.occurredAt)}</span>
+        {titleEnd && <span className="-mx-1.5 flex [&_.lucide]:size-3.5!">{titleEnd}</span>}
+      </div>
+      {summary && <LineSummary text={summary} onOpen={toggle} />}
+      {showsMail && !cardId && (
+        <div className="my-2 border-l-2 border-line pl-3">{actions.lineBody?.(line)}</div>
+      )}
+      <div className="mt-1.5 flex flex-wrap items-center gap-1.5 empty:hidden [&>[data-quiet]:first-child]:-ml-2.5">
+        {children}
+      </div>
+      {note && <p className="mt-1 text-small wrap-anywhere text-ink-2">{note}</p>}
+    </>
+  );
+}
+
+const Status = ({ children }: { children: string }) => (
+  <span className="mr-1 text-ui text-ink-2">{children}</span>
+);
+
+const QUICK_BUTTONS = [
+  { flag: 'markRead', action: 'mark_read', label: 'Mark read' },
+  { flag: 'done', action: 'done', label: 'Done' },
+  { flag: 'archive', action: 'archive', label: 'Archive' },
+] as const;
+
+export function EmailRowLine({ row, ...props }: LineProps & { row: SenderLineRow }) {
+  const { line, open, actions, greenMain } = props;
+  const { main } = row;
+  const { pending } = actions;
+  const [asksToUnsubscribe, setAsksToUnsubscribe] = useState(false);
+  const run = (action: string) =>
+    action === 'unsubscribe' ? setAsksToUnsubscribe(true) : actions.lineAction?.(line, action);
+  const gmail = row.gmailUrl && <OpenInGmailIcon onOpen={() => run('open_in_gmail')} disabled={pending} />;
+  return (
+    <LineFrame {...props} titleEnd={gmail}>
+      {main && 'status' in main && <Status>{main.status}</Status>}
+      {main && 'action' in main && (
+        <LineButton
+          variant={greenMain ? 'accent' : 'outline'}
+          aria-expanded={main.action === 'reply' || main.action === 'open_reply' ? open : undefined}
+          className={main.href && 'h-auto min-h-7 max-w-full flex-wrap gap-y-0 py-0.5 whitespace-normal'}
+          busy={pending}
+          onPress={() => run(main.action)}
+        >
+          {main.label}
+          <LinkHost href={main.href} />
+        </LineButton>
+      )}
+      {QUICK_BUTTONS.filter(({ flag }) => row[flag]).map(({ action, label }) => (
+        <LineButton
+          key={action}
+          variant={line.needsYou ? 'outline' : 'quiet'}
+          data-quiet={line.needsYou ? undefined : ''}
+          busy={pending}
+          onPress={() => run(action)}
+        >
+          {label}
+        </LineButton>
+      ))}
+      <RowMore items={row.more} disabled={pending} onChoose={run} />
+      {line.label && (
+        <span title={line.label} className="min-w-0 flex-1 basis-0 truncate text-right text-small text-ink-3">
+          {line.label}
+        </span>
+      )}
+      <ConfirmDialog
+        open={asksToUnsubscribe}
+        onOpenChange={setAsksToUnsubscribe}
+        title="Unsubscribe from this sender?"
+        // Which of the two, and which address, is read from the mail only when it is done.
+        description="Tavrin uses the sender’s unsubscribe link, or may send an email from your Gmail account, to an address and with words that the sender chose. This can’t be undone."
+        confirmLabel="Unsubscribe"
+        disabled={pending}
+        onConfirm={() => {
+          setAsksToUnsubscribe(false);
+          actions.lineAction?.(line, 'unsubscribe');
+        }}
+      />
+    </LineFrame>
+  );
+}
+
+const REVIEW_MENU = [
+  { action: 'mark_read', label: 'Mark read', run: 'markRead' },
+  { action: 'move_to_work', label: 'Move to Work', run: 'moveToWork' },
+  { action: 'keep_unread', label: 'Keep unread', run: 'keepUnread' },
+] as const;
+
+export function ReviewLine(props: LineProps) {
+  const { line, open, onToggleCard, actions, greenMain } = props;
+  const { stage, cardId } = line;
+  const { pending } = actions;
+  const items = REVIEW_MENU.filter(
+    ({ action, run }) => line.menu.includes(action) && action !== stage.kind && actions[run],
+  );
+  const choose = (chosen: string) => {
+    const item = REVIEW_MENU.find(({ action }) => action === chosen);
+    if (item) actions[item.run]?.(line);
+  };
+  const error = 'error' in stage && stage.error;
+  return (
+    <LineFrame {...props}>
+      {stage.kind === 'status' && <Status>{stage.label}</Status>}
+      {stage.kind === 'card_action' && cardId && (
+        <LineButton
+          variant={greenMain ? 'accent' : 'outline'}
+          aria-expanded={open}
+          busy={false}
+          onPress={() => onToggleCard(cardId)}
+        >
+          {stage.label}
+        </LineButton>
+      )}
+      {stage.kind === 'proposed' && (
+        <LineButton title={stage.objective} busy={pending} onPress={() => actions.runProposal?.(line)}>
+          {stage.label}
+        </LineButton>
+      )}
+      {(stage.kind === 'move_to_work' || stage.kind === 'mark_read') && (
+        <LineButton busy={pending} onPress={() => choose(stage.kind)}>
+          {stage.label}
+        </LineButton>
+      )}
+      <RowMore items={items} disabled={pending} onChoose={choose} />
+      {error && <p className="basis-full text-small wrap-anywhere text-failed-ink">{error}</p>}
+    </LineFrame>
+  );
+}

@@ -1,0 +1,121 @@
+/** All that stands above the list: the lookup, the menu, the chips with their strip, and how the reading goes. */
+import { useState, type ReactNode } from 'react';
+import { useRoom } from '#renderer/rooms/screen/roomContext.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
+import type { InboxWorkPanelView } from '#shared/inbox/index.ts';
+import { NoteButton } from '../notes/InboxNotes.tsx';
+import type { InboxLineActions } from '../useInboxLineActions.tsx';
+import { InboxLearnedPanel } from './InboxLearnedPanel.tsx';
+import { InboxLookupBox } from './InboxLookupBox.tsx';
+import { InboxFirstRun, InboxHealthLine, InboxWorkMenu } from './InboxStatus.tsx';
+import { olderLeftText } from './statusWords.ts';
+import type { OrderedWork } from './workOrder.ts';
+
+interface StripProps {
+  lineActions: InboxLineActions;
+  held: OrderedWork['held'];
+  onShow: () => void;
+}
+
+/** It stays within the height of the chips, so that the list under it does not move. */
+export function WorkStrip({ lineActions, held, onShow }: StripProps) {
+  const { undo, notice, actions } = lineActions;
+  const marked =
+    undo && `Marked ${undo.count} ${undo.count === 1 ? 'email' : 'emails'} from ${undo.name} read`;
+  const needYou = held.needYou > 0 ? `, ${held.needYou} ${held.needYou === 1 ? 'needs' : 'need'} you` : '';
+  const text = marked ?? notice ?? (held.emails > 0 ? `${held.emails} new${needYou}` : undefined);
+  return (
+    <div className="-mr-1.5 flex min-w-0 items-center">
+      <p role="status" title={text} className="line-clamp-2 min-w-0 pr-1 text-right text-small text-ink-2">
+        {text}
+      </p>
+      {undo && (
+        <NoteButton disabled={actions.pending} onClick={lineActions.undoSender}>
+          Undo
+        </NoteButton>
+      )}
+      {undo || notice ? (
+        <NoteButton onClick={undo ? lineActions.dismissUndo : lineActions.dismissNotice}>Close</NoteButton>
+      ) : (
+        text && <NoteButton onClick={onShow}>Show</NoteButton>
+      )}
+    </div>
+  );
+}
+
+interface WorkHeaderProps {
+  work: InboxWorkPanelView;
+  /** The row of chips. */
+  children: ReactNode;
+  /** A note that belongs to no card. */
+  note: ReactNode;
+}
+
+export function WorkHeader({ work, children, note }: WorkHeaderProps) {
+  const { key, workspaceId, openDetails } = useRoom();
+  const { inbox } = api.useUtils();
+  const [showsLearned, setShowsLearned] = useState(false);
+  const learned = api.inbox.learned.useQuery({ workspaceId }).data;
+  const autoImages = api.inbox.autoImages.useQuery({ workspaceId }).data;
+  const background = api.programs.roomBackground.useQuery(key).data;
+  const reviewNext = api.inbox.reviewNext.useMutation({
+    onError: toastError,
+    onSettled: () => inbox.work.invalidate(),
+  });
+  const setAutoImages = api.inbox.setAutoImages.useMutation({
+    onError: toastError,
+    onSettled: () => Promise.all([inbox.autoImages.invalidate(), inbox.original.invalidate()]),
+  });
+  const { firstRun, account, health, statusLines } = work;
+  const review = {
+    account,
+    reviewPending: reviewNext.isPending,
+    onReviewMore: () => reviewNext.mutate({ workspaceId }),
+  };
+  const checksAreOff = account !== null && background?.supported && !background.enabled;
+
+  const menu = (
+    <InboxWorkMenu
+      {...review}
+      ruleCount={learned ? learned.higher.length + learned.lower.length : 0}
+      tabsShort={work.tabs.short || 'Primary + Updates'}
+      olderText={olderLeftText(firstRun)}
+      canReviewMore={firstRun.canReviewMore}
+      health={health?.line}
+      autoImages={autoImages}
+      onLearned={() => {
+        void inbox.learned.invalidate();
+        setShowsLearned(true);
+      }}
+      onTabs={() => openDetails('direvi')}
+      onAutoImages={(on) => setAutoImages.mutate({ workspaceId, on })}
+    />
+  );
+  return (
+    <>
+      <div className="sticky top-0 z-10 space-y-1.5 border-b border-line bg-sheet px-4 pt-3 pb-1.5">
+        <InboxLookupBox workspaceId={workspaceId} beside={menu} />
+        {children}
+        {note}
+        {showsLearned && (
+          <div className="-mx-4 -mb-1.75 max-h-[45vh] overflow-y-auto border-t border-line">
+            <InboxLearnedPanel
+              workspaceId={workspaceId}
+              learned={learned}
+              onClose={() => setShowsLearned(false)}
+            />
+          </div>
+        )}
+      </div>
+      <InboxFirstRun firstRun={firstRun} {...review} />
+      <InboxHealthLine statusLines={statusLines} health={statusLines.length > 0 ? health?.line : undefined} />
+      {checksAreOff && (
+        <div className="flex items-center gap-2 border-b border-line py-1 pr-2.5 pl-4 text-ui text-ink-2">
+          <p className="flex-1">Background checks are off. New mail is read when you open this room.</p>
+          <NoteButton onClick={() => openDetails('direvi')}>Open Schedule</NoteButton>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
+import { SenderSection } from '#renderer/cards/senders/SenderPieces.tsx';
+import type { SenderCard } from '#shared/rooms/index.ts';
+import { NoteButton } from '../notes/InboxNotes.tsx';
+import type { NotePlace } from '../notes/workNote.ts';
+import { WORK_SECTIONS, type OrderedWork, type WorkSection } from './workOrder.ts';
+
+/** Senders are drawn so many at a time, as the owner scrolls. */
+const PAGE = 25;
+
+export const SECTION_TITLES: Record<WorkSection, string> = {
+  needs: 'Needs you',
+  handled: 'Handled',
+  lower: 'Ranked lower',
+};
+
+/** What stands in the list where a card once stood. */
+export interface Insert {
+  id: string;
+  place: NotePlace;
+  node: ReactNode;
+}
+
+function MoreSenders({ onMore }: { onMore: () => void }) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && button.current?.click(), {
+      root: button.current?.closest('[role=tabpanel]'),
+      rootMargin: '800px',
+    });
+    if (button.current) observer.observe(button.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div className="border-t border-line p-3 text-center">
+      <NoteButton ref={button} onClick={onMore}>
+        Show more senders
+      </NoteButton>
+    </div>
+  );
+}
+
+interface WorkSectionsProps {
+  list: OrderedWork;
+  inserts: readonly Insert[];
+  /** A card that has to be drawn, however far down it stands. */
+  isWanted: (card: SenderCard) => boolean;
+  renderSender: (card: SenderCard) => ReactNode;
+}
+
+export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSectionsProps) {
+  const [asked, setAsked] = useState(PAGE);
+  const sections = WORK_SECTIONS.map((section) => ({
+    section,
+    cards: list.cards.filter((card) => list.sectionOf(card) === section),
+  }));
+  const inOrder = sections.flatMap(({ cards }) => cards);
+  const limit = Math.max(asked, inOrder.findLastIndex(isWanted) + 1);
+  if (limit > asked) setAsked(limit);
+  const drawn = new Set(inOrder.slice(0, limit));
+
+  return (
+    <>
+      {sections.map(({ section, cards }) => {
+        const items = cards
+          .filter((card) => drawn.has(card))
+          .map((card) => <Fragment key={`sender:${card.senderKey}`}>{renderSender(card)}</Fragment>);
+        for (const { id, place, node } of inserts.filter((insert) => insert.place.section === section)) {
+          const row = (
+            <div key={id} className="border-t border-line px-4 py-1">
+              {node}
+            </div>
+          );
+          items.splice(place.index, 0, row);
+        }
+        const mails = cards.flatMap(({ lines }) => lines);
+        // A sender who needs the owner brings all its other mail along.
+        const count = mails.filter(({ needsYou }) => needsYou || section !== 'needs').length;
+        return (
+          items.length > 0 && (
+            <SenderSection key={section} title={SECTION_TITLES[section]} count={count}>
+              {items}
+            </SenderSection>
+          )
+        );
+      })}
+      {limit < inOrder.length && <MoreSenders key={limit} onMore={() => setAsked(limit + PAGE)} />}
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+import { useState } from 'react';
+import { WorkItemActions, type WorkItemMenuItem } from '#renderer/cards/WorkItemActions.tsx';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import {
+  RFP_REOPENABLE_STAGES,
+  RFP_STAGE_TRANSITIONS,
+  rfpBucketOf,
+  type RfpBucketId,
+} from '#shared/rfp/index.ts';
+import type { Opportunity } from './opportunityWords.ts';
+import type { OpportunityActions, ProposalState } from './useOpportunities.ts';
+
+type ActionId = 'pursue' | 'pass' | 'open_proposal' | 'draft' | 'tailor' | 'submitted' | 'won' | 'lost';
+
+const MARK_SUBMITTED = 'Mark as submitted';
+
+const action = (id: ActionId, label: string, enabled: boolean, primary = false) =>
+  ({ id, role: 'typed', label, enabled, primary }) as const;
+
+function rfpItemActions(
+  bucket: RfpBucketId | undefined,
+  { artifactId, isDrafting }: ProposalState,
+  pending: OpportunityActions['pending'],
+) {
+  if (bucket === 'new')
+    return [action('pursue', 'Pursue', !pending.bid, true), action('pass', 'Pass', !pending.bid)];
+  if (bucket === 'submitted')
+    return [action('won', 'Won', !pending.outcome, true), action('lost', 'Lost', !pending.outcome)];
+  if (bucket !== 'inprogress') return [];
+  if (artifactId) return [action('open_proposal', 'Open proposal', true, true)];
+  if (isDrafting) return [action('draft', 'Drafting…', false, true)];
+  return [action('draft', 'Draft for me', !pending.draft, true), action('tailor', 'Tailor', true)];
+}
+
+interface RfpItemActionsProps {
+  opportunity: Opportunity;
+  proposal: ProposalState;
+  actions: OpportunityActions;
+  /** They lead the menu. */
+  menuItems: readonly WorkItemMenuItem[];
+}
+
+/** What can be done with an opportunity at its stage. */
+export function RfpItemActions({ opportunity, proposal, actions, menuItems }: RfpItemActionsProps) {
+  const [isAsking, setAsking] = useState(false);
+  const { id, stage, title } = opportunity;
+  const { pending } = actions;
+  const effects: Record<ActionId, () => void> = {
+    pursue: () => actions.decide(id, 'bid'),
+    pass: () => actions.decide(id, 'no_bid'),
+    open_proposal: () => actions.openProposal(proposal.artifactId ?? ''),
+    draft: () => actions.draft(id),
+    tailor: () => actions.tailor(opportunity),
+    submitted: () => setAsking(true),
+    won: () => actions.recordOutcome(id, 'won'),
+    lost: () => actions.recordOutcome(id, 'lost'),
+  };
+  const buttons = rfpItemActions(rfpBucketOf(stage), proposal, pending);
+  const menu = [...menuItems];
+  // A bid may have been written elsewhere; with a proposal here, submitting it is what comes next.
+  if (RFP_STAGE_TRANSITIONS[stage].includes('submitted') && !proposal.isDrafting) {
+    if (proposal.artifactId) buttons.push(action('submitted', MARK_SUBMITTED, !pending.stage));
+    else menu.push({ label: MARK_SUBMITTED, onSelect: effects.submitted, disabled: pending.stage });
+  }
+  if (RFP_REOPENABLE_STAGES.includes(stage))
+    menu.push({ label: 'Back to New', onSelect: () => actions.reopen(id), disabled: pending.reopen });
+
+  return (
+    <>
+      <WorkItemActions
+        actions={buttons.map((one) => ({ ...one, onClick: effects[one.id] }))}
+        menuItems={menu}
+      />
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setAsking}
+        title="Have you submitted this bid?"
+        description={`Tavrin sends nothing to the buyer. It only moves “${title}” to Submitted, where it stays until you record it as won or lost.`}
+        confirmLabel={MARK_SUBMITTED}
+        onConfirm={() => {
+          setAsking(false);
+          actions.markSubmitted(id);
+        }}
+      />
+    </>
+  );
+}

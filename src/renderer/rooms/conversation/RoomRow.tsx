@@ -1,0 +1,14 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { ChatRow } from '#renderer/chat/thread/ChatRow.tsx';
+import { formatMessageTime } from '#renderer/chat/thread/formatMessageTime.ts';
+
+interface RoomRowProps extends ComponentProps<'article'> {
+  speaker: string;
+  at: string;
+  tile: ReactNode;
+}
+
+/** Something that was said in a room. */
+export const RoomRow = ({ speaker, at, tile, ...rest }: RoomRowProps) => (
+  <ChatRow {...rest} avatar={tile} name={speaker} time={formatMessageTime(at)} />
+);

@@ -1,0 +1,127 @@
+import type { ActivityState, ToolCallEntry } from '#renderer/chat/model/activity/activityState.ts';
+import type { StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import { readableName } from '#shared/readableName.ts';
+import type { RoomBackgroundCheck, RoomBackgroundProbe } from '#shared/rooms/index.ts';
+import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+
+export const WAITS_FOR_OWNER = 'Waiting for your answer or approval in chat before continuing.';
+export const STARTING = 'Starting the background check; waiting for its first recorded action.';
+
+type ByName<Value> = Record<string, Value | undefined>;
+
+const TRIGGERS: ByName<string> = {
+  manual: 'Started by you',
+  room_message: 'Your request',
+  schedule: 'Scheduled',
+  activation: 'First run',
+  room_background: 'Background check',
+};
+
+export const triggerLabel = (kind: string | null): string =>
+  kind ? (TRIGGERS[kind] ?? readableName(kind)) : 'Your request';
+
+export const TOOL_LABELS: ByName<string> = {
+  scan_source: 'Read new mail',
+  begin_program_work_session: 'Start the review',
+  commit_program_work_batch: 'Sort the mail',
+  complete_program_work_session: 'Finish the review',
+  publish_room_result: 'Prepare a Work card',
+  publish_room_artifact: 'Write a document',
+  search_workspace: 'Search saved information',
+  search_artifact_content: 'Search documents',
+  save_room_next_action: 'Plan a follow-up',
+};
+
+const TOOL_SUMMARIES: ByName<readonly [inProgress: string, done: string]> = {
+  scan_source: ['Reading the new mail.', 'Read the new mail; deciding what needs you.'],
+  begin_program_work_session: ['Starting the review.', 'The review has started.'],
+  commit_program_work_batch: ['Sorting the mail.', 'Sorted some mail; continuing the review.'],
+  complete_program_work_session: ['Finishing the review.', 'Finished the review; summing up.'],
+  publish_room_result: ['Preparing a Work card.', 'Prepared a Work card; continuing the review.'],
+  publish_room_artifact: ['Writing a document.', 'Wrote a document; summing up.'],
+  search_workspace: ['Looking through saved information.', 'Looked through saved information.'],
+  search_artifact_content: ['Looking through documents.', 'Looked through documents.'],
+  save_room_next_action: ['Planning a follow-up.', 'Planned a follow-up.'],
+};
+
+const VARIANTS = [
+  [/fail|error|stopp|cancel|blocked/, 'destructive'],
+  [/run|working|progress|queued|waiting|pending/, 'running'],
+  [/complete|done|finished|succeeded|ready/, 'success'],
+] as const;
+
+export const activityStatusVariant = (label: string): StatusVariant =>
+  VARIANTS.find(([words]) => words.test(label.toLowerCase()))?.[1] ?? 'neutral';
+
+function checkTime(iso: string): string {
+  const time = new Date(iso);
+  const isToday = time.toDateString() === new Date().toDateString();
+  return time.toLocaleString(undefined, {
+    ...(!isToday && { month: 'short', day: 'numeric' }),
+    hour: 'numeric',
+    minute: '2-digit',
+  });
+}
+
+export function scheduledSentence(
+  nextCheckAt: string | null,
+  latest: Pick<RoomBackgroundCheck, 'status' | 'summary'> | undefined,
+  probe: RoomBackgroundProbe | null,
+  latestAt: string | undefined,
+): string {
+  const time = nextCheckAt && checkTime(nextCheckAt);
+  const withSchedule = (text: string) =>
+    `${text.replace(/[.!]$/, '')}; ${time ? `next check at ${time}` : 'waiting for the next scheduled check'}.`;
+  if (probe?.status === 'no_change' && (!latestAt || probe.checkedAt > latestAt))
+    return withSchedule(probe.detail ?? 'No new unread messages');
+  if (latest)
+    return withSchedule(
+      latest.status === 'completed' ? latest.summary : 'The previous check stopped before completion',
+    );
+  return time
+    ? `The first background check is scheduled for ${time}.`
+    : 'Waiting for the first background check to start.';
+}
+
+export function latestProbeSentence({ status, detail }: RoomBackgroundProbe): string {
+  if (status === 'no_change') return detail ?? 'No new unread messages; no agent run or model cost.';
+  if (status === 'source_error') return `Could not read the inbox${detail ? `: ${detail}` : '.'}`;
+  if (status === 'new_work_waiting') return detail ?? 'New unread mail is waiting for a later check.';
+  return 'New unread messages found; agent check started.';
+}
+
+/** As they were made: those before a plan, then those of each of its steps. */
+export const orderedCalls = (trace: Pick<ActivityState, 'toolCalls' | 'plan'> | undefined): ToolCallEntry[] =>
+  trace ? [...trace.toolCalls, ...(trace.plan ?? []).flatMap(({ toolCalls }) => toolCalls)] : [];
+
+const STOPPED = new Set<RunStatus | undefined>([
+  'failed',
+  'completed_with_errors',
+  'cancelled',
+  'interrupted',
+  'paused',
+]);
+
+export function liveSentence(
+  status: RunStatus | undefined,
+  isCutOff: boolean,
+  calls: readonly ToolCallEntry[],
+): string {
+  if (status === 'completed') return 'The check has finished; refreshing its results.';
+  if (STOPPED.has(status)) return 'The check stopped; refreshing its outcome.';
+  if (status && WAITING_RUN_STATUSES.has(status)) return WAITS_FOR_OWNER;
+  if (isCutOff) return 'Reconnecting to the check; live activity is temporarily unavailable.';
+  const call =
+    calls.findLast((one) => one.status === 'running' || one.status === 'requested') ?? calls.at(-1);
+  if (!call) return STARTING;
+  if (call.status === 'error') return 'An action could not finish; checking whether the review can continue.';
+  const isDone = call.status === 'done';
+  const sentences = TOOL_SUMMARIES[call.tool];
+  if (!sentences)
+    return isDone
+      ? 'The last action finished; deciding what to do next.'
+      : 'An action is in progress; see View activity for details.';
+  if (call.status === 'requested')
+    return `Preparing the next action: ${(TOOL_LABELS[call.tool] ?? 'review saved information').toLowerCase()}.`;
+  return sentences[isDone ? 1 : 0];
+}

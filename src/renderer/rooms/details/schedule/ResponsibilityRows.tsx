@@ -1,0 +1,130 @@
+import { useEffect, useRef } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Chevron } from '#renderer/ui/Disclosure.tsx';
+import { formatTimeAgo, timeUntil } from '#renderer/ui/formatTimeAgo.ts';
+import { MenuItem, MenuLabel } from '#renderer/ui/Menu.tsx';
+import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import type { ProgramRoomResponsibilityStatus as Job } from '#shared/rooms/index.ts';
+import { useRoom } from '../../screen/roomContext.ts';
+import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
+import type { Machinery } from '../crewRows.ts';
+import { Note, Problem, Row, RowMenu, Rows, Section, Warning, WATCHED } from '../paneParts.tsx';
+import { JobSchedule } from './JobSchedule.tsx';
+import { RoomJobRecordView } from './RoomJobRecord.tsx';
+
+function stateOf(
+  { status, scheduleStopped }: Job,
+  isRoomPaused: boolean,
+): { variant: StatusVariant; label: string } {
+  if (status === 'blocked') return { variant: 'destructive', label: 'Blocked' };
+  if (scheduleStopped) return { variant: 'destructive', label: 'Stopped' };
+  if (status === 'paused') return { variant: 'neutral', label: 'Paused' };
+  return isRoomPaused ? { variant: 'warning', label: 'On hold' } : { variant: 'success', label: 'Active' };
+}
+
+export function ResponsibilityRows({
+  machinery,
+  openJob,
+}: {
+  machinery: Machinery | undefined;
+  openJob: string | undefined;
+}) {
+  const { key } = useRoom();
+  const { data: jobs, error } = api.programs.roomResponsibilities.useQuery(key, WATCHED);
+  return (
+    <Section title="Standing jobs">
+      {jobs?.length === 0 && <Note>Jobs that this room takes on in its setup appear here.</Note>}
+      <Rows>
+        {jobs?.map((job) => (
+          <JobRow key={job.id} job={job} machinery={machinery} isOpen={job.id === openJob} />
+        ))}
+      </Rows>
+      <Problem of={error} />
+    </Section>
+  );
+}
+
+function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | undefined; isOpen: boolean }) {
+  const { key, openDetails } = useRoom();
+  const onSettled = useRefreshRoom();
+  const pause = api.programs.setRoomResponsibilityPaused.useMutation({ onSettled });
+  const reactivate = api.programs.reactivateRoomResponsibility.useMutation({ onSettled });
+  const handOver = api.programs.handOverRoomJob.useMutation({ onSettled });
+  const row = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (isOpen) row.current?.scrollIntoView({ block: 'start' });
+  }, [isOpen]);
+
+  const { title, latestRun, nextEligibleAt } = job;
+  const input = { ...key, responsibilityId: job.id };
+  const isRunning = job.status === 'active' && !job.scheduleStopped;
+  const action = job.status === 'blocked' ? 'Reactivate' : isRunning ? 'Pause' : 'Resume';
+  const others = machinery?.crew.filter(({ agentId }) => agentId !== job.accountableAgentId) ?? [];
+  const latest = [pause, reactivate, handOver].toSorted((a, b) => b.submittedAt - a.submittedAt)[0];
+  const facts = [
+    job.accountableAgentName,
+    job.cadence.description || (job.cadence.mode === 'manual' && 'When you ask'),
+    latestRun && `last run ${formatTimeAgo(latestRun.claimedAt)}`,
+    nextEligibleAt && `next ${timeUntil(nextEligibleAt)}`,
+  ];
+  return (
+    <Row
+      ref={row}
+      title={
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="-ml-0.5 flex min-h-6 items-center gap-1 rounded-1 text-left"
+          onClick={() => openDetails('direvi', isOpen ? {} : { job: job.id })}
+        >
+          <Chevron open={isOpen} />
+          {title}
+        </button>
+      }
+      hint={facts.filter(Boolean).join(' · ')}
+      below={
+        <>
+          {job.blockedReason && <Warning>{job.blockedReason}</Warning>}
+          {latestRun?.error && latestRun.error !== job.blockedReason && (
+            <p className="line-clamp-3 wrap-anywhere text-failed-ink">Last run: {latestRun.error}</p>
+          )}
+          <Problem of={latest?.error} />
+          {isOpen && (
+            <div className="space-y-2 rounded-2 bg-well p-3">
+              {job.status !== 'blocked' && <JobSchedule job={job} />}
+              <RoomJobRecordView jobId={job.id} />
+            </div>
+          )}
+        </>
+      }
+    >
+      <StatusPill {...stateOf(job, Boolean(machinery?.paused))} />
+      <Button
+        size="sm"
+        className="min-w-18"
+        aria-label={`${action} ${title}`}
+        pending={pause.isPending || reactivate.isPending}
+        onClick={() =>
+          job.status === 'blocked' ? reactivate.mutate(input) : pause.mutate({ ...input, paused: isRunning })
+        }
+      >
+        {action}
+      </Button>
+      {others.length > 0 && (
+        <RowMenu label={title}>
+          <MenuLabel>Hand over to</MenuLabel>
+          {others.map(({ agentId, name }) => (
+            <MenuItem
+              key={agentId}
+              disabled={handOver.isPending}
+              onSelect={() => handOver.mutate({ ...key, jobId: job.id, agentId })}
+            >
+              {name}
+            </MenuItem>
+          ))}
+        </RowMenu>
+      )}
+    </Row>
+  );
+}

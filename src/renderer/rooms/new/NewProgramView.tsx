@@ -1,0 +1,131 @@
+import { useEffect, useState } from 'react';
+import { Navigate, useNavigate, useSearchParams } from 'react-router';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { Page } from '#renderer/ui/Page.tsx';
+import { DescribeRoom, OtherRooms } from './DescribeRoom.tsx';
+import { NewProgramSetup } from './NewProgramSetup.tsx';
+import { prettyError } from './prettyError.ts';
+
+const SETTING_UP = 'Setting up the room…';
+
+/** A new room: around an agent (`?lead=`), from one description, or in four steps. */
+export function NewProgramView() {
+  const workspaceId = useActiveProjectId();
+  const lead = useSearchParams()[0].get('lead');
+  const interview = api.settings.getRoomSetupInterviewEnabled.useQuery({ workspaceId });
+  const oneTeammate = api.settings.getOneTeammateEnabled.useQuery(
+    { workspaceId },
+    { enabled: Boolean(lead) },
+  );
+  if (interview.isPending || (lead && oneTeammate.isPending)) return null;
+  if (!interview.data) return <NewProgramSetup key={workspaceId} />;
+  return (
+    <Page className="mx-auto max-w-168">
+      {lead && oneTeammate.data ? (
+        <AddToTeamRoom key={`${workspaceId}:${lead}`} agentId={lead} />
+      ) : (
+        <NewRoomFromIntent key={workspaceId} />
+      )}
+    </Page>
+  );
+}
+
+/** Opens the room once it is made, unless the owner has gone elsewhere meanwhile. */
+function useCreateFromIntent() {
+  const navigate = useNavigate();
+  const { programs, agents } = api.useUtils();
+  const create = api.programs.createFromIntent.useMutation({
+    onSuccess({ kind }) {
+      if (kind === 'pack_match') return;
+      void programs.invalidate();
+      void agents.invalidate();
+    },
+  });
+  const { data: made } = create;
+  useEffect(() => {
+    if (!made || made.kind === 'pack_match') return;
+    const route =
+      made.kind === 'existing_room' ? made.route : `/programs/${encodeURIComponent(made.programId)}`;
+    void navigate(route, { replace: true });
+  }, [made, navigate]);
+  return { ...create, problem: create.error ? prettyError(create.error.message) : undefined };
+}
+
+function AddToTeamRoom({ agentId }: { agentId: string }) {
+  const workspaceId = useActiveProjectId();
+  const navigate = useNavigate();
+  const agents = api.agents.list.useQuery({ workspaceId });
+  const membership = api.programs.directAgentMembership.useQuery({ workspaceId, agentId }, { staleTime: 0 });
+  const create = useCreateFromIntent();
+  const [typed, setTyped] = useState<string>();
+  const agent = agents.data?.find(({ id }) => id === agentId);
+  // What is remembered may name a room that has been removed since.
+  const led = membership.isFetching ? undefined : membership.data?.leads;
+  if (led) return <Navigate to={led.route} replace />;
+  if (!agent) {
+    return agents.isFetching ? null : (
+      <ErrorState text="That agent is not available to add to your Team." detail={agents.error?.message} />
+    );
+  }
+  const { name, role, description } = agent;
+  return (
+    <DescribeRoom
+      eyebrow="Add to Team"
+      title={`Add ${name} to your Team`}
+      text={`Say what ${name} should keep on top of. ${name} gets a room, and the room will ask for anything else it needs.`}
+      maxLength={1000}
+      intent={typed ?? (role?.trim() || description?.trim() || '')}
+      onChange={setTyped}
+      error={create.problem}
+      action={create.isPending ? SETTING_UP : 'Add to Team'}
+      isPending={create.isPending}
+      disabled={Boolean(membership.data?.leads)}
+      onSubmit={(intent) => create.mutate({ workspaceId, intent, leadAgentId: agentId })}
+      onCancel={() => void navigate(-1)}
+    />
+  );
+}
+
+function NewRoomFromIntent() {
+  const workspaceId = useActiveProjectId();
+  const [, setQuery] = useSearchParams();
+  const create = useCreateFromIntent();
+  const [intent, setIntent] = useState('');
+  const match = create.data?.kind === 'pack_match' ? create.data.pack : undefined;
+  // Who has turned the ready-made room down is not asked again when the creation fails.
+  const ignorePackMatch = Boolean(match ?? create.variables?.ignorePackMatch);
+  const action = match ? 'Create my own room' : 'Create room';
+  return (
+    <>
+      <DescribeRoom
+        eyebrow="Create a room"
+        text="Describe the outcome in everyday language. The room will ask for anything else it needs."
+        intent={intent}
+        onChange={(text) => {
+          setIntent(text);
+          create.reset();
+        }}
+        error={create.problem}
+        action={create.isPending ? SETTING_UP : action}
+        isPending={create.isPending}
+        onSubmit={(text) => create.mutate({ workspaceId, intent: text, ignorePackMatch })}
+      >
+        {match && (
+          <div role="status" className="flex items-center gap-3 rounded-2 bg-well p-3 text-ui">
+            <div className="min-w-0 flex-1">
+              <p className="font-semibold">There is a ready-made room for this: {match.name}</p>
+              <p className="text-ink-2">{match.tagline}</p>
+            </div>
+            <Button size="sm" onClick={() => setQuery({ pack: match.packId }, { replace: true })}>
+              Show it
+            </Button>
+          </div>
+        )}
+      </DescribeRoom>
+      <OtherRooms intent={intent} />
+    </>
+  );
+}

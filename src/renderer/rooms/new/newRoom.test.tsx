@@ -1,0 +1,119 @@
+import { useLocation } from 'react-router';
+import { beforeEach, expect, it } from 'vitest';
+import { page } from 'vitest/browser';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { PLAN } from './draft.fixture.ts';
+import { NewProgramView } from './NewProgramView.tsx';
+
+const proposal = {
+  name: 'Orders',
+  roomHandle: '#orders',
+  description: '',
+  goalText: PLAN.goalText,
+  guardrailsText: '',
+  criteriaGuideline: '',
+  firstWorkflowIntent: '',
+};
+const setup = {
+  id: 's',
+  status: 'draft',
+  currentRevision: 1,
+  proposal,
+  operationalPlan: PLAN,
+  capabilityNotes: {},
+};
+const draftKey = () => `tavrin.room-setup.${useUIStore.getState().activeProjectId}`;
+
+function Screen() {
+  const { pathname } = useLocation();
+  return pathname === '/programs/new' ? <NewProgramView /> : <p>At {pathname}</p>;
+}
+
+async function open(search: string, answers: Record<string, () => unknown>) {
+  const { screen, main } = await renderInWindow(<Screen />, {
+    address: `/programs/new${search}`,
+    answers: {
+      'settings.getRoomSetupInterviewEnabled': () => false,
+      'settings.getOneTeammateEnabled': () => true,
+      'agents.list': () => [{ id: 'ada', name: 'Ada', role: ' Keeps the books ', status: 'active' }],
+      'solutionPacks.list': () => [],
+      'programs.listArchived': () => [],
+      ...answers,
+    },
+  });
+  return {
+    main,
+    screen,
+    see: (text: string) => expect.element(screen.getByText(text)).toBeVisible(),
+    press: (name: string) => screen.getByRole('button', { name, exact: true }).click(),
+    field: (name: string) => screen.getByRole('textbox', { name, exact: true }),
+    inputsOf: (name: string) =>
+      main.calls.filter(({ path }) => path === `programs.${name}`).map(({ input }) => input),
+  };
+}
+
+beforeEach(async () => {
+  localStorage.clear();
+  await page.viewport(1200, 1100);
+});
+
+it('keeps what was typed across a new goal, and follows a revision that another window saved', async () => {
+  localStorage.setItem(draftKey(), 's');
+  const operationalPlan = { ...PLAN, goalText: 'Track bills' };
+  const revised = { proposal: { ...proposal, goalText: 'Track bills' }, operationalPlan };
+  const { main, screen, press, field, see, inputsOf } = await open('', {
+    'programs.getRoomSetup': () => setup,
+    'programs.reviseRoomSetupGoal': () => ({ ...revised, setupId: 's', setupRevision: 2 }),
+    'programs.saveRoomSetupPlan': () =>
+      Promise.reject(new Error('This room setup changed in another window.')),
+  });
+  await field('Room name').fill('Bills');
+  await field('Goal').fill('Track bills');
+  await press('Update plan for this goal');
+  await expect.element(screen.getByRole('button', { name: 'Continue' })).toBeEnabled();
+  await expect.element(field('Room name')).toHaveValue('Bills');
+  await press('Continue');
+  await expect.element(screen.getByRole('combobox', { name: 'When' })).toHaveTextContent('Every evening');
+
+  await field('Responsibility').fill('Mine');
+  main.answer('programs.getRoomSetup', () => ({ ...setup, ...revised, currentRevision: 3 }));
+  await press('Continue');
+  await expect.element(field('Responsibility')).toHaveValue('Watch orders');
+  await see('This room setup changed in another window.');
+  expect(inputsOf('saveRoomSetupPlan')).toMatchObject([{ expectedRevision: 2 }]);
+});
+
+it.each([
+  ['', 'At /programs/orders'],
+  ['?fresh=1', 'What should this room look after?'],
+])('a visit "%s" after the draft became a room forgets the draft', async (search, shown) => {
+  localStorage.setItem(draftKey(), 's');
+  const { see } = await open(search, {
+    'programs.getRoomSetup': () => ({
+      ...setup,
+      status: 'activated',
+      activationResult: { programId: 'orders' },
+    }),
+  });
+  await see(shown);
+  expect(localStorage.getItem(draftKey())).toBeNull();
+});
+
+it('adds an agent to the team, and keeps the text when that fails', async () => {
+  const { main, press, field, see, inputsOf } = await open('?lead=ada', {
+    'settings.getRoomSetupInterviewEnabled': () => true,
+    'programs.directAgentMembership': () => ({ leads: null }),
+    'programs.createFromIntent': () => Promise.reject(new Error('The disk is full.')),
+  });
+  await press('Add to Team');
+  await see('The disk is full.');
+  await expect.element(field('Add Ada to your Team')).toHaveValue('Keeps the books');
+  main.answer('programs.createFromIntent', () => ({ kind: 'existing_room', route: '/programs/books' }));
+  await press('Add to Team');
+  await see('At /programs/books');
+  expect(inputsOf('createFromIntent').at(-1)).toMatchObject({
+    intent: 'Keeps the books',
+    leadAgentId: 'ada',
+  });
+});

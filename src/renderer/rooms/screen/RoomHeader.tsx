@@ -1,0 +1,56 @@
+import { CalendarClock, Ellipsis, PanelRight, Users } from 'lucide-react';
+import { ProgramMenuItems } from '#renderer/shell/navigation/ProgramMenuItems.tsx';
+import { TopStrip } from '#renderer/shell/TopStrip.tsx';
+import { Button } from '#renderer/ui/Button.tsx';
+import { Chip } from '#renderer/ui/Chip.tsx';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { Menu } from '#renderer/ui/Menu.tsx';
+import { PersonaTile } from '../conversation/PersonaTile.tsx';
+import { useRoom } from './roomContext.ts';
+
+const MAX_TILES = 5;
+
+export function RoomHeader() {
+  const { program, results, moduleActive, wall, openDetails } = useRoom();
+  const { personas } = program;
+  const open = results.filter(
+    ({ record }) => record.status !== 'completed' && record.status !== 'deferred',
+  ).length;
+  return (
+    <TopStrip>
+      <h1 className="max-w-80 shrink-0 truncate text-head">{program.name}</h1>
+      <span className="mx-2 flex">
+        {personas.slice(0, MAX_TILES).map(({ name }) => (
+          <PersonaTile
+            key={name}
+            {...{ personas, name }}
+            size="sm"
+            className="-ml-0.5 shadow-[0_0_0_1.5px_var(--page)]"
+          />
+        ))}
+      </span>
+      <span title={program.description} className="mr-2 min-w-0 flex-1 truncate text-small text-ink-3">
+        {program.description}
+      </span>
+      <Chip
+        on={wall.isOpen}
+        count={(!moduleActive && open) || undefined}
+        onClick={() => wall.setOpen(!wall.isOpen)}
+      >
+        <PanelRight className="size-3.5!" />
+        Work
+      </Chip>
+      <Button variant="quiet" size="sm" onClick={() => openDetails('crew')}>
+        <Users />
+        Crew
+      </Button>
+      <Button variant="quiet" size="sm" onClick={() => openDetails('direvi')}>
+        <CalendarClock />
+        Schedule
+      </Button>
+      <Menu align="end" trigger={<IconButton icon={Ellipsis} label="Room options" />}>
+        <ProgramMenuItems programId={program.id} route={program.route} onOpenPanel={openDetails} />
+      </Menu>
+    </TopStrip>
+  );
+}

@@ -1,0 +1,284 @@
+import { useLocation } from 'react-router';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { listedCard } from '#renderer/cards/room/listedCard.fixture.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { toProgramDefinition, type ProgramRoomRequest } from '#shared/rooms/index.ts';
+import { GenericProgramView } from './GenericProgramView.tsx';
+
+const program = toProgramDefinition({
+  id: 'orders',
+  name: 'Orders',
+  roomHandle: '#orders',
+  description: '',
+  usesCompanyState: false,
+  personas: [{ name: 'Penny', role: 'Clerk', iconKey: 'user', colorKey: 'teal' }],
+});
+
+const requestOf = (number: number, more: Partial<ProgramRoomRequest> = {}): ProgramRoomRequest => ({
+  id: `request-${number}`,
+  roomId: 'room',
+  programId: 'orders',
+  acceptanceSequence: number,
+  clientRequestId: `client-${number}`,
+  kind: 'conversation',
+  objective: `Question ${number}`,
+  requester: { kind: 'local_user', accountId: null },
+  runId: `run-${number}`,
+  state: 'completed',
+  acceptedAt: '2030-01-01T09:00:00.000Z',
+  startedAt: null,
+  completedAt: null,
+  output: `Answer ${number}`,
+  error: null,
+  costUsd: 0,
+  ...more,
+});
+
+const Address = () => <output data-testid="address">{decodeURIComponent(useLocation().search)}</output>;
+const refuse = (message: string) => () => Promise.reject(new Error(message));
+
+async function openRoom({
+  requests = [] as ProgramRoomRequest[],
+  search = '',
+  sharedChat = false,
+  answers = {},
+} = {}) {
+  const shown = await renderInWindow(
+    <div style={{ height: 700 }}>
+      <GenericProgramView programId="orders" />
+      <Address />
+    </div>,
+    {
+      address: `/programs/orders${search}`,
+      answers: {
+        'programs.getById': () => ({ ...program, installed: true }),
+        'programs.getRoomSession': () => ({ roomId: 'room', sessionId: 'chat', agentId: 'penny' }),
+        'settings.getRoomScreenFlags': () => ({
+          wallTabs: true,
+          sharedChat,
+          setupConversation: true,
+          quietHeader: true,
+        }),
+        'settings.getApiKeyStatus': () => ({ anthropic: true }),
+        'programs.roomRequests': () => requests,
+        'programs.roomConversation': () => ({ entries: [], nextCursor: null }),
+        'programs.roomExtras': () => ({
+          materials: [{ artifactId: 'terms' }],
+          standingRules: [],
+          wallTabs: [],
+        }),
+        'artifacts.list': () => [
+          { id: 'prices', name: 'Prices', type: 'note' },
+          { id: 'terms', name: 'Terms', type: 'note' },
+        ],
+        ...answers,
+      },
+    },
+  );
+  const field = shown.screen.getByRole('combobox', { name: 'Message the room' });
+  await expect.element(field).toBeVisible();
+  const press = (name: string) => shown.screen.getByRole('button', { name, exact: true }).click();
+  const inputsOf = (path: string) =>
+    shown.main.calls
+      .filter((call) => call.path === `programs.${path}`)
+      .map(({ input }) => input as Record<string, unknown>);
+  return { ...shown, field, press, inputsOf };
+}
+
+beforeEach(async () => {
+  localStorage.clear();
+  await page.viewport(1300, 800);
+});
+
+it('keeps a message that was refused, sends it again under the same id, and keeps what is typed meanwhile', async () => {
+  const { screen, main, field, press, inputsOf } = await openRoom({
+    answers: { 'programs.submitRoomRequest': refuse('The disk is full.') },
+  });
+  await field.fill('Which orders are open?');
+  await press('Send');
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  const accepted = Promise.withResolvers<object>();
+  main.answer('programs.submitRoomRequest', () => accepted.promise);
+  await press('Send');
+  await field.fill('And which are late?');
+  main.answer('programs.roomRequests', () => [requestOf(1)]);
+  accepted.resolve({ request: requestOf(1) });
+
+  await expect.element(screen.getByText('Answer 1')).toBeVisible();
+  await expect.element(field).toHaveValue('And which are late?');
+  const [first, ...again] = inputsOf('submitRoomRequest');
+  expect(again).toEqual([first]);
+});
+
+it.each([
+  ['carries stopped work on', '', 'resumeStoppedRoomRequest', { requestId: 'request-1', message: 'Go on' }],
+  ['about a card is new work', '?result=card', 'submitRoomRequest', { target: { id: 'card', revision: 3 } }],
+])('a message %s', async (_name, search, path, input) => {
+  const { field, press, inputsOf } = await openRoom({
+    search,
+    requests: [requestOf(1, { state: 'interrupted', stop: { cause: 'stopped', resumable: true } })],
+    answers: {
+      'programs.roomResults': () => [listedCard({ revision: 3 })],
+    },
+  });
+  await field.fill('Go on');
+  await press('Send');
+  await vi.waitFor(() => expect(inputsOf(path)).toMatchObject([input]));
+});
+
+it('sends a file with the message until the room has really kept it, and never one that it keeps', async () => {
+  const { screen, main, field, press, inputsOf } = await openRoom({
+    answers: { 'programs.addMaterial': refuse('Not now.') },
+  });
+  const mentioned = screen.getByRole('list', { name: 'Mentioned' });
+  for (const typed of ['@ter', '@pri']) {
+    await field.fill(typed);
+    await expect.element(screen.getByRole('option')).toBeVisible();
+    await userEvent.keyboard('{Tab}');
+  }
+  await press('Keep with room');
+  await expect.element(screen.getByText('Not now.')).toBeVisible();
+  await field.fill('Quote it');
+  main.answer('programs.submitRoomRequest', refuse('Busy.'));
+  await press('Send');
+  await vi.waitFor(() =>
+    expect(inputsOf('submitRoomRequest')).toMatchObject([{ contextRefs: [{ id: 'prices' }] }]),
+  );
+
+  main.answer('programs.addMaterial', () => []);
+  await press('Keep with room');
+  await expect.element(mentioned).not.toBeInTheDocument();
+});
+
+it('takes the files of a drop that it can read, and says why not the others', async () => {
+  const { screen, field } = await openRoom({
+    answers: {
+      'artifacts.createTextArtifact': (input: unknown) => ({
+        id: 'new',
+        name: (input as { name: string }).name,
+      }),
+    },
+  });
+  const dataTransfer = new DataTransfer();
+  for (const [name, text] of Object.entries({
+    'blank.md': ' ',
+    'logo.PNG': 'x',
+    'rates.v2.txt': 'Brass 40',
+  })) {
+    dataTransfer.items.add(new File([text], name));
+  }
+  field.element().dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  await expect.element(screen.getByRole('button', { name: 'Remove rates.v2' })).toBeVisible();
+  await expect.element(screen.getByText('blank.md is empty.')).toBeInTheDocument();
+  await expect.element(screen.getByText(/^Can't read \.png files/)).toBeInTheDocument();
+});
+
+it('shows a new document on the wall, but no old one, and not against a later choice of the owner', async () => {
+  const made = (number: number, acceptedAt: string) =>
+    requestOf(number, {
+      acceptedAt,
+      artifact: { id: `doc-${number}`, revision: '1', title: `Quote ${number}` },
+    });
+  const requests = [made(1, '2020-01-01T09:00:00.000Z')];
+  const { screen, press, queryClient } = await openRoom({
+    requests,
+    answers: { 'programs.roomRequests': () => [...requests] },
+  });
+  const address = screen.getByTestId('address');
+  const arrives = async (number: number) => {
+    requests.push(made(number, '2020-01-02T09:00:00.000Z'));
+    void queryClient.invalidateQueries({ queryKey: [['programs', 'roomRequests']] });
+    await expect.element(screen.getByText(`Answer ${number}`)).toBeInTheDocument();
+  };
+  await expect.element(screen.getByText('Answer 1')).toBeVisible();
+  await expect.element(address).toBeEmptyDOMElement();
+  await arrives(2);
+  await expect.element(address).toHaveTextContent('?wall=object:artifact:doc-2&peek=object:artifact:doc-2');
+  await press('Open Quote 1');
+  await arrives(3);
+  await expect.element(address).toHaveTextContent('?wall=object:artifact:doc-1&peek=object:artifact:doc-1');
+});
+
+it('opens a long conversation at its end, in order, and reads the logs only of the replies in view', async () => {
+  const entries = Array.from({ length: 500 }, (_, at) => ({
+    id: `turn-${at}`,
+    kind: 'work',
+    request: requestOf(500 - at),
+  }));
+  const { screen, inputsOf } = await openRoom({
+    sharedChat: true,
+    answers: { 'programs.roomConversation': () => ({ entries, nextCursor: null }) },
+  });
+  await expect.element(screen.getByText('Answer 500')).toBeInViewport();
+  expect(inputsOf('roomConversationSource').length).toBeLessThan(20);
+  screen
+    .getByRole('log')
+    .element()
+    .dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }));
+  screen.getByRole('log').element().scrollTo({ top: 0 });
+  await expect.element(screen.getByText('Answer 1', { exact: true })).toBeInViewport();
+});
+
+it('starts a first task only once it is saved', async () => {
+  const { screen, main, press, inputsOf } = await openRoom({
+    answers: {
+      'programs.roomRunSetup': () => ({
+        task: 'Chase quotes',
+        source: { sourceMode: 'connected' },
+        sourceReady: true,
+      }),
+      'programs.saveRoomRunSetup': refuse('The disk is full.'),
+    },
+  });
+  await press('Run first task');
+  await screen.getByRole('textbox', { name: 'What the room should do' }).fill('Chase late quotes');
+  await press('Start');
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  expect(inputsOf('submitRoomRequest')).toEqual([]);
+  main.answer('programs.saveRoomRunSetup', () => null);
+  await press('Start');
+  await vi.waitFor(() =>
+    expect(inputsOf('submitRoomRequest')).toMatchObject([
+      { kind: 'finite_preparation', objective: expect.stringContaining('Chase late quotes') },
+    ]),
+  );
+});
+
+it('closes the wall when the window gets narrow, and keeps the composer under it when it is opened there', async () => {
+  const { screen, field, press } = await openRoom({
+    answers: { 'programs.submitRoomRequest': () => ({ request: requestOf(1) }) },
+  });
+  const wall = screen.getByRole('complementary', { name: 'Wall' });
+  await expect.element(wall).toBeVisible();
+  await page.viewport(900, 600);
+  await expect.element(wall).not.toBeInTheDocument();
+  await press('Work');
+  await expect.element(wall).toBeVisible();
+  await field.fill('Which orders are open?');
+  await press('Send');
+  await expect.element(wall).not.toBeInTheDocument();
+  await expect.element(screen.getByRole('log')).toBeVisible();
+});
+
+it('polls nothing while the window is hidden', async ({ onTestFinished }) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  onTestFinished(() => visibility.mockRestore());
+  const { main } = await openRoom({
+    search: '?wall=activity',
+    requests: [requestOf(1, { state: 'working', output: null })],
+  });
+  /** What is asked for in a minute. */
+  async function polled() {
+    const before = main.calls.length;
+    await vi.advanceTimersByTimeAsync(60_000);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    return main.calls.slice(before).map(({ path }) => path);
+  }
+  // Once the room has loaded. A poll would ask in every minute.
+  await expect.poll(polled).toEqual([]);
+  visibility.mockReturnValue('visible');
+  await expect.poll(polled).toContain('programs.roomRequests');
+});

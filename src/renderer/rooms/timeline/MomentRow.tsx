@@ -1,0 +1,108 @@
+import { ChatCard } from '#renderer/chat/panels/ChatCard.tsx';
+import { Button } from '#renderer/ui/Button.tsx';
+import type { ButtonVariant } from '#renderer/ui/buttonStyles.ts';
+import {
+  hasReviewDigest,
+  type MomentDoor,
+  type MomentPayload,
+  type ProgramWorkSession,
+  type RoomMoment,
+} from '#shared/rooms/index.ts';
+import { PersonaTile } from '../conversation/PersonaTile.tsx';
+import { RoomRow } from '../conversation/RoomRow.tsx';
+import type { RoomSlots } from '../programViews.ts';
+import { useRoom } from '../screen/roomContext.ts';
+import { ProgramScanDetails, ReviewDigest, UnreadableEmails, whenFinished } from './ScanDetails.tsx';
+import { SetupInputField } from './SetupInputField.tsx';
+import { useDoors } from './useDoors.ts';
+
+const EYEBROWS: Partial<Record<NonNullable<MomentPayload['step']>, string>> = {
+  app_problem: 'Status',
+  background_stopped: 'Background checks',
+  sources_blocked: 'Sources',
+};
+
+function variantInCard({ kind, tone }: MomentDoor): ButtonVariant {
+  if (kind === 'decline_ask' || kind === 'decline_web_access' || tone === 'ghost' || tone === 'link')
+    return 'quiet';
+  return tone === 'primary' ? 'go' : 'outline';
+}
+
+const isInput = ({ kind }: MomentDoor) => kind === 'save_setup_input';
+
+interface MomentRowProps {
+  moment: RoomMoment;
+  itemId: string;
+  slots: RoomSlots;
+  session: ProgramWorkSession | undefined;
+  withReceiptNote: boolean;
+}
+
+/** Something that the room tells or asks of its own accord. */
+export function MomentRow({ moment, itemId, slots, session, withReceiptNote }: MomentRowProps) {
+  const { workspaceId, program, canUseLLM } = useRoom();
+  const { openDoor, pendingDoor, error } = useDoors(moment, slots);
+  const { persona, at, payload } = moment;
+  const inCard = moment.type === 'setup_ask';
+  const buttons = (slots.decorateDoors?.(moment) ?? moment.doors)
+    .filter((door) => !isInput(door))
+    .map((door) => {
+      const isPending = pendingDoor?.id === door.id;
+      return (
+        <Button
+          key={door.id}
+          size={inCard ? 'md' : 'sm'}
+          variant={inCard ? variantInCard(door) : 'outline'}
+          pending={isPending}
+          disabled={pendingDoor && !isPending && door.kind !== 'navigate'}
+          onClick={() => openDoor(door)}
+        >
+          {isPending && door.kind === 'grant_web_access' ? 'Giving access…' : door.label}
+        </Button>
+      );
+    });
+  const text = <p className="wrap-anywhere whitespace-pre-line">{moment.voicedText ?? moment.text}</p>;
+
+  return (
+    <RoomRow speaker={persona} at={at} tile={<PersonaTile personas={program.personas} name={persona} />}>
+      <div className="space-y-2 text-body">
+        {inCard ? (
+          <ChatCard
+            className="mt-1.5"
+            eyebrow={(payload.step && EYEBROWS[payload.step]) ?? 'Setup'}
+            actions={buttons.length > 0 ? buttons : undefined}
+          >
+            {text}
+            {moment.doors.filter(isInput).map((door) => (
+              <SetupInputField key={door.id} door={door} workspaceId={workspaceId} canRun={canUseLLM} />
+            ))}
+            {error && (
+              <p role="alert" className="text-small text-failed-ink">
+                {error}
+              </p>
+            )}
+          </ChatCard>
+        ) : (
+          <>
+            {hasReviewDigest(moment) ? (
+              <ReviewDigest moment={moment} session={session} />
+            ) : (
+              <>
+                {text}
+                {session && <UnreadableEmails session={session} />}
+                <ProgramScanDetails session={whenFinished(session)} />
+              </>
+            )}
+            {buttons.length > 0 && <div className="flex flex-wrap gap-2">{buttons}</div>}
+          </>
+        )}
+        {slots.momentFooter?.(moment, itemId)}
+        {withReceiptNote && (
+          <p className="text-small text-ink-3">
+            First one of these: I keep standing rules from what you tell me. See and edit them in Knowledge.
+          </p>
+        )}
+      </div>
+    </RoomRow>
+  );
+}

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { forgetUnsentOfRoom, forgetUnsentOfWorkspace, roomDraftKey, useDraftCache } from './unsentWork.ts';
+
+const ROOMS = {
+  orders: { workspaceId: 'shop', programId: 'orders' },
+  inbox: { workspaceId: 'shop', programId: 'inbox' },
+  elsewhere: { workspaceId: 'shop-2', programId: 'orders' },
+};
+
+it.each([
+  ['a room', () => forgetUnsentOfRoom(ROOMS.orders), ['inbox', 'elsewhere']],
+  ['a workspace', () => forgetUnsentOfWorkspace('shop'), ['elsewhere']],
+])('what was typed in %s leaves the storage with it, and nothing else does', (_name, forget, kept) => {
+  const base = { draft: '', values: {} };
+  for (const [name, room] of Object.entries(ROOMS)) {
+    useDraftCache.setState({ [name]: { ...room, ...base, draft: `Dear ${name}`, revision: 1, base } });
+    localStorage.setItem(roomDraftKey(room), `Hello ${name}`);
+  }
+  forget();
+  const stored = Object.values(localStorage).join();
+  for (const word of ['Dear', 'Hello']) {
+    expect(Object.keys(ROOMS).filter((name) => stored.includes(`${word} ${name}`))).toEqual(kept);
+  }
+});

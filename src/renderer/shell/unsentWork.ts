@@ -1,0 +1,59 @@
+/** What the owner has typed and not sent. It is kept in the window's storage, so the window must forget it too. */
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
+
+export interface CardContent {
+  draft: string;
+  values: Readonly<Record<string, string>>;
+}
+
+/** What the owner has changed and not saved, and the card that they started from. */
+export interface UnsavedEdits extends CardContent {
+  revision: number;
+  base: CardContent;
+}
+
+export interface RoomKey {
+  workspaceId: string;
+  programId: string;
+}
+
+/**
+ * By card id. It stands outside the cards, so that closing one, leaving the room or quitting loses no
+ * word. A card without an entry simply shows what is stored.
+ */
+export const useDraftCache = create<Partial<Record<string, UnsavedEdits & RoomKey>>>()(
+  persist(() => ({}), { name: 'card-edits' }),
+);
+
+export const draftKey = (workspaceId: string, sessionId: string | null) =>
+  `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
+
+export const roomDraftKey = ({ workspaceId, programId }: RoomKey) =>
+  draftKey(workspaceId, `room:${programId}`);
+
+/** Of one room's cards, or of all in a workspace. */
+export function forgetCardEdits({
+  workspaceId,
+  programId,
+}: {
+  workspaceId: string;
+  programId?: string;
+}): void {
+  const kept = Object.entries(useDraftCache.getState()).filter(
+    ([, edits]) => edits?.workspaceId !== workspaceId || (programId && edits.programId !== programId),
+  );
+  useDraftCache.setState(Object.fromEntries(kept), true);
+}
+
+export function forgetUnsentOfRoom(room: RoomKey): void {
+  forgetCardEdits(room);
+  localStorage.removeItem(roomDraftKey(room));
+}
+
+export function forgetUnsentOfWorkspace(workspaceId: string): void {
+  forgetCardEdits({ workspaceId });
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith(draftKey(workspaceId, ''))) localStorage.removeItem(key);
+  }
+}
