@@ -56,7 +56,7 @@ const layerRules = layers.flatMap((areas, height) =>
     const forbidden = [...above, ...beside];
     return {
       files: [`src/main/${area}/**/*.ts`],
-      excludeFiles: ['**/*.test.ts'],
+      excludeFiles: ['**/*.test.ts', '**/*.fixture.ts'],
       rules: {
         'no-restricted-imports': [
           'error' as const,

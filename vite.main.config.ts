@@ -31,6 +31,7 @@ export default defineConfig({
     target: 'node',
     noExternal: [
       /^(@modelcontextprotocol\/sdk|@trpc\/server|ajv|ajv-formats|diff|drizzle-orm|yaml|zod|zod-to-json-schema)(\/|$)/,
+      /^(@exodus\/bytes|content-type|croner|entities|eventsource|eventsource-parser|pkce-challenge)(\/|$)/,
     ],
   },
   build: {
@@ -40,6 +41,15 @@ export default defineConfig({
     target: 'node24',
     minify: false,
     copyPublicDir: false,
-    rolldownOptions: { output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' } },
+    rolldownOptions: {
+      output: {
+        entryFileNames: '[name].js',
+        chunkFileNames: '[name].js',
+        // One character beyond ASCII makes Node decode a whole file and keep it at twice the size. In a
+        // String.raw nothing can be escaped for us, so a pattern there is written with \u2019 and the like.
+        comments: false,
+        minify: { compress: false, mangle: false, codegen: { removeWhitespace: false, asciiOnly: true } },
+      },
+    },
   },
 });

@@ -48,11 +48,7 @@ export function run(): { name: string; value: number; unit: string; limit: numbe
     limitCredits: 100,
     outcomeSources: ['rfp_pipeline'],
   }));
-  provide(roomUsageSource, {
-    listRooms: () => rooms,
-    roomsOfRequestedRuns: () => new Map(),
-    roomsOfResponsibilities: () => new Map(),
-  });
+  provide(roomUsageSource, { listRooms: () => rooms });
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
     fill();

@@ -26,6 +26,8 @@ export interface IntegrationOAuth {
   tokenField: string;
   deviceCodeUrl?: string;
   revokeUrl?: string;
+  /** The provider wants the token as JSON, from a client that names itself. Others take a bare form. */
+  revokesAsClient?: true;
 }
 
 export type PermissionManifest = Partial<

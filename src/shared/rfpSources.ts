@@ -15,6 +15,11 @@ export const RFP_SOURCE_META: ReadonlyMap<string, RfpSourceMeta> = new Map([
   ['usaspending', { label: 'USAspending', keyUrl: null }],
 ]);
 
+/** All of them are federal. */
+export const KEYLESS_RFP_SOURCES: readonly string[] = [...RFP_SOURCE_META].flatMap(([id, { keyUrl }]) =>
+  keyUrl === null ? id : [],
+);
+
 export interface CredentialField {
   key: string;
 }

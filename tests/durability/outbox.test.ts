@@ -6,9 +6,10 @@ import Sqlite from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
 import { OUTBOX_MAX_SEND_ATTEMPTS, OUTBOX_RESEND_AFTER_MS } from '#main/email/outbox/outbox.ts';
 import { GmailStandIn } from '#tests/support/standIns/gmail/gmailStandIn.ts';
+import type { Mailbox } from '#tests/support/standIns/gmail/mailbox.ts';
 import { kill, KILLS, PATIENCE_MS, preloadWorkers, random, ready, SEED } from './processes.ts';
 
-/** Kills the process that runs a room's channel and starts it again, while receipts arrive. Only Gmail is played. */
+/** Kills the process that runs an outbox and starts it again, while mail arrives. Only Gmail is played. */
 const LIFE_MS = 500;
 /** A kill after Gmail took the mail, one before it did, and two that fall anywhere. */
 const AIMS = ['hang-after', 'hang', undefined, undefined] as const;
@@ -23,9 +24,25 @@ interface StoredMail {
 const isSettled = ({ state, attempts }: StoredMail) =>
   state === 'sent' || (state === 'unconfirmed' && attempts >= OUTBOX_MAX_SEND_ATTEMPTS);
 
-it(
-  'answers every receipt with exactly one mail, however often the process is killed',
-  async () => {
+const SENDERS = [
+  {
+    sender: 'channel',
+    query: `SELECT envelope ->> 'subject' AS subject, state, context ->> 'sendAttempts' AS attempts FROM email_channel_outbox`,
+    writeTo: (mailbox: Mailbox, subject: string) =>
+      mailbox.ownerWrites({ to: 'owner+receipts@example.com', subject, text: 'Flour' }),
+  },
+  {
+    sender: 'pilot',
+    // It counts the attempt that succeeded too.
+    query: `SELECT subject, state, send_attempts - (state = 'sent') AS attempts FROM rfp_email_outbox`,
+    writeTo: (mailbox: Mailbox, subject: string) =>
+      mailbox.receive({ from: 'rita@firm.example', to: mailbox.account, subject, text: subject }),
+  },
+];
+
+it.each(SENDERS)(
+  'the $sender answers every mail exactly once, however often the process is killed',
+  async ({ sender, query, writeTo }) => {
     const folder = mkdtempSync(join(tmpdir(), 'tavrin-outbox-'));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
     const gmail = await new GmailStandIn().start();
@@ -41,7 +58,11 @@ it(
       writeFileSync(`${dbPath}.next`, String(aheadMs));
       renameSync(`${dbPath}.next`, `${dbPath}.clock`);
     };
-    const nextWorker = preloadWorkers(new URL('outboxWorker.ts', import.meta.url), [dbPath], gmail.env);
+    const nextWorker = preloadWorkers(
+      new URL('outboxWorker.ts', import.meta.url),
+      [dbPath, sender],
+      gmail.env,
+    );
     const start = async () => {
       const worker = nextWorker();
       await ready(worker);
@@ -51,9 +72,7 @@ it(
     let worker = await start();
     const database = new Sqlite(dbPath, { readonly: true });
     onTestFinished(() => void database.close());
-    const stored = database.prepare<[], StoredMail>(
-      `SELECT envelope ->> 'subject' AS subject, state, context ->> 'sendAttempts' AS attempts FROM email_channel_outbox`,
-    );
+    const stored = database.prepare<[], StoredMail>(query);
 
     const answers: string[] = [];
     for (let kills = 0; kills < KILLS; kills++) {
@@ -61,7 +80,7 @@ it(
       const trap = aim && gmail.fail('send', aim).struck;
       for (let left = 2 + Math.floor(random() * 3); left > 0; left--) {
         const subject = `receipt ${answers.length}`;
-        mailbox.ownerWrites({ to: 'owner+receipts@example.com', subject, text: 'Flour' });
+        writeTo(mailbox, subject);
         answers.push(`Filed ${subject}`);
       }
       // What leaves from now on is not found in Sent for a while.
@@ -96,7 +115,7 @@ it(
     expect(givenUp * OUTBOX_MAX_SEND_ATTEMPTS).toBeLessThanOrEqual(KILLS);
     expect(doubted).toBeGreaterThan(0);
     process.stdout.write(
-      `${KILLS} kills, seed ${SEED}: ${rows.length} mails, ${doubted} in doubt, ${givenUp} given up\n`,
+      `${sender}: ${KILLS} kills, seed ${SEED}: ${rows.length} mails, ${doubted} in doubt, ${givenUp} given up\n`,
     );
   },
   3 * PATIENCE_MS + KILLS * 20_000,

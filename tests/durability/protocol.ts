@@ -35,3 +35,9 @@ export type Command =
   | { kind: 'resumeInterrupted' };
 
 export type ToWorker = Command & { command: number };
+
+/** What the owner does in a room. */
+export type RoomCommand = { programId: string } & (
+  | { kind: 'ask'; clientRequestId: string; objective: string }
+  | { kind: 'resumeInterrupted' }
+);

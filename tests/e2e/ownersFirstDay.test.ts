@@ -152,12 +152,13 @@ async function addServer() {
 }
 
 async function setUpStockPack() {
-  await pick('Playbooks', 'nav');
-  await press('Packs');
+  await pick('Add a teammate', 'nav');
+  await pick('Stock Watch', 'main button');
   await control('Add Stock Watch', 'button').wait();
   await expectAccessible(app.page);
   await press('Add Stock Watch');
   await see('It still needs a key');
+  await press('Open workflow', 'link');
   await app.page.locator('main form input').fill('$aapl, voo');
   await press('Save tickers');
   await see('Saved your tickers');

@@ -6,17 +6,32 @@ import { browserHost } from '#main/contracts/browserHost.ts';
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { appWindows } from '#main/contracts/desktop.ts';
-import { executionEngine } from '#main/contracts/engine.ts';
+import { executionEngine, expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
-import { toolTraceLimits } from '#main/contracts/models.ts';
+import { roomBudgets, toolTraceLimits } from '#main/contracts/models.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
+import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
+import { rfpCollection } from '#main/contracts/rfpCollection.ts';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { rfpSources } from '#main/contracts/rfpSearch.ts';
+import { programReporting, rfpRecords } from '#main/contracts/feed.ts';
+import { roomBindings } from '#main/contracts/roomBindings.ts';
+import { programWork, roomSources, roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
+import { roomBlockers } from '#main/contracts/roomBlockers.ts';
+import { roomChats, roomWorkflows } from '#main/contracts/roomTurns.ts';
+import { roomBackgroundWork, roomResponsibilities, scheduledScans } from '#main/contracts/triggeredWork.ts';
+import { programDirectory } from '#main/contracts/programDirectory.ts';
+import { roomFiles } from '#main/contracts/roomFiles.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
+import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
+import { DIRECT_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
+import { roomUsageSource } from '#main/contracts/usageSources.ts';
 
 const nothing = () => {};
 
@@ -79,5 +94,76 @@ export function provideIdleAreas(): void {
   idle(connectionHealthWatcher, { notifyConnectionHealthFlip: async () => {} });
   idle(playbookTriggers, { syncPlaybookTrigger: nothing });
   idle(dependencyReceipts, { markRunDeleted: nothing });
+  idle(roomBindings, {
+    invalidateProgramRoomSetupBindingsForConnection: nothing,
+    forgetConnectionInRooms: nothing,
+  });
+  idle(roomBudgets, { reserveForCall: () => undefined });
+  idle(roomSources, { enforceProgramWorkSourceLimit: ({ args }) => ({ args, changed: false }) });
+  idle(roomUsageSource, { listRooms: () => [] });
+  idle(roomBlockers, { persistRoomResolutionBlocker: nothing });
+  idle(roomBackgroundWork, {
+    isBackgroundManagedWorkflow: () => false,
+    holdCompetingRoomAutomation: () => false,
+    startScheduledRoomCheck: () => null,
+    expenseCardHandledByQueue: () => false,
+  });
+  idle(expenseRuns, { isExpenseResolution: () => false });
+  idle(roomQueue, {
+    roomForQueuedRun: () => null,
+    roomQueueEnabled: () => false,
+    roomIsAvailable: () => true,
+    claimRoomExecution: () => true,
+    releaseRoomExecution: nothing,
+    continuationShouldYield: () => false,
+    isApprovedExpenseCommit: () => false,
+    recoverRoomExecutionClaims: () => 0,
+  });
+  idle(roomRuns, {
+    resolveProgramRoomRequestScope: () => null,
+    processTerminalRoomFollowupsForRun: async () => 0,
+    finalizeAbandonedProgramWorkSessions: () => [],
+    roomRecordsRun: () => false,
+    roomBackgroundPolicy: () => null,
+  });
+  idle(roomChats, {
+    findRequest: () => null,
+    roomSessionIds: () => new Set(),
+    directSessionHomeTitles: () => (session) => session.title.slice(DIRECT_SESSION_TITLE_PREFIX.length),
+  });
+  idle(roomReplyUpkeep, { checkUnconfirmedRoomReplies: async () => ({ checked: 0, completed: 0 }) });
+  idle(programDirectory, { hasProgram: () => false, roomName: () => undefined });
+  idle(roomFiles, { hasProgram: () => false });
+  idle(roomPrograms, {
+    localProgramDefinition: () => undefined,
+    programForRoomSession: () => undefined,
+    programIdForPlaybook: () => null,
+    isPlaybookOnHold: () => false,
+    roomBriefing: () => '',
+  });
+  idle(roomMaterials, {
+    materialContextRefs: () => [],
+    materialRefsForPlaybook: () => [],
+    directSessionMaterialRefs: () => [],
+  });
+  idle(programWork, { isProcessingFor: () => false, processingProgramWorkSessionForRun: () => null });
+  idle(roomResponsibilities, { settleProgramRoomResponsibilityRun: nothing });
+  idle(roomWorkflows, {
+    listRoomWorkflows: () => [],
+    listWebAccessProposals: () => [],
+    responsibilityOfRun: () => undefined,
+  });
+  idle(rfpRuns, { reconcileRfpScanForRun: nothing, rfpRunSettlement: () => null, isReducerRun: () => false });
+  idle(rfpCollection, {
+    beginSearch: () => undefined,
+    modelAllowance: () => undefined,
+    stageAnswer: () => null,
+    milestones: () => null,
+  });
+  idle(rfpSources, { rfpSourceHealth: () => ({ searchable: false, blockedReason: null }) });
+  idle(scheduledScans, { startDefaultScheduledRfp: async () => null });
+  idle(programReporting, { reportsThroughRecords: () => false });
+  idle(rfpRecords, { admitRfpCard: () => undefined, promoteRfpFeedItem: nothing });
+  idle(rfpCandidates, { resolve: () => undefined, project: () => undefined, isAssessed: () => false });
   idle(scheduler, { reload: nothing });
 }

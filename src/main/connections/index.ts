@@ -91,6 +91,7 @@ export { prepareSourceAwareToolCall, type SourcePreparation } from './sources/pr
 export {
   getWorkspaceLevelSourceCredential,
   isCredentialOfConnection,
+  sourceCredentialName,
   workspaceCredentialName,
   workspaceSourceCredentialNames,
 } from './sources/sourceCredentials.ts';
@@ -165,3 +166,7 @@ export { listCatalogEntries, readStoredSetup } from './setup/setupForm.ts';
 export { withoutSecrets as scrubConnectionSecrets } from './bridge/connectionConfig.ts';
 export { insertCatalogConnection } from './setup/connectionRow.ts';
 export { wordsOf } from './bridge/secrets/secretParts.ts';
+export { resultText } from './bridge/resultText.ts';
+export { ToolCallRefusedError } from './bridge/assertCallAllowed.ts';
+export { resolveEmbeddedEnv } from './bridge/signIn/oauthClients.ts';
+export { readSignInClient } from './authorization/signInClient.ts';

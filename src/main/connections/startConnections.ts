@@ -1,7 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { createLogger } from '#main/log/index.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { RESTORE_WAIT_MS } from './bridge/limits.ts';
 import { mcpBridge } from './bridge/theBridge.ts';
 import { resolveShellPath } from './bridge/transports/shellPath.ts';
@@ -44,7 +43,6 @@ async function bringBack(stopped: AbortSignal): Promise<void> {
     log.warn({ err }, 'MCP connection restoration failed (non-fatal)');
     return;
   }
-  if (!isProvided(roomReplyUpkeep)) return;
   try {
     const result = await roomReplyUpkeep.checkUnconfirmedRoomReplies();
     if (result.checked > 0) log.info(result, 'Unconfirmed Gmail replies checked');

@@ -109,7 +109,10 @@ export interface AgentTask {
   runInputs?: Record<string, unknown>;
   executionAttempt?: { stepId?: string; [field: string]: unknown };
 
-  emailScope?: { workspaceId: string; agentId: string; taskId: string };
+  emailScope?: Record<
+    'pilotId' | 'conversationId' | 'taskId' | 'workspaceId' | 'agentId' | 'connectionId' | 'principalId',
+    string
+  >;
   channelContext?: { profileVersion: string; knowledge: string; systemPrompt: string };
   proposalStage?: { role: string; profileVersion: string; systemPrompt: string };
 

@@ -74,7 +74,7 @@ export interface ExecutionEngine {
 
 export const executionEngine = service<ExecutionEngine>('the execution engine');
 
-/** Rooms that work on one run at a time. Without them every run may start as soon as there is capacity. */
+/** Rooms that work on one run at a time. */
 export interface RoomQueue {
   /** The room of the run's durable request. Fails when the run names another. */
   roomForQueuedRun(runId: string): string | null;
@@ -107,6 +107,10 @@ export interface RoomRuns {
   resolveProgramRoomRequestScope(workspaceId: string, runId: string): RoomScope | null;
   /** The conversation that the run's request came from, as the model reads it. */
   roomHistory(workspaceId: string, runId: string): unknown[];
+  /** What the run is told beside its objective: its card, its document, the work that waits for the budget. */
+  requestBriefing(workspaceId: string, runId: string): string;
+  /** The answer under which the run is stored: a background check that found nothing says so in fixed words. */
+  roomReplyText(run: { inputs: object }, content: string, trace: readonly AgentEvent[]): string;
   /** The card that the run must publish to. */
   canonicalRoomResultBinding(workspaceId: string, runId: string): { id: string; revision: number } | null;
   /** Whether the card shows that this run has published to it. */
@@ -127,12 +131,17 @@ export interface RoomRuns {
   getRoomRecord(workspaceId: string, programId: string, id: string): { result: RoomCard };
 }
 
+interface PreparedExpense {
+  id: string;
+  state: string;
+  preparedRunId?: string | null;
+  preparedRequestId?: string | null;
+}
+
 /** The fields of a room's card that decide about its runs. */
 export interface RoomCard {
-  expenseCandidate?: {
-    action?: { id: string; state: string; preparedRunId?: string; preparedRequestId?: string };
-  };
-  resolutionBlocker?: { kind: string } | null;
+  expenseCandidate?: { action?: PreparedExpense | null } | undefined;
+  resolutionBlocker?: { kind: string } | null | undefined;
   [field: string]: unknown;
 }
 
@@ -140,10 +149,18 @@ export const roomRuns = service<RoomRuns>('the rooms');
 
 /** Runs that are not carried by the agents' step loop, or only partly. */
 export interface RunExecutors {
-  /** Carries a compiled serial plan from the queue to its end. Fails when a step fails. */
-  executeSerialRun(runId: string, signal: AbortSignal): Promise<void>;
-  /** How far a worker of a discovery scan has come; null for every other run. */
-  rfpRunSettlement(workspaceId: string, runId: string): { complete: boolean; partial: boolean } | null;
+  /** Does one stage of a serial plan. */
+  runSerialStage(runId: string, definitionId: string, signal: AbortSignal): Promise<StageOutcome>;
+}
+
+/** What the stage's row keeps, or a question for the owner. The last stage's `content` is the run's answer. */
+export type StageOutcome = { output: Record<string, unknown>; costUsd: number } | StageQuestion;
+
+/** With `context`, the owner is asked to review that text. */
+export interface StageQuestion {
+  question: string;
+  context?: string;
+  options?: string[];
 }
 
 export const runExecutors = service<RunExecutors>('the runs of proposals');
@@ -151,7 +168,7 @@ export const runExecutors = service<RunExecutors>('the runs of proposals');
 export interface ExpenseRuns {
   /** Posts the purchase that the owner has approved, of the card that the context's run is bound to. */
   submitExpenseAction(context: unknown): Promise<{ status: string; error?: string }>;
-  /** Reads one expense with a single model call; null when the run is none of these. */
+  /** Reads one expense with a single model call; false for every other run. */
   isExpenseResolution(runId: string): boolean;
   runExpenseResolution(runId: string, signal: AbortSignal): Promise<ExpenseResolution>;
   prepareResolvedPilotExpense(runId: string): Promise<unknown>;
@@ -161,6 +178,8 @@ export interface ExpenseResolution {
   events: AgentEvent[];
   /** Whether the card has a result. */
   published: boolean;
+  /** What the room says about it in its conversation. */
+  reply?: string;
   error?: string;
   costUsd: number;
 }

@@ -22,12 +22,19 @@ export interface RfpReductionLease {
   generation: number;
 }
 
-/** What stands behind the card of an opportunity. Both join the transaction that writes the card. */
+/** What stands behind the card of an opportunity. All of it joins the transaction that writes the card. */
 export interface RfpRecords {
   /** Fails when another reducer has taken over. */
   assertCurrentRfpReductionLease(
     lease: RfpReductionLease & { workspaceId: string; runId: string | null },
   ): void;
+  /** What a run of a scan writes in place of what it offers; nothing for any other run. Fails when it may not. */
+  admitRfpCard(card: {
+    workspaceId: string;
+    runId: string;
+    dedupKey: string;
+    payload: Record<string, unknown>;
+  }): { title: string; dedupKey: string; payload: Record<string, unknown> } | undefined;
   /** Creates or refreshes the opportunity with the card's dedup key. */
   promoteRfpFeedItem(card: {
     workspaceId: string;

@@ -5,7 +5,6 @@ export interface LinkedDocuments {
   /** Fails when the address cannot be read; `complete` is false when a limit cut the reading short. */
   readPilotSourceDocument(
     url: string,
-    depth: number,
     limits: { maxBytes: number; timeoutMs: number },
   ): Promise<{ segments: { text: string }[]; complete: boolean }>;
 }

@@ -36,7 +36,16 @@ export interface RoomPrograms<Program extends ProgramFaces = ProgramFaces> {
   programForRoomSession(workspaceId: string, sessionId: string): Program | undefined;
   programRoomIncludesAgent(workspaceId: string, programId: string, agentId: string): boolean;
   /** The face that the agent plays. */
-  personaForAgent(agent: { id: string; name: string }, program: Program): Persona | undefined;
+  personaForAgent(
+    agent: { id: string; name: string },
+    program: Program,
+    workspaceId: string,
+  ): Persona | undefined;
+  programIdForPlaybook(workspaceId: string, playbookId: string): string | null;
+  /** Whether the playbook belongs to a program that is paused or archived. */
+  isPlaybookOnHold(workspaceId: string, playbookId: string): boolean;
+  /** The charter, the program's own context and the room's knowledge, for the prompt of a turn in the room. */
+  roomBriefing(workspaceId: string, programId: string): string;
 }
 
 export const roomPrograms = service<RoomPrograms>('the programs');
@@ -77,7 +86,7 @@ export interface RoomWorkflows {
 export const roomWorkflows = service<RoomWorkflows>('the workflows of rooms');
 
 /** How a room goes through its sources: a limited number of items at a time. */
-export interface ProgramWork {
+export interface RoomSources {
   enforceProgramWorkSourceLimit(call: {
     workspaceId: string;
     agentId: string;
@@ -87,6 +96,12 @@ export interface ProgramWork {
     request: string;
     roomScope?: RoomScope | undefined;
   }): { args: Record<string, unknown>; changed: boolean; limit?: number };
+}
+
+export const roomSources = service<RoomSources>('the sources of rooms');
+
+/** The sessions in which a room reviews its sources. */
+export interface ProgramWork {
   /** Whether the session is still being worked on, and by this task. Fails when there is none. */
   isProcessingFor(workspaceId: string, workSessionId: string, task: AgentTask): boolean;
   processingProgramWorkSessionForRun(workspaceId: string, runId: string): string | null;

@@ -1,8 +1,7 @@
 import type { RoomScope } from './agents.ts';
 import { service } from './service.ts';
 
-/** What a room was asked for: it decides which tools the run that answers may use. */
-export type ProgramRoomRequestKind = 'finite_preparation' | 'conversation' | 'source_review' | 'setup';
+export type { ProgramRoomRequestKind } from '#shared/rooms/index.ts';
 
 /** What a room's runs may reach. */
 export interface RoomToolAccess {
@@ -15,6 +14,8 @@ export interface RoomToolAccess {
 export interface ProgramRoomAccessSet extends RoomToolAccess {
   /** From an entity type, such as "artifact", to the ids that the room may read. */
   entityIds: Readonly<Record<string, ReadonlySet<string>>>;
+  /** Knowledge that belongs to another room. A link of an agent who works in both does not bring it here. */
+  foreignIds?: ReadonlySet<string>;
 }
 
 /** What the code package of a room's program says about a tool. */

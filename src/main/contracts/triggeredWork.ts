@@ -10,6 +10,8 @@ export interface ResponsibilityAdmission {
   triggerKind: string;
   /** The key was claimed before: its run is the answer. */
   existingRun: boolean;
+  /** Why the earlier claim of the key has failed. */
+  failure?: string | null;
   responsibility: Record<string, unknown>;
 }
 
@@ -22,7 +24,7 @@ export interface RoomResponsibilities {
     triggerKey: string;
     triggerKind: string;
   }): ResponsibilityAdmission;
-  /** Gives the prepared run its request in the room; false when it had one. */
+  /** Gives the held run its request in the room and queues it; false when it had one. */
   ensureProgramRoomResponsibilityRequest(admission: ResponsibilityAdmission): boolean;
   markProgramRoomResponsibilityClaimFailed(admission: ResponsibilityAdmission, error: unknown): void;
   /** Closes the claim of a run that has ended and notes how far its work has come. Nothing happens for other runs. */
@@ -39,6 +41,8 @@ export const roomResponsibilities = service<RoomResponsibilities>('the responsib
 export interface RoomBackgroundWork {
   /** Whether a room has taken the playbook over: then the room decides when it runs. */
   isBackgroundManagedWorkflow(workspaceId: string, playbookId: string): boolean;
+  /** Whether a scheduled run of the playbook would compete with its room's background work. */
+  holdCompetingRoomAutomation(workspaceId: string, playbookId: string): boolean;
   /** Checks the room whose schedule the hook is. Null for every other hook. */
   startScheduledRoomCheck(
     workspaceId: string,

@@ -1,9 +1,6 @@
 import { service } from './service.ts';
 
-/**
- * What the usage reports read of areas above them. The snapshot worker calls these, too, on its own connection:
- * it is a thread of its own, so whatever is provided at start-up must be provided there as well.
- */
+/** What the usage reports read of areas above them. The snapshot worker is handed the answer with its request. */
 
 export interface ReportedRoom {
   id: string;
@@ -21,13 +18,6 @@ export interface ReportedRoom {
 export interface RoomUsageSource {
   /** The workspace's current rooms. */
   listRooms(workspaceId: string): ReportedRoom[];
-  /** The rooms whose requests started these runs, by run id. Runs that no request started are left out. */
-  roomsOfRequestedRuns(workspaceId: string, runIds: readonly string[]): ReadonlyMap<string, string>;
-  /** By the id of the responsibility. */
-  roomsOfResponsibilities(
-    workspaceId: string,
-    responsibilityIds: readonly string[],
-  ): ReadonlyMap<string, string>;
 }
 
 export const roomUsageSource = service<RoomUsageSource>('the rooms');

@@ -12,7 +12,8 @@ export {
   type ClaimOwner,
   type SourceClaim,
 } from './claims/sourceClaims.ts';
-export { callGmail } from './gmail/gmailCalls.ts';
+export { callGmail, callGmailText } from './gmail/gmailCalls.ts';
+export { historyPageSchema, messageSchema, profileSchema, receiptSchema } from './gmail/records.ts';
 export type {
   AttachmentImage,
   ChannelMessage,
@@ -47,6 +48,8 @@ export {
   emailHeader,
   isAutomatedMail,
   senderAuthenticated,
+  GMAIL_AUTHSERV_ID,
+  withoutFreeText,
 } from './inbound/headers.ts';
 export { approvalIntent, parseReplyCommand, type ReplyCommand } from './inbound/replyCommand.ts';
 export { commandText, splitOwnerEmail, unquotedEmail } from './inbound/replyText.ts';
@@ -59,12 +62,18 @@ export {
 } from './render/colleagueEmail.ts';
 export type { EmailIdentity } from './render/emailDocument.ts';
 export { renderEmailMarkdown } from './render/renderEmailMarkdown.ts';
-export { enqueueChannelEmail, type ChannelMail, type ChannelMailInput } from './channel/channelMail.ts';
+export {
+  enqueueChannelEmail,
+  sentChannelMailById,
+  type ChannelMail,
+  type ChannelMailInput,
+} from './channel/channelMail.ts';
 export {
   clearEmailChannelHistory,
   deleteEmailChannel,
   emailChannelIdentity,
   getEmailChannel,
+  isStillOn,
   requireEmailChannel,
   updateEmailChannel,
   type EmailChannel,
@@ -88,9 +97,10 @@ export {
   emailChannelLink,
   emailChannelStatus,
   emailIntakeSendersView,
+  isLiveConnection,
   probeEmailChannel,
 } from './channel/status.ts';
-export { MAX_ATTACHMENT_TEXT_CHARS, MAX_ATTACHMENTS, PARTIAL_NOTE } from './intake/attachments.ts';
+export { MAX_ATTACHMENT_TEXT_CHARS, MAX_ATTACHMENTS, PARTIAL_NOTE, plainText } from './intake/attachments.ts';
 export { runEmailChannelCycle, startEmailChannelWorker, wakeEmailChannel } from './intake/channelWorker.ts';
 export { ingestChannelMessage, MAX_INTAKE_BODY_CHARS } from './intake/ingest.ts';
 export {

@@ -65,6 +65,7 @@ export { queueItems, type QueueItem } from './triggers/todos/queueItems.ts';
 export { updateTodo } from './triggers/todos/updateTodo.ts';
 export { webhookServer } from './triggers/webhooks/WebhookServer.ts';
 export { insertRunCommand } from './answers/insertRunCommand.ts';
+export { pendingAnswer } from './answers/runCommands.ts';
 export {
   answerRun,
   approveRemainingSteps,
@@ -94,3 +95,6 @@ export { readStoredRun, watchRun } from './history/watchRun.ts';
 export { resolveAvailableTools } from './preparation/validation/playbookAgent.ts';
 export { validatePlaybook } from './preparation/validation/validatePlaybook.ts';
 export { prepareRunInputs } from './briefing/runInputs.ts';
+export { renderCharterBlock } from './briefing/renderCharterBlock.ts';
+export { programRoomPayloadRevision } from './outward/roomActions.ts';
+export { dispatchMcpToolCall } from './outward/dispatchMcpToolCall.ts';

@@ -1,5 +1,5 @@
 import { asc, eq } from 'drizzle-orm';
-import { executionEngine } from '#main/contracts/engine.ts';
+import { executionEngine, roomQueue } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, projects, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -9,7 +9,6 @@ import {
   type EngineOptions,
   type RecoverableEngine,
 } from './createExecutionEngine.ts';
-import { rooms } from './rooms.ts';
 import { stateMachine } from './stateMachine.ts';
 
 const log = createLogger('run-recovery');
@@ -30,7 +29,7 @@ function recoverRuns(engine: RecoverableEngine): void {
   stateMachine.recoverInterrupted();
   const workspaces = allWorkspaces();
   for (const id of workspaces) {
-    guarded('Freeing the rooms of interrupted runs failed', () => rooms().recoverRoomExecutionClaims(id));
+    guarded('Freeing the rooms of interrupted runs failed', () => roomQueue.recoverRoomExecutionClaims(id));
   }
   for (const id of workspaces) {
     guarded('Starting queued runs again failed', () => engine.recoverQueuedRuns(id));

@@ -1,4 +1,5 @@
 import { and, eq, inArray, isNotNull, isNull, ne, not, sql } from 'drizzle-orm';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { agentExecutionAttempts, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { nonFatal, persistFinalExplainProgress } from '#main/oversight/index.ts';
 import {
@@ -21,11 +22,15 @@ export const stateMachine = {
     }
     const endTime = isFinalRunStatus(status) ? { endTime: timestamp() } : {};
     const reopened = isFinalRunStatus(current) ? { endTime: null } : {};
-    getDb()
+    const { workspaceId } = getDb()
       .update(workflowRuns)
       .set({ ...reopened, ...endTime, ...patch, status })
       .where(eq(workflowRuns.id, runId))
-      .run();
+      .returning({ workspaceId: workflowRuns.workspaceId })
+      .get();
+    nonFatal({ warning: 'The scan of a run was not brought up to date', fallback: undefined, runId }, () =>
+      rfpRuns.reconcileRfpScanForRun(workspaceId, runId),
+    );
     // Every end of a run passes here, once its steps have their last status.
     if (isFinalRunStatus(status)) {
       const warning = 'The progress of a run that has ended was not stored';

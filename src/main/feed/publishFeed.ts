@@ -1,6 +1,5 @@
 import { and, eq, isNotNull, isNull } from 'drizzle-orm';
 import { programReporting } from '#main/contracts/feed.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
@@ -66,11 +65,7 @@ function reasonToSkip({
   if (process.env.TAVRIN_DISABLE_PUBLISHER_FEED === '1') {
     return 'publishFeed skipped (TAVRIN_DISABLE_PUBLISHER_FEED=1)';
   }
-  if (
-    playbookId &&
-    isProvided(programReporting) &&
-    programReporting.reportsThroughRecords(workspaceId, playbookId)
-  ) {
+  if (playbookId && programReporting.reportsThroughRecords(workspaceId, playbookId)) {
     return 'publishFeed skipped — program reports through its records';
   }
   if (recordsSayItAll(runId)) {

@@ -64,7 +64,13 @@ test('no card stands without its bid, and none is written under a lost lease', (
   const assertCurrentRfpReductionLease = () => {
     throw new Error('fenced');
   };
-  onTestFinished(provide(rfpRecords, { promoteRfpFeedItem, assertCurrentRfpReductionLease }));
+  onTestFinished(
+    provide(rfpRecords, {
+      promoteRfpFeedItem,
+      assertCurrentRfpReductionLease,
+      admitRfpCard: () => undefined,
+    }),
+  );
   const { id } = emit({ dedupKey: ' k ' });
   expect(promoteRfpFeedItem.mock.calls).toMatchObject([[{ feedItemId: id, dedupKey: 'k' }]]);
   const before = cards();

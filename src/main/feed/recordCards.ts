@@ -1,6 +1,5 @@
 import { and, eq } from 'drizzle-orm';
 import { rfpRecords, type RfpReductionLease } from '#main/contracts/feed.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { classifyFeedCategory } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -24,7 +23,6 @@ type WrittenCard = { id: string; isNew: boolean };
 /** The record types that have a table of their own besides their card. */
 const RECORD_DOMAIN_PROMOTERS: Record<string, (input: RecordCardInput, feedItemId: string) => void> = {
   rfp_opportunity({ workspaceId, title, dedupKey, payload, runId, playbookId = null }, feedItemId) {
-    if (!isProvided(rfpRecords)) return;
     const record = { workspaceId, title, dedupKey: textOf(dedupKey) ?? null, payload, runId, playbookId };
     rfpRecords.promoteRfpFeedItem({ ...record, feedItemId });
   },
@@ -36,13 +34,19 @@ function promoteToDomain(input: RecordCardInput, feedItemId: string): void {
 
 /**
  * Writes a record's card, or refreshes its face and leaves what the owner did with it. Undefined for a type
- * that is not registered. Throws, with nothing written, when the lease is lost or the record can't be promoted.
+ * that is not registered. Throws, with nothing written, when the lease is lost, or the record is refused or
+ * can't be promoted.
  */
-export function upsertRecordFeedItem(input: RecordCardInput): WrittenCard | undefined {
-  const { workspaceId, runId, rfpReductionLease } = input;
+export function upsertRecordFeedItem(offered: RecordCardInput): WrittenCard | undefined {
+  const { workspaceId, recordType, dedupKey, payload, runId, rfpReductionLease } = offered;
   return getDb().transaction(() => {
     if (rfpReductionLease)
       rfpRecords.assertCurrentRfpReductionLease({ ...rfpReductionLease, workspaceId, runId });
+    const admitted =
+      recordType === 'rfp_opportunity' && runId
+        ? rfpRecords.admitRfpCard({ workspaceId, runId, dedupKey: dedupKey ?? '', payload })
+        : undefined;
+    const input = { ...offered, ...admitted };
     const card = upsertRecordFeedItemInner(input);
     if (card) promoteToDomain(input, card.id);
     return card;

@@ -14,6 +14,7 @@ export type FileJob = ({ filePath: string } | { bytes: Uint8Array }) &
     | { sheet: number | string }
     | { pictureUrl: string }
     | { workbookText: true }
+    | { pdfPages: number }
   );
 
 const extractors: Record<FileFormat, () => Promise<(bytes: Buffer) => Extraction | Promise<Extraction>>> = {
@@ -29,6 +30,10 @@ async function loadWork(job: FileJob): Promise<(bytes: Buffer) => unknown> {
   if ('unpackUpTo' in job) {
     const { openPackage } = await import('./office/officePackage.ts');
     return (bytes) => openPackage(bytes, undefined, job.unpackUpTo);
+  }
+  if ('pdfPages' in job) {
+    const { firstPdfPages } = await import('./reading/extractPdf.ts');
+    return (bytes) => firstPdfPages(bytes, job.pdfPages);
   }
   if ('sheet' in job) {
     const { sheetRecords } = await import('./reading/sheetRecords.ts');

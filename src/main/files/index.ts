@@ -24,6 +24,6 @@ export {
 export { exportBlockNoteToDocx, exportMarkdownToDocx } from './word/exportDocx.ts';
 export { patchDocx } from './word/patchDocx.ts';
 export { parseOps } from './word/replaceOps.ts';
-export { unpackArchive } from './runFileJob.ts';
+export { readPdfPages, unpackArchive } from './runFileJob.ts';
 export { readPicture } from './office/readPicture.ts';
 export { sanitizeDocxText } from './office/xmlText.ts';

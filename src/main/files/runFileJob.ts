@@ -21,11 +21,17 @@ const AnswerSchema = z.union([
 ]);
 
 /** Opens a file in a thread of its own, where it can neither hold up the application nor use up its memory. */
-export async function runFileJob<T>(job: FileJob, resultSchema: z.ZodType<T>): Promise<T> {
+export async function runFileJob<T>(
+  job: FileJob,
+  resultSchema: z.ZodType<T>,
+  signal?: AbortSignal,
+): Promise<T> {
   const message = await runWorkerOnce(new URL('./fileWorker.ts', import.meta.url), job, {
+    signal,
     timeoutMs: READ_TIMEOUT_MS,
     maxHeapMb: READ_HEAP_MB,
   }).catch((cause: unknown) => {
+    signal?.throwIfAborted();
     throw hitLimit(cause) ? new UnreadableFileError('too_large', { cause }) : cause;
   });
   const answer = AnswerSchema.parse(message);
@@ -36,6 +42,10 @@ export async function runFileJob<T>(job: FileJob, resultSchema: z.ZodType<T>): P
 /** The files of a zip archive by their paths, unless they would add up to more than `maxBytes`. */
 export const unpackArchive = (bytes: Uint8Array, maxBytes: number): Promise<Map<string, Uint8Array>> =>
   runFileJob({ bytes, unpackUpTo: maxBytes }, z.map(z.string(), z.instanceof(Uint8Array)));
+
+/** The text of a PDF's first pages, and how many it has. */
+export const readPdfPages = (bytes: Uint8Array, pdfPages: number, signal?: AbortSignal) =>
+  runFileJob({ bytes, pdfPages }, z.object({ text: z.string(), totalPages: z.int() }), signal);
 
 const hitLimit = (error: unknown) =>
   error instanceof WorkerStopped &&

@@ -10,3 +10,5 @@ export { getWorkspaceStage, type WorkspaceStage } from './advice/workspaceStage.
 export { trackClick } from './suggestions/clicks.ts';
 export { getHomePayload, getOverdueTodos } from './suggestions/getHomePayload.ts';
 export { computeJobs, type Job, type JobTrust } from './computeJobs.ts';
+export { decisionStack } from './decisions/decisionStack.ts';
+export { recordDecision } from './decisions/recordDecision.ts';

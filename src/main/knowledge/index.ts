@@ -59,7 +59,8 @@ export {
 } from './company/stateEntities.ts';
 export { candidateClaim, confirmProposedFact, rejectProposedFact } from './company/stateFacts.ts';
 export { dismissSuggestion, listOrganicSuggestions, listStateCandidates } from './company/suggestions.ts';
-export { forgetByMessage } from './memory/forgetting.ts';
+export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
+export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems } from './memory/memoryItems.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
@@ -143,3 +144,6 @@ export { buildGraph, getBuildStatus } from './refresh/graphRefresh.ts';
 export { startKnowledgeUpkeep } from './upkeep/startKnowledgeUpkeep.ts';
 export { wikiGenerator } from './wiki/wikiGenerator.ts';
 export { listCompanyFacts } from './company/listCompanyFacts.ts';
+export { stemOf } from './retrieval/queryTerms.ts';
+export { isVouchedFor } from './company/stateEntities.ts';
+export { snapshotOf } from './retrieval/channelSnapshot.ts';

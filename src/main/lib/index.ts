@@ -18,3 +18,4 @@ export {
 } from './checkPromptInjection.ts';
 export { isTextExtractable, withOccurrences } from './mail/attachments.ts';
 export { formatSize } from './mail/attachments.ts';
+export { usageScope, type UsageAttribution } from './events/usageScope.ts';

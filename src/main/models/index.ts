@@ -62,7 +62,7 @@ export {
 } from './organization/desktopReporter.ts';
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
-export { hasOwnKey, isRoutable } from './policy/isRoutable.ts';
+export { hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
 export { resolveMode } from './policy/resolveMode.ts';
 export {
   resolveCompileModel,
@@ -87,3 +87,4 @@ export {
 export { retryWithBackoff } from './errors/retryWithBackoff.ts';
 export { workspaceNameOf } from './organization/reportingCycle.ts';
 export { draftWithModel, modelForDrafts } from './text/draftWithModel.ts';
+export { roomsOfRequestedRuns, roomsOfResponsibilities } from './reports/rooms.ts';

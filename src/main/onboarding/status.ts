@@ -25,7 +25,7 @@ const countOf = (table: SQLiteTable, ...conditions: SQL[]): number =>
     .where(and(...conditions))
     .get()?.rows ?? 0;
 
-const exists = (table: SQLiteTable, ...conditions: SQL[]): boolean =>
+export const exists = (table: SQLiteTable, ...conditions: SQL[]): boolean =>
   getDb()
     .select({ one: sql`1` })
     .from(table)

@@ -46,6 +46,7 @@ function entryOf(pack: SolutionPack, workspaceId: string) {
     listedWith,
     icon,
     category,
+    missionKeywords: onCardOf(pack).flatMap(({ missionKeywords = [] }) => missionKeywords),
     installed,
     unavailableReason: packUnavailableReason(pack),
     readiness: readiness && { status: readiness.status, blockingUnsatisfied: readiness.blockingUnsatisfied },

@@ -92,6 +92,7 @@ export { ensureRfpProposalPlaybook } from './seeds/proposalPlaybook.ts';
 export {
   buildCompiledPlaybookColumns,
   compileSeedColumns,
+  compileStrictly,
   ensureSeedCompiled,
   followsItsSeed,
   PLAN_COMPILER_VERSION,

@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { deleteAgentUnlessRoomsNeedIt } from '#main/rooms/index.ts';
 import {
   createAgent,
-  deleteAgent,
   duplicateAgent,
   exportAgent,
   getAgent,
@@ -12,6 +12,7 @@ import {
 } from '#main/runtime/index.ts';
 import { AgentCreateSchema, AgentUpdateSchema } from '#shared/schemas/agent.ts';
 import { procedure, router } from './procedure.ts';
+import { serviceProcedure } from './serviceProcedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
 const ofAgent = procedure.input(z.object({ id: z.string() }));
@@ -28,7 +29,9 @@ export const agentsRouter = router({
     .input(z.object({ enabledSkills: z.array(z.string()).nullable() }))
     .mutation(({ input }) => setAgentSkills(input.id, input.enabledSkills)),
   duplicate: ofAgent.mutation(({ input }) => duplicateAgent(input.id)),
-  delete: ofAgent.mutation(({ input }) => deleteAgent(input.id)),
+  delete: serviceProcedure
+    .input(z.object({ id: z.string() }))
+    .mutation(({ input }) => deleteAgentUnlessRoomsNeedIt(input.id)),
   export: ofAgent.mutation(async ({ input }) => ({ cancelled: !(await exportAgent(input.id)) })),
   startBuilderSession: procedure
     .input(inWorkspace.extend({ intent: z.string().min(1).max(10_000) }))

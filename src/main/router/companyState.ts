@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import * as knowledge from '#main/knowledge/index.ts';
+import { listInstalledPrograms } from '#main/rooms/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure as procedure } from './serviceProcedure.ts';
@@ -8,14 +9,31 @@ const inWorkspace = procedure.input(z.object({ workspaceId: z.string().default(D
 const ofEntity = inWorkspace.input(z.object({ entityId: z.string() }));
 const ofProposal = inWorkspace.input(z.object({ claimId: z.string() }));
 
+const CaptureAuthoritySchema = z.enum(['user_confirmed', 'official_document', 'observed']);
+
 /** What the owner holds to be true of the business. */
 export const companyStateRouter = router({
   listFacts: inWorkspace.query(({ input }) => knowledge.listCompanyFacts(input.workspaceId)),
-
-  confirm: ofEntity.mutation(({ input }) => knowledge.confirmStateEntity(input.workspaceId, input.entityId)),
-  deprecate: ofEntity.mutation(({ input }) =>
-    knowledge.deprecateStateEntity(input.workspaceId, input.entityId),
+  rooms: inWorkspace.query(({ input }) =>
+    listInstalledPrograms(input.workspaceId)
+      .filter(({ usesCompanyState }) => usesCompanyState)
+      .map(({ id, name, roomHandle }) => ({ programId: id, name, roomHandle })),
   ),
+
+  captureMany: inWorkspace
+    .input(
+      z.object({
+        facts: z.array(z.object({ categoryKey: z.string(), name: z.string().trim().min(1) })).max(100),
+        authority: CaptureAuthoritySchema,
+      }),
+    )
+    .mutation(({ input }) =>
+      knowledge.captureConfirmedCompanyFacts(input.workspaceId, input.facts, input.authority),
+    ),
+  confirm: ofEntity.mutation(({ input }) => knowledge.confirmStateEntity(input.workspaceId, input.entityId)),
+  deprecate: ofEntity
+    .input(z.object({ reason: z.string().min(1).max(200).optional() }))
+    .mutation(({ input }) => knowledge.deprecateStateEntity(input.workspaceId, input.entityId, input.reason)),
   edit: ofEntity
     .input(z.object({ name: z.string(), note: z.string().nullish() }))
     .mutation(({ input }) => knowledge.editStateEntity(input.workspaceId, input.entityId, input)),

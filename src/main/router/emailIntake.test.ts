@@ -22,7 +22,7 @@ import {
 import { setProgramFlag } from '#main/lib/index.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { programsRouter } from './programs.ts';
+import { programsRouter } from './programs/index.ts';
 
 useTestDatabase();
 const gmail = useGmail();

@@ -18,7 +18,9 @@ import { datasetsRouter } from './datasets.ts';
 import { diagnosticsRouter } from './diagnostics.ts';
 import { feedbackRouter } from './feedback.ts';
 import { guidelinesRouter } from './guidelines.ts';
+import { homeRouter } from './home.ts';
 import { hooksRouter } from './hooks.ts';
+import { inboxRouter } from './inbox/index.ts';
 import { jobsRouter } from './jobs.ts';
 import { knowledgeRouter } from './knowledge.ts';
 import { knowledgeDocsRouter } from './knowledgeDocs.ts';
@@ -32,8 +34,9 @@ import { playbookSourcesRouter } from './playbookSources.ts';
 import { pluginsRouter } from './plugins.ts';
 import { previewsRouter } from './previews.ts';
 import { router } from './procedure.ts';
-import { programsRouter } from './programs.ts';
+import { programsRouter } from './programs/index.ts';
 import { projectsRouter } from './projects.ts';
+import { rfpRouter } from './rfp/index.ts';
 import { runsRouter } from './runs.ts';
 import { searchRouter } from './search.ts';
 import { settingsRouter } from './settings.ts';
@@ -70,7 +73,9 @@ export const appRouter = router({
   diagnostics: diagnosticsRouter,
   feedback: feedbackRouter,
   guidelines: guidelinesRouter,
+  home: homeRouter,
   hooks: hooksRouter,
+  inbox: inboxRouter,
   jobs: jobsRouter,
   knowledge: knowledgeRouter,
   knowledgeDocs: knowledgeDocsRouter,
@@ -85,6 +90,7 @@ export const appRouter = router({
   previews: previewsRouter,
   programs: programsRouter,
   projects: projectsRouter,
+  rfp: rfpRouter,
   runs: runsRouter,
   search: searchRouter,
   settings: settingsRouter,

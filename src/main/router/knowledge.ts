@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import * as knowledge from '#main/knowledge/index.ts';
+import { claimsFromRoomSource } from '#main/rooms/index.ts';
+import { roomReplySchema } from '#shared/rooms/index.ts';
 import { changeKnowledgeApplicabilitySchema } from '#shared/knowledge/index.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure as procedure } from './serviceProcedure.ts';
@@ -39,12 +41,14 @@ export const knowledgeRouter = router({
   getBuildStatus: inWorkspace.query(({ input }) => knowledge.getBuildStatus(input.workspaceId)),
   buildGraph: inWorkspace.mutation(({ input }) => knowledge.buildGraph(input.workspaceId)),
 
-  affirmFromAnswer: inWorkspace
-    .input(z.object({ assistantMessageId: z.string() }))
-    .mutation(({ input: { workspaceId, assistantMessageId } }) =>
+  affirmFromAnswer: procedure
+    .input(z.union([roomReplySchema, z.object({ workspaceId: z.string(), assistantMessageId: z.string() })]))
+    .mutation(({ input }) =>
       knowledge.affirmClaims(
-        workspaceId,
-        knowledge.knowledgeCore.listClaimsFromMessage(workspaceId, assistantMessageId),
+        input.workspaceId,
+        'source' in input
+          ? claimsFromRoomSource(input)
+          : knowledge.knowledgeCore.listClaimsFromMessage(input.workspaceId, input.assistantMessageId),
       ),
     ),
 

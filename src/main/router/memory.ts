@@ -14,6 +14,13 @@ import {
   updateMemory,
 } from '#main/knowledge/index.ts';
 import {
+  captureRoomReply,
+  correctRoomReply,
+  forgetRoomSource,
+  memoriesGivenToRoomReply,
+} from '#main/rooms/index.ts';
+import { roomReplySchema } from '#shared/rooms/index.ts';
+import {
   CorrectionSchema,
   MemoryCreateSchema,
   MemoryRatingSchema,
@@ -25,7 +32,12 @@ import {
 import { procedure, router } from './procedure.ts';
 
 const ofFact = procedure.input(z.object({ workspaceId: z.string(), factKey: z.string() }));
-const correct = procedure.input(CorrectionSchema).mutation(({ input }) => recordCorrection(input));
+// Feedback names a reply of a room, or one of a chat.
+const correct = procedure
+  .input(z.union([roomReplySchema.extend(CorrectionSchema.pick({ content: true }).shape), CorrectionSchema]))
+  .mutation(({ input }) =>
+    'source' in input ? correctRoomReply(input, input.content) : recordCorrection(input),
+  );
 
 /** What the workspace remembers, and what the owner says of it. */
 export const memoryRouter = router({
@@ -38,17 +50,27 @@ export const memoryRouter = router({
     deleteMemory(input);
     return { success: true };
   }),
-  rate: procedure.input(MemoryRatingSchema).mutation(({ input }) => {
-    rateMemories(input);
-    return { success: true };
-  }),
-  quickCapture: procedure.input(QuickCaptureSchema).mutation(({ input }) => quickCapture(input)),
+  rate: procedure
+    .input(z.union([MemoryRatingSchema.extend(roomReplySchema.shape), MemoryRatingSchema]))
+    .mutation(({ input }) => {
+      rateMemories('source' in input ? { ...input, memoryIds: memoriesGivenToRoomReply(input) } : input);
+      return { success: true };
+    }),
+  quickCapture: procedure
+    .input(
+      z.union([roomReplySchema.extend(QuickCaptureSchema.pick({ title: true }).shape), QuickCaptureSchema]),
+    )
+    .mutation(({ input }) =>
+      'source' in input ? captureRoomReply(input, input.title) : quickCapture(input),
+    ),
   correct,
   /** As the feedback under a reply calls it. */
   recordCorrection: correct,
   forgetByMessage: procedure
-    .input(z.object({ assistantMessageId: z.string() }))
-    .mutation(({ input }) => forgetByMessage(input.assistantMessageId)),
+    .input(z.union([roomReplySchema, z.object({ assistantMessageId: z.string() })]))
+    .mutation(({ input }) =>
+      'source' in input ? forgetRoomSource(input) : forgetByMessage(input.assistantMessageId),
+    ),
   listFacts: procedure
     .input(z.object({ workspaceId: z.string() }))
     .query(({ input }) => ({ facts: organizationFactsBudget(input.workspaceId) })),

@@ -40,10 +40,18 @@ export const settingsRouter = router({
       return { success: true };
     }),
 
+  getRoomScreenFlags: inWorkspace.query(({ input: { workspaceId } }) => ({
+    wallTabs: getProgramFlag(workspaceId, 'programs.wallTabs'),
+    sharedChat: getProgramFlag(workspaceId, 'programs.roomSharedChatUI'),
+    setupConversation: getProgramFlag(workspaceId, 'programs.roomSetupConversation'),
+    quietHeader: getProgramFlag(workspaceId, 'programs.quietRoomHeader'),
+  })),
   getOneTeammateEnabled: programFlagOf('programs.oneTeammate'),
+  getProposedActionsEnabled: programFlagOf('programs.proposedActions'),
   getRoomSetupInterviewEnabled: programFlagOf('programs.roomSetupInterview'),
   getKelvaneDemoEnabled: programFlag('programs.kelvaneDemo'),
   getGuidedFirstRunEnabled: programFlag('programs.guidedFirstRun'),
+  getShareableOutputEnabled: programFlagOf('programs.shareableOutput'),
   getScanShowEnabled: programFlag('programs.scanShow'),
   getStateFirstQualificationEnabled: programFlag('programs.stateFirstQualification'),
   getUnifiedRoomShellEnabled: programFlag('programs.unifiedRoomShell'),

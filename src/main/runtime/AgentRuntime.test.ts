@@ -310,7 +310,7 @@ describe('steps of a run', () => {
 
   test.each([
     [{}, 'applied'],
-    [{ roomTarget: 'card' }, 'queued'],
+    [{ roomTarget: 'card' }, 'recorded'],
   ])('begin with what the owner has said before (%j)', async (inputs, state) => {
     const roomPendingFollowups = [
       { content: 'Use blue', state: 'queued' },

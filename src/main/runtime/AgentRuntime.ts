@@ -5,6 +5,7 @@ import type {
   StepResult,
 } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
+import { privateEmails } from '#main/contracts/privateEmails.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withUsageAttribution } from '#main/models/index.ts';
 import { assertTaskProjectBindings } from '#main/tools/index.ts';
@@ -93,7 +94,9 @@ export class AgentRuntime implements AgentRuntimeContract {
     return messageId;
   }
 
-  async executeStep(task: AgentTask, signal?: AbortSignal): Promise<StepResult> {
+  async executeStep(given: AgentTask, signal?: AbortSignal): Promise<StepResult> {
+    const { emailScope } = given;
+    const task = emailScope ? privateEmails.restrictEmailTask({ ...given, emailScope }) : given;
     const messageId = generateId();
     const runId = task.runId ?? messageId;
     const abort = new AbortController();

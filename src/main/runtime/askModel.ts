@@ -19,7 +19,7 @@ export async function askModel({
   const record = (usage: LlmUsage) => {
     if (workspaceId && usageType) recordUsage({ ...usage, workspaceId, model: request.model, usageType });
   };
-  for await (const chunk of llmGateway.stream({ ...request, messages, onUnfinished: record })) {
+  for await (const chunk of llmGateway.stream({ ...request, messages, usageType, onUnfinished: record })) {
     if (chunk.type === 'token') answer.text += chunk.content;
     else if (chunk.type === 'stop') answer.cutOff = chunk.reason === 'max_tokens';
     else if (chunk.type === 'usage') record(chunk);

@@ -28,6 +28,7 @@ export {
 export { redactValue, restoreSecrets } from './events/secrets.ts';
 export { redactTraceForPersistence } from './events/traceForSaving.ts';
 export { reachesPeople } from './guards/dispatch/messageRecipients.ts';
+export { coerceToolArgs } from './turn/tools/coerceToolArgs.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
 export { generateFollowupSuggestions } from './judges/generateFollowupSuggestions.ts';
 export { runJudgeLLM, type JudgeCall, type JudgeResult } from './judges/runJudgeLLM.ts';
@@ -40,3 +41,4 @@ export { approvesAllTools } from './turn/tools/approvesAllTools.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';
+export { rfpTaskCapability } from './guards/rfpTaskScope.ts';

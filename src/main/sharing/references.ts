@@ -1,6 +1,7 @@
 /** Items name each other by ids in a workspace and by slugs in a package. These rules serve both directions. */
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { slugify } from '#shared/slugify.ts';
 import type { AgentFile, HookFile, PackageItems, PlaybookFile, TodoFile } from './format/items.ts';
 
 export type KeyMap = ReadonlyMap<string, string>;
@@ -18,15 +19,6 @@ export interface ReferenceMaps extends ToolMaps {
   playbooks: KeyMap;
   todos: KeyMap;
 }
-
-export const slugify = (name: string): string =>
-  name
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .slice(0, 60)
-    .replace(/^-|-$/g, '') || 'item';
 
 /** From each id to a slug that no other of these rows has. */
 export function slugsOf<Row extends { id: string }>(

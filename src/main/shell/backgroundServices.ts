@@ -11,6 +11,9 @@ import { hookScheduler, webhookServer } from '#main/engine/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
+import { startExpenseWork } from '#main/programs/expenses/index.ts';
+import { startRfpWork } from '#main/programs/rfp/index.ts';
+import { startRoomWork } from '#main/rooms/index.ts';
 import { startWorkbenchUpkeep } from '#main/tools/index.ts';
 import type { GuardedStep } from './guardedSteps.ts';
 import { initAutoUpdater } from './updates/index.ts';
@@ -37,7 +40,13 @@ export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'Auto-updater init failed (non-fatal)', run: () => initAutoUpdater() },
   { warning: 'The connections could not be brought back (non-fatal)', run: startConnections },
   // After the connections, which the work needs.
+  { warning: 'Rooms will not work in the background (non-fatal)', run: startRoomWork },
+  { warning: 'The room for bids will not work in the background (non-fatal)', run: startRfpWork },
   { warning: 'Schedules will not start any work (non-fatal)', run: () => hookScheduler.start() },
   { warning: 'Webhooks will not start any work (non-fatal)', run: () => webhookServer.start() },
+  {
+    warning: 'Accounting rooms will not read their expenses by themselves (non-fatal)',
+    run: startExpenseWork,
+  },
   { warning: 'Rooms will not read or send email (non-fatal)', run: startEmailChannelWorker },
 ];

@@ -6,6 +6,10 @@ import { failInterruptedResearch } from '#main/knowledge/index.ts';
 import { runBlocknoteContentMigration } from '#main/lib/index.ts';
 import { storeOfflineKeys } from '#main/models/index.ts';
 import { reconcileInstalledPacks } from '#main/packs/index.ts';
+import { provideExpenses, recoverExpenses } from '#main/programs/expenses/index.ts';
+import { recoverInboxLedger, registerInboxProgram } from '#main/programs/inbox/index.ts';
+import { provideRfp, recoverRfp } from '#main/programs/rfp/index.ts';
+import { provideRooms, recoverRooms } from '#main/rooms/index.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import {
   finishInterruptedDeletions,
@@ -41,12 +45,20 @@ export const bootPasses: readonly GuardedStep[] = [
   },
   { warning: 'Agents cannot ask for approval or answers', run: () => void startOwnerGates() },
   { warning: 'Playbooks can be neither checked nor run', run: () => void startPlaybookRuns() },
+  { warning: 'Rooms cannot work', run: provideRooms },
+  { warning: 'Interrupted writes to Gmail could not be settled (non-fatal)', run: recoverInboxLedger },
+  { warning: 'The Inbox will not sort email (non-fatal)', run: registerInboxProgram },
+  { warning: 'The search for bids cannot work', run: provideRfp },
+  { warning: 'Expenses can be neither read nor posted', run: provideExpenses },
   // Before the runs, because they tell their hook how they end.
   { warning: 'Events will not start work by themselves (non-fatal)', run: startHooks },
   {
     warning: 'Interrupted and queued runs could not be taken up (non-fatal)',
     run: () => startExecutionEngine({ createRuntime: () => new AgentRuntime() }),
   },
+  { warning: 'Interrupted work of the rooms could not be settled (non-fatal)', run: recoverRooms },
+  { warning: 'Interrupted searches for bids could not be taken up (non-fatal)', run: recoverRfp },
+  { warning: 'Interrupted imports into QuickBooks could not be settled (non-fatal)', run: recoverExpenses },
   { warning: 'Refused tool calls will not be recorded (non-fatal)', run: registerContractObservers },
   { warning: 'Workflows cannot be drafted or tested', run: startAuthoring },
   {

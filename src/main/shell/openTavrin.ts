@@ -14,6 +14,9 @@ import { documentTools } from '#main/documents/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { registerUrlScheme, type OnlyInstance, type OpenKeychain } from '#main/platform/index.ts';
+import { inboxLookupTool } from '#main/programs/inbox/index.ts';
+import { rfpTools } from '#main/programs/rfp/index.ts';
+import { roomTools } from '#main/rooms/index.ts';
 import { startAgentRuntime } from '#main/runtime/index.ts';
 import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
 import { appIcon } from './appDocument.ts';
@@ -69,6 +72,9 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
   startToolRegistry([
     ...builtInTools(env),
     ...engineTools,
+    ...rfpTools,
+    ...roomTools,
+    inboxLookupTool,
     ...authoringTools,
     ...datasetTools,
     ...documentTools,

@@ -1,4 +1,6 @@
 import { appWindows } from '#main/contracts/desktop.ts';
+import { inboxEmailImageResponse } from '#main/programs/inbox/index.ts';
+import { EMAIL_IMAGE_SCHEME } from '#shared/email/sanitizedHtml.ts';
 import { contentSecurityPolicy } from './contentSecurityPolicy.ts';
 import { attachmentResponse, managedFileResponse, previewResponse } from './schemes/handlers.ts';
 import { pageResponse } from './schemes/pageResponse.ts';
@@ -28,5 +30,6 @@ export function installResponses({ windowDir, env }: ResponseSettings): { pageAn
   appWindows.handleScheme('tavrin-file', (request) => managedFileResponse(request.url));
   appWindows.handleScheme('tavrin-attachment', (request) => attachmentResponse(request.url));
   appWindows.handleScheme('tavrin-preview', (request) => previewResponse(request.url));
+  appWindows.handleScheme(EMAIL_IMAGE_SCHEME, (request) => inboxEmailImageResponse(request.url));
   return { pageAnswered: answered.promise };
 }

@@ -1,9 +1,8 @@
-import { isProvided } from '#main/contracts/service.ts';
-import { opportunityUpkeep } from '#main/contracts/startupWork.ts';
 import { getDb, getSetting, projects, runEpisodicMigration, upsertSetting } from '#main/db/index.ts';
 import { backfillFeedItemCategories } from '#main/feed/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { autoConnectFetch, autoConnectFilesystem } from '#main/onboarding/index.ts';
+import { backfillRfpOpportunities } from '#main/programs/rfp/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 
 const log = createLogger('migration');
@@ -52,8 +51,7 @@ export function runDataMigrations(workspaceId: string): void {
     if (count > 0) log.info({ workspaceId, count }, 'Classified legacy feed cards');
   });
   queue('RFP domain backfill failed (non-fatal — cards unaffected)', () => {
-    if (!isProvided(opportunityUpkeep)) return;
-    const { promoted, skipped } = opportunityUpkeep.backfillRfpOpportunities(workspaceId);
+    const { promoted, skipped } = backfillRfpOpportunities(workspaceId);
     if (promoted + skipped > 0) log.info({ workspaceId, promoted, skipped }, 'RFP domain backfill');
   });
   autoConnect(

@@ -20,3 +20,4 @@ export {
   type WebSearchOptions,
   type WebSearchResult,
 } from './searchWeb.ts';
+export { readPageLinks } from './page/pageReaders.ts';

@@ -1,4 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import { provide } from '#main/contracts/service.ts';
+import { roomUsageSource, type ReportedRoom } from '#main/contracts/usageSources.ts';
 import { loadDrizzleAsCommonJs } from '#main/db/loadDrizzleAsCommonJs.ts';
 import type { ArmSnapshotRequest } from './arm-snapshot/answerSnapshotRequest.ts';
 
@@ -7,4 +9,7 @@ import type { ArmSnapshotRequest } from './arm-snapshot/answerSnapshotRequest.ts
 loadDrizzleAsCommonJs();
 const { answerSnapshotRequest } = await import('./arm-snapshot/answerSnapshotRequest.ts');
 
-parentPort?.postMessage(await answerSnapshotRequest(workerData as ArmSnapshotRequest));
+const { rooms = [], ...request } = workerData as ArmSnapshotRequest & { rooms?: ReportedRoom[] };
+provide(roomUsageSource, { listRooms: () => rooms });
+
+parentPort?.postMessage(await answerSnapshotRequest(request));

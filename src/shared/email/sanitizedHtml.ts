@@ -2,6 +2,8 @@
 
 export const EMAIL_HTML_MAX_TAGS = 20_000;
 export const EMAIL_IMAGE_SCHEME = 'tavrin-email-image';
+/** All that a mail's frame may load. It yields the mail's token and the image's. */
+export const IMAGE_URL = /^tavrin-email-image:\/\/image\/([\w-]{16,64})\/([\w-]{16,64})$/;
 
 const MAILTO_FIELD_MAX_CHARS = 1_000;
 const MAILTO_MAX_CHARS = 2_000;

@@ -1,6 +1,12 @@
 import type { ModelRequest, Part } from './modelStandIns.ts';
 import { answerAsCompileAgent } from './offline/compileAgent.ts';
 import { answerAsConcierge } from './offline/concierge.ts';
+import { answerAboutExpense } from './offline/expenses.ts';
+import { answerAboutInbox } from './offline/inbox.ts';
+import { answerAboutProposal } from './offline/proposals.ts';
+import { answerWithAssessments } from './offline/rfpAssessments.ts';
+import { answerWithSenderSummary } from './offline/senderSummary.ts';
+import { answerWithDraft } from './offline/inboxDrafts.ts';
 import { answerAboutKnowledge } from './offline/knowledge.ts';
 import { answerAboutMemory } from './offline/memory.ts';
 import {
@@ -11,7 +17,14 @@ import {
 } from './offline/planner.ts';
 import { answerFromMemory } from './offline/recall.ts';
 import { answerAboutRelevance } from './offline/rerank.ts';
+import { answerAsInterviewer } from './offline/roomInterview.ts';
+import { answerAsRoomDesigner } from './offline/roomProposal.ts';
+import { answerInRoomVoice } from './offline/roomVoice.ts';
+import { answerAsPressedButton, answerWithButtons } from './offline/cardButtons.ts';
+import { answerAsCollector } from './offline/rfpCollectors.ts';
+import { answerAsRfpCoordinator } from './offline/rfpCoordinator.ts';
 import { answerAboutRun } from './offline/runReports.ts';
+import { answerAsReviewer } from './offline/sourceReview.ts';
 import { answerAsStockAnalyst } from './offline/stockBrief.ts';
 import { answerAboutWiki } from './offline/wiki.ts';
 import { answerAsTailor } from './offline/tailoring.ts';
@@ -85,6 +98,15 @@ const wordByWord = (part: Part): Part[] =>
 export function answerFriendly(request: ModelRequest): Part[] {
   const { prompt, tools, body, vendor } = request;
   const report =
+    answerAsRfpCoordinator({ prompt }) ??
+    answerAboutProposal({ prompt }) ??
+    answerAboutInbox({ prompt }) ??
+    answerWithSenderSummary({ prompt }) ??
+    answerWithAssessments({ prompt }) ??
+    answerWithDraft({ prompt }) ??
+    answerAsRoomDesigner({ prompt, body }) ??
+    answerAboutExpense({ prompt }) ??
+    answerWithButtons({ prompt }) ??
     answerAsConcierge({ prompt }) ??
     answerAsWriter({ prompt, body }) ??
     answerAsTailor({ prompt, body }) ??
@@ -92,17 +114,27 @@ export function answerFriendly(request: ModelRequest): Part[] {
     answerAboutRun({ prompt, body }) ??
     answerAboutMemory({ prompt, body }) ??
     answerAboutRelevance({ prompt }) ??
+    answerInRoomVoice({ prompt }) ??
     answerAboutWiki({ prompt }) ??
     answerAboutKnowledge({ prompt });
   if (report) return [report];
+  const collected = answerAsCollector(request);
+  if (collected) return [{ pause: 300 }, ...collected];
   const { said, results } = lastExchange(body);
   if (tools.includes('finalize_step_candidate')) return answerAsCompileAgent(results);
+  if (tools.includes('finish_card_action')) return answerAsPressedButton(results);
   if (isBuildNotice(said)) return answerBuildNotice(said, results);
+  const inReview = answerAsReviewer(said, results, tools);
+  if (inReview) return inReview;
+  const inNewRoom = answerAsInterviewer(request, said, results);
+  if (inNewRoom) return inNewRoom.flatMap(wordByWord);
   const inWorkflow = answerAsFolderSummary(said, results, tools);
   if (inWorkflow) return inWorkflow;
   if (vendor === 'anthropic' && said.startsWith('# Goal') && said.includes('render_stock_brief'))
     return answerAsStockAnalyst(request);
-  const typed = (/^# Goal\n\n(.*)/.exec(said)?.[1] ?? said).toLowerCase().replace(/[.!?]+$/, '');
+  const typed = (/^# (?:Goal\n|Task: .*\n\n## Prompt)\n(.*)/.exec(said)?.[1] ?? said)
+    .toLowerCase()
+    .replace(/[.!?]+$/, '');
   const script = offlineScripts.find(({ words, tool }) => words === typed && tools.includes(tool));
   const parts = script?.answer(results, tools) ?? [answerFromMemory(said, body) ?? plausibleText(prompt)];
   return [{ pause: 300 }, ...parts.flatMap(wordByWord)];

@@ -4,9 +4,12 @@
  */
 import { startFinnhubStandIn } from './finnhubStandIn.ts';
 import { GmailStandIn } from './gmail/gmailStandIn.ts';
+import { fillSampleInbox } from './gmail/sampleInbox.ts';
 import { startModelStandIns } from './modelStandIns.ts';
 import { answerFriendly } from './friendlyAnswer.ts';
+import { addSampleReceipts, offlineBooks } from './offline/expenses.ts';
 import { offlineShop } from './offline/shopOrder.ts';
+import { startQuickbooksStandIn } from './quickbooksStandIn.ts';
 import { startRfpStandIns } from './rfpStandIns.ts';
 import { startShop } from './shop.ts';
 import { startWebStandIn } from './web/webStandIn.ts';
@@ -16,7 +19,11 @@ const NOBODY = 'http://127.0.0.1:1';
 const web = await startWebStandIn();
 const finnhub = await startFinnhubStandIn();
 const procurement = await startRfpStandIns();
+const quickbooks = await startQuickbooksStandIn();
 const gmail = await new GmailStandIn().start();
+fillSampleInbox(gmail.mailbox);
+addSampleReceipts(gmail.mailbox);
+offlineBooks.standIn = quickbooks;
 offlineShop.url = (await startShop()).url;
 const { env } = await startModelStandIns({ answer: answerFriendly });
 console.log(
@@ -30,6 +37,7 @@ console.log(
     ...web.env,
     ...finnhub.env,
     ...procurement.env,
+    ...quickbooks.env,
     ...gmail.env,
   }),
 );

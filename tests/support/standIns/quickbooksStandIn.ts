@@ -3,6 +3,8 @@ import { startApi, type ApiAnswer, type ApiRequest } from '#main/mcp-servers/com
 type Row = Record<string, unknown>;
 type Entity = 'Account' | 'Vendor' | 'Purchase' | 'Invoice' | 'Attachable';
 
+type Trouble = ApiAnswer | 'saveThenDrop' | 'saveThenHang';
+
 const REALM = '4620816365';
 const VALUE = String.raw`'(?:[^'\\]|\\.)*'`;
 const CONDITION = String.raw`(\w+) (=|<=|>=|<|>|LIKE|IN) (${VALUE}|\(${VALUE}(?:, ?${VALUE})*\))`;
@@ -11,6 +13,14 @@ const QUERY = new RegExp(
   'i',
 );
 const WRITTEN: Record<string, Entity> = { purchase: 'Purchase', vendor: 'Vendor', attachable: 'Attachable' };
+
+export const FIRST_SIGN_IN = {
+  QUICKBOOKS_ACCESS_TOKEN: 'access-0',
+  QUICKBOOKS_REFRESH_TOKEN: 'refresh-0',
+  QUICKBOOKS_REALM_ID: REALM,
+  QUICKBOOKS_CLIENT_ID: 'client',
+  QUICKBOOKS_CLIENT_SECRET: 'secret',
+};
 
 export const quickbooksFault = (code: number, Message: string, Detail: string, status = 400): ApiAnswer => ({
   status,
@@ -30,17 +40,44 @@ export async function startQuickbooksStandIn() {
     Invoice: [{ Id: '9', DocNumber: '1001', Balance: 450, TxnDate: '2026-01-05', DueDate: '2026-02-04' }],
     Attachable: [],
   };
+  const company = { realmId: REALM, name: 'Birch Roofing' };
   const tokens = { access: 'access-0', refresh: 'refresh-0', renewals: 0 };
   const answered = new Map<string, ApiAnswer>();
-  const troubles: (ApiAnswer | 'saveThenDrop')[] = [];
+  const troubles: Trouble[] = [];
+  const purchaseTroubles: { trouble: Trouble; strike: () => void }[] = [];
+  /** Each with the address that it was sent to. */
+  const codes = new Map<string, string>();
   let lastId = 100;
+
+  const expireSignIn = () => void Object.assign(tokens, { access: 'expired', refresh: 'expired' });
+
+  /** An owner who agrees at once. */
+  function authorize({ query: { redirect_uri: back = '', state = '' } }: ApiRequest): ApiAnswer {
+    const code = crypto.randomUUID();
+    codes.set(code, back);
+    return {
+      status: 302,
+      headers: { Location: `${back}?${new URLSearchParams({ code, state, realmId: company.realmId })}` },
+    };
+  }
+
+  function revoke({ body, headers }: ApiRequest): ApiAnswer {
+    if (headers.authorization !== `Basic ${btoa('client:secret')}`) return { status: 401 };
+    if (headers['content-type'] !== 'application/json' || (JSON.parse(body) as Row).token !== tokens.refresh)
+      return { status: 400 };
+    expireSignIn();
+    return {};
+  }
 
   function renew({ body, headers }: ApiRequest): ApiAnswer {
     if (headers.authorization !== `Basic ${btoa('client:secret')}`)
       return { status: 401, body: { error: 'invalid_client' } };
-    if (new URLSearchParams(body).get('refresh_token') !== tokens.refresh) {
-      return { status: 400, body: { error: 'invalid_grant' } };
-    }
+    const { code = '', redirect_uri, refresh_token } = Object.fromEntries(new URLSearchParams(body));
+    const isGranted = code
+      ? codes.has(code) && codes.get(code) === redirect_uri
+      : refresh_token === tokens.refresh;
+    codes.delete(code);
+    if (!isGranted) return { status: 400, body: { error: 'invalid_grant' } };
     const turn = ++tokens.renewals;
     Object.assign(tokens, { access: `access-${turn}`, refresh: `refresh-${turn}` });
     return { body: { access_token: tokens.access, refresh_token: tokens.refresh, expires_in: 3600 } };
@@ -90,12 +127,12 @@ export async function startQuickbooksStandIn() {
     if (request.headers.authorization !== `Bearer ${tokens.access}`) {
       return { status: 401, body: { fault: { error: [{ message: 'AuthenticationFailed', code: '3200' }] } } };
     }
-    if (realm !== REALM) return quickbooksFault(3100, 'ApplicationAuthorizationFailed', '', 403);
+    if (realm !== company.realmId) return quickbooksFault(3100, 'ApplicationAuthorizationFailed', '', 403);
     const written = WRITTEN[path];
     if (written) return save(written, request);
     if (path === 'query') return select(request.query.query ?? '');
-    if (path === `companyinfo/${REALM}`)
-      return { body: { CompanyInfo: { CompanyName: 'Birch Roofing', LegalName: 'Birch Roofing LLC' } } };
+    if (path === `companyinfo/${realm}`)
+      return { body: { CompanyInfo: { CompanyName: company.name, LegalName: `${company.name} LLC` } } };
     if (!path.startsWith('reports/')) return undefined;
     const { start_date: StartPeriod, end_date: EndPeriod } = request.query;
     return {
@@ -105,26 +142,35 @@ export async function startQuickbooksStandIn() {
 
   const api = await startApi((request) => {
     if (request.path === '/tokens') return renew(request);
-    const trouble = troubles.shift();
-    if (trouble !== 'saveThenDrop') return trouble ?? serve(request);
+    if (request.path === '/authorize') return authorize(request);
+    if (request.path === '/revoke') return revoke(request);
+    const aimed = request.path.endsWith('/purchase') ? purchaseTroubles.shift() : undefined;
+    aimed?.strike();
+    const trouble = aimed?.trouble ?? troubles.shift();
+    if (typeof trouble !== 'string') return trouble ?? serve(request);
     serve(request);
-    return { connection: 'drop' };
+    return { connection: trouble === 'saveThenDrop' ? 'drop' : 'hang' };
   });
   return {
     ...api,
     books,
+    /** Whose books they are; a test may make them another's. */
+    company,
     tokens,
-    env: { QUICKBOOKS_API_URL: api.url, QUICKBOOKS_TOKEN_URL: `${api.url}/tokens` },
+    expireSignIn,
+    env: { QUICKBOOKS_API_URL: api.url, QUICKBOOKS_RENEWAL_URL: `${api.url}/tokens` },
     /** What a server that has just been signed in starts with. */
     signedIn: () => ({
+      ...FIRST_SIGN_IN,
+      QUICKBOOKS_REALM_ID: company.realmId,
       QUICKBOOKS_ACCESS_TOKEN: tokens.access,
       QUICKBOOKS_REFRESH_TOKEN: tokens.refresh,
-      QUICKBOOKS_REALM_ID: REALM,
-      QUICKBOOKS_CLIENT_ID: 'client',
-      QUICKBOOKS_CLIENT_SECRET: 'secret',
     }),
     /** How the next request to the books goes. */
-    troubleNext: (trouble: (typeof troubles)[number]) => troubles.push(trouble),
+    troubleNext: (trouble: Trouble) => troubles.push(trouble),
+    /** How the next purchase goes; resolves when it has come. */
+    troubleNextPurchase: (trouble: Trouble) =>
+      new Promise<void>((strike) => purchaseTroubles.push({ trouble, strike })),
   };
 }
 

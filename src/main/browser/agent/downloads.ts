@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { copyFile, lstat, mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { roomFiles } from '#main/contracts/roomFiles.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { timestamp } from '#main/db/index.ts';
 import {
   BINARY_FORMATS,
@@ -145,7 +144,7 @@ export async function addBrowserDownloadToRoom(
   }
   const content = await readDownloadText(real);
   if (!content.read) throw new ServiceError('BAD_REQUEST', content.note);
-  if (!isProvided(roomFiles) || !roomFiles.hasProgram(workspaceId, programId)) {
+  if (!roomFiles.hasProgram(workspaceId, programId)) {
     throw new ServiceError('NOT_FOUND', 'Room not found in this workspace');
   }
   const now = timestamp();

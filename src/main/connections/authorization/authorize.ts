@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { generateId } from '#shared/ids.ts';
-import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
+import { ownRedirectUrl, type OAuthClient } from '../bridge/signIn/oauthClients.ts';
 import { shouldUseDeepLink } from '../bridge/transports/remoteTransport.ts';
 import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { runOAuthFlow, type OAuthFlowResult } from '../oauth/authorizationFlow.ts';
@@ -26,6 +26,7 @@ export async function authorize(
     .replace('{state}', () => encodeURIComponent(state))
     .replace('{scopes}', () => encodeURIComponent(oauth.scopes));
   const challenge = codeVerifier && createHash('sha256').update(codeVerifier).digest('base64url');
+  const oauthRedirectUrl = ownRedirectUrl(template.id) ?? template.oauthRedirectUrl;
 
   const result = await runOAuthFlow({
     authorizationUrl: challenge
@@ -34,7 +35,7 @@ export async function authorize(
     expectedState: state,
     timeoutMs: OAUTH_WAIT_MS,
     port: template.oauthCallbackPort ?? 0,
-    ...(template.oauthRedirectUrl && { oauthRedirectUrl: template.oauthRedirectUrl }),
+    ...(oauthRedirectUrl && { oauthRedirectUrl }),
     useDeepLink: shouldUseDeepLink(template),
   });
   return { ...result, codeVerifier };

@@ -1,20 +1,40 @@
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
 import { REFRESH_TOKEN_KEY } from '../catalog/accountTemplates.ts';
 import { templateFor } from '../catalog/templateFor.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
 import { deleteConnectionCredentials, getConnectionCredential } from '../vault/connectionCredentials.ts';
-import { postForm } from './postForm.ts';
+import { basicAuthorization, postForm } from './postForm.ts';
+import { readSignInClient } from './signInClient.ts';
 
 const log = createLogger('provider-access');
 
 export const REVOKE_TIMEOUT_MS = 10_000;
 
+const postAsClient = (url: string, token: string, client: OAuthClient) =>
+  fetch(url, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      Accept: 'application/json',
+      ...basicAuthorization(client),
+    },
+    body: JSON.stringify({ token }),
+    signal: AbortSignal.timeout(REVOKE_TIMEOUT_MS),
+  });
+
 /** Makes a token worthless at its provider. Never fails. */
-export async function revokeAtProvider(revokeUrl: string, token: string): Promise<'revoked' | 'failed'> {
+export async function revokeAtProvider(
+  revokeUrl: string,
+  token: string,
+  asClient?: OAuthClient | null,
+): Promise<'revoked' | 'failed'> {
   try {
-    const response = await postForm(revokeUrl, { token }, { timeoutMs: REVOKE_TIMEOUT_MS });
+    const response = await (asClient
+      ? postAsClient(revokeUrl, token, asClient)
+      : postForm(revokeUrl, { token }, { timeoutMs: REVOKE_TIMEOUT_MS }));
     if (response.ok) return 'revoked';
     // It was dead already.
     if (response.status === 400 && (await response.text()).includes('invalid_token')) return 'revoked';
@@ -37,7 +57,8 @@ export async function endProviderAccess(
   const token =
     getConnectionCredential(connectionId, REFRESH_TOKEN_KEY) ??
     getConnectionCredential(connectionId, oauth.tokenField);
-  const result = token ? await revokeAtProvider(oauth.revokeUrl, token) : 'no_token';
+  const client = oauth.revokesAsClient && readSignInClient(connectionId);
+  const result = token ? await revokeAtProvider(oauth.revokeUrl, token, client) : 'no_token';
   deleteConnectionCredentials(connectionId);
   getDb().update(connections).set({ oauthScopes: null }).where(eq(connections.id, connectionId)).run();
   logAuditEvent(connectionId, 'revoke', `Provider grant: ${result}`);

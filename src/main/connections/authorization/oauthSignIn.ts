@@ -16,7 +16,7 @@ import { requireConnection, updateConnection, type ConnectionRow } from '../setu
 import { authorize, type Authorization } from './authorize.ts';
 import { mapTokenExchangeError } from './mapTokenExchangeError.ts';
 import { withOAuthFlowLock } from './oauthFlowLock.ts';
-import { postForm } from './postForm.ts';
+import { basicAuthorization, postForm } from './postForm.ts';
 import { readSignInClient, storeSignInClient } from './signInClient.ts';
 import {
   accessTokenOf,
@@ -59,12 +59,11 @@ export function startOAuth(connectionId: string, clientId: string, clientSecret:
     if (!isPublicClient(signIn.template.id)) throw new Error('Client ID and Client Secret are required');
     return signInWithVerifier(signIn, { clientId, clientSecret });
   }
-  const basic = Buffer.from(`${clientId}:${clientSecret}`).toString('base64');
   return signInAndConnect(signIn, { clientId, clientSecret }, ({ code, redirectUri }) =>
     postForm(
       signIn.oauth.tokenUrl,
       { grant_type: 'authorization_code', code, redirect_uri: redirectUri },
-      { headers: { Authorization: `Basic ${basic}` } },
+      { headers: basicAuthorization({ clientId, clientSecret }) },
     ),
   );
 }

@@ -1,9 +1,15 @@
+import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
+
 const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface FormOptions {
   headers?: Record<string, string>;
   timeoutMs?: number;
 }
+
+export const basicAuthorization = ({ clientId, clientSecret }: OAuthClient) => ({
+  Authorization: `Basic ${Buffer.from(`${clientId}:${clientSecret}`).toString('base64')}`,
+});
 
 /** One request to an OAuth endpoint. */
 export function postForm(

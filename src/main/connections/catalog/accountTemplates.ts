@@ -78,6 +78,7 @@ export const accountTemplates: IntegrationTemplate[] = [
       scopes: 'com.intuit.quickbooks.accounting',
       tokenField: 'QUICKBOOKS_ACCESS_TOKEN',
       revokeUrl: 'https://developer.api.intuit.com/v2/oauth2/tokens/revoke',
+      revokesAsClient: true,
     },
     oauthCallbackPort: OAUTH_CALLBACK_PORTS.quickbooks,
     credentialEnv: {

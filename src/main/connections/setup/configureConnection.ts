@@ -1,4 +1,3 @@
-import { isProvided } from '#main/contracts/service.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
@@ -38,12 +37,10 @@ const NO_PACKAGE = {
 export function configureConnection({ id, config, credentials = {} }: ConfigureInput): Promise<number> {
   return withOAuthFlowLock(id, async () => {
     const { config: previous } = requireConnection(id);
-    if (isProvided(roomBindings)) {
-      roomBindings.invalidateProgramRoomSetupBindingsForConnection(
-        id,
-        'This connection configuration changed. Check it again before the room uses it.',
-      );
-    }
+    roomBindings.invalidateProgramRoomSetupBindingsForConnection(
+      id,
+      'This connection configuration changed. Check it again before the room uses it.',
+    );
     for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
 
     const previousServer = serverOf(fillParts(id, previous));

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { browserHost } from '#main/contracts/browserHost.ts';
+import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -84,7 +85,7 @@ export async function testConnection(connectionId: string): Promise<number> {
   });
 }
 
-/** Removes a connection with its credentials, and what the owner granted it at the provider. */
+/** Removes a connection with its credentials, what rooms copied from it, and what the owner granted it at the provider. */
 export async function removeConnection(connectionId: string): Promise<void> {
   const { name } = requireConnection(connectionId);
   await endProviderAccess(connectionId);
@@ -93,6 +94,7 @@ export async function removeConnection(connectionId: string): Promise<void> {
   getDb().transaction((tx) => {
     tx.delete(connections).where(eq(connections.id, connectionId)).run();
     deleteConnectionCredentials(connectionId);
+    roomBindings.forgetConnectionInRooms(connectionId);
   });
   logAuditEvent(connectionId, 'uninstall', name);
   await browserHost.deleteProfile(connectionId);

@@ -42,7 +42,10 @@ const newConnection = (config: Parameters<typeof createConnection>[0]['config'])
 
 test('a local server is added, connected and reconfigured, and its keys never come back', async () => {
   const invalidate = vi.fn();
-  const takeBack = provide(roomBindings, { invalidateProgramRoomSetupBindingsForConnection: invalidate });
+  const takeBack = provide(roomBindings, {
+    invalidateProgramRoomSetupBindingsForConnection: invalidate,
+    forgetConnectionInRooms: () => {},
+  });
   const connected = vi.fn();
   eventBus.on('connection.connected', connected);
 

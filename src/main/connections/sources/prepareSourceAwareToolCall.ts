@@ -49,15 +49,19 @@ interface SourceCall {
 
 /**
  * Completes the arguments of a call to a service that reads several data sources, in place: neither the model
- * nor a playbook holds a source's keys. Other calls stay as they are.
+ * nor a playbook holds a source's keys. Other calls stay as they are. `assigned`: the sources that a scan
+ * has given the run, which hold over its playbook's.
  */
 export function prepareSourceAwareToolCall(
   connectionId: string,
   args: Args,
   task: SourceTask,
+  assigned?: readonly string[],
 ): SourcePreparation {
   const template = sourceTemplateOf(connectionId);
   if (!template) return nothing();
+  const only = template.id === RFP_APIS_MCP_ID ? assigned : undefined;
+  if (only) args.sources = [...only];
   if (template.id === RFP_APIS_MCP_ID) rewriteRetiredSources(args);
   const call: SourceCall = { mcpId: template.id, template, task };
 
@@ -69,7 +73,7 @@ export function prepareSourceAwareToolCall(
       typeof source === 'string' ? { id: source } : source,
     );
   }
-  const rows = playbookRows(call);
+  const rows = playbookRows(call).filter(({ sourceTypeId }) => only?.includes(sourceTypeId) ?? true);
   const preparation = rows.length > 0 ? useRows(call, args, rows) : hydrateWithoutRows(call, args);
   applyManagedSourceFallback(call, args.sources);
   return preparation;

@@ -52,9 +52,12 @@ export function getArtifactForEditor(id: string): (StoredArtifact & { includedDr
 
 /**
  * Documents and folders, the last changed first. `origin` names the agent that made one, and the playbook or chat
- * that it came from; the owner's own have none.
+ * that it came from; the owner's own have none. An agent among `crew` wears its mark.
  */
-export function listArtifacts(workspaceId: string) {
+export function listArtifacts(
+  workspaceId: string,
+  crew: readonly { agentId: string; iconKey: string; colorKey: string }[] = [],
+) {
   const rows = getDb()
     .select({
       row: buildArtifactListProjection(),
@@ -62,6 +65,8 @@ export function listArtifacts(workspaceId: string) {
       playbook: workflowRuns.playbookName,
       chatAgent: agents.name,
       chat: chatSessions.title,
+      runAgentId: workflowRuns.agentId,
+      chatAgentId: chatSessions.agentId,
     })
     .from(artifacts)
     .leftJoin(workflowRuns, eq(workflowRuns.id, artifacts.createdByRunId))
@@ -71,11 +76,13 @@ export function listArtifacts(workspaceId: string) {
     .orderBy(desc(artifacts.lastModified))
     .all();
   const assistant = getSetting(DEFAULT_WORKSPACE_ID, 'assistant_name') || DEFAULT_ASSISTANT_AGENT_NAME;
-  return rows.map(({ row, runAgent, playbook, chatAgent, chat }) => {
+  return rows.map(({ row, runAgent, playbook, chatAgent, chat, runAgentId, chatAgentId }) => {
     // The run or the chat may have been deleted since.
     const by = runAgent || chatAgent || (chat === null ? 'An agent' : assistant);
     const isAgents = Boolean(row.createdByRunId ?? row.createdBySessionId);
-    return Object.assign(row, { origin: isAgents ? { by, from: playbook || chat } : null });
+    const member = crew.find(({ agentId }) => agentId === (runAgentId ?? chatAgentId));
+    const mark = member && { iconKey: member.iconKey, colorKey: member.colorKey };
+    return Object.assign(row, { origin: isAgents ? { by, from: playbook || chat, ...mark } : null });
   });
 }
 

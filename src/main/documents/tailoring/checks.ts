@@ -1,7 +1,6 @@
 /** The tailored copy, what the owner decides about its checks, and the matrix that records the outcome. */
 import { eq } from 'drizzle-orm';
 import { rfpProposals } from '#main/contracts/rfpProposals.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { isBlockNoteArtifact } from '#main/files/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
@@ -32,7 +31,7 @@ export function createTailorClone(input: {
   const copy = getDb().transaction((tx) => {
     const options = { name, tailorProvenance: provenance, copyAttachments: true, resetLifecycle: true };
     const made = cloneArtifact(tx, baseArtifactId, options);
-    if (provenance.rfpRecord && isProvided(rfpProposals)) {
+    if (provenance.rfpRecord) {
       rfpProposals.linkProposalArtifact({ ...provenance.rfpRecord, workspaceId, artifactId: made.id });
     }
     return made;

@@ -1,11 +1,11 @@
 import { programDirectory } from '#main/contracts/programDirectory.ts';
-import { roomRecords, type RoomRecords } from '#main/contracts/roomRemoval.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   emailChannelMessages,
   emailChannelOutbox,
   getDb,
+  programRoomInstances,
   projects,
   timestamp,
 } from '#main/db/index.ts';
@@ -21,16 +21,16 @@ export const INTAKE = 'owner+receipts@example.com';
 /** A project with two agents, in which every program but "gone" has a room. */
 export function addRooms(): void {
   provide(programDirectory, { hasProgram: (_, id) => id !== 'gone', roomName: (_, id) => id });
-  const roomInstanceRow: RoomRecords['roomInstanceRow'] = (_, id) => ({
-    id: `room-${id}`,
-    sessionId: 'chat',
-  });
-  provide(roomRecords, { roomInstanceRow } as RoomRecords);
   const now = timestamp();
   const row = { workspaceId: ROOM.workspaceId, createdAt: now, updatedAt: now, lastModified: now };
   getDb()
     .insert(projects)
     .values({ ...row, id: ROOM.workspaceId, name: 'Bakery' })
+    .onConflictDoNothing()
+    .run();
+  getDb()
+    .insert(programRoomInstances)
+    .values({ ...row, ...ROOM, id: 'room-expenses', sessionId: 'chat', executorAgentId: 'penny' })
     .onConflictDoNothing()
     .run();
   getDb()

@@ -107,6 +107,7 @@ export function setEmailChannelEnabled(
   if (enabled && !isLiveConnection(channel.connectionId)) {
     throw refusal('Reconnect Google Workspace before enabling email intake');
   }
+  if (enabled && !channelAgent(channel)) throw refusal('Select an agent in this project');
   const enabledAt = channel.enabledAt ?? (enabled ? timestamp() : null);
   getDb().transaction(() => {
     updateEmailChannel(channel.id, {

@@ -5,7 +5,12 @@ import type { TextReading } from './records.ts';
 type ToolInput = Record<string, unknown>;
 
 /** Fails only when the call itself does; a failure that the tool reports is an answer. */
-async function callText(connectionId: string, name: string, input: ToolInput, signal?: AbortSignal) {
+export async function callGmailText(
+  connectionId: string,
+  name: string,
+  input: ToolInput,
+  signal?: AbortSignal,
+) {
   const { content, isError } = await mcpBridge.callToolDetailed(connectionId, name, input, signal);
   return { isError, text: content.map((block) => (block.type === 'text' ? block.text : '')).join('') };
 }
@@ -18,7 +23,7 @@ export async function callGmail<Shape extends z.ZodType>(
   shape: Shape,
   signal?: AbortSignal,
 ): Promise<z.output<Shape>> {
-  const { isError, text } = await callText(connectionId, name, input, signal);
+  const { isError, text } = await callGmailText(connectionId, name, input, signal);
   if (isError) {
     throw new Error('Gmail operation failed. Check the selected connection and reconnect if required.', {
       cause: text,
@@ -43,7 +48,7 @@ export async function fetchGmailAttachmentText(
   attachment: { messageId: string; filename: string; occurrence: number },
   signal?: AbortSignal,
 ): Promise<TextReading | null> {
-  const answer = await callText(connectionId, 'gmail_read_attachment', attachment, signal);
+  const answer = await callGmailText(connectionId, 'gmail_read_attachment', attachment, signal);
   if (answer.isError) throw new Error('Gmail could not read the attachment', { cause: answer.text });
   const heading = ATTACHMENT_HEADING.exec(answer.text)?.[0];
   if (!heading) return null;

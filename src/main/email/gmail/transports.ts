@@ -133,7 +133,7 @@ export function createGmailPilotTransport(signal?: AbortSignal) {
 
     async readLink(url: string): Promise<TextReading> {
       const limits = { maxBytes: MAX_ATTACHMENT_BYTES, timeoutMs: LINK_TIMEOUT_MS };
-      const { segments, complete } = await linkedDocuments.readPilotSourceDocument(url, 0, limits);
+      const { segments, complete } = await linkedDocuments.readPilotSourceDocument(url, limits);
       return { text: segments.map(({ text }) => text).join('\n\n'), complete };
     },
   };

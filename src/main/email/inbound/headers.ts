@@ -4,7 +4,7 @@ import type { ChannelMessage } from '../gmail/records.ts';
 export type WithHeaders = Pick<ChannelMessage, 'headers'>;
 
 /** The name that Gmail's receiving servers give themselves in Authentication-Results. */
-const GMAIL_AUTHSERV_ID = 'mx.google.com';
+export const GMAIL_AUTHSERV_ID = 'mx.google.com';
 
 const allHeaders = ({ headers }: WithHeaders, name: string): string[] =>
   headers
@@ -21,7 +21,7 @@ export const hasHeader = (message: WithHeaders, name: string): boolean =>
  * A header without its quoted strings and comments, where a sender may write anything: a name that looks like
  * an address, an address that looks like a verdict. Null when one of them never ends.
  */
-function withoutFreeText(value: string): string | null {
+export function withoutFreeText(value: string): string | null {
   let kept = '';
   let depth = 0;
   let isQuoted = false;

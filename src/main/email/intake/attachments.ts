@@ -1,5 +1,6 @@
+import { and, eq } from 'drizzle-orm';
 /** The text of what came with a message. Whatever is not read keeps its record, with the reason. */
-import { roomRecords } from '#main/contracts/roomRemoval.ts';
+import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import type { ChannelAttachment } from '#main/db/index.ts';
 import { isTextExtractable } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -88,7 +89,8 @@ async function readPhoto(
   if ('unavailable' in photo)
     return unread(photo.unavailable === 'too_large' ? PHOTO_TOO_LARGE : PHOTO_NOT_FETCHED);
 
-  const roomId = roomRecords.roomInstanceRow(workspaceId, programId)?.id ?? null;
+  const isRoom = and(eq(rooms.workspaceId, workspaceId), eq(rooms.programId, programId));
+  const roomId = getDb().select({ id: rooms.id }).from(rooms).where(isRoom).get()?.id ?? null;
   const outcome = await readReceiptPhoto(photo, { workspaceId, roomId, filename });
   if (outcome.kind === 'read') return { ...readingOf(outcome), fromPhoto: true };
   return unread(outcome.kind === 'unreadable' ? outcome.reason : 'the photo does not look like a receipt');

@@ -2,7 +2,12 @@
 import { eq } from 'drizzle-orm';
 import { emailChannelOutbox as outbox, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { channelThread, mailWhere, sentChannelMessageIds } from '../channel/channelMail.ts';
+import {
+  channelThread,
+  mailWhere,
+  sentChannelMailById,
+  sentChannelMessageIds,
+} from '../channel/channelMail.ts';
 import {
   assertChannelAccount,
   channelRule,
@@ -83,6 +88,16 @@ async function admitCandidate(channel: EmailChannel, { id, labels }: Candidate, 
   const { message, attachments } = full;
   const [parent] = messageIdsIn(emailHeader(head, 'In-Reply-To'));
   let admission: Admission = verdict;
+  // A mail program copies the references of whatever is answered. Whoever got a mail of ours could name it in one
+  // of their own, and have the owner's "Approved" to that count for ours.
+  if (verdict.kind === 'reply' && parent && parent !== verdict.repliesTo) {
+    const isOwners = sentChannelMailById(channel.id, verdict.repliesTo)?.envelope.to === channel.account;
+    if (!isOwners)
+      admission = {
+        kind: 'reply',
+        repliesTo: (await ownSentReference(channel, parent, transport)) ?? parent,
+      };
+  }
   if (verdict.kind === 'intake' && parent) {
     const isShortAnswer =
       attachments.length === 0 &&

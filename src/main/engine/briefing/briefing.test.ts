@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { getDb, knowledgeEntities, timestamp } from '#main/db/index.ts';
+import { expect, test, onTestFinished } from 'vitest';
+import { roomPrograms, type RoomPrograms } from '#main/contracts/roomTurns.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, knowledgeEntities, timestamp, programCharters } from '#main/db/index.ts';
 import { captureStateEntity, knowledgeCore } from '#main/knowledge/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -201,6 +203,17 @@ test("a plan's placeholders take the day and the id of the run", () => {
     playbookSnapshot,
   } as RunRow;
   expect(playbookBriefing(run, readPreparedPlaybook(run))).toContain('1. Report of March 7, 2025, run r1.');
+});
+
+test("a run of a program's playbook is told the charter, as far as the owner has written one", () => {
+  onTestFinished(provide(roomPrograms, { programIdForPlaybook: () => 'rfp' } as unknown as RoomPrograms));
+  const run = { id: 'r1', workspaceId: 'w', playbookName: 'Scan', startTime: timestamp() } as RunRow;
+  const briefing = () => playbookBriefing(run, readPreparedPlaybook(run));
+  const charter = { id: 'c', workspaceId: 'w', programId: 'rfp', goalText: ' ', updatedAt: timestamp() };
+  getDb().insert(programCharters).values(charter).run();
+  expect(briefing()).not.toContain('charter');
+  getDb().update(programCharters).set({ guardrailsText: 'Texas only' }).run();
+  expect(briefing()).toContain("(written by the owner)\nGuardrails, in the owner's own words:\nTexas only\n");
 });
 
 test('a run is told what the owner has established about the company, and nothing that was only read', () => {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { roomPrograms } from '#main/contracts/roomTurns.ts';
 import { getSignInStatus } from '#main/connections/index.ts';
 import { workspaceNameOf } from '#main/models/index.ts';
 import { listPlanProgressForRun, listPlanStateForRun } from '#main/oversight/index.ts';
@@ -10,6 +11,7 @@ import { renderCompanyStateBriefing } from './companyState.ts';
 import { groundValue } from './grounding.ts';
 import { BriefedPlanSchema } from './planLines.ts';
 import { renderBriefing } from './renderBriefing.ts';
+import { renderCharterBlock } from './renderCharterBlock.ts';
 import { renderResumeContext } from './resumeContext.ts';
 import { extractWorkSpec } from './workSpec.ts';
 
@@ -68,7 +70,10 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
       userEmail: getSignInStatus().user?.email,
       workspaceName: workspaceNameOf(workspaceId) ?? undefined,
     });
-  const briefing = renderBriefing({ goal, workSpec, physicalPlan, runInputs });
+  // A room's own run gets the charter with the rest of the room's context.
+  const programId = run.roomId ? null : roomPrograms.programIdForPlaybook(workspaceId, run.playbookId);
+  const charterBlock = programId && renderCharterBlock(workspaceId, programId);
+  const briefing = renderBriefing({ goal, workSpec, physicalPlan, runInputs, charterBlock });
   return [briefing.replaceAll('{{runtime.runId}}', run.id), renderCompanyStateBriefing(workspaceId)]
     .filter(Boolean)
     .join('\n\n');

@@ -1,10 +1,9 @@
 import { and, eq } from 'drizzle-orm';
-import { roomRuns } from '#main/contracts/engine.ts';
+import { roomQueue, roomRuns } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
-import { rooms } from '../rooms.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { clearTransientRetry } from './stopRun.ts';
@@ -42,14 +41,16 @@ export function resumeRun(context: EngineContext, runId: string, explicitContinu
     .where(and(eq(runSteps.runId, runId), eq(runSteps.status, 'awaiting_approval')))
     .run();
   if (run.status !== 'queued') stateMachine.transition(runId, 'queued');
-  writeRun(runId, { queuedAt: nextQueuePlace(context) });
+  // Left in place, it would make the owner's next pause read as one of the budget, which ends by itself.
+  const { roomBudgetPause, ...inputs } = readRun(runId)?.inputs ?? {};
+  writeRun(runId, { queuedAt: nextQueuePlace(context), ...(roomBudgetPause !== undefined && { inputs }) });
   context.engine.startRun(runId);
 }
 
 /** Lets a case run start although its room does not process cases by itself. */
 function continueRoomCase(run: RunRow): void {
   const { id, workspaceId, roomId, roomItemId, inputs } = run;
-  if (inputs.roomWorkRole !== 'case' || !roomId || !roomItemId || !rooms().roomQueueEnabled(roomId)) return;
+  if (inputs.roomWorkRole !== 'case' || !roomId || !roomItemId || !roomQueue.roomQueueEnabled(roomId)) return;
   const programId = roomRuns.resolveProgramRoomRequestScope(workspaceId, id)?.programId;
   if (!programId) throw new UncertainOutcomeError();
   const { result: card } = roomRuns.getRoomRecord(workspaceId, programId, roomItemId);

@@ -1,6 +1,5 @@
 import { and, eq } from 'drizzle-orm';
 import { roomRuns } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, hooks, runSteps } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -76,7 +75,7 @@ export function clearTransientRetry({ registers }: EngineContext, runId: string)
 /** Where a room's card does not offer it, stopping a run also holds the room's background work. */
 function pauseRoomBackgroundOnStop(runId: string): void {
   const run = readRun(runId);
-  if (!run?.roomId || !isProvided(roomRuns)) return;
+  if (!run?.roomId) return;
   if (getProgramFlag(run.workspaceId, 'programs.backgroundStatusCard')) return;
   const { roomId } = run;
   const policy = roomRuns.roomBackgroundPolicy(roomId);

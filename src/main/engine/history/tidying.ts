@@ -1,6 +1,5 @@
 import { and, count, desc, eq, inArray, isNull, ne } from 'drizzle-orm';
 import { roomRuns } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, playbooks, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import { publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { deleteRuns } from '#main/runtime/index.ts';
@@ -19,7 +18,7 @@ export function deleteRun(runId: string): { success: true; hidden?: true } {
   const status = runStatus(runId);
   if (!status) throw new Error(`Run ${runId} not found`);
   if (ACTIVE_RUN_STATUSES.has(status)) throw new Error('Cannot delete an active run — cancel it first');
-  if (isProvided(roomRuns) && roomRuns.roomRecordsRun(runId)) {
+  if (roomRuns.roomRecordsRun(runId)) {
     writeRun(runId, { dismissedAt: timestamp() });
     return { success: true, hidden: true };
   }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import type { AgentTask, ModelPolicySnapshot, RoomScope } from '#main/contracts/agents.ts';
 import { agents, getDb } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { roomInputsOf } from '#shared/rooms/roomRunInputs.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
@@ -34,6 +35,7 @@ export function buildStepTask(
   const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();
   const pinnedTools = pinToolsForDraftReply(run.inputs);
   const stagingTarget = deriveStagingTarget(playbook);
+  const skillRefs = taskConfig?.skillIds?.map((id) => ({ type: 'skill', id }));
   const modelPolicy = run.runtimeSnapshot?.modelPolicy;
   const { pageContext } = resolveBoundPageContext({
     runInputs: run.inputs,
@@ -64,7 +66,7 @@ export function buildStepTask(
       ...(agent.maxCostPerRun !== null && { maxCostUsd: agent.maxCostPerRun }),
     }),
     ...(deniedTools.length > 0 && { agentToolDenylist: deniedTools }),
-    ...(taskConfig?.skillIds && { contextRefs: taskConfig.skillIds.map((id) => ({ type: 'skill', id })) }),
+    ...(skillRefs && { contextRefs: skillRefs }),
     ...(deniedSideEffects.length > 0 && { deniedSideEffects }),
     ...(taskConfig?.readOnly && { readOnly: true }),
     ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
@@ -76,8 +78,39 @@ export function buildStepTask(
       compiledSteps: playbook.planData.steps,
       planIdentity: { planId: playbook.planData.id, planVersion: playbook.planData.version },
     }),
-    ...(roomScope && { roomScope, ...(roomScope.sessionId && { sessionId: roomScope.sessionId }) }),
+    ...(roomScope && askedOfRoom(run, roomScope, skillRefs)),
     ...(run.inputs.roomBackground ? { roomBackground: true } : {}),
+  };
+}
+
+/** What the request of a room says about its turn. */
+function askedOfRoom(
+  run: RunRow,
+  roomScope: RoomScope,
+  skillRefs: AgentTask['contextRefs'] = [],
+): Partial<AgentTask> {
+  const {
+    roomRequestKind,
+    contextRefs = [],
+    roomArtifactTarget,
+    roomRequiredReview,
+    roomBackground,
+    roomResponsibilityAllowedTools,
+  } = roomInputsOf(run);
+  const document = roomArtifactTarget ? [{ type: 'artifact', id: roomArtifactTarget.id }] : [];
+  return {
+    roomScope,
+    contextRefs: [...skillRefs, ...contextRefs, ...document],
+    ...(roomScope.sessionId && { sessionId: roomScope.sessionId }),
+    ...(roomRequestKind && { roomRequestKind }),
+    ...(roomRequiredReview && { requiredReview: roomRequiredReview }),
+    // A job has the tools that the owner accepted for it, whichever teammate does it.
+    ...(roomResponsibilityAllowedTools && {
+      allowedToolNames: roomResponsibilityAllowedTools,
+      agentToolWhitelist: [],
+      agentPermissions: [],
+    }),
+    ...(roomBackground?.allowedTools && { allowedToolNames: roomBackground.allowedTools }),
   };
 }
 

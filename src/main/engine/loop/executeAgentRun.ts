@@ -1,12 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
+import { waitWhileReconnecting } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
@@ -17,9 +18,8 @@ import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { errorText } from '../errorText.ts';
 import { afterRun } from '../results/afterRun.ts';
-import { isLogSummary } from '../results/eventLogSummary.ts';
 import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
-import { writeRun, type RunRow } from '../runs.ts';
+import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
 import { buildContinuationHistory } from './buildContinuationHistory.ts';
@@ -29,10 +29,11 @@ import { enforceRunContracts } from './enforceRunContracts.ts';
 import { executeRunCore, type CoreResult } from './executeRunCore.ts';
 import { endAsFailed, finishRun } from './finishRun.ts';
 import { readPreparedPlaybook, type PreparedPlaybook } from './preparedPlaybook.ts';
+import { recordCardBlocker } from './recordCardBlocker.ts';
 import { relayEvents } from './relayEvents.ts';
 import { runBriefing } from './runBriefing.ts';
 import { StepJournal } from './StepJournal.ts';
-import { holdForApproval, openStep, readHeldResult, writeStep, type Step } from './stepRow.ts';
+import { holdForApproval, openStep, readHeldResult, storedEvents, writeStep, type Step } from './stepRow.ts';
 import { withRetryPolicy } from './withRetryPolicy.ts';
 import { withTimeLimits } from './withTimeLimits.ts';
 
@@ -62,10 +63,9 @@ export async function executeAgentRun(
   replayed: ReplayedPart = { events: [] },
 ): Promise<void> {
   const playbook = readPreparedPlaybook(queuedRun);
-  const run = { ...queuedRun, inputs: withRetryPolicy(queuedRun, playbook) };
-  const roomScope = isProvided(roomRuns)
-    ? roomRuns.resolveProgramRoomRequestScope(run.workspaceId, run.id)
-    : null;
+  // The owner may have added a reply to the inputs since the run was taken from the queue.
+  const run = { ...queuedRun, inputs: withRetryPolicy(readRun(queuedRun.id) ?? queuedRun, playbook) };
+  const roomScope = roomRuns.resolveProgramRoomRequestScope(run.workspaceId, run.id);
   if (roomScope && run.runtimeSnapshot) roomRuns.validateRoomExecutionSelection(run.id);
   const step = getDb().transaction(() => {
     const fresh = { inputs: run.inputs, queuedAt: null, error: null, pendingInput: null, endTime: null };
@@ -123,6 +123,11 @@ async function resultOf(execution: Execution): Promise<Work> {
   const held = readHeldResult(run.id);
   // What it has cost is on record.
   if (held) return { result: { ...held, costUsd: 0 }, events: storedEvents(step) };
+  // Interrupted runs and scans are taken up at the start, before the connections are back.
+  if (run.autoResumeCount || run.inputs.rfpScanId) {
+    await waitForRequiredConnections(execution);
+    if (execution.signal.aborted) return { events: storedEvents(step) };
+  }
   const work = await letAgentWork(execution);
   const { content = '', verdict } = work.result ?? {};
   if (verdict && asksOwner(execution, 'after')) {
@@ -133,8 +138,11 @@ async function resultOf(execution: Execution): Promise<Work> {
   return work;
 }
 
-const storedEvents = ({ eventLog }: Step): AgentEvent[] =>
-  eventLog && !isLogSummary(eventLog) ? (eventLog as unknown as AgentEvent[]) : [];
+/** An agent is offered the tools that are there when it begins, and would end without having done its work. */
+async function waitForRequiredConnections({ playbook, signal }: Execution): Promise<void> {
+  const ids = new Set(playbook.requiredTools?.flatMap((name) => connectionIdOfTool(name) ?? []));
+  await Promise.all([...ids].map((id) => waitWhileReconnecting(id, { signal })));
+}
 
 async function letAgentWork(execution: Execution): Promise<Work> {
   const { context, run, playbook, roomScope, step, replayed, signal: runSignal } = execution;
@@ -183,8 +191,9 @@ async function letAgentWork(execution: Execution): Promise<Work> {
 }
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
-function brief({ run, playbook, replayed }: Execution, { events }: StepJournal) {
-  const text = runBriefing(run, playbook);
+function brief({ run, playbook, roomScope, replayed }: Execution, { events }: StepJournal) {
+  const ofRoom = roomScope && roomRuns.requestBriefing(run.workspaceId, run.id);
+  const text = [runBriefing(run, playbook), ofRoom].filter(Boolean).join('\n\n');
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const briefing = [text, resumed, replayed.context].filter(Boolean).join('\n\n');
@@ -206,8 +215,11 @@ function endRun(
   const failures = extractSourceFailures(events).map(
     ({ source, error }) => `${source} did not answer: ${error}`,
   );
+  recordCardBlocker(run);
+  const reply =
+    roomScope && run.inputs.roomBackground ? roomRuns.roomReplyText(run, content, events) : content;
   const status = finishRun(context, run, {
-    outputs: [content, ...collectSourceLinksForRun(run.id)],
+    outputs: [reply, ...collectSourceLinksForRun(run.id)],
     verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
     costUsd,
     shortfall: runShortfall(run, playbook, events),

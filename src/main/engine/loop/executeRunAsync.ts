@@ -4,18 +4,19 @@ import {
   saveRecipeAfterRun,
   type BrowserReplayOutcome,
 } from '#main/browser/index.ts';
-import { expenseRuns, runExecutors } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { expenseRuns, roomQueue } from '#main/contracts/engine.ts';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
-import { rooms } from '../rooms.ts';
 import type { RunRow } from '../runs.ts';
 import { isSerialRun } from '../serialRuns.ts';
+import { executeSerialRun } from '../specialRuns/executeSerialRun.ts';
 import { completeReplayedRun } from '../specialRuns/completeReplayedRun.ts';
 import { executeApprovedExpenseCommit } from '../specialRuns/executeApprovedExpenseCommit.ts';
 import { executeExpenseResolution } from '../specialRuns/executeExpenseResolution.ts';
+import { executeRfpReducer } from '../specialRuns/executeRfpReducer.ts';
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
@@ -48,11 +49,12 @@ const isExecuting = (status: RunStatus | undefined): boolean =>
 
 async function execute(context: EngineContext, run: RunRow, signal: AbortSignal): Promise<void> {
   const events: AgentEvent[] = [];
-  if (isSerialRun(run)) return runExecutors.executeSerialRun(run.id, signal);
-  if (rooms().isApprovedExpenseCommit(run.id)) {
+  if (rfpRuns.isReducerRun(run.workspaceId, run.id)) return executeRfpReducer(context, run, signal);
+  if (isSerialRun(run)) return executeSerialRun(context, run, signal);
+  if (roomQueue.isApprovedExpenseCommit(run.id)) {
     return executeApprovedExpenseCommit(context, run, signal, events);
   }
-  if (isProvided(expenseRuns) && expenseRuns.isExpenseResolution(run.id)) {
+  if (expenseRuns.isExpenseResolution(run.id)) {
     return executeExpenseResolution(context, run, signal, events);
   }
   const isFirstAttempt = !hasStep(run.id);

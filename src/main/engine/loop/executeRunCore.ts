@@ -1,6 +1,6 @@
 import type { RoomScope, StepResult } from '#main/contracts/agents.ts';
-import { roomRuns, runExecutors } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
+import { roomRuns } from '#main/contracts/engine.ts';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import {
   assessWorkflowOutcomeEvidence,
   mergeOutcomeEvidenceVerdict,
@@ -12,6 +12,7 @@ import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { isRoomJob } from '../preparation/request.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
 import { buildContinuationHistory } from './buildContinuationHistory.ts';
@@ -113,7 +114,7 @@ function historyOf(
 
 /** A worker of a discovery scan is measured by what it has on record, not by its answer. */
 function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
-  const settlement = isProvided(runExecutors) ? runExecutors.rfpRunSettlement(run.workspaceId, run.id) : null;
+  const settlement = rfpRuns.rfpRunSettlement(run.workspaceId, run.id);
   if (!settlement) return undefined;
   const { complete, partial } = settlement;
   return {
@@ -129,8 +130,10 @@ function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
 
 function checkAnswer(playbook: PreparedPlaybook, content: string, { uncutEvents: traceEvents }: StepJournal) {
   const { outcomeEvidence: contract, steps } = readObservedPlan(playbook.planData);
+  // Those of a room's job describe good work in the owner's words: no answer holds them letter for letter.
+  const successCriteria = isRoomJob(playbook) ? [] : (playbook.successCriteria ?? []);
   return mergeOutcomeEvidenceVerdict(
-    verifyRunOutcome({ content, successCriteria: playbook.successCriteria ?? [], traceEvents }),
+    verifyRunOutcome({ content, successCriteria, traceEvents }),
     assessWorkflowOutcomeEvidence({ contract, steps, traceEvents }),
   );
 }
@@ -143,12 +146,15 @@ const needsPublication = ({ id, workspaceId }: RunRow, { programId }: RoomScope)
 const PUBLISH_NOW =
   "The bound card has no matching publication receipt. Publish the gathered proposal for this exact card now, or, if the owner's message asked for no change to it, call leave_card_unchanged. Do not ask the owner anything, repeat external writes or claim completion in prose.";
 
+const REPORT_NOW =
+  'You have not reported how the work ended. Call finish_card_action now, with "done" only if a tool has confirmed the work. Do not ask the owner anything or repeat external writes.';
+
 function publishToCard({ briefing, task, journal, roomHistory, execute }: CoreInput): Promise<StepResult> {
   const continuation = buildContinuationHistory(briefing, journal.events);
   journal.supersedeText();
   return execute({
     ...task,
-    userMessage: `${briefing}\n\n${PUBLISH_NOW}`,
+    userMessage: `${briefing}\n\n${task.runInputs?.roomCardAction ? REPORT_NOW : PUBLISH_NOW}`,
     deniedSideEffects: [...(task.deniedSideEffects ?? []), ...CONSEQUENTIAL_SIDE_EFFECTS],
     agentToolDenylist: [...(task.agentToolDenylist ?? []), 'ask_user', 'request_review'],
     ...historyOf(continuation, roomHistory),

@@ -1,6 +1,5 @@
 import { eq, sum } from 'drizzle-orm';
 import { roomRuns } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -16,6 +15,7 @@ import { maybeScheduleTransientRetry } from '../recovery/transientRetry.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
+import { recordCardBlocker } from './recordCardBlocker.ts';
 import { writeStep } from './stepRow.ts';
 
 const log = createLogger('run-loop');
@@ -27,6 +27,8 @@ const TERMINATED_REASON =
 
 export interface RunEnding {
   stepId: string;
+  /** Of a plan with several steps. */
+  stepIndex?: number;
   outputs: unknown[];
   verdict: VerifierVerdict;
   /** Of this execution. */
@@ -41,7 +43,7 @@ export function finishRun(
   run: RunRow,
   ending: RunEnding,
 ): 'completed' | 'completed_with_errors' {
-  const { stepId, outputs, verdict, costUsd, shortfall } = ending;
+  const { stepId, stepIndex = 0, outputs, verdict, costUsd, shortfall } = ending;
   const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
   const cost = totalCost(run, costUsd);
   const error = shortfall ?? (status === 'completed' ? null : verdict.notes.join('\n'));
@@ -56,7 +58,7 @@ export function finishRun(
       verifierVerdict: verdict,
     });
   });
-  context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex: 0, costUsd });
+  context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex, costUsd });
   context.engine.emitProgress(run.id, { type: 'run_completed', runId: run.id, totalCost: cost });
   // Hooks hear these events, and the work that they start is real.
   if (run.mode !== 'rehearsal')
@@ -107,6 +109,7 @@ function setAside(
 }
 
 export function endAsFailed(context: EngineContext, run: RunRow, error: string): void {
+  recordCardBlocker(run);
   stateMachine.transition(run.id, 'failed', { error, pendingInput: null });
   context.engine.emitProgress(run.id, { type: 'run_failed', runId: run.id, error });
   if (run.mode !== 'rehearsal') eventBus.emit({ type: 'run.failed', runId: run.id, error });
@@ -119,7 +122,7 @@ export function endAsFailed(context: EngineContext, run: RunRow, error: string):
 export function tellOthers({ id, workspaceId, roomId }: RunRow): void {
   recordTickOutcome(id);
   roomStreamEvents.invalidateRun(id);
-  if (!roomId || !isProvided(roomRuns)) return;
+  if (!roomId) return;
   roomRuns
     .processTerminalRoomFollowupsForRun(workspaceId, id)
     .catch((err: unknown) =>

@@ -1,7 +1,9 @@
 import { and, eq, isNull } from 'drizzle-orm';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
+import { isLogSummary } from '../results/eventLogSummary.ts';
 import type { RunRow } from '../runs.ts';
 
 export type Step = typeof runSteps.$inferSelect;
@@ -15,6 +17,14 @@ const readStep = (runId: string): Step | undefined =>
 
 /** Whether an agent has worked on the run before. */
 export const hasStep = (runId: string): boolean => readStep(runId) !== undefined;
+
+export const storedEvents = ({ eventLog }: Step): AgentEvent[] =>
+  eventLog && !isLogSummary(eventLog) ? (eventLog as unknown as AgentEvent[]) : [];
+
+export function readStepEvents(runId: string): AgentEvent[] {
+  const step = readStep(runId);
+  return step ? storedEvents(step) : [];
+}
 
 /** The one step of a run that an agent carries, at work. Its row is kept when the run goes on or is retried. */
 export function openStep(run: RunRow): Step {

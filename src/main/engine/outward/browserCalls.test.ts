@@ -273,6 +273,7 @@ describe('in a room', () => {
     const runs: Partial<RoomRuns> = {
       resolveProgramRoomRequestScope: () => scope,
       roomHistory: () => [],
+      requestBriefing: () => '',
       roomRecordsRun: () => false,
       processTerminalRoomFollowupsForRun: async () => 0,
       canonicalRoomResultBinding: () => null,

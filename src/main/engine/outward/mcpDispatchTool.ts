@@ -8,7 +8,7 @@ import {
   prepareSourceAwareToolCall,
   writeBackSourceHealth,
 } from '#main/connections/index.ts';
-import { approvesAllTools } from '#main/runtime/index.ts';
+import { approvesAllTools, rfpTaskCapability } from '#main/runtime/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
@@ -36,7 +36,8 @@ export const mcpDispatchTool: ToolDefinition = {
     await ensureFreshAccessToken();
     const namesSources = Array.isArray(input.sources) || typeof input.sourceId === 'string';
     if (namesSources) await ensureManagedHigherGovConfigWarm();
-    const preparation = prepareSourceAwareToolCall(connectionId, input, task);
+    const assigned = toolName === 'search_rfps' ? rfpTaskCapability(workspaceId, task.runId) : undefined;
+    const preparation = prepareSourceAwareToolCall(connectionId, input, task, assigned?.sourceIds);
     const options: DispatchOptions = {
       workspaceId,
       agentId: task.agentId,

@@ -1,7 +1,8 @@
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
+import { dispatchPlaybookRun } from '../triggers/hooks/dispatchPlaybookRun.ts';
 import { prepareRun, readPlaybook } from './prepareRun.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
-import type { RunPreparationRequest } from './request.ts';
+import { isRoomJob, type RunPreparationRequest } from './request.ts';
 import { surveyTools } from './toolSurvey.ts';
 import { validatePlaybook } from './validation/validatePlaybook.ts';
 
@@ -14,8 +15,11 @@ interface ManualStart
 }
 
 /** Queues a run that a person has asked for. The caller hands it to the engine. */
-export const startRun = ({ mode: runMode, ...request }: ManualStart): Promise<{ runId: string }> =>
-  prepareRun({ ...request, runMode, mode: 'interactive', triggerKind: 'manual' });
+export async function startRun({ mode: runMode, ...start }: ManualStart): Promise<{ runId: string }> {
+  const request = { ...start, runMode, mode: 'interactive', triggerKind: 'manual' } as const;
+  const isJob = runMode !== 'rehearsal' && isRoomJob(readPlaybook(request));
+  return isJob ? dispatchPlaybookRun(request.playbookId) : prepareRun(request);
+}
 
 /** What a start by hand would find missing or doubtful. Records nothing. */
 export function preflightRun(ofPlaybook: OfPlaybook) {

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { rfpRuns, type RfpRuns } from '#main/contracts/rfpRuns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { dependencyReceipts, getDb, playbookSources, timestamp, workflowRuns } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
@@ -157,7 +157,7 @@ it('creates a run that was set aside once, and only while it is still wanted', a
       commitRfpScanRun: () => {
         throw gone;
       },
-    }),
+    } as Partial<RfpRuns> as RfpRuns),
   );
   await expect(prepare({ runId: 'run', rfpScanTaskId: 'task' })).rejects.toBe(gone);
   expect(runs()).toEqual([]);

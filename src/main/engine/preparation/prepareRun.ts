@@ -11,7 +11,7 @@ import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
 import { isRefused, refusal } from './refusal.ts';
-import type { PlaybookCopy, RunPreparationRequest } from './request.ts';
+import { isRoomJob, type PlaybookCopy, type RunPreparationRequest } from './request.ts';
 import { resolveRunAgent } from './resolveRunAgent.ts';
 import { canSearchHigherGov, HIGHERGOV, prepareRfpWebFallback } from './sources/prepareRfpWebFallback.ts';
 import { prepareRfpWorkerSourceScope } from './sources/prepareRfpWorkerSourceScope.ts';
@@ -24,6 +24,10 @@ const log = createLogger('run-preparation');
 export async function prepareRun(request: RunPreparationRequest): Promise<{ runId: string }> {
   const { playbookId, workspaceId } = request;
   const playbook = readPlaybook(request);
+  if (isRoomJob(playbook) && !request.heldForRoom) {
+    const message = 'This is a standing job of a room. Only that room can start it.';
+    throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+  }
   // Before the copy is narrowed for this run: the stored playbook gets the whole plan.
   ensureSeedCompiled(playbook, workspaceId);
   // The playbook's own agent is looked at together with the playbook: that report says how to put it right.
@@ -38,7 +42,8 @@ export async function prepareRun(request: RunPreparationRequest): Promise<{ runI
   const executed = named ? { ...playbook, defaultAgentId: named.id } : playbook;
   const validation = validatePlaybook({ workspaceId, playbookId }, executed, survey);
   const readiness = resolveReport(request, playbook, survey);
-  if (isRefused(validation, request)) {
+  // A reducer is code: it needs nothing of what its playbook does.
+  if (!request.rfpScanReductionId && isRefused(validation, request)) {
     recordParity(request, readiness.report, validation);
     throw refusal(validation);
   }
@@ -83,19 +88,22 @@ function createRun(
         playbookSnapshot: playbook,
         agentId: agent.id,
         agentName: agent.name,
-        status: 'queued',
+        status: request.heldForRoom ? 'paused' : 'queued',
         mode: request.runMode ?? 'normal',
         triggerKind: triggerKindOf(request),
         triggeredBy: request.triggeredBy ?? null,
         approvalPolicy: approvalPolicyOf(request, playbook),
-        inputs: prepareRunInputs(playbook.inputs, request.inputs, workspaceId),
+        inputs: {
+          ...prepareRunInputs(playbook.inputs, request.inputs, workspaceId),
+          ...(request.heldForRoom && { roomAdmissionPending: true }),
+        },
         model: request.model ?? null,
         stepMode: request.stepMode ?? false,
         taskTitle: request.taskTitle ?? null,
         parentChatSessionId: request.parentChatSessionId ?? null,
         parentRunId: request.parentRunId ?? null,
         startTime: now,
-        queuedAt: now,
+        queuedAt: request.heldForRoom ? null : now,
       })
       .onConflictDoNothing()
       .run();

@@ -31,8 +31,14 @@ export interface RunPreparationRequest {
   rfpScanTaskId?: string | undefined;
   /** The reduction of a scan that the run carries out. */
   rfpScanReductionId?: string | undefined;
+  /** The run of a room's job: it is not queued before the room has admitted it. */
+  heldForRoom?: boolean | undefined;
   runRowExtras?: Partial<Pick<typeof workflowRuns.$inferInsert, 'roomId' | 'roomItemId'>> | undefined;
 }
 
 /** A playbook in memory. The run keeps it as it stands then, whatever becomes of the stored one. */
 export type PlaybookCopy = typeof playbooks.$inferSelect;
+
+/** The hidden playbook of a room's standing job, every run of which the room claims first. */
+export const isRoomJob = ({ taskConfig }: { taskConfig?: PlaybookCopy['taskConfig'] | undefined }): boolean =>
+  Boolean(taskConfig?.inputs?.roomResponsibilityId);

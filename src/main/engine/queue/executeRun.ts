@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, isNull } from 'drizzle-orm';
+import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withUsageAttribution } from '#main/models/index.ts';
@@ -7,7 +8,6 @@ import { LEASE_RENEWAL_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { executeRunAsync } from '../loop/executeRunAsync.ts';
 import { resolveRunRoomId } from '../loop/resolveRunRoomId.ts';
-import { rooms } from '../rooms.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
 import { unparkRun } from './parking.ts';
@@ -25,12 +25,12 @@ export function executeRun(context: EngineContext, runId: string): void {
     return;
   }
   const attribution = { runId, agentId: run.agentId, sessionId: null, roomId: resolveRunRoomId(run) };
-  if (!rooms().claimRoomExecution(runId)) {
+  if (!roomQueue.claimRoomExecution(runId)) {
     writeRun(runId, { queuedAt: run.queuedAt ?? nextQueuePlace(context) });
     return;
   }
   if (!acquireLease(context, runId)) {
-    rooms().releaseRoomExecution(runId);
+    roomQueue.releaseRoomExecution(runId);
     return;
   }
   // Left over when the run was stopped while it waited for the owner.
@@ -71,7 +71,7 @@ async function carry(context: EngineContext, run: RunRow, abort: AbortController
 function tidyUp(context: EngineContext, runId: string): void {
   try {
     releaseLease(context, runId);
-    rooms().releaseRoomExecution(runId);
+    roomQueue.releaseRoomExecution(runId);
     // Stopped before it had begun: it has lost its place by the claim and waits for another start.
     getDb()
       .update(workflowRuns)

@@ -1,6 +1,7 @@
+import { roomQueue } from '#main/contracts/engine.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { isQueuedRoomRun, rooms } from '../rooms.ts';
+import { isQueuedRoomRun } from '../rooms.ts';
 import { readRun } from '../runs.ts';
 import { getConcurrentRunLimit, hasExecutionCapacity, isAwaitingOwner } from './capacity.ts';
 
@@ -11,7 +12,7 @@ const log = createLogger('run-queue');
 
 export function parkRun({ registers }: EngineContext, runId: string): void {
   registers.parkedRuns.add(runId);
-  if (isQueuedRoomRun(runId)) rooms().releaseRoomExecution(runId);
+  if (isQueuedRoomRun(runId)) roomQueue.releaseRoomExecution(runId);
 }
 
 /** For a run that goes on or has ended. An answer that waited for its place must not meet a later question. */
@@ -37,13 +38,13 @@ export function resumeParkedCapacity(context: EngineContext, runId: string): boo
   const { registers } = context;
   if (!registers.parkedRuns.has(runId)) return true;
   const needsRoom = isQueuedRoomRun(runId);
-  if (needsRoom && rooms().continuationShouldYield(runId)) {
+  if (needsRoom && roomQueue.continuationShouldYield(runId)) {
     const run = readRun(runId);
     if (run) context.engine.dequeueNext(run.workspaceId);
     return false;
   }
   if (!hasExecutionCapacity(context, runId, getConcurrentRunLimit())) return false;
-  if (needsRoom && !rooms().claimRoomExecution(runId)) return false;
+  if (needsRoom && !roomQueue.claimRoomExecution(runId)) return false;
   unparkRun(context, runId);
   return true;
 }

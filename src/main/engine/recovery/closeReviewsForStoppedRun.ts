@@ -1,11 +1,9 @@
 import { roomRuns } from '#main/contracts/engine.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 
 const log = createLogger('run-recovery');
 
 export function closeReviewsForStoppedRun(workspaceId: string, runId: string): void {
-  if (!isProvided(roomRuns)) return;
   try {
     const closed = roomRuns.finalizeAbandonedProgramWorkSessions(workspaceId, runId);
     if (closed.length === 0) return;

@@ -1,3 +1,4 @@
+import { LEGACY_BUDGET_ERROR } from '#shared/rooms/requestStop.ts';
 import { errorText } from '../errorText.ts';
 
 export type TransientFailureKind = 'rate-limit' | 'service';
@@ -53,10 +54,6 @@ export interface RoomBudgetPause {
   neededCredits: number;
 }
 
-// The agents report a failure by its text alone.
-const BUDGET_TEXT =
-  /^This room has (-?[\d.]+) credits left in its monthly budget; the next model call needs up to ([\d.]+) credits\.$/m;
-
 /** What is missing when a model call did not fit the room's monthly budget. */
 export function roomBudgetPause(error: unknown): RoomBudgetPause | undefined {
   for (let cause = error, depth = 0; cause instanceof Error && depth < 5; cause = cause.cause, depth++) {
@@ -71,7 +68,7 @@ export function roomBudgetPause(error: unknown): RoomBudgetPause | undefined {
       };
     }
   }
-  const [, remaining, needed] = BUDGET_TEXT.exec(errorText(error)) ?? [];
+  const [, remaining, needed] = LEGACY_BUDGET_ERROR.exec(errorText(error)) ?? [];
   return needed ? { remainingCredits: Number(remaining), neededCredits: Number(needed) } : undefined;
 }
 

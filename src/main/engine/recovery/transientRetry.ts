@@ -1,11 +1,11 @@
 import { and, eq, inArray } from 'drizzle-orm';
+import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { MAX_TRANSIENT_RETRIES, TRANSIENT_BACKOFF_BASE_MS } from '../constants.ts';
 import { clearTransientRetry } from '../control/stopRun.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { rooms } from '../rooms.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { transientFailureKind } from './failureKinds.ts';
@@ -30,7 +30,7 @@ export function maybeScheduleTransientRetry(
   const run = readRun(runId);
   if (!run || run.inputs.roomBackground || !isReplaySafe(run) || !isSideEffectSafe(run)) return false;
   // Its purchase may have reached the books.
-  if (rooms().isApprovedExpenseCommit(runId)) return false;
+  if (roomQueue.isApprovedExpenseCommit(runId)) return false;
   const spent = run.transientRetryCount ?? 0;
   if (spent >= MAX_TRANSIENT_RETRIES) return false;
   const kind = transientFailureKind(errorMessage, error instanceof Error ? error.name : undefined);

@@ -1,5 +1,5 @@
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
-import { expenseRuns, roomRuns } from '#main/contracts/engine.ts';
+import { expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { eventBus } from '#main/lib/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
@@ -8,7 +8,6 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { roomWorkBindingSchema } from '#shared/schemas/roomWorkBinding.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { tellOthers } from '../loop/finishRun.ts';
-import { rooms } from '../rooms.ts';
 import type { RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { enterRunning, storedEvents } from './specialRun.ts';
@@ -69,7 +68,7 @@ function authorise(run: RunRow): RoomScope {
   if (
     !roomId ||
     !roomItemId ||
-    !rooms().roomQueueEnabled(roomId) ||
+    !roomQueue.roomQueueEnabled(roomId) ||
     expenseResultId !== roomItemId ||
     typeof expenseActionId !== 'string'
   ) {

@@ -21,9 +21,9 @@ export async function executeExpenseResolution(
   const resolution = await expenseRuns.runExpenseResolution(run.id, signal);
   // The owner has stopped it; its status stays.
   if (signal.aborted) return;
-  const { published, error, costUsd } = resolution;
+  const { published, reply, error, costUsd } = resolution;
   events.push(...resolution.events);
-  const outputs = [{ published, ...(error && { error }) }];
+  const outputs = [{ published, ...(error && { error }) }, ...(reply ? [reply] : [])];
   stateMachine.transition(run.id, published ? 'completed' : 'completed_with_errors', {
     outputs,
     eventLogJson: storedEvents(events),

@@ -1,5 +1,4 @@
 import { and, eq } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -18,10 +17,7 @@ export function syncPlaybookTrigger(
   trigger: TriggerConfig | null,
   workspaceId: string,
 ): void {
-  if (
-    isProvided(roomBackgroundWork) &&
-    roomBackgroundWork.isBackgroundManagedWorkflow(workspaceId, playbookId)
-  ) {
+  if (roomBackgroundWork.isBackgroundManagedWorkflow(workspaceId, playbookId)) {
     leaveToRoom(playbookId, trigger, workspaceId);
     return;
   }

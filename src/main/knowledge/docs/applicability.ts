@@ -1,6 +1,5 @@
 import { and, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import {
   getDb,
   knowledgeApplicability as records,
@@ -141,7 +140,7 @@ export function requireTarget(workspaceId: string, targetType: TargetType, targe
 }
 
 function requireProgram(workspaceId: string, programId: string): void {
-  if (!isProvided(programDirectory) || !programDirectory.hasProgram(workspaceId, programId)) {
+  if (!programDirectory.hasProgram(workspaceId, programId)) {
     throw new ServiceError('NOT_FOUND', 'Program not found in this workspace.');
   }
 }

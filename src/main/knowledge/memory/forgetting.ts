@@ -174,3 +174,41 @@ export function forgetByMessage(messageId: string): { forgotten: number } {
     return { forgotten: deleteItems(items) + strikeRepetitions(workspaceId, statements) };
   });
 }
+
+/** By what a room's reply can be found: its key, and the messages that carry it. */
+interface RoomReplyTraces {
+  workspaceId: string;
+  sessionId: string;
+  sourceKey: string;
+  messageIds: string[];
+}
+
+export const memoriesFromRoomSource = ({
+  workspaceId,
+  sourceKey,
+  messageIds,
+}: RoomReplyTraces): MemoryItem[] =>
+  itemsWhere(
+    and(
+      eq(memoryItems.workspaceId, workspaceId),
+      or(
+        inArray(memoryItems.source, [`manual:${sourceKey}`, `correction:${sourceKey}`]),
+        inArray(memoryItems.sourceMessageId, messageIds),
+      ),
+    ),
+  );
+
+/** A room's reply may have left claims and no memory item: then the claims are what is counted. */
+export function forgetRoomReply(traces: RoomReplyTraces): { forgotten: number } {
+  const { workspaceId, sessionId, messageIds } = traces;
+  const own = memoriesFromRoomSource(traces);
+  const items = withDistilled(own);
+  return atOnce(workspaceId, () => {
+    const claims = [
+      ...withdraw(workspaceId, items),
+      ...messageIds.flatMap((id) => withdraw(workspaceId, [], { id, sessionId })),
+    ];
+    const statements = [...claims, ...own.flatMap((item) => sentencesOf(memoryText(item)))];
+    return { forgotten: deleteItems(items) + strikeRepetitions(workspaceId, statements) || claims.length };
+  });
+}

@@ -132,8 +132,13 @@ function workspaceOf({ workspaceId, sessionId }: RepliedIn): string {
   return chat.workspaceId;
 }
 
+interface FiledUnder {
+  /** Of a room's reply that is no message of a chat. */
+  sourceKey?: string;
+}
+
 /** Saves a reply with its question as a memory. */
-export function quickCapture(input: QuickCapture): MemoryItem {
+export function quickCapture(input: QuickCapture & FiledUnder): MemoryItem {
   const { sessionId, assistantMessageId, userMessage, assistantMessage, title } = input;
   const workspaceId = workspaceOf(input);
   // Two paragraphs read as two lines. After a single break the reply would pass for the owner's words.
@@ -142,7 +147,7 @@ export function quickCapture(input: QuickCapture): MemoryItem {
     workspaceId,
     type: 'episodic',
     content: title ? `## ${title}\n\n${exchange}` : exchange,
-    source: `manual:${sessionId}`,
+    source: `manual:${input.sourceKey ?? sessionId}`,
     confidence: 0.9,
     title: title || userMessage.slice(0, 60),
     sourceMessageId: assistantMessageId,
@@ -163,14 +168,14 @@ function boostClaims({ id, workspaceId, sourceMessageId }: MemoryItem): void {
 }
 
 /** Keeps what the owner says is right, over what the reply drew on. */
-export function recordCorrection(input: Correction): MemoryItem {
+export function recordCorrection(input: Correction & FiledUnder): MemoryItem {
   const { sessionId, assistantMessageId, content, contradictedMemoryIds = [] } = input;
   const workspaceId = workspaceOf(input);
   const item = insertMemoryItem({
     workspaceId,
     type: 'preference',
     content,
-    source: `correction:${sessionId}`,
+    source: `correction:${input.sourceKey ?? sessionId}`,
     sourceMessageId: assistantMessageId,
   });
   const sourceId = shadowWrite(item);

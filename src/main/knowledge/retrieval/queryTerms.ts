@@ -65,7 +65,7 @@ function mostTelling(terms: Term[]): Term[] {
 }
 
 /** The same for "price", "prices" and "pricing", and for "deliver" and "deliveries". */
-function stemOf(word: string): string {
+export function stemOf(word: string): string {
   if (!/^[a-z]+$/.test(word)) return word;
   const singular = word.replace(/(?<=..)ies$/, 'y').replace(/(?<=..[^siu])s$/, '');
   const bare = singular

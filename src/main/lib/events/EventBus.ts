@@ -1,5 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
 import type { DomainEvent, DomainEventType } from './domainEvents.ts';
+import { usageScope } from './usageScope.ts';
 
 const log = createLogger('event-bus');
 
@@ -48,7 +49,8 @@ export class EventBus {
 function deliver(handlers: Set<Handler> | undefined, event: DomainEvent, failure: string): void {
   for (const handler of handlers ?? []) {
     try {
-      handler(event);
+      // What an event sets off is not the work of the run that caused it, and must not spend its room's budget.
+      usageScope.run({}, handler, event);
     } catch (err) {
       log.error({ err, type: event.type }, failure);
     }

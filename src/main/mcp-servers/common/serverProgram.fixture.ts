@@ -16,6 +16,7 @@ export interface ApiRequest {
 
 export interface ApiAnswer {
   status?: number;
+  headers?: Record<string, string>;
   /** A record goes out as JSON. */
   body?: object | string | Buffer;
   /** In place of an answer. */
@@ -37,6 +38,7 @@ export async function startApi(answer: (request: ApiRequest) => ApiAnswer | unde
     requests.push(request);
     const {
       status = 200,
+      headers,
       body = '',
       connection,
     } = answer(request) ?? {
@@ -46,7 +48,10 @@ export async function startApi(answer: (request: ApiRequest) => ApiAnswer | unde
     if (connection === 'drop') outgoing.destroy();
     if (connection) return;
     const isRaw = typeof body === 'string' || Buffer.isBuffer(body);
-    outgoing.writeHead(status, { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' });
+    outgoing.writeHead(status, {
+      'Content-Type': isRaw ? 'application/octet-stream' : 'application/json',
+      ...headers,
+    });
     outgoing.end(isRaw ? body : JSON.stringify(body));
   };
   const server = createServer((incoming, outgoing) => void respond(incoming, outgoing));

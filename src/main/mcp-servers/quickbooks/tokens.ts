@@ -64,7 +64,7 @@ function renewalRequest(refreshToken: string, env: NodeJS.ProcessEnv) {
   const { QUICKBOOKS_CLIENT_ID: id, QUICKBOOKS_CLIENT_SECRET: secret, TAVRIN_TOKEN_BROKER_URL: broker } = env;
   if (id && secret) {
     return {
-      url: env.QUICKBOOKS_TOKEN_URL ?? TOKEN_URL,
+      url: env.QUICKBOOKS_RENEWAL_URL ?? TOKEN_URL,
       headers: new Headers({ Accept: 'application/json', Authorization: `Basic ${btoa(`${id}:${secret}`)}` }),
       body: new URLSearchParams({ grant_type: 'refresh_token', refresh_token: refreshToken }),
     };

@@ -1,12 +1,18 @@
+import { roomBudgets, type SettleCall } from '#main/contracts/models.ts';
+import { createLogger } from '#main/log/index.ts';
 import { isManagedRouteAvailable } from '../callAccess.ts';
+import { computeCost } from '../catalog/computeCost.ts';
 import { classifyError } from '../errors/classifyError.ts';
 import { ModelCallError } from '../errors/ModelCallError.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
+import { resolveUsageAttribution } from '../usage/usageAttribution.ts';
 import { ImagesUnavailableError, ModelUnavailableError } from './ModelUnavailableError.ts';
 import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId } from './providers.ts';
 import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, LlmUsage } from './types.ts';
 import { vendorOf } from './vendors.ts';
 import { withWellFormedText } from './withWellFormedText.ts';
+
+const log = createLogger('model-gateway');
 
 /** How a provider's models can be reached now. */
 export type ProviderState = 'own_key' | 'account' | 'not_configured';
@@ -40,25 +46,63 @@ function checkImages({ model, images = [] }: LlmStreamRequest): void {
   }
 }
 
+/** Whatever asks a model in the course of a room's run, be it the agent, a judge or a tool, spends that room's budget. */
+function reserveInRoom(request: LlmStreamRequest): SettleCall | undefined {
+  const { usageType } = request;
+  const { roomId, runId } = resolveUsageAttribution({ ...(usageType && { usageType }) });
+  return roomId && runId ? roomBudgets.reserveForCall(runId, request) : undefined;
+}
+
+function settleInRoom(
+  settle: SettleCall,
+  model: string,
+  usage: LlmUsage | undefined,
+  wasRefused: boolean,
+): void {
+  const cost =
+    usage &&
+    computeCost(
+      model,
+      usage.inputTokens,
+      usage.outputTokens,
+      usage.cacheCreationInputTokens,
+      usage.cacheReadInputTokens,
+    );
+  try {
+    settle(cost ?? (wasRefused ? 0 : null));
+  } catch (err) {
+    log.warn({ err }, 'The cost of a call was not settled; its room goes on holding what was set aside');
+  }
+}
+
 async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk> {
   // Ends the request also when the caller simply stops reading.
   const abandoned = new AbortController();
   const signal = AbortSignal.any([abandoned.signal, ...(request.signal ? [request.signal] : [])]);
   let unreported: LlmUsage | undefined;
+  let reported: LlmUsage | undefined;
+  let settle: SettleCall | undefined;
+  let hasAnswered = false;
+  let wasRefused = false;
   const onUsageSoFar = (usage: LlmUsage) => void (unreported = usage);
   try {
     signal.throwIfAborted();
     const provider = routeOf(request.model);
     checkImages(request);
+    settle = reserveInRoom(request);
     for await (const chunk of provider.stream({ ...withWellFormedText(request), signal, onUsageSoFar })) {
-      if (chunk.type === 'usage') unreported = undefined;
+      hasAnswered = true;
+      if (chunk.type === 'usage') [reported, unreported] = [chunk, undefined];
       yield chunk;
     }
   } catch (error) {
     if (signal.aborted) throw abortErrorOf(signal);
+    // A vendor that is out of reach or turns the call away charges nothing.
+    wasRefused = !hasAnswered && !(error instanceof ModelCallError && error.midAnswer);
     throw error instanceof ModelCallError ? classifyError(error, 'model') : error;
   } finally {
     abandoned.abort();
+    if (settle) settleInRoom(settle, request.model, reported ?? unreported, wasRefused);
     if (unreported) request.onUnfinished?.(unreported);
   }
 }

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { roomUsageSource } from '#main/contracts/usageSources.ts';
 import { ORG_ARM_LIMITS, type OrgArmPayload } from '#shared/schemas/orgArmPayload.ts';
 import type { ArmSnapshotContext } from '../reports/buildArmCloudSnapshot.ts';
 import { runWorkerOnce, WorkerStopped } from '#main/lib/index.ts';
@@ -51,9 +52,11 @@ export async function buildArmSnapshotInWorker(
   if (!isAbsolute(request.databasePath)) {
     throw new Error('Reporting requires an explicit on-disk workspace database');
   }
+  // The worker knows no programs.
+  const rooms = roomUsageSource.listRooms(request.workspaceId);
   let answer: { ok?: unknown; code?: unknown; json?: unknown };
   try {
-    answer = (await runWorkerOnce(workerPath, request, { signal, timeoutMs })) as typeof answer;
+    answer = (await runWorkerOnce(workerPath, { ...request, rooms }, { signal, timeoutMs })) as typeof answer;
   } catch (error) {
     throw error instanceof WorkerStopped ? new Error(STOPPED[error.reason], { cause: error }) : error;
   }

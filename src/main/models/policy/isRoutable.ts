@@ -1,5 +1,7 @@
+import { credentialVault } from '#main/contracts/credentials.ts';
 import { isManagedRouteAvailable } from '../callAccess.ts';
 import { getProviderForModel } from '../gateway/llmGateway.ts';
+import { ownKeyProviders } from '../gateway/providers.ts';
 import { API_KEY_PROVIDERS, getApiKey } from '../keys/apiKeys.ts';
 
 export const hasOwnKey = (provider: string): boolean =>
@@ -10,3 +12,7 @@ export function isRoutable(model: string): boolean {
   const provider = getProviderForModel(model);
   return provider !== null && (hasOwnKey(provider) || isManagedRouteAvailable());
 }
+
+/** Whether no model can work until the owner signs in. */
+export const signInRequired = (): boolean =>
+  !credentialVault.isSignedIn() && !ownKeyProviders.some(({ name }) => hasOwnKey(name));

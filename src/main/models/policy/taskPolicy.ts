@@ -18,9 +18,12 @@ const policies = {
   compile_repair: { strategy: 'compile' },
   context_compression: fixed('claude-haiku-4-5'),
   context_light: tier('economy'),
+  expense_resolver: tier('balanced'),
   fallback_advisor: tier('balanced'),
   feed_rank: tier('economy'),
   finalization_critic: tier('balanced'),
+  // The owner signs what it writes.
+  inbox_draft: tier('balanced'),
   inbox_triage: fixed('claude-haiku-4-5'),
   judge: tier('balanced'),
   judgment_tool: fixed('claude-haiku-4-5'),
@@ -33,6 +36,7 @@ const policies = {
   program_proposal: tier('balanced'),
   // Amounts read wrong would end up in the books.
   receipt_photo: fixed('claude-sonnet-5'),
+  rfp_assessment: tier('balanced'),
   room_voice: tier('normal'),
   run_agent: { strategy: 'in_place' },
   run_agent_aux: tier('normal'),

@@ -1,6 +1,14 @@
 import { provide } from '#main/contracts/service.ts';
 import { roomUsageSource, type ReportedRoom } from '#main/contracts/usageSources.ts';
-import { feedItems, getDb, knowledgeGapSignals, llmUsage, workflowRuns } from '#main/db/index.ts';
+import {
+  feedItems,
+  getDb,
+  knowledgeGapSignals,
+  llmUsage,
+  programRoomRequests,
+  programRoomResponsibilities,
+  workflowRuns,
+} from '#main/db/index.ts';
 import type { RecordedQuestion } from './usageGroups.ts';
 
 type Run = typeof workflowRuns.$inferInsert;
@@ -47,8 +55,6 @@ export function provideRooms(
     questions?: RecordedQuestion[];
   } = {},
 ): void {
-  const picked = (all: Record<string, string>, ids: readonly string[]) =>
-    new Map(Object.entries(all).filter(([id]) => ids.includes(id)));
   provide(roomUsageSource, {
     listRooms: (workspaceId) =>
       workspaceId === 'w'
@@ -61,9 +67,34 @@ export function provideRooms(
             ...room,
           }))
         : [],
-    roomsOfRequestedRuns: (_workspaceId, ids) => picked(requested, ids),
-    roomsOfResponsibilities: (_workspaceId, ids) => picked(responsible, ids),
   });
+  for (const [runId, roomId] of Object.entries(requested)) {
+    const request = {
+      kind: 'conversation',
+      objective: 'Work',
+      requesterKind: 'local_user' as const,
+      acceptedAt: '',
+    };
+    getDb()
+      .insert(programRoomRequests)
+      .values({ ...request, id: runId, clientRequestId: runId, workspaceId: 'w', roomId, runId })
+      .run();
+  }
+  for (const [id, roomId] of Object.entries(responsible)) {
+    const plan = {
+      setupId: 's',
+      setupRevision: 1,
+      planJson: {},
+      planHash: '',
+      physicalPlanHash: '',
+      playbookId: id,
+    };
+    const job = { responsibilityKey: id, kind: 'operational' as const, title: id, accountableAgentId: 'ann' };
+    getDb()
+      .insert(programRoomResponsibilities)
+      .values({ ...plan, ...job, id, workspaceId: 'w', programId: 'p', roomId, createdAt: '', updatedAt: '' })
+      .run();
+  }
   for (const asked of questions) {
     getDb()
       .insert(knowledgeGapSignals)

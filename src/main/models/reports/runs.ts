@@ -1,8 +1,7 @@
 import { and, count, eq, gte, inArray, lt, sql } from 'drizzle-orm';
-import { roomUsageSource } from '#main/contracts/usageSources.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { artifacts, getDb, workflowRuns } from '#main/db/index.ts';
 import type { TimeSpan } from './armWindow.ts';
+import { roomsOfRequestedRuns, roomsOfResponsibilities } from './rooms.ts';
 
 /** SQLite takes only so many values in one statement. */
 const BATCH = 400;
@@ -68,11 +67,11 @@ export function resolveRunRooms(
 ): ReadonlyMap<string, string | null> {
   const rooms = new Map(runs.map(({ id, roomId, inputs }) => [id, roomId || textIn(inputs, 'roomId')]));
   const open = runs.filter(({ id }) => !rooms.get(id));
-  if (open.length === 0 || !isProvided(roomUsageSource)) return rooms;
+  if (open.length === 0) return rooms;
 
   const requested = inBatches(
     open.map(({ id }) => id),
-    (ids) => [...roomUsageSource.roomsOfRequestedRuns(workspaceId, ids)],
+    (ids) => [...roomsOfRequestedRuns(workspaceId, ids)],
   );
   for (const [runId, roomId] of requested) rooms.set(runId, roomId);
 
@@ -84,7 +83,7 @@ export function resolveRunRooms(
   );
   const responsible = new Map(
     inBatches([...new Set(responsibilities.values())], (ids) => [
-      ...roomUsageSource.roomsOfResponsibilities(workspaceId, ids),
+      ...roomsOfResponsibilities(workspaceId, ids),
     ]),
   );
   for (const [runId, id] of responsibilities) rooms.set(runId, responsible.get(id) ?? null);

@@ -96,13 +96,15 @@ export async function callLLMForTextAndUsage(
   model: string,
   systemPrompt: string,
   userMessage: string,
-  options: Omit<StructuredCallOptions, 'skipRepair'> = {},
+  options: Omit<StructuredCallOptions, 'skipRepair'> & { onText?: (piece: string) => void } = {},
 ): Promise<{ text: string; usage: LlmUsage; stopReason: LlmStopReason }> {
   const { text, usage, stopReason } = await ask({
+    onText: options.onText,
     model,
     systemPrompt,
     messages: [{ role: 'user', content: userMessage }],
     maxTokens: options.maxTokens,
+    usageType: options.usageType,
     signal: signalOf(options),
     onUnfinished: (soFar) => record(model, soFar, options),
   });
@@ -115,13 +117,18 @@ function signalOf({ signal, timeoutMs = DEFAULT_TIMEOUT_MS }: StructuredCallOpti
   return signal ? AbortSignal.any([signal, timeout]) : timeout;
 }
 
-async function ask(request: Parameters<typeof llmGateway.stream>[0]) {
+async function ask({
+  onText,
+  ...request
+}: Parameters<typeof llmGateway.stream>[0] & { onText?: (piece: string) => void }) {
   let text = '';
   let usage: LlmUsage = { inputTokens: 0, outputTokens: 0 };
   let stopReason: LlmStopReason = 'end_turn';
   for await (const chunk of llmGateway.stream(request)) {
-    if (chunk.type === 'token') text += chunk.content;
-    else if (chunk.type === 'usage') usage = chunk;
+    if (chunk.type === 'token') {
+      text += chunk.content;
+      onText?.(chunk.content);
+    } else if (chunk.type === 'usage') usage = chunk;
     else if (chunk.type === 'stop') stopReason = chunk.reason;
   }
   return { text, usage, stopReason };

@@ -1,15 +1,7 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
+import { usageScope, type UsageAttribution } from '#main/lib/index.ts';
 import { WORKSPACE_UPKEEP_USAGE_TYPES } from './upkeep.ts';
 
-/** Whom a model call serves. Null says explicitly that there is none. */
-export interface UsageAttribution {
-  runId?: string | null;
-  sessionId?: string | null;
-  agentId?: string | null;
-  roomId?: string | null;
-}
-
-const scopes = new AsyncLocalStorage<UsageAttribution>();
+export type { UsageAttribution };
 
 /**
  * Runs an operation whose usage is recorded for whom `ctx` names; what it leaves out stays as it is
@@ -17,8 +9,8 @@ const scopes = new AsyncLocalStorage<UsageAttribution>();
  * runs outside as well.
  */
 export function withUsageAttribution<Result>(ctx: UsageAttribution, operation: () => Result): Result {
-  const { runId, sessionId, agentId, roomId } = scopes.getStore() ?? {};
-  return scopes.run(
+  const { runId, sessionId, agentId, roomId } = usageScope.getStore() ?? {};
+  return usageScope.run(
     {
       runId: ctx.runId === undefined ? runId : ctx.runId,
       sessionId: ctx.sessionId === undefined ? sessionId : ctx.sessionId,
@@ -29,7 +21,7 @@ export function withUsageAttribution<Result>(ctx: UsageAttribution, operation: (
   );
 }
 
-export const currentUsageAttribution = (): UsageAttribution | undefined => scopes.getStore();
+export const currentUsageAttribution = (): UsageAttribution | undefined => usageScope.getStore();
 
 /** What a call names itself wins. A call for another run takes nothing from the run around it. */
 export function resolveUsageAttribution(

@@ -1,5 +1,5 @@
 /** "Do not send" promises no delivery. */
-const NOT_DENIED = String.raw`(?<!\b(?:not|never|don['’]t|without)\s)`;
+const NOT_DENIED = String.raw`(?<!\b(?:not|never|don['\u2019]t|without)\s)`;
 const OBJECT = '(?:it|them|this|that|the|an?|me|us|him|her|my|our|each|every|to)';
 
 /** "Email" and "post" are nouns as often as verbs, and count only with what a verb would take. */

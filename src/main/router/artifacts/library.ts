@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { createTextArtifact } from '#main/files/index.ts';
 import * as documents from '#main/documents/index.ts';
 import { DocxModeSchema } from '#shared/documents/index.ts';
 import { serviceProcedure as procedure } from '../serviceProcedure.ts';
@@ -30,6 +31,12 @@ export const libraryProcedures = {
   })),
 
   pickAndUpload: inWorkspace.mutation(({ input }) => documents.pickAndUpload(input.workspaceId)),
+  createTextArtifact: inWorkspace
+    .input(z.object({ name: z.string().trim().min(1), text: z.string() }))
+    .mutation(({ input }) => {
+      const { id, name } = createTextArtifact(input);
+      return { id, name };
+    }),
   uploadFile: inWorkspace
     .input(z.object({ name: z.string(), sourcePath: z.string() }))
     .mutation(({ input: { workspaceId, name, sourcePath } }) =>

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import * as documents from '#main/documents/index.ts';
+import { listCrewDirectory } from '#main/rooms/index.ts';
 import { ArtifactUpdateSchema, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DocumentLifecycleSchema } from '#shared/schemas/artifact.ts';
 import { serviceProcedure as procedure } from '../serviceProcedure.ts';
@@ -10,7 +11,12 @@ const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 /** Reading and writing what one document says. */
 export const recordProcedures = {
   getById: ofDocument.query(({ input }) => documents.getArtifactForEditor(input.id)),
-  list: inWorkspace.query(({ input }) => documents.listArtifacts(input.workspaceId)),
+  list: inWorkspace.query(({ input }) =>
+    documents.listArtifacts(
+      input.workspaceId,
+      listCrewDirectory(input.workspaceId).flatMap(({ crew }) => crew),
+    ),
+  ),
   onUpdated: procedure.subscription(({ signal }) => documents.followArtifactUpdates(signal)),
 
   create: procedure.input(NewArtifactSchema).mutation(({ input }) => documents.createArtifact(input)),

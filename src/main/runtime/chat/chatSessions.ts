@@ -10,7 +10,6 @@ import {
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { eventBus, getProgramFlag } from '#main/lib/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
@@ -40,9 +39,6 @@ export class ChatRequestError extends Error {
 const titleBegins = (prefix: string): SQL =>
   sql`substr(${chatSessions.title}, 1, ${prefix.length}) = ${prefix}`;
 
-const roomSessionIds = (workspaceId: string): ReadonlySet<string> =>
-  isProvided(roomChats) ? roomChats.roomSessionIds(workspaceId) : new Set();
-
 /** The owner's own chats, the last one used first. */
 export function listChatSessions(workspaceId: string): ListedChatSession[] {
   const oneTeammate = getProgramFlag(workspaceId, 'programs.oneTeammate');
@@ -70,15 +66,13 @@ export function listChatSessions(workspaceId: string): ListedChatSession[] {
     .orderBy(desc(chatSessions.updatedAt), desc(chatSessions.id))
     .all();
 
-  const inRooms = roomSessionIds(workspaceId);
+  const inRooms = roomChats.roomSessionIds(workspaceId);
   const isDirect = ({ title }: ChatSession) => title.startsWith(DIRECT_SESSION_TITLE_PREFIX);
   const listed = rows
     .map(({ session, authoringSessionId }) => ({ ...session, authoringSessionId }))
     .filter(({ id }) => !inRooms.has(id));
   if (!listed.some(isDirect)) return listed;
-  const homeTitle = isProvided(roomChats)
-    ? roomChats.directSessionHomeTitles(workspaceId)
-    : ({ title }: ChatSession) => title.slice(DIRECT_SESSION_TITLE_PREFIX.length);
+  const homeTitle = roomChats.directSessionHomeTitles(workspaceId);
   return listed.map((session) => (isDirect(session) ? { ...session, title: homeTitle(session) } : session));
 }
 
@@ -172,7 +166,7 @@ export function updateChatSession(
 /** Ends the chat's turn and deletes it with its messages. Runs that were started from it go on by themselves. */
 export async function deleteChatSession(id: string): Promise<void> {
   const session = findChatSession(id);
-  if (session && roomSessionIds(session.workspaceId).has(id)) {
+  if (session && roomChats.roomSessionIds(session.workspaceId).has(id)) {
     throw new ChatRequestError(
       'Archive the program to hide this room. Its saved conversation must be retained.',
     );

@@ -391,9 +391,15 @@ test.each<[string, Partial<AgentTask>]>([
 test('tasks that bring their own prompt see nothing of the workspace', async () => {
   addFile('always', 'Private', { activationMode: 'always' });
   upsertSetting('default', 'user_name', 'Olivia');
-  onTestFinished(provide(privateEmails, { buildEmailPrompt: ({ taskId }) => `Draft for ${taskId}` }));
+  onTestFinished(
+    provide(privateEmails, {
+      buildEmailPrompt: ({ taskId }) => `Draft for ${taskId}`,
+      restrictEmailTask: (task) => task,
+    }),
+  );
   const profileVersion = '1';
-  const emailScope = { workspaceId: 'w', agentId: 'ann', taskId: 't' };
+  const pilot = { pilotId: 'p', conversationId: 'c', connectionId: 'g', principalId: 'r' };
+  const emailScope = { ...pilot, workspaceId: 'w', agentId: 'ann', taskId: 't' };
   const prompts = [
     build({ proposalStage: { role: 'r', profileVersion, systemPrompt: 'Stage' } }),
     build({ channelContext: { profileVersion, systemPrompt: 'Channel', knowledge: 'Facts' } }),

@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
+import { roomPrograms } from '#main/contracts/roomTurns.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
@@ -23,7 +24,7 @@ import { skillsLayer } from './layers/skills.ts';
 import { surroundingsLayer } from './layers/surroundings.ts';
 import { todosLayer } from './layers/todos.ts';
 import { workspaceContextLayer } from './layers/workspaceContext.ts';
-import { CHARS_PER_TOKEN, TOTAL_CONTEXT_CHARS } from './limits.ts';
+import { CHARS_PER_TOKEN, LAYER_CAPS, TOTAL_CONTEXT_CHARS } from './limits.ts';
 import { gatherMaterial } from './material/gatherMaterial.ts';
 import { promptRequest } from './material/PromptRequest.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
@@ -60,6 +61,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         usesTools && canBrowse && savedSignInGuidance(task.workspaceId),
       ]);
       const changing = join([
+        roomLayer(draft),
         editedFileLayer(draft),
         relevanceHintsLayer(draft),
         workspaceContextLayer(draft),
@@ -87,6 +89,13 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
       };
     },
   };
+}
+
+function roomLayer({ request, budget }: PromptDraft): string {
+  const { workspaceId, roomScope } = request.task;
+  return roomScope
+    ? budget.fit(roomPrograms.roomBriefing(workspaceId, roomScope.programId), LAYER_CAPS.room)
+    : '';
 }
 
 const join = (parts: readonly (string | false | undefined)[]): string => parts.filter(Boolean).join('\n\n');

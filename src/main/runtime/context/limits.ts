@@ -10,6 +10,7 @@ export const LAYER_CAPS = {
   skills: 32_000,
   tasks: 16_000,
   memory: 12_000,
+  room: 40_000,
 } as const;
 
 /** One guideline, one skill, one memory. */

@@ -1,5 +1,4 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { ContextRef } from '#main/tools/index.ts';
 import { roomMaterials } from '#main/contracts/roomTurns.ts';
 
@@ -14,7 +13,7 @@ function merge(kept: readonly ContextRef[], refs: readonly ContextRef[]): Contex
 /** The references of a task; a step of a program's playbook starts with those that the program keeps. */
 export function mergeProgramMaterialRefs(task: AgentTask): ContextRef[] {
   const { type, workspaceId, playbookId, contextRefs = [] } = task;
-  if (type !== 'playbook-step' || !playbookId || !isProvided(roomMaterials)) return contextRefs;
+  if (type !== 'playbook-step' || !playbookId) return contextRefs;
   return merge(roomMaterials.materialRefsForPlaybook(workspaceId, playbookId), contextRefs);
 }
 
@@ -25,7 +24,6 @@ export function mergeDirectMaterialRefs(
   agentId: string,
   refs: ContextRef[],
 ): ContextRef[] {
-  if (!isProvided(roomMaterials)) return refs;
   return merge(roomMaterials.directSessionMaterialRefs(workspaceId, sessionId, agentId), refs);
 }
 
@@ -35,6 +33,6 @@ export function mergeRoomMaterialRefs(
   programId: string | undefined,
   refs: ContextRef[],
 ): ContextRef[] {
-  if (!programId || !isProvided(roomMaterials)) return refs;
+  if (!programId) return refs;
   return merge(roomMaterials.materialContextRefs(workspaceId, programId), refs);
 }

@@ -35,11 +35,14 @@ test('an agent shows its face in rooms that it belongs to', () => {
   const persona = { name: 'Scout', role: 'Finds bids' };
   onTestFinished(
     provide(roomPrograms, {
+      isPlaybookOnHold: () => false,
       localProgramDefinition: (_, id) => (id === 'p' ? program : undefined),
       programForRoomSession: (_, session) => {
         if (session === 'broken') throw new Error('broken');
         return session === 'room' ? program : undefined;
       },
+      programIdForPlaybook: () => null,
+      roomBriefing: () => '',
       programRoomIncludesAgent: (_w, _p, agentId) => agentId === 'ann',
       personaForAgent: () => persona,
     }),

@@ -1,5 +1,4 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { roomPrograms, type Persona, type ProgramFaces } from '#main/contracts/roomTurns.ts';
@@ -16,14 +15,14 @@ export function roomFaceForTask(
   { workspaceId, roomScope, sessionId }: AgentTask,
   agent: { id: string; name: string } | null,
 ): RoomFace | null {
-  if (!agent || !isProvided(roomPrograms)) return null;
+  if (!agent) return null;
   try {
     if (!getProgramFlag(workspaceId, 'programs.oneTeammate')) return null;
     const program = roomScope
       ? roomPrograms.localProgramDefinition(workspaceId, roomScope.programId)
       : sessionId && roomPrograms.programForRoomSession(workspaceId, sessionId);
     if (!program || !roomPrograms.programRoomIncludesAgent(workspaceId, program.id, agent.id)) return null;
-    const persona = roomPrograms.personaForAgent(agent, program);
+    const persona = roomPrograms.personaForAgent(agent, program, workspaceId);
     return persona ? { program, persona } : null;
   } catch (err) {
     log.debug({ err, workspaceId }, 'No room face was found (non-fatal)');

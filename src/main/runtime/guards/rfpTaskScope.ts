@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, rfpScans, rfpScanTasks } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { KEYLESS_RFP_SOURCES } from '#shared/rfpSources.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
 const ORCHESTRATION = 'parallel-discovery-reducer-v1';
@@ -25,6 +26,7 @@ const REDUCER_ONLY_TOOLS: ReadonlySet<string> = new Set([
   'publish_room_artifact',
   'publish_room_result',
   'render_opportunities_digest',
+  'rfp_verify',
 ]);
 
 const WEB_TOOLS: ReadonlySet<string> = new Set(['web_search', 'fetch_web']);
@@ -32,7 +34,7 @@ export const API_SEARCH = 'search_rfps';
 
 export const RfpTaskCapabilitySchema = z.object({
   role: z.enum(roles),
-  sourceIds: z.array(z.string()).length(1),
+  sourceIds: z.array(z.string()).min(1),
 });
 export type RfpTaskCapability = z.infer<typeof RfpTaskCapabilitySchema>;
 
@@ -64,7 +66,9 @@ export function rfpTaskCapability(
     ? roles.find((known) => known === sourceRole)
     : roles.find((known) => expectedSources.includes(ROLE_SOURCE[known]));
   if (!role) throw new Error('Versioned RFP collector has no valid saved source role');
-  return { role, sourceIds: [ROLE_SOURCE[role]] };
+  // Without a key for its own source, the federal collector is given those that need none.
+  const keyless = role === 'federal' ? KEYLESS_RFP_SOURCES.filter((id) => expectedSources.includes(id)) : [];
+  return { role, sourceIds: keyless.length > 0 ? keyless : [ROLE_SOURCE[role]] };
 }
 
 export interface RfpToolCall {

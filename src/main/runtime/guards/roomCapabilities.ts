@@ -1,6 +1,5 @@
 import { parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { roomToolFilter } from './roomToolsGuard.ts';
@@ -52,14 +51,12 @@ function describeTools(tools: readonly string[]): string {
 /** Tells a room's agent what it and the room's workflows can use now, whatever was said earlier. */
 export function renderRoomCapabilities(input: RoomCapabilitiesInput): string {
   const { workspaceId, programId, currentResponsibilityId, turnTools } = input;
-  const workflows = isProvided(roomWorkflows) ? roomWorkflows.listRoomWorkflows(workspaceId, programId) : [];
+  const workflows = roomWorkflows.listRoomWorkflows(workspaceId, programId);
   const current = workflows.find(({ responsibilityId }) => responsibilityId === currentResponsibilityId);
   const proposals = new Map(
-    isProvided(roomWorkflows)
-      ? roomWorkflows
-          .listWebAccessProposals(workspaceId, programId)
-          .map(({ responsibilityId, status }) => [responsibilityId, status])
-      : [],
+    roomWorkflows
+      .listWebAccessProposals(workspaceId, programId)
+      .map(({ responsibilityId, status }) => [responsibilityId, status]),
   );
 
   const workflowLine = ({ responsibilityId, kind, title, status, tools }: RoomWorkflow): string => {
@@ -94,10 +91,7 @@ export const roomCapabilitiesNotice: TurnHooks = {
     const block = renderRoomCapabilities({
       workspaceId,
       programId: roomScope.programId,
-      currentResponsibilityId:
-        runId && isProvided(roomWorkflows)
-          ? roomWorkflows.responsibilityOfRun(workspaceId, runId)
-          : undefined,
+      currentResponsibilityId: runId ? roomWorkflows.responsibilityOfRun(workspaceId, runId) : undefined,
       turnTools: turn.tools.map(({ name }) => name).filter(isAllowed),
     });
     turn.systemPrompt += `\n\n${block}`;

@@ -19,10 +19,4 @@ export { regenerateNames } from './playbooks/regenerateNames.ts';
 export { previewCredentialIssues } from './previewCredentialIssues.ts';
 export { draftSkill } from './skills/draftSkill.ts';
 export { createSkillRow, deleteSkill, listSkills, updateSkill } from './skills/skills.ts';
-export {
-  deleteAgent,
-  duplicateAgent,
-  exportAgent,
-  getDirectAgentSession,
-  setAgentSkills,
-} from './agents/agentActions.ts';
+export { deleteAgent, duplicateAgent, exportAgent, setAgentSkills } from './agents/agentActions.ts';

@@ -3,8 +3,8 @@ import { getDb, workflowRuns } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
 /**
- * What the owner has said to a run before its step starts. A run that does not belong to a room marks it as
- * applied; a room keeps its own account of it.
+ * What the owner has said to a run before its step starts. That applies it, except on a card: there it is only
+ * recorded, and read again at every start, until the card shows the run's work.
  */
 export function queuedFollowups(runId: string): string[] {
   const run = getDb()
@@ -14,11 +14,13 @@ export function queuedFollowups(runId: string): string[] {
     .get();
   const inputs = run?.inputs ?? {};
   const followups: unknown[] = Array.isArray(inputs.roomPendingFollowups) ? inputs.roomPendingFollowups : [];
-  const isQueued = (item: unknown) => isRecord(item) && item.state === 'queued';
+  const isQueued = (item: unknown) =>
+    isRecord(item) && (item.state === 'queued' || item.state === 'recorded');
   const queued = followups.filter(isQueued).filter(isRecord);
-  if (!inputs.roomTarget && queued.length > 0) {
+  if (queued.length > 0) {
+    const state = inputs.roomTarget ? 'recorded' : 'applied';
     const roomPendingFollowups = followups.map((item) =>
-      isQueued(item) && isRecord(item) ? { ...item, state: 'applied' } : item,
+      isQueued(item) && isRecord(item) ? { ...item, state } : item,
     );
     getDb()
       .update(workflowRuns)

@@ -1,5 +1,4 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { programWork } from '#main/contracts/roomTurns.ts';
@@ -10,7 +9,6 @@ export function pendingProgramWorkSessionId(
   task: AgentTask,
   trace: readonly AgentEvent[],
 ): string | undefined {
-  if (!isProvided(programWork)) return undefined;
   for (const event of trace.toReversed()) {
     if (event.type !== 'tool_result' || event.tool !== 'begin_program_work_session') continue;
     const id = isRecord(event.output) && event.outcome === 'ok' ? event.output.workSessionId : undefined;

@@ -15,6 +15,7 @@ import { repairUntraceableUrls } from '../judges/links/repairUntraceableUrls.ts'
 import { historyCompression } from '../trackers/compression/historyCompression.ts';
 import { repeatedFailures, repeatedSearches } from '../trackers/repeats/repeatedCalls.ts';
 import { connectionEvidence, fetchedRecords } from '../trackers/staging/keepFetchedResults.ts';
+import { rfpRecorder } from '../trackers/staging/rfpRecorder.ts';
 import type { TurnHooks, TurnServices } from './hooks.ts';
 
 /** The guards, trackers and judges of a turn, in the order in which they speak. */
@@ -32,6 +33,8 @@ export const turnHooks: readonly TurnHooks[] = [
   iterationJudge,
   repeatedFailures,
   repeatedSearches,
+  // Plans the call, so whatever refuses one stands above it.
+  rfpRecorder,
   fetchedRecords,
   connectionEvidence,
   browserRelease,

@@ -12,7 +12,12 @@ import { joinMessages } from './prepareModelCall.ts';
 import { prepareTurn } from './prepareTurn.ts';
 import { learnFromRepairs } from './repairToolFailure.ts';
 import { runHooks } from './runHooks.ts';
-import { maybeUpdateSessionTitle, recordAuthoringDraftOutcome, saveAssistantMessage } from './saveAnswer.ts';
+import {
+  maybeUpdateSessionTitle,
+  recordAuthoringDraftOutcome,
+  saveAssistantMessage,
+  saveStoppedRoomReply,
+} from './saveAnswer.ts';
 
 export interface TurnResult {
   end: TurnEnd;
@@ -55,6 +60,7 @@ export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions)
     // The run that a failed step belongs to reports the failure itself.
     const isAnswer = turn.task.type === 'chat' || ended.end === 'completed';
     if (isAnswer && !startsAgain) saveAssistantMessage(turn, content, ending);
+    else if (ended.end === 'aborted') saveStoppedRoomReply(turn, lastWords);
     maybeUpdateSessionTitle(turn.task);
     if (!startsAgain) recordAuthoringDraftOutcome(turn);
     onEnding();

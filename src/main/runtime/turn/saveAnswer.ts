@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
@@ -59,6 +58,15 @@ export function saveAssistantMessage(turn: Turn, content: string, ending?: Answe
   }
 }
 
+/** What the owner has read of a room's reply stays when it is stopped, unless its request has gone with it. */
+export function saveStoppedRoomReply(turn: Turn, words: string): void {
+  try {
+    if (words && roomSourceOf(turn.task)) saveAssistantMessage(turn, words);
+  } catch (err) {
+    log.warn({ err, runId: turn.task.runId }, 'The last words of a stopped reply were not saved');
+  }
+}
+
 /** The request that a message in a room's chat answers. */
 function roomSourceOf({
   type,
@@ -71,9 +79,7 @@ function roomSourceOf({
 }: AgentTask) {
   const requestId = roomScope?.requestId;
   if (type !== 'playbook-step' || !runId || !requestId || roomScope.sessionId !== sessionId) return null;
-  const request = isProvided(roomChats)
-    ? roomChats.findRequest(workspaceId, roomScope.roomId, requestId)
-    : null;
+  const request = roomChats.findRequest(workspaceId, roomScope.roomId, requestId);
   return (
     request && {
       requestId,

@@ -10,6 +10,3 @@ export {
   updateProject,
   type Project,
 } from './projects.ts';
-export { inventoryProgramRoom, type RoomInventory } from './rooms/inventoryProgramRoom.ts';
-export { purgeProgramRoom } from './rooms/purgeProgramRoom.ts';
-export { uninstallProgramPacks } from './rooms/uninstallProgramPacks.ts';

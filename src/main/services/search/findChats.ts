@@ -1,4 +1,3 @@
-import { isProvided } from '#main/contracts/service.ts';
 import { getSqlite } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { roomChats } from '#main/contracts/roomTurns.ts';
@@ -48,13 +47,11 @@ export function findChats(workspaceId: string, typed: string, limit: number): Fo
       limit,
       pattern: `%${escapeLike(typed.trim())}%`,
       oneTeammate: oneTeammate ? 1 : 0,
-      roomChats: JSON.stringify(isProvided(roomChats) ? [...roomChats.roomSessionIds(workspaceId)] : []),
+      roomChats: JSON.stringify([...roomChats.roomSessionIds(workspaceId)]),
     });
   const isDirect = ({ name }: ChatRow) => name.startsWith(DIRECT_SESSION_TITLE_PREFIX);
   if (!rows.some(isDirect)) return rows;
-  const homeTitle = isProvided(roomChats)
-    ? roomChats.directSessionHomeTitles(workspaceId)
-    : ({ title }: { title: string }) => title.slice(DIRECT_SESSION_TITLE_PREFIX.length);
+  const homeTitle = roomChats.directSessionHomeTitles(workspaceId);
   return rows.map((row) =>
     isDirect(row) ? { ...row, name: homeTitle({ title: row.name, agentId: row.agentId }) } : row,
   );

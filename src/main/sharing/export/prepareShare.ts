@@ -6,7 +6,7 @@ import { blockingMessage, type SecretHit } from '#shared/secretHit.ts';
 import { describePackage } from '../describePackage.ts';
 import { buildPackage } from '../format/buildPackage.ts';
 import type { PluginMeta } from '../format/items.ts';
-import { slugify } from '../references.ts';
+import { slugify } from '#shared/slugify.ts';
 import { scanPackage } from '../secrets/scanPackage.ts';
 import type { AssembledPayload, LeftOut } from './assemblePayload.ts';
 import type { Seed } from './closure.ts';

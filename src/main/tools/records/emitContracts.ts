@@ -92,16 +92,39 @@ export async function enforceEmitContracts({
       continue;
     }
     try {
-      const result = await finalizeSelection(staticInputs, { ...task, workspaceId });
-      if ('error' in result) results.push(failure(result.error));
-      else {
-        const { finalized, promoted, emitted = 0, skipped = 0 } = result;
-        results.push({ stepId, collection, executed: true, finalized, emitted, promoted, skipped });
-      }
+      results.push({
+        stepId,
+        collection,
+        ...(await finalizeAllPages(staticInputs, { ...task, workspaceId })),
+      });
     } catch (err) {
       log.warn({ err, stepId, collection }, 'emit-contract enforcement failed (non-fatal)');
       results.push(failure(err instanceof Error ? err.message : String(err)));
     }
   }
   return results;
+}
+
+/** Only the candidates of a scan come in more than one page. */
+async function finalizeAllPages(
+  inputs: Record<string, unknown>,
+  task: AgentTask,
+): Promise<Omit<EnforcementResult, 'stepId' | 'collection'>> {
+  const counts = { finalized: 0, emitted: 0, promoted: 0, skipped: 0 };
+  let isIncomplete = false;
+  let after: string | undefined;
+  do {
+    const page = await finalizeSelection({ ...inputs, after }, task, { managedRfpPublicationOnly: true });
+    if ('error' in page) return { executed: false, error: page.error };
+    if (after && page.nextCursor === after) throw new Error('RFP finalization cursor did not advance');
+    for (const name of ['finalized', 'emitted', 'promoted', 'skipped'] as const)
+      counts[name] += page[name] ?? 0;
+    isIncomplete ||= page.pageIncomplete === true;
+    after = page.nextCursor ?? undefined;
+  } while (after);
+  return {
+    executed: true,
+    ...(isIncomplete && { error: 'RFP candidate processing remains incomplete' }),
+    ...counts,
+  };
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb } from '#main/db/index.ts';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
 import { isKnownPackRecordType, validatePackRecordPayload } from '#shared/packs/index.ts';
@@ -10,11 +11,18 @@ import { reservedStreamError } from './seenItems.ts';
 
 type Task = ToolExecutionContext['task'];
 
+interface ManagedPass {
+  signal?: AbortSignal | undefined;
+  /** Publishes what has been assessed, and assesses nothing. */
+  managedRfpPublicationOnly?: boolean;
+}
+
 const EmitAsSchema = z.object({ packId: requiredText, recordType: requiredText, titleField: optionalText });
 
 const InputSchema = z.object({
   collection: requiredText,
   ids: z.array(z.string()).nullish(),
+  after: optionalText,
   minScore: z
     .union([z.number(), requiredText.pipe(z.coerce.number<string>())], { error: 'must be a number' })
     .nullish(),
@@ -30,6 +38,10 @@ const ResultSchema = z.object({
   emitted: countSchema.optional(),
   skipped: countSchema.optional(),
   collection: z.string(),
+  // Only for the candidates of a scan.
+  nextCursor: z.string().nullish(),
+  pageIncomplete: z.boolean().optional(),
+  incomplete: z.boolean().optional(),
 });
 
 export type FinalizeResult = z.infer<typeof ResultSchema>;
@@ -56,6 +68,10 @@ Idempotent: finalizing and emitting again changes nothing.`,
       minScore: { type: 'number', description: 'Select every record whose score is at least this' },
       scoreField: { type: 'string', description: 'The field that holds the score (default "score")' },
       where: whereProperty,
+      after: {
+        type: 'string',
+        description: 'In an RFP scan: the `nextCursor` of the call before, until it is null',
+      },
       promoteToSeenStream: { type: 'string', description: 'The seen stream, such as "rfp:federal"' },
       emitAs: {
         type: 'object',
@@ -77,12 +93,13 @@ Idempotent: finalizing and emitting again changes nothing.`,
   reliability: 'idempotent_write',
   parallelSafe: false,
   userOnlyInputs: [],
-  execute: (input, { task }) => finalizeSelection(input, task),
+  execute: (input, { task, signal }) => finalizeSelection(input, task, { signal }),
 };
 
 export async function finalizeSelection(
   input: ToolInput,
   task: Task,
+  pass: ManagedPass = {},
 ): Promise<FinalizeResult | { error: string }> {
   const { data, error } = parseInput(InputSchema, input);
   if (!data) return { error };
@@ -91,6 +108,8 @@ export async function finalizeSelection(
   const stream = data.promoteToSeenStream ?? undefined;
   const refusal = (stream && reservedStreamError(stream)) || (emitAs && recordTypeError(emitAs.recordType));
   if (refusal) return { error: refusal };
+  if (collection === RFP_COLLECTION && rfpCandidates.isAssessed(task))
+    return finalizeCandidates(data, task, pass);
 
   return withFilter(input.where, (where) => {
     const hasPredicate = where !== undefined || minScore !== undefined;
@@ -108,6 +127,30 @@ export async function finalizeSelection(
     );
     return { ...counts, ...(emitAs && publish(rows, emitAs, stream, task)), collection };
   });
+}
+
+/** One page of a scan's candidates. Their assessment selects them, whatever ids or predicate were given. */
+async function finalizeCandidates(
+  { collection, after, emitAs, promoteToSeenStream }: z.infer<typeof InputSchema>,
+  task: Task,
+  { signal, managedRfpPublicationOnly: publicationOnly }: ManagedPass,
+): Promise<FinalizeResult> {
+  const context = { workspaceId: task.workspaceId, task, signal };
+  const page = await rfpCandidates.assessPage(context, { after: after ?? undefined, publicationOnly });
+  const keys = page.records.filter(({ status }) => status === 'qualified').map(({ key }) => key);
+  for (const key of keys) runStaging.stageRecord(task, collection, key, { canonicalKey: key });
+  const stream = promoteToSeenStream ?? undefined;
+  const { rows, ...counts } = runStaging.finalizeRecords(task, collection, keys, emitAs ? undefined : stream);
+  // The card carries the confirmed deadline, which may be later than the listed one.
+  const confirmed = rows.map((row) => ({ ...row, fields: { ...row.fields, responseDeadline: null } }));
+  return {
+    ...counts,
+    ...(emitAs && publish(confirmed, emitAs, stream, task)),
+    collection,
+    nextCursor: page.nextCursor,
+    pageIncomplete: page.incomplete,
+    incomplete: page.incomplete || page.nextCursor !== null,
+  };
 }
 
 function recordTypeError(recordType: string): string | undefined {

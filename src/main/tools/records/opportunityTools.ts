@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb } from '#main/db/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { isConfirmedPastDeadline } from '#shared/packs/index.ts';
 import { opportunityKey, rfpRecordToStagedFields } from '#shared/rfp/index.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
@@ -9,7 +11,7 @@ import { describeEmptyDigest, renderOpportunitiesDigest } from './opportunitiesD
 import { countSchema, INCOGNITO_ERROR } from './recordInputs.ts';
 import { runStaging } from './runStaging.ts';
 
-const DEFAULT_COLLECTION = 'opportunities';
+const DEFAULT_COLLECTION = RFP_COLLECTION;
 
 const collectionProperty = {
   type: 'string',
@@ -48,6 +50,15 @@ Afterwards add your own judgment (score, rationale) to each with stage_record, u
     if (!Array.isArray(items)) return { error: 'items must be an array' };
     if (task.incognito) return { error: INCOGNITO_ERROR };
     const collection = trimmedText(input.collection) || DEFAULT_COLLECTION;
+    const keys = (collection === RFP_COLLECTION ? items : []).flatMap((item) => {
+      const fields = isRecord(item) ? item : {};
+      const key = trimmedText(fields.canonicalKey) || trimmedText(fields.externalId);
+      return rfpCandidates.resolve(task, key, fields)?.key ?? [];
+    });
+    // The store fills in what the scan knows of its candidates.
+    for (const key of keys) runStaging.stageRecord(task, collection, key, { canonicalKey: key });
+    if (keys.length > 0) return { collection, staged: keys.length, skipped: 0, keys };
+
     const now = Date.now();
     const named = items.flatMap((item) => rfpRecordToStagedFields(item) ?? []);
     const open = named.filter(({ responseDeadline }) => !isConfirmedPastDeadline(responseDeadline, now));

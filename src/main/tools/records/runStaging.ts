@@ -1,4 +1,5 @@
 import { and, asc, count, desc, eq, inArray, lt, max, or, sql, type SQL } from 'drizzle-orm';
+import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb, perConnection, stagedRecords as records, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -129,7 +130,8 @@ function project(fields: RecordFields, select: readonly string[] = []): RecordFi
 export class RunStagingImpl {
   /**
    * Writes the record under its key: the fields replace those that were there, unless `merge` lays them over.
-   * A finalized record stays so. Null without a scope, and for an incognito chat, which leaves nothing on disk.
+   * A finalized record stays so, unless it shows a scan's candidate and that has changed.
+   * Null without a scope, and for an incognito chat, which leaves nothing on disk.
    */
   stageRecord(
     task: EvidenceTask,
@@ -142,19 +144,14 @@ export class RunStagingImpl {
     if (!scope || task.incognito) return null;
     const { byKey, upsert } = statements();
     const { scopeId, scopeKind } = scope;
-    const row = {
-      id: generateId(),
-      workspaceId: task.workspaceId,
-      scopeId,
-      scopeKind,
-      collection,
-      keyHash: keyHash(key),
-      key,
-      fields,
-      now: timestamp(),
-    };
-    if (merge) row.fields = { ...byKey.get(row)?.fields, ...fields };
+    const place = { workspaceId: task.workspaceId, scopeId, scopeKind, collection };
+    const storedUnder = (name: string) => byKey.get({ ...place, keyHash: keyHash(name) })?.fields;
+    const candidate =
+      collection === RFP_COLLECTION ? rfpCandidates.project(task, key, fields, storedUnder) : undefined;
+    const record = candidate ?? { key, fields: merge ? { ...storedUnder(key), ...fields } : fields };
+    const row = { ...place, ...record, id: generateId(), keyHash: keyHash(record.key), now: timestamp() };
     const { id } = upsert.get(row);
+    if (candidate?.isStale) getDb().update(records).set({ status: 'staged' }).where(eq(records.id, id)).run();
     return { id, isNew: id === row.id };
   }
 
@@ -227,8 +224,12 @@ export class RunStagingImpl {
     if (!scope) return { finalized: 0, promoted: 0, rows: [] };
     const { byId, byKey, finalize } = statements();
     const place = { workspaceId: task.workspaceId, scopeId: scope.scopeId, collection };
+    const withKey = (key: string | undefined) =>
+      key === undefined ? undefined : byKey.get({ ...place, keyHash: keyHash(key) });
+    const ofCandidate = (name: string) =>
+      collection === RFP_COLLECTION ? withKey(rfpCandidates.resolve(task, name)?.key) : undefined;
     const found = ids.flatMap(
-      (name) => byId.get({ ...place, id: name }) ?? byKey.get({ ...place, keyHash: keyHash(name) }) ?? [],
+      (name) => byId.get({ ...place, id: name }) ?? withKey(name) ?? ofCandidate(name) ?? [],
     );
     const named = [...new Map(found.map((row) => [row.id, row])).values()];
     const fresh = named.filter(({ status }) => status !== 'finalized');

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
+import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -101,6 +102,16 @@ export const filterUnseen: ToolDefinition = {
     if (!Array.isArray(items)) return { error: 'items must be an array' };
     const error = reservedStreamError(stream);
     if (error) return { error };
+
+    // A scan assesses each of its candidates anew, so the stream is not asked.
+    const candidates = items.flatMap(
+      (item) => rfpCandidates.resolve(task, keyOf(item, keyField), isRecord(item) ? item : {}) ?? [],
+    );
+    if (candidates.length > 0) {
+      const unseen = [...new Map(candidates.map(({ key, fields }) => [key, fields])).values()];
+      writeRunMetric(task.runId, unseen.length);
+      return { unseen, seenCount: 0, totalCount: items.length };
+    }
 
     // An item without a key passes: a wrong `keyField` must not make all that is new look seen.
     const keys = items.map((item) => keyOf(item, keyField)).filter(Boolean);

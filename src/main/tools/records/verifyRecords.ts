@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { discardBody, extractFromResponse, fetchWithTimeout, mediaType, readText } from '#main/web/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isConfirmedPastDeadline, parseRecordDate } from '#shared/packs/index.ts';
@@ -34,6 +35,14 @@ const VerifyRecordsOutputSchema = z.object({
   nextOffset: countSchema.nullable(),
   verifiedCount: z.number(),
   records: z.array(LineSchema),
+});
+
+const AssessmentPageSchema = z.object({
+  records: z.array(z.object({ key: z.string(), status: z.string(), score: z.number().nullable() })),
+  assessed: countSchema,
+  nextCursor: z.string().nullable(),
+  incomplete: z.boolean(),
+  note: z.string().optional(),
 });
 
 const RangeSchema = z.object({
@@ -72,10 +81,14 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
         description: `Records to check in this call: default ${DEFAULT_MAX_CHECK}, at most ${HARD_MAX_CHECK}. Verify the rest in a further call rather than dropping them.`,
       },
       offset: { type: 'integer', minimum: 0, description: 'The `nextOffset` of the call before (default 0)' },
+      after: {
+        type: 'string',
+        description: 'In an RFP scan: the `nextCursor` of the call before, until it is null',
+      },
     },
     required: ['collection'],
   },
-  outputSchema: VerifyRecordsOutputSchema,
+  outputSchema: z.union([VerifyRecordsOutputSchema, AssessmentPageSchema]),
   mockResponse: {
     collection: 'opportunities',
     checked: 1,
@@ -109,6 +122,10 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
   async execute(input, context) {
     const collection = trimmedText(input.collection);
     if (!collection) return { error: 'collection is required' };
+    if (collection === RFP_COLLECTION && rfpCandidates.isAssessed(context.task)) {
+      const limit = typeof input.limit === 'number' ? input.limit : undefined;
+      return rfpCandidates.assessPage(context, { after: textOf(input.after), limit });
+    }
     const range = RangeSchema.safeParse(input);
     if (!range.success)
       return { error: RANGE_ERRORS[range.error.issues[0]?.path[0] as keyof typeof RANGE_ERRORS] };

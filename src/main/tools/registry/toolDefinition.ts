@@ -109,6 +109,8 @@ export interface ToolDefinition extends ToolAvailability, ToolPlanning {
    * form that the card shows. The call then runs with those. In a run the playbook's own approvals decide.
    */
   asProposal?(input: ToolInput, task: AgentTask): ToolInput | undefined;
+  /** It shows the owner what it will do and acts only on their yes, so the bare call is not put to them first. */
+  asksOwnerItself?: true;
 
   sideEffects?: SideEffectType;
   /** Wins over what `sideEffects` say. */

@@ -12,6 +12,8 @@ export function laneAllowsTool(
 ): boolean {
   const isSessionTool = PROGRAM_ROOM_SESSION_TOOLS.has(toolName);
   if (isSessionTool && cardBound) return false;
+  // A draft costs money: only the owner's own message starts one.
+  if (toolName === 'start_rfp_proposal') return roomScoped && kind === 'conversation';
   switch (kind) {
     case 'conversation':
       return !isSessionTool;
@@ -42,6 +44,8 @@ export function setupToolAllowed(
   return !lanes || (roomScoped && lanes.includes(kind) && interviewEnabled());
 }
 
-/** Company facts are confirmed only in the room that looks for requests for proposals. */
+const RFP_ROOM_TOOLS: ReadonlySet<string> = new Set(['propose_company_facts', 'start_rfp_proposal']);
+
+/** Company facts are confirmed, and proposals drafted, only in the room that looks for requests for proposals. */
 export const rfpToolAllowed = (programId: string, toolName: string): boolean =>
-  toolName !== 'propose_company_facts' || programRooms.programOwnsRfpPipeline(programId);
+  !RFP_ROOM_TOOLS.has(toolName) || programRooms.programOwnsRfpPipeline(programId);

@@ -52,6 +52,7 @@ export const PROGRAM_ROOM_BUILTIN_TOOLS: readonly string[] = [
   'render_opportunities_digest',
   'render_stock_brief',
   'stage_opportunities',
+  'start_rfp_proposal',
   // No planner picks it: the runs that prepare an expense name it among their own tools.
   'submit_expense_action',
   'ask_setup_question',

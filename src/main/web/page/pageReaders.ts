@@ -13,6 +13,17 @@ const IDLE_MS = 30_000;
 
 export type PageJob = { html: string; url: string } | { markdown: string };
 
+export interface LinksJob {
+  linksOf: string;
+  url: string;
+}
+
+export interface PageLink {
+  href: string;
+  /** The text of the row, list item or article around it; else its own. */
+  context: string;
+}
+
 export interface ReadPage {
   title: string;
   description: string;
@@ -29,11 +40,14 @@ const idle = new Map<Worker, NodeJS.Timeout>();
 const waiting: (() => void)[] = [];
 let working = 0;
 
-export async function readInWorker(
-  job: PageJob,
-  signal?: AbortSignal,
-  timeoutMs = TIMEOUT_MS,
-): Promise<ReadPage> {
+export const readInWorker = (job: PageJob, signal?: AbortSignal, timeoutMs = TIMEOUT_MS) =>
+  inWorker(job, signal, timeoutMs) as Promise<ReadPage>;
+
+/** The links of a page that stay on its host. */
+export const readPageLinks = (html: string, url: string, signal?: AbortSignal) =>
+  inWorker({ linksOf: html, url }, signal, TIMEOUT_MS) as Promise<PageLink[]>;
+
+async function inWorker(job: PageJob | LinksJob, signal: AbortSignal | undefined, timeoutMs: number) {
   if (working < MAX_WORKERS) working++;
   else await new Promise<void>((start) => waiting.push(start));
   try {
@@ -61,7 +75,12 @@ function takeWorker(): Worker {
   return worker.on('error', () => idle.delete(worker));
 }
 
-async function ask(worker: Worker, job: PageJob, signal: AbortSignal | undefined, timeoutMs: number) {
+async function ask(
+  worker: Worker,
+  job: PageJob | LinksJob,
+  signal: AbortSignal | undefined,
+  timeoutMs: number,
+) {
   const timeLimit = AbortSignal.timeout(timeoutMs);
   try {
     worker.ref();
@@ -71,7 +90,7 @@ async function ask(worker: Worker, job: PageJob, signal: AbortSignal | undefined
     });
     worker.unref();
     idle.set(worker, setTimeout(() => dismiss(worker), IDLE_MS).unref());
-    return page as ReadPage;
+    return page as unknown;
   } catch (cause) {
     dismiss(worker);
     signal?.throwIfAborted();

@@ -8,7 +8,8 @@ import {
   parseHtmlMetadata,
 } from './mainContent.ts';
 import { countWords, scoreMarkdownQuality } from './markdownQuality.ts';
-import type { PageJob, ReadPage } from './pageReaders.ts';
+import { linksOfPage } from './pageLinks.ts';
+import type { LinksJob, PageJob, ReadPage } from './pageReaders.ts';
 
 function read(job: PageJob): ReadPage {
   const html = 'html' in job ? job.html : '';
@@ -27,4 +28,6 @@ function read(job: PageJob): ReadPage {
   };
 }
 
-parentPort?.on('message', (job: PageJob) => parentPort?.postMessage(read(job)));
+parentPort?.on('message', (job: PageJob | LinksJob) =>
+  parentPort?.postMessage('linksOf' in job ? linksOfPage(job.linksOf, job.url) : read(job)),
+);

@@ -1,15 +1,10 @@
-import {
-  EMAIL_IMAGE_SCHEME,
-  type EmailHtmlInput,
-  type SanitizedEmailHtml,
-} from '#shared/email/sanitizedHtml.ts';
+import { IMAGE_URL, type EmailHtmlInput, type SanitizedEmailHtml } from '#shared/email/sanitizedHtml.ts';
 import { escapeHtml } from '#shared/escapeHtml.ts';
 
 const PIXEL_MAX_SIZE = 2;
 const PLACEHOLDER_MAX_SIZE = 2_000;
 const ALT_MAX_CHARS = 200;
 
-const EMAIL_IMAGE_URL = new RegExp(`^${EMAIL_IMAGE_SCHEME}://image/[\\w-]{16,64}/[\\w-]{16,64}$`);
 const DATA_IMAGE = /^data:image\/(?:png|jpeg|gif|webp|bmp);base64,[a-z\d+/=\s]*$/i;
 const HIDING = /(?:^|;)\s*(?:display\s*:\s*none|visibility\s*:\s*hidden|opacity\s*:\s*0(?:\.0+)?(?![\d.]))/i;
 
@@ -42,7 +37,7 @@ export function serializeWithHeldImages(
     if (address) remote.add(address);
     const proxied = (address && imageUrls[address]) ?? '';
     const candidate = /^cid:/i.test(source) ? parts.get(decoded(source.slice(4)).toLowerCase()) : source;
-    if (EMAIL_IMAGE_URL.test(proxied)) {
+    if (IMAGE_URL.test(proxied)) {
       // The viewer makes it the source once the image comes into view.
       image.setAttribute('data-tavrin-src', proxied);
       image.setAttribute('loading', 'lazy');

@@ -21,7 +21,7 @@ const FRAME_STYLE = [
   "body{margin:0;font:14px/1.5 system-ui,'Segoe UI',Helvetica,Arial,sans-serif;color:#17221e;background:#fff;overflow-wrap:anywhere}",
   'img,table{max-width:100%}',
   'img[src]{height:auto}',
-  'img[data-tavrin-src]:not([src]){display:inline-block;background:#f1f1ed;color:transparent}',
+  'img[data-tavrin-src]:not([src]){display:inline-block;overflow:hidden;background:#f1f1ed;color:transparent}',
   '[data-tavrin-image-off]{display:inline-block;max-width:100%;overflow:hidden;background:#f1f1ed;color:#5d6763;font-size:12px}',
   'pre{white-space:pre-wrap}',
   'a[href]{color:#0f5f84}',

@@ -126,3 +126,22 @@ export function recordCardColumns(descriptor: PackRecordTypeDescriptor, title: s
     kind: 'brief' as const,
   };
 }
+
+/** What the wizard that tailors a document is told of a record. */
+export function buildTailorRequirements(
+  { action, fields }: PackRecordTypeDescriptor,
+  title: string,
+  payload: Payload,
+): string {
+  const stated = action?.kind === 'start_tailor' && textOf(payload[action.requirementsField]);
+  if (stated) return stated;
+  const details = fields.flatMap(({ key, label, format }) => {
+    const value = [payload[key] ?? []]
+      .flat()
+      .map((part) => (typeof part === 'string' ? part : JSON.stringify(part)))
+      .join(', ');
+    return value && format !== 'link' && format !== 'attachment' ? `- ${label}: ${value}` : [];
+  });
+  const keyDetails = details.length > 0 && ['Key details:', ...details].join('\n');
+  return [title.trim(), textOf(payload.summary), keyDetails].filter(Boolean).join('\n\n');
+}

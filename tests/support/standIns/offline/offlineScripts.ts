@@ -4,12 +4,13 @@ import { confirmation } from './confirmation.ts';
 import { dataset } from './dataset.ts';
 import { designAgent } from './designAgent.ts';
 import { editDocument } from './editDocument.ts';
+import { booksScripts } from './expenses.ts';
 import type { OfflineScript } from './offlineScript.ts';
 import { plannerScripts } from './planner.ts';
 import { playbookScripts } from './playbooks.ts';
 import { question } from './question.ts';
 import { sourcedFigure } from './sourcedFigure.ts';
-import { shopOrder } from './shopOrder.ts';
+import { priceCheck, shopOrder } from './shopOrder.ts';
 import { failingTool, hostilePages, hostilePrograms, webSearch } from './web.ts';
 
 /** A feature that can be tried without a model adds its script here. */
@@ -26,7 +27,9 @@ export const offlineScripts: readonly OfflineScript[] = [
   starterRun,
   dataset,
   shopOrder,
+  priceCheck,
   editDocument,
   designAgent,
   sourcedFigure,
+  ...booksScripts,
 ];

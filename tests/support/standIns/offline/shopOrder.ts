@@ -57,6 +57,21 @@ export function* orderToner(tools: readonly string[], { url, host } = offlineSho
   return `I ordered two toners${downloaded.includes('as evidence') ? ' and downloaded the receipt' : ''}.`;
 }
 
+function* checkPrices(tools: readonly string[]): Work {
+  const { call, read } = browsingAgent(tools);
+  if (tools.includes('activate_tools')) yield* call('activate_tools', { skills: ['browser'] });
+  const unopened = problemOf(yield* call('browser_navigate', { url: `${offlineShop.url}/catalog` }));
+  if (unopened) return `I could not open the shop. ${unopened}`;
+  return `Toner costs ${/Toner: (\$\d+)/.exec(yield* read())?.[1]}.`;
+}
+
+/** Also the job of a room that was described with the words "prices" and "shop". */
+export const priceCheck: OfflineScript = {
+  words: 'price check',
+  tool: 'publish_room_result',
+  answer: (results, tools) => replay(checkPrices(tools), results),
+};
+
 const preparation = () =>
   [
     `First add the browser under Settings > Connections, with \`${offlineShop.host}\` among its allowed websites. Then ask me again.`,

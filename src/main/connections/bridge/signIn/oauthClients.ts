@@ -46,8 +46,19 @@ export function resolveOAuthCredentials(integrationId: string, env: Env = proces
   return { clientId: embeddedId, clientSecret: '', supportsDeviceFlow: true };
 }
 
-/** What a server that this application starts must know of its OAuth client. An empty variable counts as set. */
-export function resolveEmbeddedEnv(integrationId: string, env: Env = process.env): Record<string, string> {
+/** The owner's https page that forwards to this computer: for real companies Intuit takes no loopback address. */
+export const ownRedirectUrl = (integrationId: string, env: Env = process.env): string | undefined =>
+  (integrationId === 'quickbooks' && env.QUICKBOOKS_OAUTH_REDIRECT_URL?.trim()) || undefined;
+
+/**
+ * What a server that this application starts must know of its OAuth client. An empty variable counts as set.
+ * `signedInWith` is the client that the connection's tokens were issued to.
+ */
+export function resolveEmbeddedEnv(
+  integrationId: string,
+  env: Env = process.env,
+  signedInWith: OAuthClient | null = null,
+): Record<string, string> {
   const embeddedId = embeddedClientId(integrationId, env);
   switch (integrationId) {
     case 'google-workspace':
@@ -62,10 +73,12 @@ export function resolveEmbeddedEnv(integrationId: string, env: Env = process.env
     case 'quickbooks': {
       const clientId = env.QUICKBOOKS_OAUTH_CLIENT_ID ?? embeddedId;
       const clientSecret = env.QUICKBOOKS_OAUTH_CLIENT_SECRET;
+      const isOwnersClient = Boolean(signedInWith ? signedInWith.clientSecret : clientSecret);
+      const reachesSandboxOnly = isOwnersClient && !ownRedirectUrl(integrationId, env);
       return {
         ...(clientId && { QUICKBOOKS_CLIENT_ID: clientId }),
         ...(clientSecret && { QUICKBOOKS_CLIENT_SECRET: clientSecret }),
-        QUICKBOOKS_ENVIRONMENT: env.QUICKBOOKS_ENVIRONMENT ?? (clientSecret ? 'sandbox' : 'production'),
+        QUICKBOOKS_ENVIRONMENT: env.QUICKBOOKS_ENVIRONMENT ?? (reachesSandboxOnly ? 'sandbox' : 'production'),
         QUICKBOOKS_WRITE_ALLOWLIST:
           env.QUICKBOOKS_WRITE_ALLOWLIST ?? 'create_purchase,create_vendor,create_attachable',
       };

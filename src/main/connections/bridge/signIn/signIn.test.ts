@@ -127,6 +127,15 @@ test('the QuickBooks server works in the sandbox only with a secret of its own',
   expect(resolveEmbeddedEnv('slack', secret)).toEqual({});
 });
 
+test.each([
+  [{}, 'sandbox'],
+  [{ QUICKBOOKS_OAUTH_REDIRECT_URL: 'https://a.example/back' }, 'production'],
+  [{ QUICKBOOKS_ENVIRONMENT: 'production' }, 'production'],
+])('a QuickBooks client from the form, with %o, works in %s', (env, environment) => {
+  const typed = { clientId: 'i', clientSecret: 's' };
+  expect(resolveEmbeddedEnv('quickbooks', env, typed).QUICKBOOKS_ENVIRONMENT).toBe(environment);
+});
+
 test('integrations that need the owner first', () => {
   const ids = ['google-workspace', 'notion', 'brave-search', 'filesystem', 'fetch', 'unknown'];
   expect(ids.map(builtinNeedsSignIn)).toEqual([true, true, true, false, false, false]);

@@ -18,9 +18,10 @@ export async function readBuiltinInputs(
   connectionId: string,
   template: IntegrationTemplate,
 ): Promise<BuiltinInputs> {
+  const client = readSignInClient(connectionId);
   const env: Record<string, string> = {
-    ...resolveEmbeddedEnv(template.id),
-    ...signInClientEnv(template.id, readSignInClient(connectionId)),
+    ...resolveEmbeddedEnv(template.id, process.env, client),
+    ...signInClientEnv(template.id, client),
   };
   const extraArgs: string[] = [];
   for (const field of [...(template.credentialFields ?? []), ...(template.configFields ?? [])]) {

@@ -1,3 +1,4 @@
+import { rfpSourceRole } from '#shared/rfp/index.ts';
 import { readCompiledPlan, toolsOfStep, type PlanStep } from '../compiledPlan.ts';
 import type { PlaybookCopy } from '../request.ts';
 import { keepSteps } from './removeDiscoveryBranch.ts';
@@ -35,6 +36,8 @@ export function applyCollectorOnlySnapshot(
     'The assigned source was searched and returned observations or an explicit coverage/failure receipt.',
   ];
   playbook.outputs = ['Persisted source observations and coverage receipts'];
+  // Its last words are no digest.
+  playbook.outputDestination = null;
   return true;
 }
 
@@ -73,7 +76,7 @@ function collectorStep(step: PlanStep, tools: string[]): PlanStep {
 
 function collectorName(mode: SourceMode, sources: readonly string[]): string {
   if (mode === 'web') return 'Collect Public-Web RFP Sources';
-  return sources.includes('govcon.api')
+  return sources.some((id) => rfpSourceRole(id) === 'federal')
     ? 'Collect Federal RFP Sources'
     : 'Collect State and Local RFP Sources';
 }

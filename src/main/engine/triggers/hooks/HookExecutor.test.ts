@@ -224,6 +224,7 @@ it('switches a schedule off that misses the same thing three times in a row', as
 it('leaves the schedules of rooms and scans to them', async () => {
   addPlaybook();
   const background = {
+    holdCompetingRoomAutomation: () => false,
     startScheduledRoomCheck: (_workspaceId: string, hookId: string) =>
       hookId === 'room' ? Promise.resolve({ runId: null, skipped: 'Nothing new' }) : null,
   } as Partial<RoomBackgroundWork> as RoomBackgroundWork;

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { and, eq, gte, inArray, lte } from 'drizzle-orm';
+import { roomPrograms } from '#main/contracts/roomTurns.ts';
 import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -100,8 +101,16 @@ export class HookExecutor {
   }
 
   async #fire(hook: HookRow, event: DomainEvent, earlierTriggers: number): Promise<TriggerOutcome> {
+    const action = actionOf(hook);
+    if (
+      action?.type === 'run_playbook' &&
+      roomPrograms.isPlaybookOnHold(hook.workspaceId, action.playbookId)
+    ) {
+      log.info({ hookId: hook.id }, 'A hook starts nothing: its room is paused or archived');
+      return 'nothing_to_do';
+    }
     // A to-do tells nothing of the hook that made it, and calls that come at once have no runs yet.
-    const makesTodo = actionOf(hook)?.type === 'create_task';
+    const makesTodo = action?.type === 'create_task';
     const triggers = makesTodo || hook.type === 'webhook' ? earlierTriggers : 0;
     const depth = makesTodo ? triggers : Math.max(triggers, await this.getChainDepth(hook.id));
     if (depth >= MAX_HOOK_CHAIN_DEPTH) {

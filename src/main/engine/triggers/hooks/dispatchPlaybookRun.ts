@@ -2,11 +2,11 @@ import { and, eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { roomResponsibilities, type ResponsibilityAdmission } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks, timestamp } from '#main/db/index.ts';
-import type { DomainEvent } from '#main/lib/index.ts';
+import { parseSchedule, prevFireAt, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
-import type { RunPreparationRequest } from '../../preparation/request.ts';
+import { isRoomJob, type RunPreparationRequest } from '../../preparation/request.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import type { HookRow } from './hookRows.ts';
 import { inputsOfEvent } from './inputsOfEvent.ts';
@@ -30,8 +30,7 @@ export async function dispatchPlaybookRun(
   options: DispatchOptions = {},
 ): Promise<{ runId: string; deduplicated: boolean }> {
   const playbook = readPlaybook(playbookId, options.hook?.workspaceId);
-  const isResponsibility = textOf(playbook.taskConfig?.inputs?.roomResponsibilityId) !== undefined;
-  if (isResponsibility) return dispatchResponsibilityRun(playbook, options);
+  if (isRoomJob(playbook)) return dispatchResponsibilityRun(playbook, options);
   const { runId } = await prepareRun(requestOf(playbook, options));
   executionEngine.startRun(runId);
   return { runId, deduplicated: false };
@@ -43,18 +42,19 @@ async function dispatchResponsibilityRun(
   options: DispatchOptions,
 ): Promise<{ runId: string; deduplicated: boolean }> {
   const admission = claim(playbook, options);
-  const { runId, existingRun } = admission;
+  const { runId, existingRun, failure } = admission;
+  if (failure) throw new Error(failure);
   if (existingRun) return { runId, deduplicated: true };
   let isPrepared = false;
   try {
     const roomId = textOf(playbook.taskConfig?.inputs?.roomId) ?? null;
-    await prepareRun({ ...requestOf(playbook, options), runId, runRowExtras: { roomId } });
+    await prepareRun({ ...requestOf(playbook, options), runId, runRowExtras: { roomId }, heldForRoom: true });
     isPrepared = true;
     roomResponsibilities.ensureProgramRoomResponsibilityRequest(admission);
     executionEngine.startRun(runId);
     return { runId, deduplicated: false };
   } catch (error) {
-    // Else the next start of Tavrin would take the run up.
+    // Else it would stay held for ever.
     if (isPrepared) executionEngine.cancelRun(runId);
     markFailed(admission, error);
     throw error;
@@ -90,12 +90,19 @@ function requestOf(
   };
 }
 
+/** A schedule's firing is named by the time it was due, so that a repeat after a restart finds its claim. */
+function firingTime(hook: HookRow | undefined): number {
+  const now = Date.now();
+  const schedule = hook?.type === 'schedule' ? parseSchedule(hook.config) : null;
+  return (schedule && prevFireAt(schedule, now)) ?? now;
+}
+
 function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmission {
   const { hook, responsibilityTriggerKey, responsibilityTriggerKind } = options;
   return roomResponsibilities.claimProgramRoomResponsibilityRun({
     workspaceId: playbook.workspaceId,
     playbookId: playbook.id,
-    triggerKey: responsibilityTriggerKey ?? `${hook?.id ?? 'manual'}:${timestamp()}`,
+    triggerKey: responsibilityTriggerKey ?? `${hook?.id ?? 'manual'}:${timestamp(firingTime(hook))}`,
     triggerKind: responsibilityTriggerKind ?? hook?.type ?? 'manual',
   });
 }

@@ -1,4 +1,3 @@
-import { isProvided } from '#main/contracts/service.ts';
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -38,7 +37,7 @@ function roomHooks(event: DomainEvent<'program.room.work_changed'>): HookRow[] {
       // What one responsibility changes is only for those that look after the others' work, never for itself.
       (!source || (config.responsibilityId !== source && config.responsibilityKind === 'stewardship')),
   );
-  if (hooks.length === 0 || !isProvided(roomBackgroundWork)) return hooks;
+  if (hooks.length === 0) return hooks;
   if (!roomBackgroundWork.expenseCardHandledByQueue(workspaceId, programId, itemId)) return hooks;
   log.debug({ workspaceId, programId, itemId }, 'Room jobs skip a queue-owned expense card change');
   return [];

@@ -1,4 +1,3 @@
-import { isProvided } from '#main/contracts/service.ts';
 import { roomBackgroundWork, scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
@@ -37,6 +36,11 @@ async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
   const action = actionOf(hook);
   switch (action?.type) {
     case 'run_playbook':
+      if (
+        hook.type === 'schedule' &&
+        roomBackgroundWork.holdCompetingRoomAutomation(hook.workspaceId, action.playbookId)
+      )
+        return false;
       return !(await dispatchPlaybookRun(action.playbookId, { hook, event })).deduplicated;
     case 'create_task': {
       const { type: _type, ...todo } = action;
@@ -53,15 +57,13 @@ async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
 /** Some schedules stand for more than a playbook's run: whether this one did. */
 async function startRoomOrScan(hook: HookRow): Promise<boolean> {
   const { id: hookId, workspaceId, config } = hook;
-  const roomCheck = isProvided(roomBackgroundWork)
-    ? roomBackgroundWork.startScheduledRoomCheck(workspaceId, hookId)
-    : null;
+  const roomCheck = roomBackgroundWork.startScheduledRoomCheck(workspaceId, hookId);
   if (roomCheck) {
     await roomCheck;
     return true;
   }
   const action = actionOf(hook);
-  if (action?.type !== 'run_playbook' || !isProvided(scheduledScans)) return false;
+  if (action?.type !== 'run_playbook') return false;
   const { id, name } = playbooks;
   const playbook = getDb()
     .select({ name })

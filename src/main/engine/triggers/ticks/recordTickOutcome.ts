@@ -1,5 +1,4 @@
 import { eq } from 'drizzle-orm';
-import { isProvided } from '#main/contracts/service.ts';
 import { roomResponsibilities } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
@@ -27,7 +26,6 @@ export function recordTickOutcome(runId: string): void {
 }
 
 function settleResponsibility({ id, workspaceId, status, endTime }: RunRow): void {
-  if (!isProvided(roomResponsibilities)) return;
   const isCompleted = status === 'completed' || status === 'completed_with_errors';
   roomResponsibilities.settleProgramRoomResponsibilityRun(workspaceId, id, {
     status: isCompleted ? 'completed' : 'failed',

@@ -7,15 +7,10 @@ import type { TodoCreate } from '#shared/schemas/todo.ts';
 export type TodoRow = typeof todos.$inferSelect;
 
 /** Puts a to-do at the end of the workspace's list. What is left out gets the table's default. */
-export function createTodo({
-  sessionId,
-  runId,
-  tags,
-  playbookInputs,
-  suggestionContext,
-  quickTaskSkillIds,
-  ...fields
-}: TodoCreate): TodoRow {
+export function createTodo(
+  { sessionId, runId, tags, playbookInputs, suggestionContext, quickTaskSkillIds, ...fields }: TodoCreate,
+  id = generateId(),
+): TodoRow {
   const last = getDb()
     .select({ sortOrder: max(todos.sortOrder) })
     .from(todos)
@@ -25,7 +20,7 @@ export function createTodo({
     .insert(todos)
     .values({
       ...fields,
-      id: generateId(),
+      id,
       sortOrder: (last?.sortOrder ?? 0) + 1,
       createdAt: timestamp(),
       createdBySessionId: sessionId,

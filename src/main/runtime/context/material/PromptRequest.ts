@@ -22,7 +22,7 @@ export interface PromptRequest {
    * the prompt, for agents that cannot read anything.
    */
   loading: 'lazy' | 'full';
-  /** Whether the owner left it in; a search must not bring a room what the room may not read. */
+  /** Whether the owner left it in; neither a search nor a link may bring a room what is not for it. */
   mayUse(entityType: string, thing: { id: string; why: Reason }): boolean;
 }
 
@@ -36,9 +36,13 @@ export function promptRequest(task: AgentTask, agent: AgentRow | null, message: 
     query: (task.retrievalQuery ?? message).trim(),
     refs: mergeRoomMaterialRefs(workspaceId, roomScope?.programId, mergeProgramMaterialRefs(task)),
     loading: canReadOnDemand(task) ? 'lazy' : 'full',
-    mayUse: (entityType, { id, why }) =>
-      !excludeContextIds.includes(id) &&
-      (!access || why !== 'relevant' || programRooms.programRoomCanReadEntity(access, entityType, id)),
+    mayUse(entityType, { id, why }) {
+      if (excludeContextIds.includes(id)) return false;
+      if (!access || why === 'mentioned') return true;
+      if (why === 'relevant') return programRooms.programRoomCanReadEntity(access, entityType, id);
+      // The owner may attach another room's document to a request.
+      return !access.foreignIds?.has(id) || programRooms.programRoomCanReadEntity(access, entityType, id);
+    },
   };
 }
 

@@ -31,7 +31,9 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
     .filter(({ why }) => why !== 'relevant' || request.loading === 'full')
     .flatMap(({ linkedResources }) => linkedResources ?? []);
   const resourceIds = (type: string) => resources.filter((one) => one.type === type).map(({ id }) => id);
-  const pinned = pinnedKnowledgeMemories(workspaceId, agent);
+  const pinned = pinnedKnowledgeMemories(workspaceId, agent).filter(({ id }) =>
+    request.mayUse('knowledge', { id: id.slice(id.indexOf(':') + 1), why: 'linked' }),
+  );
   return {
     ...chooseKnowledgeFiles(request, relevant, resourceIds('context_file')),
     rules: chooseStandingRules(request),

@@ -1,6 +1,5 @@
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import { judgeIteration, renderIterationJudgeNudge } from './judgeIteration.ts';
@@ -24,7 +23,7 @@ export const iterationJudge: TurnHooks = {
       briefing: task.userMessage ?? '',
       iterations,
       evidence: playbookRuns.summarizeRunEvidence(trace),
-      rfpMilestones: isProvided(rfpCollection) ? rfpCollection.milestones(task) : null,
+      rfpMilestones: rfpCollection.milestones(task),
       signal,
     });
     const notice = result.ran ? renderIterationJudgeNudge(result.verdict, result.reason) : '';

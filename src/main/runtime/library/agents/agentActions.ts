@@ -1,10 +1,9 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
-import { and, desc, eq, inArray, sql } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { writeFile } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
 import { agents, chatSessions, getDb, playbooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { DIRECT_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { getAgent, type Agent } from './agents.ts';
@@ -89,34 +88,4 @@ export async function exportAgent(id: string): Promise<boolean> {
     throw new ProcedureError({ code: 'PRECONDITION_FAILED', message, cause });
   });
   return true;
-}
-
-/** The one conversation that the owner has with an agent outside rooms, begun when there is none. */
-export function getDirectAgentSession(workspaceId: string, agentId: string) {
-  const agent = getAgent(agentId, workspaceId);
-  if (agent?.status !== 'active' || isSystemAgentId(agentId)) {
-    throw refusal('That agent is not available for direct chat.');
-  }
-  const isDirect = sql`instr(${chatSessions.title}, ${DIRECT_SESSION_TITLE_PREFIX}) = 1`;
-  const now = timestamp();
-  const { id, title } =
-    getDb()
-      .select()
-      .from(chatSessions)
-      .where(and(eq(chatSessions.workspaceId, workspaceId), eq(chatSessions.agentId, agentId), isDirect))
-      .orderBy(desc(chatSessions.updatedAt))
-      .get() ??
-    getDb()
-      .insert(chatSessions)
-      .values({
-        id: generateId(),
-        workspaceId,
-        agentId,
-        title: DIRECT_SESSION_TITLE_PREFIX + agent.name,
-        createdAt: now,
-        updatedAt: now,
-      })
-      .returning()
-      .get();
-  return { sessionId: id, agentId, title };
 }

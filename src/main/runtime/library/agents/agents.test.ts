@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { agents, chatSessions, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { deleteAgent, getDirectAgentSession } from './agentActions.ts';
+import { deleteAgent } from './agentActions.ts';
 import { createAgent, getAgent, listAgents, updateAgent } from './agents.ts';
 import { startBuilderSession } from './startBuilderSession.ts';
 
@@ -79,9 +79,11 @@ it('opens a chat with the one agent builder of the workspace', () => {
 
 it('deletes an agent only when no work depends on it, and keeps its chats', () => {
   const { id } = createAgent(agent('Suri'));
-  const { sessionId } = getDirectAgentSession('w', id);
-  expect(getDirectAgentSession('w', id).sessionId).toBe(sessionId);
-  expect(() => getDirectAgentSession('other', id)).toThrow('not available for direct chat');
+  const sessionId = 'chat';
+  getDb()
+    .insert(chatSessions)
+    .values({ id: sessionId, workspaceId: 'w', agentId: id, createdAt: at(0), updatedAt: at(0) })
+    .run();
   const times = { createdAt: at(0), lastModified: at(0) };
   getDb()
     .insert(playbooks)

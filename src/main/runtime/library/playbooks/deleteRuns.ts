@@ -1,6 +1,14 @@
 import { inArray, type SQL } from 'drizzle-orm';
 import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
-import { auditTrail, chatSessions, getDb, snapshot, timestamp, workflowRuns } from '#main/db/index.ts';
+import {
+  auditTrail,
+  chatSessions,
+  getDb,
+  programRoomRequests,
+  snapshot,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { markRunDeleted } from '#main/oversight/index.ts';
 import { runStaging, runWorkbench } from '#main/tools/index.ts';
 
@@ -46,12 +54,10 @@ export function deleteRuns(which: SQL, details?: Record<string, unknown>): void 
   const now = timestamp();
   markRunDeleted(runIds, now);
   dependencyReceipts.markRunDeleted(runIds, now);
-  db.update(chatSessions)
-    .set({ sourceRunId: null })
-    .where(
-      inArray(chatSessions.sourceRunId, db.select({ id: workflowRuns.id }).from(workflowRuns).where(which)),
-    )
-    .run();
+  const deleted = db.select({ id: workflowRuns.id }).from(workflowRuns).where(which);
+  db.update(chatSessions).set({ sourceRunId: null }).where(inArray(chatSessions.sourceRunId, deleted)).run();
+  // One request without its run would fail every listing of its room.
+  db.delete(programRoomRequests).where(inArray(programRoomRequests.runId, deleted)).run();
   runWorkbench.deleteEvidence(runIds);
   runStaging.deleteRecords(runIds);
   db.delete(workflowRuns).where(which).run();

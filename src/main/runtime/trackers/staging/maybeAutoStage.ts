@@ -1,6 +1,5 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { isFetchTool } from '#main/plans/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
@@ -24,8 +23,8 @@ export function maybeAutoStage(fetched: FetchedResult): StageOutcome | undefined
   if (isRecord(result) && textOf(result.error)) return undefined;
   // Its `records` are verdicts on what is staged already: staged in turn, they would replace those records.
   if (toolName === 'verify_records') return undefined;
-  const collected = stageForScan(fetched);
-  if (collected) return collected;
+  const staged = rfpCollection.stageAnswer(task, toolName, result);
+  if (staged) return staged === 'observed' ? undefined : stagedForScan(staged, result);
   // A step that declares where its records go trusts what the tool promises about them.
   const contract = task.stagingTarget && fetched.contract;
   if (!isFetchTool({ name: toolName, definition: toolDef, contract })) return undefined;
@@ -34,10 +33,10 @@ export function maybeAutoStage(fetched: FetchedResult): StageOutcome | undefined
     : routeList(task, toolName, toolDef, input, result);
 }
 
-function stageForScan({ task, toolName, result }: FetchedResult): StageOutcome | undefined {
-  const staged = isProvided(rfpCollection) && rfpCollection.stageAnswer(task, toolName, result);
-  if (!staged) return undefined;
-  const { count, keyField } = staged;
+function stagedForScan(
+  { count, keyField }: { count: number; keyField: string },
+  result: unknown,
+): StageOutcome {
   const collection = 'opportunities';
   const errors = isRecord(result) && Array.isArray(result.errors) ? { errors: result.errors } : {};
   return {

@@ -14,6 +14,7 @@ function needsApproval(
 ): boolean {
   const { autoApprovedToolNames = [] } = turn.task;
   const hasConsequences = sideEffects !== undefined && CONSEQUENTIAL_SIDE_EFFECTS.includes(sideEffects);
+  if (definition.asksOwnerItself) return false;
   if (definition.name.startsWith('__') || !(hasConsequences || isProposal)) return false;
   return !autoApprovedToolNames.includes(name) && !approvesAllTools(turn.task);
 }

@@ -20,6 +20,7 @@ import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { savedAnswers, useTestRuntime, useTool } from '../../runtime.fixture.ts';
 import { executeRehearsalStep } from './executeRehearsalStep.ts';
+import { permissionsFor, toolDenier } from './toolAccess.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
@@ -74,6 +75,27 @@ describe('what a turn may use', () => {
     expect(result).toMatchObject({ outcome: 'denied', output: { error: expect.stringContaining(reason) } });
     expect(runs).toBe(0);
   });
+});
+
+test('an agent with chosen tools can do its room’s work, but gets no tool that its owner left out', () => {
+  const chosen = { agentToolWhitelist: ['fetch_web'] } as AgentTask;
+  const inRoom = toolDenier({ ...chosen, roomScope: { roomId: 'r', programId: 'p' } });
+  expect(['publish_room_result', 'web_search', 'update_agent'].filter((name) => !inRoom(name))).toEqual([
+    'publish_room_result',
+  ]);
+  expect(toolDenier(chosen)('publish_room_result')).toContain('not set up to use');
+});
+
+test.each<[string, string, Partial<AgentTask>, boolean]>([
+  ['publish_room_result', 'its room’s executor', {}, true],
+  ['ask_setup_question', 'its room’s executor', {}, true],
+  ['send_room_reply', 'its room’s executor', {}, false],
+  ['remember_rule', 'its room’s executor', {}, false],
+  ['publish_room_result', 'a helper of the executor', { isSubAgent: true }, false],
+  ['publish_room_result', 'an agent outside rooms', { roomScope: undefined }, false],
+])('%s, for %s without the permission to write', (name, _, more, isFree) => {
+  const task = { agentPermissions: ['read_artifacts'], roomScope: { roomId: 'r', programId: 'p' }, ...more };
+  expect(permissionsFor(task as AgentTask, name)).toEqual(isFree ? undefined : ['read_artifacts']);
 });
 
 test('work that only reads still reports its result, but gets no credentials', async () => {

@@ -1,6 +1,5 @@
 import type { CachedTool } from '#main/connections/index.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LlmToolCall } from '#main/models/index.ts';
 import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
@@ -11,7 +10,7 @@ import {
   requestEgressApproval,
 } from '../../credentials/egressApprovals.ts';
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
-import { programWork } from '#main/contracts/roomTurns.ts';
+import { roomSources } from '#main/contracts/roomTurns.ts';
 import { addConnectionTools } from '../activateConnectionTools.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
@@ -23,7 +22,7 @@ import { approveTool } from './approveTool.ts';
 import { resolveToolName } from './resolveToolName.ts';
 import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
 import { smartTruncateToolResult } from './smartTruncateToolResult.ts';
-import { toolDenier } from './toolAccess.ts';
+import { permissionsFor, toolDenier } from './toolAccess.ts';
 
 const log = createLogger('agent-runtime');
 
@@ -110,9 +109,8 @@ const toText = (output: unknown): string =>
 /** Rooms go through their sources a limited number of items at a time. */
 function boundSourceSearch(turn: OpenTurn, { name: toolName, input }: LlmToolCall): Record<string, unknown> {
   const args = structuredClone(input);
-  if (!isProvided(programWork)) return args;
   const { workspaceId, agentId, userMessage: request = '', roomScope } = turn.task;
-  const bounded = programWork.enforceProgramWorkSourceLimit({
+  const bounded = roomSources.enforceProgramWorkSourceLimit({
     workspaceId,
     agentId,
     toolName,
@@ -120,7 +118,8 @@ function boundSourceSearch(turn: OpenTurn, { name: toolName, input }: LlmToolCal
     request,
     roomScope,
   });
-  if (bounded.changed) log.info({ tool: toolName, limit: bounded.limit }, 'Source search bounded');
+  if (bounded.changed)
+    log.info({ tool: toolName, limit: bounded.limit }, 'Applied Program bounded-source limit');
   return bounded.args;
 }
 
@@ -185,7 +184,7 @@ async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResu
     toolArgs: call.input,
     callId: call.id,
     ctx: { ...toolContext(turn, call.name), approved: verdict?.approved },
-    agentPermissions: task.agentPermissions,
+    agentPermissions: permissionsFor(task, call.name),
     enabledSkills: task.enabledSkills,
   });
 }

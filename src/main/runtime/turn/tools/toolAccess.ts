@@ -1,5 +1,11 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isReadOnlyModeTool, toolRegistry } from '#main/tools/index.ts';
+import {
+  isReadOnlyModeTool,
+  PROGRAM_ROOM_BUILTIN_TOOLS,
+  PROGRAM_ROOM_SETUP_TOOLS,
+  toolRegistry,
+} from '#main/tools/index.ts';
+import { BUILT_IN_TOOL_IDS } from '#shared/agentVocabulary.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { disabledBuiltInTools } from '../../context/offer/disabledBuiltInTools.ts';
 
@@ -12,6 +18,28 @@ const CORE_TOOLS: ReadonlySet<string> = new Set([
   'search_workspace',
   'update_plan',
 ]);
+
+/** What a room works with and nobody can choose for an agent, such as publishing a card. */
+const isRoomsOwn = ({ roomScope }: AgentTask, name: string): boolean =>
+  Boolean(roomScope) &&
+  PROGRAM_ROOM_BUILTIN_TOOLS.includes(name) &&
+  !BUILT_IN_TOOL_IDS.some((id) => id === name);
+
+/** How a room answers its owner: on cards of its own, which change nothing outside it. */
+const ROOM_CARD_TOOLS: ReadonlySet<string> = new Set([
+  'publish_room_result',
+  'record_room_answers',
+  'leave_card_unchanged',
+  'finish_card_action',
+  'begin_program_work_session',
+  'commit_program_work_batch',
+  'complete_program_work_session',
+  ...PROGRAM_ROOM_SETUP_TOOLS,
+]);
+
+/** The permissions that a call is held to; none means no limit. A room's executor needs none for its cards. */
+export const permissionsFor = (task: AgentTask, name: string): readonly string[] | undefined =>
+  task.roomScope && !task.isSubAgent && ROOM_CARD_TOOLS.has(name) ? undefined : task.agentPermissions;
 
 const isListed = (names: readonly string[], name: string): boolean =>
   names.includes(name) || names.includes(bareToolName(name));
@@ -39,7 +67,7 @@ export function toolDenier(task: AgentTask): (name: string) => string | undefine
       return `This step may only use: ${allowedToolNames.join(', ') || 'no tools'}.`;
     }
     // The owner's choice of tools is one of built-in tools: connections are chosen by their skills.
-    const isChosen = CORE_TOOLS.has(name) || agentToolWhitelist.includes(name);
+    const isChosen = CORE_TOOLS.has(name) || agentToolWhitelist.includes(name) || isRoomsOwn(task, name);
     if (agentToolWhitelist.length > 0 && !isChosen && !name.startsWith('mcp_')) {
       return `This agent is not set up to use the tool "${name}".`;
     }

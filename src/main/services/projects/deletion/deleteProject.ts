@@ -22,7 +22,7 @@ import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { getProject, leaveProject, listProjects, type Project } from '../projects.ts';
-import { purgeEveryRoom } from '../rooms/purgeProgramRoom.ts';
+import { purgeEveryRoom } from '#main/rooms/index.ts';
 import { finishDeletion, markDeleted } from './finishDeletion.ts';
 import { isProtectedProjectDir } from './projectFolder.ts';
 
@@ -45,7 +45,6 @@ const PROJECT_SNAPSHOT_FIELDS = [
  */
 export async function deleteProject(id: string): Promise<{ switchedTo: string | null }> {
   const project = getDeletableProject(id);
-  purgeEveryRoom(id);
   const cancelledActiveRuns = cancelActiveRuns(id);
   const cascadeCounts = countWhatGoes(id);
 
@@ -62,6 +61,7 @@ export async function deleteProject(id: string): Promise<{ switchedTo: string | 
         details: { cascadeCounts, cancelledActiveRuns },
       });
       // At once, so that nothing starts for a project that is gone.
+      purgeEveryRoom(id);
       getDb().delete(hooks).where(eq(hooks.workspaceId, id)).run();
       getDb().delete(projects).where(eq(projects.id, id)).run();
       markDeleted(id);

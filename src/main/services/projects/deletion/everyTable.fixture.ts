@@ -39,7 +39,11 @@ function valueOf(column: SQLiteColumn, workspaceId: string): string | number {
 function insertRow(table: SQLiteTable, workspaceId: string): void {
   const pointers = pointersOf(table);
   const columns = Object.values(getTableColumns(table) as Record<string, SQLiteColumn>).filter(
-    (column) => column.primary || pointers.has(column.name) || (column.notNull && !column.hasDefault),
+    (column) =>
+      // The store numbers the rows whose key is a number.
+      (column.primary && column.getSQLType() === 'text') ||
+      pointers.has(column.name) ||
+      (column.notNull && !column.hasDefault),
   );
   getSqlite()
     .prepare(

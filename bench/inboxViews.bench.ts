@@ -1,0 +1,67 @@
+import { setConnection } from '#main/db/connection/current.ts';
+import { getDb, inboxMessages, timestamp } from '#main/db/index.ts';
+import {
+  addCardRow,
+  addLine,
+  addRow,
+  answerOf,
+  WORKSPACE,
+} from '#main/programs/inbox/ledger/ledger.fixture.ts';
+import { inTransaction } from '#main/programs/inbox/ledger/rows.ts';
+import { inboxLedgerLookup } from '#main/programs/inbox/views/lookup.ts';
+import { inboxWorkPanel } from '#main/programs/inbox/views/workPanel.ts';
+import { createTestDatabase } from '#tests/support/testDatabase.ts';
+
+const ROWS = 50_000;
+const OPEN = 500;
+/** Unread mail of a tab that the room does not read. */
+const EXCLUDED = 5000;
+
+/** The middle of several runs: all of these are asked for again and again. */
+function timed(name: string, limit: number, work: () => unknown) {
+  const times = Array.from({ length: 15 }, () => {
+    const start = performance.now();
+    work();
+    return performance.now() - start;
+  });
+  return { name, value: times.toSorted((a, b) => a - b)[7] ?? 0, unit: 'ms', limit };
+}
+
+/** What the Work tab and its search box cost on a mailbox that has been read for years. */
+export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+  const connection = createTestDatabase();
+  setConnection(connection, true);
+  try {
+    const read = { ...addRow({ labels: ['INBOX'] }), excerpt: 'x'.repeat(1500), triageJson: answerOf() };
+    const excluded = {
+      ...read,
+      gmailUnread: true,
+      gmailTab: 'promotions',
+      stateReason: 'tab_excluded',
+    } as const;
+    inTransaction(() => {
+      for (let i = 0; i < ROWS; i++) {
+        const ids = { id: `r${i}`, messageId: `m${i}`, threadId: `t${i}` };
+        const mail = { subject: `Your order ${i} has left our works`, receivedAt: timestamp(i * 3_600_000) };
+        getDb()
+          .insert(inboxMessages)
+          .values({ ...(i < EXCLUDED ? excluded : read), ...ids, ...mail })
+          .run();
+      }
+      for (let i = 0; i < OPEN; i++) {
+        const mail = { from: `Sender ${i % 200} <mail@firm${i % 200}.example>` };
+        if (i % 2) addLine(mail, { topics: ['orders'] });
+        else addCardRow(mail, { draft: 'x'.repeat(3000) });
+      }
+    });
+    const search = (query: string) => () => inboxLedgerLookup(WORKSPACE, query);
+    return [
+      timed('the work panel, half of it cards', 50, () => inboxWorkPanel(WORKSPACE)),
+      timed('a search that finds many', 15, search('order')),
+      timed('a search that finds nothing', 15, search('rosewood')),
+      timed('the same, with letters beyond ASCII', 100, search('müller')),
+    ];
+  } finally {
+    connection.sqlite.close();
+  }
+}

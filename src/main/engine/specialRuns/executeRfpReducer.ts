@@ -1,0 +1,50 @@
+import { rfpRuns, type ReducerExecution } from '#main/contracts/rfpRuns.ts';
+import { getDb, timestamp } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { EngineContext } from '../EngineContext.ts';
+import { errorText } from '../errorText.ts';
+import { endAsFailed, finishRun, storeCost } from '../loop/finishRun.ts';
+import { openStep, readStepEvents, writeStep } from '../loop/stepRow.ts';
+import type { RunRow } from '../runs.ts';
+import { enterRunning, storedEvents } from './specialRun.ts';
+
+const LEFT_OVER = 'Some of what the search found could not be assessed. The search report says which.';
+
+/** Code finishes a scan for bids. The run only carries its trace, its cost and the way to stop it. */
+export async function executeRfpReducer(
+  context: EngineContext,
+  run: RunRow,
+  signal: AbortSignal,
+): Promise<void> {
+  const { id: runId, workspaceId } = run;
+  const { id: stepId, name: stepName } = getDb().transaction(() => {
+    enterRunning(runId);
+    return openStep({ ...run, playbookName: '' });
+  });
+  context.engine.emitProgress(runId, { type: 'step_started', stepId, stepName, stepIndex: 0 });
+  const emit: ReducerExecution['emit'] = (tool, output) => {
+    const id = generateId();
+    const outcome = tool === 'publication_failed' ? 'error' : 'ok';
+    const events: AgentEvent[] = [
+      ...readStepEvents(runId),
+      { type: 'tool_call', id, tool, input: {} },
+      { type: 'tool_result', id, tool, output, outcome, durationMs: 0 },
+    ];
+    writeStep(stepId, { eventLog: storedEvents(events) });
+  };
+  try {
+    const { report, complete } = await rfpRuns.runRfpReducer({ workspaceId, runId, signal, emit });
+    if (signal.aborted) return;
+    writeStep(stepId, { output: { content: report } });
+    const verdict = { status: 'passed' as const, criteria: [], notes: [] };
+    const shortfall = complete ? undefined : LEFT_OVER;
+    finishRun(context, run, { stepId, outputs: [report], verdict, costUsd: 0, shortfall });
+  } catch (error) {
+    if (signal.aborted) return;
+    // The scan has ended with it, so there is nothing to retry or to resume.
+    writeStep(stepId, { status: 'failed', endTime: timestamp() });
+    storeCost(run);
+    endAsFailed(context, run, errorText(error));
+  }
+}

@@ -1,0 +1,162 @@
+import { expect, it } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import {
+  deleteAppSetting,
+  getDb,
+  knowledgeEntities,
+  markSetupStep,
+  stagedRecords,
+  timestamp,
+  upsertSetting,
+  writeInstalledMap,
+} from '#main/db/index.ts';
+import { upsertUserProfile } from '#main/knowledge/index.ts';
+import { setProgramFlag } from '#main/lib/index.ts';
+import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
+import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
+import { homeRouter } from '#main/router/home.ts';
+import { validateDecisionCardActions } from '#shared/feed/index.ts';
+import { pageTourSettingKey } from '#shared/pageTours.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+
+useTestDatabase();
+const home = homeRouter.createCaller({});
+const workspaceId = 'default';
+const times = () => ({ createdAt: timestamp(), updatedAt: timestamp() });
+const TODAY = 1400;
+const LONG_AGO = -1400;
+
+const addFacts = (
+  type: 'product' | 'capability',
+  status: 'active' | 'candidate',
+  names: string,
+  affirmedAt?: string,
+) =>
+  getDb()
+    .insert(knowledgeEntities)
+    .values(
+      names.split(' ').map((id) => ({
+        id,
+        workspaceId,
+        type,
+        status,
+        canonicalName: id,
+        affirmedAt,
+        lastSeenAt: timestamp(),
+        ...times(),
+      })),
+    )
+    .run();
+
+const addMail = (revoked: number) =>
+  addConnection(
+    'mail',
+    { transport: 'builtin', integrationId: 'google-workspace' },
+    { status: 'connected', revoked },
+  );
+
+function searchForBids(status: 'running' | 'completed' | 'failed', startMinute = TODAY) {
+  setProgramFlag(workspaceId, 'programs.roomSetupInterview', false);
+  markSetupStep(workspaceId, 'hero', 'answered', 'rfp');
+  const createdEntityIds = {
+    agentIds: [],
+    playbookIds: [],
+    guidelineIds: [],
+    connectionIds: [],
+    sourceIds: [],
+  };
+  const landingPlaybookId = addWorkflow('scout', 'rfp');
+  writeInstalledMap(workspaceId, {
+    'sled-rfp': { packId: 'sled-rfp', installedAt: timestamp(), landingPlaybookId, createdEntityIds },
+  });
+  addRun('search', landingPlaybookId, startMinute, { status });
+}
+
+const LAST = 'connect_email import_notes tour';
+const BIDS = 'role certifications deal_band geography_runway';
+
+it.each<[string, () => unknown, string, object?]>([
+  ['a new workspace', () => addMail(1), `hero role ${LAST}`],
+  ['the fast start off', () => upsertSetting(workspaceId, 'onboarding.fastStart', 'false'), ''],
+  [
+    'steps skipped or settled elsewhere',
+    async () => {
+      addMail(0);
+      upsertUserProfile({ workspaceId, role: 'Owner' });
+      for (const step of ['hero', 'tour'])
+        await home.answerSetupCard({ workspaceId, step, outcome: 'skipped' });
+    },
+    'import_notes',
+  ],
+  [
+    'facts to confirm',
+    () => {
+      addFacts('capability', 'candidate', 'f g h');
+      addFacts('product', 'candidate', 'a b c d e');
+    },
+    `hero confirm_facts role ${LAST}`,
+    { setup: { candidates: ['e', 'd', 'c', 'b', 'h', 'g'].map((entityId) => ({ entityId })) } },
+  ],
+  [
+    'a search under way',
+    () => {
+      searchForBids('running', LONG_AGO);
+      const key = { id: 'bid', keyHash: 'bid', keyOriginal: 'bid', collection: 'opportunities' };
+      getDb()
+        .insert(stagedRecords)
+        .values({
+          ...key,
+          ...times(),
+          workspaceId,
+          scopeId: 'search',
+          scopeKind: 'run',
+          fields: { sourceId: 'sam' },
+        })
+        .run();
+      addOpportunity();
+    },
+    `first_run ${BIDS} ${LAST}`,
+    {
+      statusChip: 'First search · running',
+      setup: { firstRun: { runId: 'search', found: 1, perSource: [{ sourceId: 'sam', staged: 1 }] } },
+    },
+  ],
+  [
+    'a search without finds',
+    () => searchForBids('completed'),
+    `first_run ${BIDS} ${LAST}`,
+    { title: 'First search done — nothing matched yet' },
+  ],
+  ['a search with finds', () => [searchForBids('completed'), addOpportunity()], `${BIDS} ${LAST}`],
+  ['a failed search', () => searchForBids('failed'), `${BIDS} ${LAST}`],
+  ['an old search', () => searchForBids('completed', LONG_AGO), `${BIDS} ${LAST}`],
+  [
+    'another route',
+    () => [searchForBids('running'), markSetupStep(workspaceId, 'hero', 'answered', 'inbox')],
+    `role ${LAST}`,
+  ],
+  [
+    'a room that interviews',
+    () => [searchForBids('running'), setProgramFlag(workspaceId, 'programs.roomSetupInterview', true)],
+    `role ${LAST}`,
+  ],
+  ...[undefined, timestamp()].map((affirmedAt): [string, () => void, string] => [
+    `an unguided start with ${affirmedAt ? 'a confirmed' : 'an unconfirmed'} product`,
+    () => {
+      searchForBids('running');
+      setProgramFlag(workspaceId, 'programs.guidedFirstRun', false);
+      addFacts('product', 'active', 'Cameras', affirmedAt);
+    },
+    affirmedAt ? `${BIDS} digest ${LAST}` : `${BIDS} ${LAST}`,
+  ]),
+])('asks on Home, and never in a room, what is open with %s', async (_, arrange, steps, oneCard) => {
+  upsertSetting(workspaceId, 'onboarding.fastStart', 'true');
+  deleteAppSetting(pageTourSettingKey('home'));
+  await arrange();
+
+  const { cards } = await home.decisionStack({ workspaceId });
+  expect(cards.map(({ setup }) => setup?.step).join(' ')).toBe(steps);
+  expect(cards.flatMap((card) => validateDecisionCardActions(card, () => null))).toEqual([]);
+  expect(cards.find(({ setup }) => setup?.firstRun ?? setup?.candidates) ?? {}).toMatchObject(oneCard ?? {});
+  expect(await home.decisionStack({ workspaceId, surface: 'program' })).toEqual({ cards: [] });
+});

@@ -1,0 +1,132 @@
+/** The questions with which Home sets a new workspace up. They are worked out anew at each read. */
+import { eq, inArray, sql } from 'drizzle-orm';
+import { getIntegrationId } from '#main/connections/index.ts';
+import {
+  connections,
+  getAppSetting,
+  getDb,
+  getSetupRoute,
+  isSetupStepResolved,
+  knowledgeEntities as entities,
+  knowledgeVaults,
+  readInstalledMap,
+} from '#main/db/index.ts';
+import { getUserProfile, listStateCandidates } from '#main/knowledge/index.ts';
+import { getOnboardingFlag, getProgramFlag } from '#main/lib/index.ts';
+import {
+  RANK,
+  STEP_ORDER,
+  type CandidateFact,
+  type DecisionCard,
+  type SetupCardDetails,
+  type SetupCardStep,
+} from '#shared/feed/index.ts';
+import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
+import { RFP_PACK_IDS } from '#shared/packs/index.ts';
+import { pageTourSettingKey } from '#shared/pageTours.ts';
+import { firstRunSnapshot } from './firstRunSnapshot.ts';
+import { STEP_COPY } from './setupCardTexts.ts';
+import { exists } from './status.ts';
+
+const FACT_CATEGORIES = ['products_services', 'capabilities', 'certifications'];
+const MAX_FACTS_PER_CATEGORY = 4;
+const MAX_FACTS = 6;
+const EMAIL_INTEGRATIONS = new Set(['google-workspace', 'microsoft-365']);
+const RANK_PER_STEP = 10;
+
+const typesOf = (categoryKey: string) =>
+  RFP_CONTEXT_CONTRACT.requirements.filter(({ key }) => key === categoryKey).flatMap(substrateTypesFor);
+
+function candidateFacts(workspaceId: string): CandidateFact[] {
+  const candidates = listStateCandidates(workspaceId);
+  return FACT_CATEGORIES.flatMap((categoryKey) => {
+    const types = new Set<string>(typesOf(categoryKey));
+    return candidates
+      .filter(({ type }) => types.has(type))
+      .slice(0, MAX_FACTS_PER_CATEGORY)
+      .map(({ id, name, summary }) => ({ entityId: id, categoryKey, name, note: summary }));
+  }).slice(0, MAX_FACTS);
+}
+
+/** In any workspace. */
+const emailConnectionExists = (): boolean =>
+  getDb()
+    .select({ config: connections.config, revoked: connections.revoked })
+    .from(connections)
+    .where(eq(connections.status, 'connected'))
+    .all()
+    .some(({ config, revoked }) => !revoked && EMAIL_INTEGRATIONS.has(getIntegrationId(config) ?? ''));
+
+const confirmedProductsFactExists = (workspaceId: string): boolean =>
+  exists(
+    entities,
+    eq(entities.workspaceId, workspaceId),
+    inArray(entities.type, typesOf('products_services')),
+    eq(entities.status, 'active'),
+    sql`coalesce(${entities.authority}, ${entities.affirmedAt}) IS NOT NULL`,
+  );
+
+function cardOf(setup: SetupCardDetails): DecisionCard {
+  const { step } = setup;
+  const { skipLabel, ...texts } = STEP_COPY[step];
+  return {
+    ...texts,
+    id: `setup:${step}`,
+    decisionKey: `setup:${step}`,
+    source: { type: 'setup', id: step },
+    lifecycle: 'setup',
+    kind: 'setup',
+    meta: null,
+    agentName: null,
+    agentAvatar: null,
+    priority: null,
+    href: null,
+    actions: [{ id: 'skip', label: skipLabel, tone: 'ghost', resolves: { via: 'setup.skip', step } }],
+    rank: RANK.normal + RANK_PER_STEP * STEP_ORDER.indexOf(step),
+    ageMs: 0,
+    teammate: null,
+    setup,
+  };
+}
+
+/** A search that has ended with finds needs no card: the finds have their own. */
+function firstRunCards(workspaceId: string): DecisionCard[] {
+  const firstRun = firstRunSnapshot(workspaceId);
+  if (!firstRun) return [];
+  const card = cardOf({ step: 'first_run', firstRun });
+  if (firstRun.running) return [{ ...card, statusChip: 'First search · running' }];
+  return firstRun.found === 0 ? [{ ...card, title: 'First search done — nothing matched yet' }] : [];
+}
+
+function digestCards(workspaceId: string): DecisionCard[] {
+  const installed = readInstalledMap(workspaceId);
+  const packId = RFP_PACK_IDS.find((id) => installed[id]);
+  return packId && confirmedProductsFactExists(workspaceId) ? [cardOf({ step: 'digest', packId })] : [];
+}
+
+export function buildSetupCards(workspaceId: string): DecisionCard[] {
+  if (!getOnboardingFlag(workspaceId, 'onboarding.fastStart')) return [];
+  const isOpen = (step: SetupCardStep) => !isSetupStepResolved(workspaceId, step);
+  // Where the room holds an interview, it asks these questions itself.
+  const asksAboutBids =
+    getSetupRoute(workspaceId) === 'rfp' && !getProgramFlag(workspaceId, 'programs.roomSetupInterview');
+  const isGuided = getProgramFlag(workspaceId, 'programs.guidedFirstRun');
+  const cards: DecisionCard[] = [];
+  const ask = (step: SetupCardStep) => cards.push(cardOf({ step }));
+
+  if (isOpen('hero')) ask('hero');
+  else if (asksAboutBids && isGuided && isOpen('first_run')) cards.push(...firstRunCards(workspaceId));
+  const candidates = isOpen('confirm_facts') ? candidateFacts(workspaceId) : [];
+  if (candidates.length > 0) cards.push(cardOf({ step: 'confirm_facts', candidates }));
+  if (isOpen('role') && !getUserProfile(workspaceId)?.role) ask('role');
+  if (asksAboutBids) {
+    for (const step of ['certifications', 'deal_band', 'geography_runway'] as const)
+      if (isOpen(step)) ask(step);
+    if (!isGuided && isOpen('digest')) cards.push(...digestCards(workspaceId));
+  }
+  if (isOpen('connect_email') && !emailConnectionExists()) ask('connect_email');
+  if (isOpen('import_notes') && !exists(knowledgeVaults, eq(knowledgeVaults.workspaceId, workspaceId)))
+    ask('import_notes');
+  if (getAppSetting(pageTourSettingKey('home')) === null) ask('tour');
+  return cards;
+}

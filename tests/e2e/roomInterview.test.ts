@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  createFromIntent,
+  listProgramRoomRequests,
+  listRoomRecords,
+  readRoomExtras,
+} from '#main/rooms/index.ts';
+import { expectAccessible } from '../support/expectAccessible.ts';
+import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
+import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
+import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
+import { connectOffline } from '../support/standIns/offline/connectOffline.ts';
+import { testApp, type TestApp } from '../support/testApp.ts';
+
+const workspaceId = 'default';
+let models: ModelStandIns;
+const gmail = new GmailStandIn();
+let app: TestApp;
+
+beforeAll(async () => {
+  models = await startModelStandIns({ answer: answerFriendly });
+  await gmail.start();
+  app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
+  await app.signIn();
+  await connectOffline(app.dataDir);
+}, 120_000);
+
+afterAll(async () => {
+  await app.stop();
+  await models.stop();
+  gmail.stop();
+});
+
+const see = (text: string) => app.page.locator(`[role=log] ::-p-text(${text})`).wait();
+const press = (text: string) => app.page.locator(`[role=log] button:enabled::-p-text(${text})`).click();
+
+test('a room made from a sentence interviews its owner, and works only once its settings are accepted', async () => {
+  const { page } = app;
+  const made = await createFromIntent({
+    workspaceId,
+    intent: 'Track sign orders that come by mail',
+    ignorePackMatch: true,
+  });
+  if (made.kind !== 'created') throw new Error('No room was made');
+  const { programId } = made;
+  await page.goto(new URL(`/programs/${programId}`, page.url()).href);
+
+  await see('What should I look at first?');
+  await press('The largest amounts');
+  await see('Choose an account.');
+  await expectAccessible(page);
+  await page.locator('[role=log] section[aria-label^=Connect] li button').click();
+  await see('Begin with the largest amounts.');
+  await expectAccessible(page);
+  expect(listProgramRoomRequests(workspaceId, programId).map(({ kind }) => kind)).toEqual([
+    'setup',
+    'setup',
+    'setup',
+  ]);
+  expect(readRoomExtras(workspaceId, programId).standingRules).toEqual([]);
+
+  await press('Looks good');
+  await see('All set.');
+  await expect.poll(() => listRoomRecords(workspaceId, programId), { timeout: 30_000 }).toHaveLength(1);
+  expect(readRoomExtras(workspaceId, programId).standingRules[0]?.text).toBe(
+    'Begin with the largest amounts.',
+  );
+}, 120_000);
