@@ -112,9 +112,9 @@ test('from a search with a failing source to a proposal that is submitted and wo
   await press('Draft for me', card(SIGNS));
   await see('Last search', `${WALL} [aria-label=Searches]`);
   // The notice's page cannot be reached, so the owner is asked for its text.
-  await page
-    .locator('[role=log] [placeholder^="Type your answer"]')
-    .fill(`${DEMAND} Each sign must last ten years outdoors.`);
+  const answer = await page.waitForSelector('[role=log] [placeholder^="Type your answer"]');
+  await answer?.focus();
+  await page.keyboard.sendCharacter(`${DEMAND} Each sign must last ten years outdoors.`);
   await press('Send', '[role=log]');
   await press('Work', `${WALL} [role=tablist]`);
   await press('Open proposal', card(SIGNS));

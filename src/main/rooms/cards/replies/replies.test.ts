@@ -60,6 +60,7 @@ function useGuard(beforeSourceWrite: ProgramModule['beforeSourceWrite']): void {
       programId: 'orders',
       tools: [],
       start() {},
+      runCycle() {},
       beforeSourceWrite,
     } as unknown as ProgramModule),
   );
