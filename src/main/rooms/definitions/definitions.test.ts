@@ -141,7 +141,7 @@ it('changes only the fields of the charter that are given', () => {
 });
 
 const useModule = (module: Partial<ProgramModule>) =>
-  onTestFinished(registerProgramModule({ tools: [], ...module } as ProgramModule));
+  onTestFinished(registerProgramModule({ tools: [], runCycle: vi.fn(), ...module } as ProgramModule));
 
 it("offers a module's tools only in its own room, while it is active and adds them", () => {
   useModule({
