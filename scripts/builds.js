@@ -18,7 +18,12 @@ export const mainProgram = inProject('dist/main/main.js');
 
 /** Builds what is missing or older than its sources. */
 export async function ensureBuilds(...names) {
-  const stale = names.filter((name) => !isCurrent(name));
+  // Every start looks at thousands of files, so those that both builds are made of are looked at once.
+  const sources = new Set(names.flatMap(sourcesOf));
+  const changes = new Map([...sources].map((source) => [source, lastChange(inProject(source))]));
+  const stale = names.filter((name) =>
+    sourcesOf(name).some((source) => changes.get(source) >= builtAt(name)),
+  );
   if (stale.length === 0) return;
   const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
   const codes = await withProgress(what, () => Promise.all(stale.map(build)));
@@ -29,15 +34,12 @@ export async function ensureBuilds(...names) {
     throw new SetupError('Tavrin could not be prepared; what went wrong stands above.');
 }
 
-function isCurrent(name) {
+const sourcesOf = (name) => [...builds[name].sources, builds[name].config, 'package-lock.json'];
+
+function builtAt(name) {
   // Written last, so that a build that was cut short does not count.
   const stamp = inProject('dist', name, '.built');
-  const builtAt = existsSync(stamp) ? Number(readFileSync(stamp, 'utf8')) : 0;
-  const { config, sources } = builds[name];
-  return (
-    builtAt > 0 &&
-    ![...sources, config, 'package-lock.json'].some((source) => hasChanged(inProject(source), builtAt))
-  );
+  return (existsSync(stamp) && Number(readFileSync(stamp, 'utf8'))) || 0;
 }
 
 /** Builds beside the folder in use, which another start may be loading from just now. */
@@ -58,13 +60,11 @@ async function build(name) {
   }
 }
 
-/** Whether anything here was written since; a folder is when a file in it came or went. */
-export function hasChanged(file, since) {
+/** When anything here was last written; a folder is when a file in it comes or goes. */
+export function lastChange(file) {
   const stats = statSync(file, { throwIfNoEntry: false });
-  if (!stats) return false;
-  if (stats.mtimeMs >= since) return true;
-  if (!stats.isDirectory()) return false;
-  return readdirSync(file).some(
-    (name) => !/\.test\.tsx?$/.test(name) && hasChanged(path.join(file, name), since),
-  );
+  if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0;
+  return readdirSync(file)
+    .filter((name) => !/\.(test|fixture)\.tsx?$/.test(name))
+    .reduce((last, name) => Math.max(last, lastChange(file + path.sep + name)), stats.mtimeMs);
 }

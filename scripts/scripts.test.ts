@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ensureBrowser, findBrowser } from './browser.js';
-import { hasChanged } from './builds.js';
+import { lastChange } from './builds.js';
 import { isBroken, table } from './jobs/bench.js';
 import { summarise } from './jobs/test.js';
 import { openKeychain } from './keychain.js';
@@ -78,14 +78,14 @@ test('the window is built again when a source changes or goes, not for a test', 
   };
   const all = ['Home.tsx', 'Home.test.tsx'].map((name) => path.join(nested, name));
   age(100, ...all, nested, folder);
-  expect(hasChanged(folder, 200_000)).toBe(false);
+  expect(lastChange(folder)).toBeLessThan(200_000);
   age(300, path.join(nested, 'Home.test.tsx'));
-  expect(hasChanged(folder, 200_000)).toBe(false);
+  expect(lastChange(folder)).toBeLessThan(200_000);
   age(300, path.join(nested, 'Home.tsx'));
-  expect(hasChanged(folder, 200_000)).toBe(true);
+  expect(lastChange(folder)).toBeGreaterThan(200_000);
   age(100, path.join(nested, 'Home.tsx'));
   rmSync(path.join(nested, 'Home.tsx'));
-  expect(hasChanged(folder, 200_000)).toBe(true);
+  expect(lastChange(folder)).toBeGreaterThan(200_000);
 });
 
 test.each([

@@ -7,6 +7,20 @@ export type Request = Extract<IncomingMessage, { kind: 'request' }>;
 /** Calls that come while it is still loading wait for it, in their order. */
 export type Router = AnyTRPCRouter | Promise<AnyTRPCRouter>;
 
+const lastTurns = new WeakMap<Router, Promise<unknown>>();
+
+/** Loads a group that is called for the first time. Later calls wait for that, so that none overtakes another. */
+function withGroup(router: Router, dottedPath: string): Promise<AnyTRPCRouter> {
+  const [group = ''] = dottedPath.split('.');
+  const turn = Promise.allSettled([lastTurns.get(router)]).then(async () => {
+    const loaded = await router;
+    await loaded._def.lazy[group]?.load();
+    return loaded;
+  });
+  lastTurns.set(router, turn);
+  return turn;
+}
+
 /** Runs the procedure that a request names, with an empty context. */
 export async function callProcedure(
   router: Router,
@@ -14,7 +28,7 @@ export async function callProcedure(
   signal?: AbortSignal,
 ): Promise<unknown> {
   const { type, path, dottedPath, input } = request;
-  const procedure = resolvePath((await router)._def.record, path);
+  const procedure = resolvePath((await withGroup(router, dottedPath))._def.record, path);
   // A stream cannot be the one answer to a query; nobody would ever end it.
   if (!procedure || (type !== 'subscription' && procedure._def.type === 'subscription')) {
     const name = type === 'subscription' ? 'subscription-procedure' : `"${type}"-procedure`;
