@@ -13,6 +13,12 @@ import { waitForPage } from './waitForPage.ts';
 /** What a tour must not cover. */
 const BLOCKING = '[role="dialog"], [role="alertdialog"], [role="menu"], .welcome-cover';
 
+/** A tour that began now would take the owner's next keys. It stays unseen, for their next visit. */
+function isOwnerWriting(): boolean {
+  const field = document.activeElement;
+  return (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value !== '';
+}
+
 interface ActiveTour {
   id: PageTourId;
   steps: readonly TourStep[];
@@ -44,6 +50,7 @@ export function PageTourHost() {
   const begin = useEffectEvent((id: PageTourId, requested: boolean) => {
     const { steps, autoStartBlockedBy } = PAGE_TOURS[id];
     if (active.current || (!requested && autoStartBlockedBy && isShown(autoStartBlockedBy))) return;
+    if (!requested && isOwnerWriting()) return;
     const resolved = resolveTourSteps(steps, isTourable);
     if (resolved.length === 0) return;
     active.current = { id, steps: resolved };

@@ -85,3 +85,16 @@ test('a tour that is offered waits to be asked for, and ends with its page', asy
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   await vi.waitFor(() => expect(seenCalls(main)).toEqual([{ tourId: 'home' }]));
 });
+
+test('a tour does not start by itself while the owner writes', async () => {
+  const { screen, main } = await renderInWindow(
+    <>
+      <Home />
+      <textarea autoFocus aria-label="Note" defaultValue="Keep track" />
+    </>,
+    { answers: { 'onboarding.getPageTourStatus': () => unseen } },
+  );
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  await expect.element(screen.getByRole('textbox', { name: 'Note' })).toHaveFocus();
+  expect([document.querySelector('[role=dialog]'), seenCalls(main)]).toEqual([null, []]);
+});
