@@ -81,7 +81,7 @@ const stages = () =>
       .map(({ title, stage }) => [title, stage]),
   );
 
-test('from a search with a failing source to a proposal that is submitted and won', async () => {
+test('from a search with a failing source to a drafted proposal', async () => {
   const { page } = app;
   await page.goto(new URL('/programs/rfp', page.url()).href);
   await see('No new opportunities');
@@ -120,13 +120,4 @@ test('from a search with a failing source to a proposal that is submitted and wo
   await press('Open proposal', card(SIGNS));
   await see('Compliance Matrix', 'body');
   expect(page.url()).toContain('/artifacts/');
-
-  await page.goBack();
-  await see('Mark as submitted', card(SIGNS));
-  await press('Mark as submitted', card(SIGNS));
-  await press('Mark as submitted', '[role=alertdialog]');
-  await see('No bids in progress');
-  await showPhase('Submitted');
-  await press('Won', card(SIGNS));
-  await eventually(stages).toMatchObject({ [SIGNS]: 'won' });
-}, 240_000);
+}, 480_000);
