@@ -1,5 +1,5 @@
 import { sql } from 'drizzle-orm';
-import { index, integer, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import { index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { jsonList, jsonRecord, time } from './columns.ts';
 
 type Json = Record<string, unknown>;
@@ -63,11 +63,32 @@ export const feedItems = sqliteTable(
       .on(table.workspaceId)
       .where(sql`CASE WHEN json_valid(payload) THEN payload ->> '$.status' END = 'sending'`),
     index('idx_feed_items_ws_state').on(table.workspaceId, table.state),
+    // Home's order.
+    index('idx_feed_items_ranked').on(
+      table.workspaceId,
+      table.state,
+      sql`(CASE WHEN rank_score IS NULL THEN importance ELSE rank_score END) DESC`,
+      sql`created_at DESC`,
+      table.recordType,
+      table.playbookId,
+    ),
     index('idx_feed_items_run').on(table.runId),
     uniqueIndex('idx_feed_items_entity_dedupe')
       .on(table.workspaceId, table.recordType, table.dedupKey)
       .where(sql`record_type IS NOT NULL`),
   ],
+);
+
+/** How the ranking judged what waits for the owner, by the key of its card on Home. */
+export const homeCardVerdicts = sqliteTable(
+  'home_card_verdicts',
+  {
+    workspaceId: text('workspace_id').notNull(),
+    cardKey: text('card_key').notNull(),
+    tier: text('tier').$type<'needs_you' | 'worth_knowing' | 'context'>().notNull(),
+    rankedAt: time('ranked_at').notNull(),
+  },
+  (table) => [primaryKey({ columns: [table.workspaceId, table.cardKey] })],
 );
 
 /** What the owner decided on cards, for the measures of the decision stack. */

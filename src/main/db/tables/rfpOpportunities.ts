@@ -55,6 +55,10 @@ export const rfpOpportunities = sqliteTable(
       sql`CASE WHEN json_valid(payload) THEN payload ->> '$.sourceId' END`,
       sql`CASE WHEN json_valid(payload) THEN payload ->> '$.externalId' END`,
     ),
+    // Home asks for them every few seconds.
+    index('idx_rfp_opps_amended')
+      .on(table.workspaceId)
+      .where(sql`CASE WHEN json_valid(payload) THEN payload ->> '$.__amendedAt' END IS NOT NULL`),
     index('idx_rfp_opps_stage').on(table.workspaceId, table.stage),
     uniqueIndex('rfp_opportunities_ref_number').on(table.workspaceId, table.refNumber),
   ],
