@@ -1,18 +1,17 @@
 import { and, eq, inArray, isNotNull, isNull, lt, or } from 'drizzle-orm';
 import { feedRanking } from '#main/contracts/feed.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { classifyFeedCategory } from '#shared/feed/index.ts';
+import { feedRankConfig } from './feedRankConfig.ts';
 
 const log = createLogger('feed');
 
-const ARCHIVE_AFTER_DAYS = 30;
 const DAY_MS = 86_400_000;
 
 /** Asks for a ranking and does not wait for it. Until it comes, cards stand by their importance. */
 export function requestRank(workspaceId: string): void {
-  if (isProvided(feedRanking)) void feedRanking.rankFeedSafe(workspaceId);
+  void feedRanking.rankFeedSafe(workspaceId);
 }
 
 /** What the owner says of one card changes the order of the others. */
@@ -46,7 +45,7 @@ export const markFeedItemActed = (id: string): boolean =>
   getDb().update(feedItems).set({ actedAt: timestamp() }).where(eq(feedItems.id, id)).run().changes > 0;
 
 /** Only cards that the owner has dealt with: age alone takes none away. Returns how many. */
-export const archiveStaleFeedItems = (workspaceId: string, archiveAfterDays = ARCHIVE_AFTER_DAYS): number =>
+export const archiveStaleFeedItems = (workspaceId: string): number =>
   getDb()
     .update(feedItems)
     .set({ state: 'archived' })
@@ -54,7 +53,7 @@ export const archiveStaleFeedItems = (workspaceId: string, archiveAfterDays = AR
       and(
         eq(feedItems.workspaceId, workspaceId),
         inArray(feedItems.state, ['active', 'dismissed']),
-        lt(feedItems.createdAt, timestamp(Date.now() - archiveAfterDays * DAY_MS)),
+        lt(feedItems.createdAt, timestamp(Date.now() - feedRankConfig().archiveAfterDays * DAY_MS)),
         or(isNotNull(feedItems.actedAt), isNotNull(feedItems.dismissedAt)),
       ),
     )

@@ -1,6 +1,6 @@
 export { extractPreauthoredSummary } from './authoredSummary.ts';
+export { feedRankConfig } from './feedRankConfig.ts';
 export {
-  archiveStaleFeedItems,
   backfillFeedItemCategories,
   dismissFeedItem,
   feedbackFeedItem,
@@ -9,4 +9,5 @@ export {
 } from './feedStore.ts';
 export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
 export { publishFeed } from './publishFeed.ts';
+export { startFeedUpkeep } from './startFeedUpkeep.ts';
 export { summarizeRun } from './summarizeRun.ts';

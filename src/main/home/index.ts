@@ -11,4 +11,17 @@ export { trackClick } from './suggestions/clicks.ts';
 export { getHomePayload, getOverdueTodos } from './suggestions/getHomePayload.ts';
 export { computeJobs, type Job, type JobTrust } from './computeJobs.ts';
 export { decisionStack } from './decisions/decisionStack.ts';
-export { recordDecision } from './decisions/recordDecision.ts';
+export { logFeedDecision, recordDecision } from './decisions/recordDecision.ts';
+export { markFeedEmailRead, undoFeedEmailRead } from './aggregate/feedEmail.ts';
+export { generateFeed } from './aggregate/generateFeed.ts';
+export { rankFeed } from './ranking/rankFeed.ts';
+export { isRankingInFlight, provideFeedRanking } from './ranking/rankInBackground.ts';
+export {
+  getHomeDismissedCards,
+  getHomeSnoozedCards,
+  setHomeCardDismissed,
+  setHomeCardSnoozed,
+} from './cards/hiddenCards.ts';
+export { listFeedItems } from './list/listFeedItems.ts';
+export { getTodayAgenda } from './agenda/getTodayAgenda.ts';
+export { decisionStats } from './decisions/decisionStats.ts';

@@ -1,22 +1,42 @@
 import { z } from 'zod';
 import { markSetupStep, setAppSetting } from '#main/db/index.ts';
-import { decisionStack, recordDecision } from '#main/home/index.ts';
+import {
+  decisionStack,
+  decisionStats,
+  getHomeDismissedCards,
+  getHomeSnoozedCards,
+  getTodayAgenda,
+  recordDecision,
+  setHomeCardDismissed,
+  setHomeCardSnoozed,
+} from '#main/home/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { router } from './procedure.ts';
 import { serviceProcedure } from './serviceProcedure.ts';
 
 const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const since = z.iso.datetime().optional();
+const cardKey = z.string().min(1).max(500);
 
 /** What waits for the owner. */
 export const homeRouter = router({
   decisionStack: inWorkspace
     .input(
       z.object({
+        since,
         surface: z.enum(['home', 'program']).default('home'),
-        cap: z.int().min(1).max(200).default(50),
+        cap: z.int().min(1).max(200).optional(),
       }),
     )
-    .query(({ input }) => decisionStack(input.workspaceId, input.cap, input.surface)),
+    .query(({ input: { workspaceId, ...options } }) => decisionStack(workspaceId, options)),
+  dismissedCards: inWorkspace.query(({ input }) => getHomeDismissedCards(input.workspaceId)),
+  setCardDismissed: inWorkspace
+    .input(z.object({ key: cardKey, dismissed: z.boolean() }))
+    .mutation(({ input }) => setHomeCardDismissed(input.workspaceId, input.key, input.dismissed)),
+  snoozedCards: inWorkspace.query(({ input }) => getHomeSnoozedCards(input.workspaceId, Date.now())),
+  snoozeCard: inWorkspace
+    .input(z.object({ key: cardKey, snoozed: z.boolean() }))
+    .mutation(({ input }) => setHomeCardSnoozed(input.workspaceId, input.key, input.snoozed)),
   recordDecision: inWorkspace
     .input(
       z.object({
@@ -29,6 +49,10 @@ export const homeRouter = router({
       }),
     )
     .mutation(({ input }) => recordDecision(input)),
+  decisionStats: inWorkspace
+    .input(z.object({ since }))
+    .query(({ input }) => decisionStats(input.workspaceId, input.since)),
+  todayAgenda: inWorkspace.query(({ input }) => getTodayAgenda(input.workspaceId)),
   answerSetupCard: inWorkspace
     .input(
       z.object({

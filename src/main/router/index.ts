@@ -14,6 +14,7 @@ import { connectionsRouter } from './connections.ts';
 import { costsRouter } from './costs.ts';
 import { customToolsRouter } from './customTools.ts';
 import { diagnosticsRouter } from './diagnostics.ts';
+import { feedRouter } from './feed.ts';
 import { feedbackRouter } from './feedback.ts';
 import { guidelinesRouter } from './guidelines.ts';
 import { homeRouter } from './home.ts';
@@ -61,6 +62,7 @@ export const appRouter = router({
   customTools: customToolsRouter,
   datasets: lazy(async () => (await import('./datasets.ts')).datasetsRouter),
   diagnostics: diagnosticsRouter,
+  feed: feedRouter,
   feedback: feedbackRouter,
   guidelines: guidelinesRouter,
   home: homeRouter,

@@ -1,12 +1,24 @@
 import type { PendingInput } from '../schemas/pendingInput.ts';
+import type { FeedBand } from './bands.ts';
 import type { DecisionCardKind } from './decisionCardChecks.ts';
 import type { SetupCardDetails, SetupCardStep } from './setupCard.ts';
 
 export type DecisionResolver =
-  | { via: 'runs.approve'; runId: string; stepId: string; approved: boolean }
+  /** `seen` names what the card showed, so that nothing else is approved. */
+  | { via: 'runs.approve'; runId: string; stepId: string; approved: boolean; seen?: string }
   | { via: 'runs.advanceStep'; runId: string; stepId: string }
   /** An empty answer is for the owner to type. */
   | { via: 'runs.provideInput'; runId: string; inputId: string; answer: string }
+  /** As `runs.provideInput`, of a chat whose turn waits. */
+  | { via: 'chats.answer'; sessionId: string; inputId: string; answer: string }
+  | { via: 'chats.open'; sessionId: string }
+  | { via: 'todos.complete'; todoId: string }
+  | { via: 'todos.run'; todoId: string; title: string; description: string | null; dueDate: string | null }
+  /** `sourceId`: the to-do that the prepared work stands for. */
+  | { via: 'commands.start'; commandId: string; sourceId: string }
+  | { via: 'rfp.setBidDecision'; opportunityId: string; decision: 'bid' | 'no_bid' }
+  | { via: 'rfp.recordOutcome'; opportunityId: string; outcome: 'won' | 'lost' }
+  | { via: 'rfp.acknowledgeAmendment'; opportunityId: string }
   | { via: 'setup.skip'; step: SetupCardStep }
   | { via: 'navigate'; href: string };
 
@@ -37,8 +49,17 @@ export interface DecisionCard {
   rank: number;
   ageMs: number;
   programId?: string;
+  /** Shared with a card of the feed about the same thing: Home shows one of the two. */
+  subjectKey?: string;
+  relatedFeedItemId?: string | null;
+  /** One of the sender's mails waits for the owner. */
+  roomNeedsYou?: boolean;
+  mailSender?: { programId: string; senderKey: string };
+  /** How the ranking judged it for this reader. */
+  curatorTier?: FeedBand;
+  recommendedActionId?: string;
   setup?: SetupCardDetails;
   teammate: { name: string; iconKey: string | null; colorKey: string | null } | null;
-  /** The run's own question, for a screen that has room to show it whole. */
+  /** The run's or the chat's own question, for a screen that has room to show it whole. */
   panel?: PendingInput;
 }

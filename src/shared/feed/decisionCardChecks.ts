@@ -6,6 +6,8 @@ const REQUIRED_TARGETS = {
   'runs.approve': ['runId', 'stepId'],
   'runs.provideInput': ['runId', 'inputId'],
   'runs.advanceStep': ['runId', 'stepId'],
+  'chats.answer': ['sessionId', 'inputId'],
+  'chats.open': ['sessionId'],
   'todos.complete': ['todoId'],
   'todos.run': ['todoId', 'title'],
   'commands.start': ['commandId', 'sourceId'],
@@ -20,7 +22,7 @@ type ResolverType = keyof typeof REQUIRED_TARGETS;
 /** What each kind of card may stand for. */
 const EXPECTED_SOURCE = {
   approval: ['workflow_run'],
-  question: ['workflow_run'],
+  question: ['workflow_run', 'chat', 'program', 'authoring'],
   todo: ['todo'],
   work_ready: ['todo'],
   blocked: ['todo'],
@@ -40,7 +42,8 @@ export type DecisionCardKind = keyof typeof EXPECTED_SOURCE;
 
 const EXPECTED_LIFECYCLE: Record<DecisionCardKind, string[]> = {
   approval: ['awaiting_approval'],
-  question: ['awaiting_input', 'awaiting_step_advance'],
+  // Under review: a question that is answered on a screen of its own.
+  question: ['awaiting_input', 'awaiting_step_advance', 'awaiting_review'],
   todo: ['manual_task'],
   work_ready: ['work_ready'],
   blocked: ['blocked'],
@@ -59,7 +62,7 @@ const EXPECTED_LIFECYCLE: Record<DecisionCardKind, string[]> = {
 
 const ALLOWED_RESOLVERS: Record<DecisionCardKind, ResolverType[]> = {
   approval: ['runs.approve', 'navigate'],
-  question: ['runs.provideInput', 'runs.advanceStep', 'navigate'],
+  question: ['runs.provideInput', 'runs.advanceStep', 'chats.answer', 'chats.open', 'navigate'],
   todo: ['todos.complete', 'todos.run', 'navigate'],
   work_ready: ['commands.start', 'navigate'],
   blocked: ['navigate'],
@@ -109,6 +112,7 @@ function missingResolvers({ kind, lifecycle, actions }: CheckedDecisionCard): st
       'approval requires approve and reject actions',
     lifecycle === 'awaiting_input' &&
       lacks('runs.provideInput') &&
+      lacks('chats.answer') &&
       'awaiting_input requires runs.provideInput',
     lifecycle === 'awaiting_step_advance' &&
       lacks('runs.advanceStep') &&

@@ -7,3 +7,4 @@ export * from './runSummary.ts';
 export { chipForDeadline, hoursUntil, PRIORITY_RANK, RANK, rankFor } from './rankFor.ts';
 export * from './decisionCard.ts';
 export * from './setupCard.ts';
+export { todoDeadline } from './todoDeadline.ts';

@@ -1,18 +1,28 @@
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { feedItems, getDb, stagedRecords, timestamp, todos, writeInstalledMap } from '#main/db/index.ts';
 import { answerRun, askUserTool } from '#main/engine/index.ts';
-import { addRoom, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
+import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
+import { addChat, addRoom, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { addRun } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { validateDecisionCardActions } from '#shared/feed/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { localDate } from '#shared/localDate.ts';
+import type { SenderCard, SenderLine } from '#shared/rooms/index.ts';
+import { pendingDecisionSnapshot } from '../cards/curator.ts';
+import { setHomeCardDismissed } from '../cards/hiddenCards.ts';
 import { decisionStack } from './decisionStack.ts';
+import { senderHomeDecisionCards } from './senderCards.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
 vi.setConfig({ testTimeout: 30_000 });
+// The set-up questions of a new workspace.
+beforeEach(() => void vi.stubEnv('TAVRIN_FAST_START', '0'));
 
-const cards = () => decisionStack(WORKSPACE, 50, 'program').cards;
+const cards = () => decisionStack(WORKSPACE, { surface: 'program' }).cards;
 
 it('shows the question of a room’s run under its room, and a choice on it lets the run go on', async () => {
   const room = addRoom();
@@ -39,6 +49,31 @@ it('shows the question of a room’s run under its room, and a choice on it lets
   expect(JSON.stringify(models.requests[1]?.body)).toMatch(/answer[^a-z]+Black/i);
 });
 
+it('lets a chat go on when its question is answered on Home', async () => {
+  useTool(askUserTool);
+  models.reply({
+    calls: [{ name: 'ask_user', input: { question: 'Which finish?', options: ['Brass', 'Black'] } }],
+  });
+  models.reply('Black it is.');
+  const sessionId = addChat();
+  await agentRuntime.sendMessage({
+    type: 'chat',
+    workspaceId: WORKSPACE,
+    agentId: '__assistant__',
+    sessionId,
+    userMessage: 'Quote the sign',
+  });
+  const stack = () => decisionStack(WORKSPACE).cards;
+  await vi.waitUntil(() => stack().length > 0, 10_000);
+
+  const resolves = stack()[0]!.actions[1]!.resolves;
+  if (resolves.via === 'chats.answer')
+    agentRuntime.provideInput(resolves.inputId, resolves.answer, resolves.sessionId);
+  expect(stack()).toEqual([]);
+  await vi.waitUntil(() => !agentRuntime.isChatSessionActive(sessionId), 10_000);
+  expect(JSON.stringify(models.requests[1]?.body)).toMatch(/answer[^a-z]+Black/i);
+});
+
 it('offers to approve a call in one click only where the card shows all of it', () => {
   const waiting = (id: string, body: string, mode: 'normal' | 'rehearsal' = 'normal') =>
     addRun(id, '', body.length / 1000, {
@@ -62,4 +97,125 @@ it('offers to approve a call in one click only where the card shows all of it', 
       ?.what?.split('\n')
       .filter((line) => line.startsWith('to:')),
   ).toEqual(['to: "kemi@example.com"']);
+});
+
+const addTodo = (id: string, more: Partial<typeof todos.$inferInsert> = {}) =>
+  getDb()
+    .insert(todos)
+    .values({ id, title: id, workspaceId: WORKSPACE, createdAt: timestamp(), ...more })
+    .run();
+const ids = (options = {}) => decisionStack(WORKSPACE, options).cards.map(({ id }) => id);
+
+it('leaves out what the owner removed from Home alone, and gives a removed bid’s place to the next', () => {
+  const bids = [95, 90, 85, 80].map((matchScore, place) =>
+    addOpportunity({ matchScore, createdAt: timestamp(Date.now() - (9 - place) * 86_400_000) }),
+  );
+  const cardOf = (bid: string | undefined) => `rfp_bid_decision:${bid}`;
+  expect(ids()).toEqual(bids.slice(0, 3).map(cardOf));
+  setHomeCardDismissed(WORKSPACE, `decision:${cardOf(bids[1])}`, true);
+  expect(ids()).toEqual([bids[0], bids[2], bids[3]].map(cardOf));
+
+  addRun('run', '', 0, {
+    status: 'awaiting_input',
+    pendingInput: { inputId: 'q', panelType: 'ask_user', props: {} },
+  });
+  setHomeCardDismissed(WORKSPACE, 'decision:question:run:q', true);
+  expect(ids()).toHaveLength(3);
+  expect(ids({ surface: 'program' })).toEqual(['question:run:q']);
+});
+
+it('tells the ranking of Home’s whole stack, not of the part that shows or of a room’s gates', () => {
+  for (const id of ['a', 'b', 'c']) addTodo(id);
+  expect(ids({ cap: 1 })).toHaveLength(1);
+  decisionStack(WORKSPACE, { surface: 'program' });
+  expect(pendingDecisionSnapshot(WORKSPACE)?.candidates).toHaveLength(3);
+});
+
+it('puts what is due first, and lets a day last until its end', () => {
+  const day = (days: number) => localDate(new Date(new Date().setDate(new Date().getDate() + days)));
+  addTodo('later', { dueDate: timestamp(Date.now() + 100 * 3_600_000) });
+  addTodo('important', { priority: 'high' });
+  addTodo('tomorrow', { dueDate: day(1) });
+  addTodo('today', { dueDate: day(0) });
+  addTodo('yesterday', { dueDate: day(-1) });
+  expect(decisionStack(WORKSPACE).cards.map(({ title, statusChip }) => [title, statusChip])).toEqual([
+    ['yesterday', 'Overdue'],
+    ['today', 'Due today'],
+    ['tomorrow', 'Due tomorrow'],
+    ['important', null],
+    ['later', 'Due in 4 days'],
+  ]);
+});
+
+it('shows of a mail room the senders that need something, in the order of the room', () => {
+  const line = (more: Partial<SenderLine>) =>
+    ({
+      title: 'Order',
+      summary: ' ',
+      needsYou: false,
+      cardId: null,
+      stage: { kind: 'none' },
+      ...more,
+    }) as SenderLine;
+  const sender = (senderKey: string, count: number, ...lines: SenderLine[]) =>
+    ({ senderKey, name: senderKey, count, summary: null, lastAt: null, lines }) as SenderCard;
+  const moves = line({ stage: { kind: 'move_to_work', label: 'Move to Work' } });
+  const cards = [
+    sender('quiet', 5, line({})),
+    sender(
+      'ada',
+      3,
+      line({ needsYou: true }),
+      line({ needsYou: true, cardId: 'c&1', summary: 'Two loaves' }),
+    ),
+    sender('ben', 1, moves),
+  ];
+  expect(senderHomeDecisionCards({ cards }, { id: 'mail' })).toMatchObject([
+    {
+      rank: 3001,
+      roomNeedsYou: true,
+      meta: '3 emails, 2 waiting on a reply or decision',
+      what: 'Order · Order: Two loaves',
+      href: '/programs/mail?result=c%261',
+    },
+    {
+      rank: 3502,
+      roomNeedsYou: false,
+      ageMs: 0,
+      href: '/programs/mail?wall=queue',
+      subjectKey: 'mail_sender:mail:ben',
+    },
+  ]);
+});
+
+it('finds the newest results that a pack’s runs never filed, however many have filed theirs', () => {
+  const createdEntityIds = {
+    agentIds: [],
+    playbookIds: ['scout'],
+    guidelineIds: [],
+    connectionIds: [],
+    sourceIds: [],
+  };
+  writeInstalledMap(WORKSPACE, {
+    pack: { packId: 'pack', installedAt: timestamp(), landingPlaybookId: 'scout', createdEntityIds },
+  });
+  const times = { createdAt: timestamp(), updatedAt: timestamp() };
+  for (let run = 0; run < 30; run++) {
+    const scopeId = addRun(`run-${run}`, 'scout', run);
+    const key = { id: scopeId, keyHash: scopeId, keyOriginal: scopeId, collection: 'finds', fields: {} };
+    getDb()
+      .insert(stagedRecords)
+      .values({ ...key, ...times, workspaceId: WORKSPACE, scopeId, scopeKind: 'run', status: 'finalized' })
+      .run();
+    if (run >= 28) continue;
+    const texts = { id: scopeId, itemKey: scopeId, topic: '', headline: '', teaser: '', recordType: 'lead' };
+    getDb()
+      .insert(feedItems)
+      .values({ ...texts, ...times, workspaceId: WORKSPACE, runId: scopeId })
+      .run();
+  }
+  expect(decisionStack(WORKSPACE).cards).toMatchObject([
+    { title: 'scout found 1 record but filed none', source: { id: 'run-28' } },
+    { source: { id: 'run-29' } },
+  ]);
 });

@@ -1,54 +1,90 @@
 import { listPendingRuns } from '#main/engine/index.ts';
+import { getHomeFlag } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { buildSetupCards } from '#main/onboarding/index.ts';
-import {
-  listAllPrograms,
-  localProgramDefinition,
-  requestOfRun,
-  resolveProgramIdForPlaybook,
-  roomRowById,
-} from '#main/rooms/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
-import { personaForAgent, resolvePersona } from '#shared/rooms/index.ts';
-import { gateCardOf, type PendingRun } from './gateCards.ts';
+import { homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
+import { applyDecisionVerdicts, noteDecisionCandidates } from '../cards/curator.ts';
+import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
+import { attachDecisionTeammates, programForRun } from './cardRooms.ts';
+import { chatCards } from './chatCards.ts';
+import { gateCardOf } from './gateCards.ts';
+import { openQuestionCards } from './openQuestionCards.ts';
+import { opportunityCards } from './opportunityCards.ts';
+import { runCards } from './runCards.ts';
+import { senderCards } from './senderCards.ts';
+import { scanCards, sourceCards } from './sourceCards.ts';
+import { todoCards } from './todoCards.ts';
 
-function programForRun({ id, workspaceId, roomId, playbookId, taskTitle }: PendingRun): string | undefined {
-  const room = roomRowById(workspaceId, requestOfRun(workspaceId, id)?.roomId ?? roomId ?? '');
-  return (
-    room?.programId ??
-    resolveProgramIdForPlaybook(workspaceId, playbookId) ??
-    listAllPrograms(workspaceId).find(
-      ({ gateTaskTitlePattern: pattern }) => pattern && new RegExp(pattern, 'i').test(taskTitle ?? ''),
-    )?.id
-  );
-}
+const log = createLogger('home');
 
-function teammateOf(workspaceId: string, { programId, agentName }: DecisionCard): DecisionCard['teammate'] {
-  const program = programId ? localProgramDefinition(workspaceId, programId) : undefined;
-  if (!program?.personas.length) return agentName ? { name: agentName, iconKey: null, colorKey: null } : null;
-  const label = agentName ?? '';
-  const { name, iconKey, colorKey } =
-    personaForAgent({ id: '', name: label }, program) ?? resolvePersona(label, program);
-  return { name, iconKey, colorKey };
+const DEFAULT_CAP = 50;
+const WINDOW_MS = 3 * 24 * 3_600_000;
+
+export interface StackOptions {
+  /** A room asks for the cards of its runs alone. */
+  surface?: 'home' | 'program';
+  cap?: number | undefined;
+  /** Failures and results from before then are left out. */
+  since?: string | undefined;
 }
 
 /** What waits for the owner, the most pressing first. */
 export function decisionStack(
   workspaceId: string,
-  cap: number,
-  surface: 'home' | 'program',
+  { surface = 'home', cap = DEFAULT_CAP, since }: StackOptions = {},
 ): { cards: DecisionCard[] } {
   const now = Date.now();
-  const cards: DecisionCard[] = listPendingRuns(workspaceId).flatMap((run) => {
+  const gates = listPendingRuns(workspaceId).flatMap((run): DecisionCard[] => {
     const card = gateCardOf(run, now);
     const programId = card && programForRun(run);
-    return card ? { ...card, ...(programId && { programId }) } : [];
+    return card ? [{ ...card, ...(programId && { programId }) }] : [];
   });
   // Rooms ask every few seconds, and only for their gates.
-  if (surface === 'home') cards.push(...buildSetupCards(workspaceId));
-  return {
-    cards: cards
-      .toSorted((one, other) => one.rank - other.rank || other.ageMs - one.ageMs)
-      .slice(0, cap)
-      .map((card) => ({ ...card, teammate: teammateOf(workspaceId, card) })),
+  const cards =
+    surface === 'home'
+      ? homeCards(workspaceId, gates, now, since ?? new Date(now - WINDOW_MS).toISOString())
+      : gates;
+  const ordered = cards.toSorted((one, other) => one.rank - other.rank || other.ageMs - one.ageMs);
+  return { cards: attachDecisionTeammates(workspaceId, cutTo(cap, ordered)) };
+}
+
+/** However many tasks are overdue, an agent that waits for the owner is not cut off. */
+function cutTo(cap: number, cards: DecisionCard[]): DecisionCard[] {
+  if (cards.length <= cap) return cards;
+  const others = cards.filter((card) => !isAgentWaiting(card));
+  const kept = new Set([...cards.filter(isAgentWaiting), ...others].slice(0, cap));
+  return cards.filter((card) => kept.has(card));
+}
+
+function homeCards(workspaceId: string, gates: DecisionCard[], now: number, since: string): DecisionCard[] {
+  const hidden = getHomeHiddenCards(workspaceId, now);
+  const isHidden = (card: DecisionCard) => hidden.has(homeDecisionCardKey(card));
+  const asked = new Set(gates.flatMap(({ panel }) => panel?.inputId ?? []));
+  const builders: Record<string, () => DecisionCard[]> = {
+    chats: () => chatCards(workspaceId, now, asked),
+    questions: () => openQuestionCards(workspaceId, now),
+    todos: () => todoCards(workspaceId, now, getHomeFlag(workspaceId, 'home.todosWidget')),
+    senders: () => senderCards(workspaceId, now),
+    opportunities: () => opportunityCards(workspaceId, now, isHidden),
+    runs: () => runCards(workspaceId, since, now),
+    scans: () => scanCards(workspaceId, since, now),
+    sources: () => sourceCards(workspaceId, now),
+    setup: () => buildSetupCards(workspaceId),
   };
+  const others = Object.entries(builders).flatMap(([group, build]) => {
+    try {
+      return build();
+    } catch (err) {
+      // One kind that cannot be read must not cost the owner all others.
+      log.error({ err, workspaceId, group }, 'Some cards of what waits for the owner could not be read');
+      return [];
+    }
+  });
+  const cards = applyDecisionVerdicts(
+    workspaceId,
+    [...gates, ...others].filter((card) => !isHidden(card)),
+  );
+  noteDecisionCandidates(workspaceId, cards);
+  return cards;
 }

@@ -25,3 +25,19 @@ export function recordDecision({ actionId, ...decision }: Decision): void {
     .values({ ...decision, ...row })
     .run();
 }
+
+/** Notes what became of a card that has no decision of its own behind it. Returns the note's id. */
+export function logFeedDecision(
+  decision: Pick<typeof feedDecisions.$inferInsert, 'workspaceId' | 'cardType' | 'actionTaken'> & {
+    runId?: string | undefined;
+    stepId?: string | undefined;
+    contextSnapshot?: string | undefined;
+  },
+): string {
+  const id = generateId();
+  getDb()
+    .insert(feedDecisions)
+    .values({ ...decision, id, createdAt: timestamp() })
+    .run();
+  return id;
+}

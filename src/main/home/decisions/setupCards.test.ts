@@ -154,7 +154,8 @@ it.each<[string, () => unknown, string, object?]>([
   deleteAppSetting(pageTourSettingKey('home'));
   await arrange();
 
-  const { cards } = await home.decisionStack({ workspaceId });
+  const stack = await home.decisionStack({ workspaceId });
+  const cards = stack.cards.filter(({ kind }) => kind === 'setup');
   expect(cards.map(({ setup }) => setup?.step).join(' ')).toBe(steps);
   expect(cards.flatMap((card) => validateDecisionCardActions(card, () => null))).toEqual([]);
   expect(cards.find(({ setup }) => setup?.firstRun ?? setup?.candidates) ?? {}).toMatchObject(oneCard ?? {});

@@ -78,7 +78,7 @@ function buildAttention({ runs, pendingCount, overdueCount }: LaunchContext): At
   const failed = Number(runs.some(({ status }) => status === 'failed'));
   return [
     { id: 'att-pending', icon: 'Clock', label: 'Pending runs', count: pendingCount, href: '/operations' },
-    { id: 'att-failed', icon: 'AlertCircle', label: 'Failed run', count: failed, href: '/operations' },
+    { id: 'att-failed', icon: 'AlertCircle', label: 'Failed run', count: failed, href: '/jobs?tab=runs' },
     { id: 'att-overdue', icon: 'ListChecks', label: 'Overdue tasks', count: overdueCount, href: '/tasks' },
   ].filter(({ count }) => count > 0);
 }

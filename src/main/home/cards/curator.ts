@@ -1,0 +1,120 @@
+/** How the ranking judges what waits for the owner: what it is shown of the stack, and what it said. */
+import { and, eq, inArray, sql } from 'drizzle-orm';
+import { getDb, homeCardVerdicts, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { DecisionCard, DecisionCardKind, FeedBand } from '#shared/feed/index.ts';
+import { decisionHomeScore, decisionIsCritical, homeDecisionCardKey } from '#shared/home/index.ts';
+import { scheduleRankFeed } from '../ranking/rankInBackground.ts';
+
+const log = createLogger('home');
+
+/** Room for the subjects of a sender's mails with their summaries. */
+export const DECISION_DETAIL_CHARS = 600;
+const HOUR_MS = 3_600_000;
+const KEYS_AT_ONCE = 500;
+
+export interface CuratorCandidate {
+  key: string;
+  kind: DecisionCardKind;
+  title: string;
+  statusChip: string | null;
+  detail: string;
+  programId: string | null;
+  priorImportance: number;
+  ageHours: number;
+}
+
+export interface CuratorSnapshot {
+  /** Tells one set of cards from another. */
+  signature: string;
+  candidates: CuratorCandidate[];
+}
+
+const snapshots = new Map<string, CuratorSnapshot>();
+const judged = new Map<string, string>();
+
+/**
+ * Where work stands still until the owner answers, no text may talk the card down; the set-up keeps an order of its
+ * own.
+ */
+const NEVER_RANKED: ReadonlySet<DecisionCardKind> = new Set(['approval', 'question', 'blocked', 'setup']);
+
+/** What is due stands first whatever the ranking says. */
+const rankableDecisions = (cards: readonly DecisionCard[]): DecisionCard[] =>
+  cards.filter(({ kind, rank }) => !NEVER_RANKED.has(kind) && !decisionIsCritical(rank));
+
+const candidateOf = (card: DecisionCard): CuratorCandidate => ({
+  key: homeDecisionCardKey(card),
+  kind: card.kind,
+  title: card.title,
+  statusChip: card.statusChip,
+  detail: [card.meta, card.what].filter(Boolean).join(' · ').slice(0, DECISION_DETAIL_CHARS).toWellFormed(),
+  programId: card.programId ?? null,
+  priorImportance: Math.round(decisionHomeScore(card.rank)),
+  ageHours: Math.round(card.ageMs / HOUR_MS),
+});
+
+/** Only for Home's whole stack: any part of it would look like another set of cards, and cost a ranking. */
+export function noteDecisionCandidates(workspaceId: string, cards: readonly DecisionCard[]): void {
+  const candidates = rankableDecisions(cards).map(candidateOf);
+  const signature = candidates
+    .map(({ key }) => key)
+    .toSorted()
+    .join('|');
+  snapshots.set(workspaceId, { signature, candidates });
+  if (candidates.length > 0 && judged.get(workspaceId) !== signature) scheduleRankFeed(workspaceId);
+}
+
+export const pendingDecisionSnapshot = (workspaceId: string): CuratorSnapshot | undefined =>
+  snapshots.get(workspaceId);
+
+export function markDecisionPassCompleted(workspaceId: string, signature: string): void {
+  judged.set(workspaceId, signature);
+}
+
+export function readDecisionVerdicts(workspaceId: string, keys: readonly string[]): Map<string, FeedBand> {
+  const { cardKey, tier } = homeCardVerdicts;
+  const verdicts = new Map<string, FeedBand>();
+  for (let from = 0; from < keys.length; from += KEYS_AT_ONCE) {
+    const rows = getDb()
+      .select({ cardKey, tier })
+      .from(homeCardVerdicts)
+      .where(
+        and(
+          eq(homeCardVerdicts.workspaceId, workspaceId),
+          inArray(cardKey, keys.slice(from, from + KEYS_AT_ONCE)),
+        ),
+      )
+      .all();
+    for (const row of rows) verdicts.set(row.cardKey, row.tier);
+  }
+  return verdicts;
+}
+
+export function writeDecisionVerdicts(workspaceId: string, verdicts: ReadonlyMap<string, FeedBand>): void {
+  if (verdicts.size === 0) return;
+  const rankedAt = timestamp();
+  const { cardKey, tier: stored } = homeCardVerdicts;
+  getDb().transaction((db) => {
+    for (const [key, tier] of verdicts) {
+      db.insert(homeCardVerdicts)
+        .values({ workspaceId, cardKey: key, tier: tier === 'low' ? 'context' : tier, rankedAt })
+        .onConflictDoUpdate({
+          target: [homeCardVerdicts.workspaceId, cardKey],
+          set: { tier: sql`excluded.${sql.identifier(stored.name)}`, rankedAt },
+        })
+        .run();
+    }
+  });
+  log.info({ workspaceId, count: verdicts.size }, 'home curator: decision verdicts written');
+}
+
+/** Marks the cards with what the ranking last said of them. */
+export function applyDecisionVerdicts(workspaceId: string, cards: DecisionCard[]): DecisionCard[] {
+  const keys = new Map(rankableDecisions(cards).map((card) => [card, homeDecisionCardKey(card)]));
+  const verdicts = readDecisionVerdicts(workspaceId, [...keys.values()]);
+  return cards.map((card) => {
+    const curatorTier = verdicts.get(keys.get(card) ?? '');
+    return curatorTier ? { ...card, curatorTier } : card;
+  });
+}

@@ -1,0 +1,138 @@
+/** What a panel that waits for the owner says and offers, as a card. */
+import { buildApprovalPresentation, formatFriendlyDate } from '#shared/approval/index.ts';
+import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import type { PendingInput } from '#shared/schemas/pendingInput.ts';
+
+const MAX_LINE_ITEMS = 4;
+const MAX_REQUEST_CHARS = 1500;
+const MAX_OPTIONS = 3;
+
+const money = (amount: number) => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
+const joined = (separator: string, ...parts: unknown[]) => parts.filter(Boolean).join(separator);
+const moreLines = (count: number) => count > 0 && `+${count} more line${count === 1 ? '' : 's'}`;
+
+/** As JSON, so that a line break in a stranger's text cannot pass for another argument. */
+function describeRequest(args: Record<string, unknown>): { text: string; isWhole: boolean } {
+  const lines = Object.entries(args).map(
+    ([name, value]) => `${JSON.stringify(name).slice(1, -1)}: ${JSON.stringify(value)}`,
+  );
+  const shown: string[] = [];
+  let left = MAX_REQUEST_CHARS;
+  for (const line of lines) {
+    if (left <= 0) break;
+    shown.push(line.length > left ? `${line.slice(0, left).toWellFormed()}…` : line);
+    left -= line.length + 1;
+  }
+  const more = moreLines(lines.length - shown.length);
+  return { text: joined('\n', ...shown, more), isWhole: lines.join('\n').length <= MAX_REQUEST_CHARS };
+}
+
+/** `isWhole`: the text shows enough of the call for the owner to approve it there. Null without a tool's name. */
+function describeToolApproval(props: Record<string, unknown>) {
+  const toolName = textOf(props.toolName);
+  if (!toolName) return null;
+  const args = isRecord(props.args) ? props.args : {};
+  const connectionName = textOf(props.connectionName);
+  const integrationId = textOf(props.integrationId);
+  const card = buildApprovalPresentation({
+    toolName,
+    args,
+    ...(connectionName && { connectionName }),
+    ...(integrationId && { integrationId }),
+  });
+  const reason = textOf(props.reason);
+  const why = reason && `Why: ${reason}`;
+  if (card.kind === 'financial') {
+    const {
+      counterpartyLabel,
+      counterpartyName = 'Unspecified',
+      amount,
+      date,
+      paymentMethod,
+      account,
+      lines,
+    } = card.financial;
+    const items = lines
+      .slice(0, MAX_LINE_ITEMS)
+      .map((line) => joined(' — ', `• ${line.description}`, line.amount !== undefined && money(line.amount)));
+    return {
+      title: joined(' · ', `${card.title}: ${counterpartyName}`, amount !== undefined && money(amount)),
+      what: joined(
+        '\n',
+        `${counterpartyLabel}: ${counterpartyName}`,
+        joined(' · ', date && formatFriendlyDate(date), paymentMethod, account),
+        ...items,
+        moreLines(lines.length - items.length),
+        card.consequence,
+        why,
+      ),
+      isWhole: lines.length <= MAX_LINE_ITEMS,
+    };
+  }
+  const request = describeRequest(args);
+  // What an agent types may be a secret: the presentation keeps that out.
+  const isBrowser = card.kind === 'browser';
+  return {
+    title:
+      card.kind === 'vendor'
+        ? `${card.title}: ${card.vendorName}`
+        : card.kind === 'document'
+          ? `Create document: ${card.document.name}`
+          : card.title,
+    what: joined(
+      '\n',
+      `Tool: ${toolName}`,
+      card.consequence,
+      card.destination && `Connection: ${card.destination}`,
+      why,
+      !isBrowser && request.text,
+    ),
+    isWhole: request.isWhole && !isBrowser,
+  };
+}
+
+export type PanelGate = Pick<DecisionCard, 'kind' | 'lifecycle' | 'title' | 'what' | 'actions' | 'panel'>;
+
+/** `answering` carries an answer to whoever waits for it. An empty one is for the owner to give on the panel. */
+export function panelGate(panel: PendingInput, answering: (answer: string) => DecisionResolver): PanelGate {
+  const { panelType, props } = panel;
+  const action = (
+    id: string,
+    label: string,
+    answer?: object,
+    tone: DecisionAction['tone'] = 'ghost',
+  ): DecisionAction => ({ id, label, tone, resolves: answering(answer ? JSON.stringify(answer) : '') });
+  const gate = { kind: 'question', lifecycle: 'awaiting_input', panel } as const;
+  const open = [action('answer', 'Answer', undefined, 'primary')];
+  const approval = panelType === 'tool_approval' ? describeToolApproval(props) : null;
+  if (approval) {
+    const choices = [
+      action('approve', 'Approve', { action: 'approve' }, 'primary'),
+      action('reject', 'Not now', { _cancelled: true }),
+    ];
+    return {
+      ...gate,
+      title: approval.title,
+      what: approval.what,
+      actions: approval.isWhole ? choices : open,
+    };
+  }
+  const credential = panelType === 'credential_egress_approval' && textOf(props.credentialName);
+  const question =
+    textOf(props.question) ??
+    textOf(props.title) ??
+    textOf(props.message) ??
+    (credential ? `May “${credential}” be sent to a new place?` : undefined);
+  const options =
+    panelType === 'ask_user' && Array.isArray(props.options)
+      ? props.options.flatMap((option) => textOf(option) ?? [])
+      : [];
+  const choices = options.map((option, place) => action(`option-${place}`, option, { answer: option }));
+  return {
+    ...gate,
+    title: question ?? 'A question for you',
+    what: joined('\n', question, textOf(props.context)) || null,
+    actions: choices.length > 0 && choices.length <= MAX_OPTIONS ? choices : open,
+  };
+}

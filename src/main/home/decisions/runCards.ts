@@ -1,0 +1,220 @@
+/** The cards of work that has stopped, failed, or ended without anything to show. */
+import { and, desc, eq, gte, inArray, isNull, ne, or, sql, type SQL } from 'drizzle-orm';
+import {
+  agents,
+  feedItems,
+  getDb,
+  playbooks,
+  readInstalledMap,
+  rowCount,
+  stagedRecords,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
+import { programForRun } from './cardRooms.ts';
+import { runHref } from './gateCards.ts';
+
+const log = createLogger('home');
+
+const MAX_UNFILED = 20;
+const MAX_ERROR_CHARS = 400;
+
+/** What in a run's error points at a sign-in, a key or a quota. */
+const CREDENTIAL_FAILURE_HINT =
+  /\b(?:401|403|auth|credential|api ?key|unauthorized|forbidden|managed_\w+_disabled|rfp_quota_exhausted)\b/i;
+
+const { id, workspaceId: workspace, playbookId, playbookName, agentName, status, error } = runs;
+const { startTime, roomId, taskTitle } = runs;
+
+const columns = {
+  id,
+  workspaceId: workspace,
+  playbookId,
+  playbookName,
+  agentName,
+  agentAvatar: agents.avatar,
+  status,
+  error,
+  startTime,
+  roomId,
+  taskTitle,
+};
+
+const isNormal = or(isNull(runs.mode), eq(runs.mode, 'normal'));
+/** The parts of a search for bids: the search answers for them. */
+const isPartOfScan = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> '$.rfpScanGroupId' END`;
+
+/** Where a time limits the runs, the plus before the status keeps SQLite on the index of that time. */
+const readRuns = (workspaceId: string, ...conditions: (SQL | undefined)[]) =>
+  getDb()
+    .select(columns)
+    .from(runs)
+    .leftJoin(agents, eq(agents.id, runs.agentId))
+    .where(
+      and(
+        eq(workspace, workspaceId),
+        isNormal,
+        isNull(runs.dismissedAt),
+        isNull(isPartOfScan),
+        ...conditions,
+      ),
+    )
+    .$dynamic();
+type StoppedRun = ReturnType<ReturnType<typeof readRuns>['all']>[number];
+
+export const runCards = (workspaceId: string, since: string, now: number): DecisionCard[] => {
+  const unfiled = unfiledCards(workspaceId, since, now);
+  const known = new Set(unfiled.map(({ source }) => source.id));
+  return [
+    ...unfiled,
+    ...escalationRuns(workspaceId, since)
+      .filter((run) => !known.has(run.id))
+      .map((run) => emptyCard(run, now)),
+    ...latestPlaybookRuns(workspaceId, since, 'failed').map((run) => failedCard(run, now)),
+    ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
+  ];
+};
+
+/** Unattended runs that ended well and left nothing behind, neither an answer nor a card. */
+const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
+  readRuns(
+    workspaceId,
+    gte(startTime, since),
+    sql`+${status} = 'completed'`,
+    eq(runs.approvalPolicy, 'unattended'),
+    sql`NOT EXISTS (SELECT 1 FROM ${feedItems} WHERE ${feedItems.runId} = ${id})`,
+    // It was told to keep silent when nothing has changed.
+    sql`CASE WHEN json_valid(${runs.runSummary}) THEN ${runs.runSummary} ->> '$.silent' END IS NOT 1`,
+    // A run with a quality score holds its list in "items".
+    sql`coalesce(CASE WHEN json_valid(${runs.outputs}) THEN json_array_length(
+      ${runs.outputs}, iif(json_type(${runs.outputs}) = 'object', '$.items', '$')) END, 0) = 0`,
+  ).all();
+
+/** The newest runs of jobs that are still kept, where they ended like that. */
+const latestPlaybookRuns = (workspaceId: string, since: string, ending: 'failed'): StoppedRun[] =>
+  readRuns(
+    workspaceId,
+    gte(startTime, since),
+    sql`+${status} = ${ending}`,
+    sql`EXISTS (SELECT 1 FROM ${playbooks} WHERE ${playbooks.id} = ${playbookId} AND ${playbooks.status} <> 'archived')`,
+    sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}
+      AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
+  ).all();
+
+/** These go on when the owner says so; those that wait for a place or were paused by hand have no reason noted. */
+const setAsideRuns = (workspaceId: string): StoppedRun[] =>
+  readRuns(workspaceId, inArray(status, ['paused', 'interrupted']), ne(error, '')).all();
+
+const nameOf = ({ taskTitle: title, playbookName: name }: StoppedRun) => title || name || 'A task';
+
+type Told = Pick<DecisionCard, 'kind' | 'title' | 'statusChip' | 'what'> &
+  Partial<Pick<DecisionCard, 'id' | 'decisionKey' | 'meta' | 'actions'>>;
+
+function cardOf(run: StoppedRun, now: number, told: Told): DecisionCard {
+  const ageMs = Math.max(now - Date.parse(run.startTime), 0);
+  const href = runHref(run);
+  const programId = programForRun(run);
+  return {
+    id: `${told.kind}:${run.id}`,
+    decisionKey: `workflow-run:${run.id}:${told.kind}`,
+    source: { type: 'workflow_run', id: run.id },
+    lifecycle: 'blocked',
+    meta: run.agentName || null,
+    agentName: run.agentName || null,
+    agentAvatar: run.agentAvatar || null,
+    actions: [seeRun(href)],
+    priority: null,
+    href,
+    rank: rankFor({ blocking: true, ageMs }, now),
+    ageMs,
+    ...(programId && { programId }),
+    teammate: null,
+    ...told,
+  };
+}
+
+const seeRun = (href: string, tone: DecisionAction['tone'] = 'primary'): DecisionAction => ({
+  id: 'open',
+  label: 'See the run',
+  tone,
+  resolves: { via: 'navigate', href },
+});
+
+const emptyCard = (run: StoppedRun, now: number) =>
+  cardOf(run, now, {
+    kind: 'escalation',
+    title: `${nameOf(run)} finished with nothing to show`,
+    statusChip: 'No result',
+    what: 'It ran by itself and left no answer. See what it did, and whether it should do something else.',
+  });
+
+const reasonOf = ({ error: reason }: StoppedRun) => reason?.slice(0, MAX_ERROR_CHARS).toWellFormed() || null;
+
+function failedCard(run: StoppedRun, now: number): DecisionCard {
+  const needsAccess = CREDENTIAL_FAILURE_HINT.test(run.error ?? '');
+  const connections: DecisionAction = {
+    id: 'connections',
+    label: 'Check the connection',
+    tone: 'primary',
+    resolves: { via: 'navigate', href: '/settings?section=connections' },
+  };
+  return cardOf(run, now, {
+    kind: 'run_failed',
+    title: needsAccess ? `${nameOf(run)} was refused access` : `${nameOf(run)} failed`,
+    statusChip: needsAccess ? 'Access refused' : 'Failed',
+    what: reasonOf(run),
+    ...(needsAccess && { actions: [connections, seeRun(runHref(run), 'ghost')] }),
+  });
+}
+
+const setAsideCard = (run: StoppedRun, now: number) =>
+  cardOf(run, now, {
+    kind: 'run_failed',
+    title: `${nameOf(run)} ${run.status === 'paused' ? 'is paused' : 'was interrupted'}`,
+    statusChip: run.status === 'paused' ? 'Paused' : 'Interrupted',
+    what: reasonOf(run),
+  });
+
+/** Runs of packs whose finds never became cards. */
+function unfiledCards(workspaceId: string, since: string, now: number): DecisionCard[] {
+  try {
+    const ofPacks = Object.values(readInstalledMap(workspaceId)).flatMap(
+      ({ createdEntityIds }) => createdEntityIds.playbookIds,
+    );
+    if (ofPacks.length === 0) return [];
+    const finalized = and(
+      eq(stagedRecords.workspaceId, workspaceId),
+      eq(stagedRecords.scopeKind, 'run'),
+      eq(stagedRecords.status, 'finalized'),
+    );
+    const countOf = (runId: string) =>
+      rowCount(stagedRecords, and(eq(stagedRecords.scopeId, runId), finalized));
+    return readRuns(
+      workspaceId,
+      gte(startTime, since),
+      sql`+${status} = 'completed'`,
+      inArray(playbookId, ofPacks),
+      sql`EXISTS (SELECT 1 FROM ${stagedRecords} WHERE ${stagedRecords.scopeId} = ${id} AND ${finalized})`,
+      sql`NOT EXISTS (SELECT 1 FROM ${feedItems} WHERE ${feedItems.runId} = ${id} AND ${feedItems.recordType} IS NOT NULL)`,
+    )
+      .orderBy(desc(startTime))
+      .limit(MAX_UNFILED)
+      .all()
+      .map((run) => {
+        const found = countOf(run.id);
+        return cardOf(run, now, {
+          id: `escalation:unemitted:${run.id}`,
+          decisionKey: `workflow-run:${run.id}:unemitted`,
+          kind: 'escalation',
+          title: `${run.playbookName || 'A run'} found ${found} ${found === 1 ? 'record' : 'records'} but filed none`,
+          statusChip: 'Results swallowed',
+          meta: run.agentName ? `Completed · ${run.agentName}` : 'Completed',
+          what: 'The run finalized records that never became cards — its results are stuck inside the run instead of on your funnel.',
+        });
+      });
+  } catch (err) {
+    log.warn({ err, workspaceId }, 'The results that were never filed could not be looked for');
+    return [];
+  }
+}

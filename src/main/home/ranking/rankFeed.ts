@@ -1,0 +1,118 @@
+import { sql } from 'drizzle-orm';
+import { feedItems, getDb, rowCount, timestamp } from '#main/db/index.ts';
+import { feedRankConfig } from '#main/feed/index.ts';
+import { getHomeFlag } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { tierToAnchor, type FeedBand } from '#shared/feed/index.ts';
+import { localDate } from '#shared/localDate.ts';
+import {
+  markDecisionPassCompleted,
+  pendingDecisionSnapshot,
+  writeDecisionVerdicts,
+  type CuratorCandidate,
+} from '../cards/curator.ts';
+import { isActiveIn } from '../list/hiddenFeedItems.ts';
+import { askRanker, MAX_CANDIDATES, type DecisionCandidate, type FeedCandidate } from './askRanker.ts';
+import { feedCandidates, MAX_HEADLINE_CHARS, readBatch, type FeedCard } from './rankedCards.ts';
+import { buildReaderContext } from './readerProfile.ts';
+import { tiersFrom } from './tiers.ts';
+
+const log = createLogger('feed-rank');
+
+interface RankingRequest {
+  workspaceId: string;
+  /** Saves the model call when nothing has changed since the last one. */
+  onlyChanged?: boolean;
+}
+
+/** By workspace, what the model was last told, with the tiers that came of it. */
+const lastJudged = new Map<string, string>();
+
+/** Puts the cards of Home in order for their reader. Returns how many were judged. */
+export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequest): Promise<number> {
+  const { batchSize, mode } = feedRankConfig();
+  const { profile, hasProfileText, promptBlock } = buildReaderContext(workspaceId);
+  const batch = readBatch(workspaceId, batchSize);
+  const snapshot = getHomeFlag(workspaceId, 'home.curator') && pendingDecisionSnapshot(workspaceId);
+  const waiting = snapshot ? mostImportant(snapshot.candidates, MAX_CANDIDATES - batch.length) : [];
+  if (batch.length === 0 && waiting.length === 0) return 0;
+  if (batch.length === batchSize) {
+    const active = rowCount(feedItems, isActiveIn(workspaceId));
+    const counts = { batch: batchSize, tail: active - batchSize };
+    log.info({ workspaceId, ...counts }, 'rankFeed: active set exceeds batch — tail keeps prior tier');
+  }
+
+  const candidates = feedCandidates(batch);
+  const decisions = waiting.map(decisionCandidate);
+  const digest = () => digestOf(promptBlock, batch, candidates, decisions);
+  let updated = 0;
+  if (!onlyChanged || digest() !== lastJudged.get(workspaceId)) {
+    const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions]);
+    const judged = answer instanceof Map ? answer : undefined;
+    const tiers = tiersFrom(answer, batch, profile);
+    const cards = batch.map(({ id, importance }, place) => {
+      return { id, importance, before: candidates[place]?.prevTier, model: judged?.get(place) };
+    });
+    log.debug({ workspaceId, mode, hasProfileText, cards }, 'rankFeed decisions');
+
+    if (mode === 'tiered') {
+      const verdicts = waiting.map(({ key }, place) => [key, judged?.get(batch.length + place)] as const);
+      writeDecisionVerdicts(workspaceId, new Map(verdicts.filter(hasTier)));
+      candidates.forEach((candidate, place) => (candidate.prevTier = tiers[place] ?? candidate.prevTier));
+    }
+    updated = store(batch, mode === 'tiered' ? tiers : undefined);
+    if (judged) lastJudged.set(workspaceId, digest());
+  }
+  if (snapshot && waiting.length > 0) markDecisionPassCompleted(workspaceId, snapshot.signature);
+  return updated;
+}
+
+const hasTier = (verdict: readonly [string, FeedBand | undefined]): verdict is [string, FeedBand] =>
+  verdict[1] !== undefined;
+
+const mostImportant = (cards: readonly CuratorCandidate[], count: number): CuratorCandidate[] =>
+  cards.toSorted((one, other) => other.priorImportance - one.priorImportance).slice(0, count);
+
+const decisionCandidate = (card: CuratorCandidate): DecisionCandidate => ({
+  lane: 'decision',
+  kind: card.kind,
+  headline: card.title.slice(0, MAX_HEADLINE_CHARS).toWellFormed(),
+  teaser: card.detail,
+  status: card.statusChip,
+  priorImportance: card.priorImportance,
+  ageHours: card.ageHours,
+});
+
+/** Tells whether a model would learn anything new. Of the time only the day counts: it brings deadlines nearer. */
+function digestOf(
+  promptBlock: string,
+  batch: readonly FeedCard[],
+  candidates: readonly FeedCandidate[],
+  decisions: readonly DecisionCandidate[],
+): string {
+  const ageless = <Candidate extends object>(candidate: Candidate) => ({ ...candidate, ageHours: 0 });
+  const cards = candidates.map((candidate, place) => [batch[place]?.id ?? '', ageless(candidate)] as const);
+  const today = localDate(new Date());
+  const byId = cards.toSorted(([a], [b]) => (a < b ? -1 : 1));
+  return JSON.stringify([today, promptBlock, byId, decisions.map(ageless)]);
+}
+
+/**
+ * Without tiers the scores stay. A card that was written anew while the model thought waits for the next pass.
+ * Cards outside the batch are left alone: their rows hold megabytes, and others tell by `rankedAt` that one changed.
+ */
+function store(batch: readonly FeedCard[], tiers: readonly FeedBand[] | undefined): number {
+  const judged = batch.map(({ id, headline, teaser, importance }, place) => {
+    const tier = tiers?.[place];
+    return { id, headline, teaser, importance, score: tier ? tierToAnchor(tier) : null };
+  });
+  const { changes } = getDb().run(sql`
+    UPDATE feed_items
+    SET rank_score = coalesce(judged.value ->> 'score', rank_score), ranked_at = ${timestamp()}
+    FROM json_each(${JSON.stringify(judged)}) AS judged
+    WHERE feed_items.id = judged.value ->> 'id'
+      AND headline = judged.value ->> 'headline'
+      AND teaser = judged.value ->> 'teaser'
+      AND importance = judged.value ->> 'importance'`);
+  return changes;
+}

@@ -1,0 +1,92 @@
+/** The cards that one pass judges, and what the model is told of each. */
+import { and, inArray, not, sql } from 'drizzle-orm';
+import { feedItems, getDb, playbooks } from '#main/db/index.ts';
+import { anchorToTier, type FeedBand } from '#shared/feed/index.ts';
+import {
+  getHomeFeedDismissalSelection,
+  isActiveIn,
+  isOneOf,
+  maintenanceFeedItemIds,
+  recordProducerNarrationIds,
+} from '../list/hiddenFeedItems.ts';
+import type { FeedCandidate } from './askRanker.ts';
+
+const HOUR_MS = 3_600_000;
+export const MAX_HEADLINE_CHARS = 80;
+const MAX_TEASER_CHARS = 120;
+
+export type FeedCard = ReturnType<typeof readBatch>[number];
+
+/** The first cards of Home, without those that nobody is shown. Their payloads stay unread. */
+export function readBatch(workspaceId: string, size: number) {
+  const hidden = [
+    ...getHomeFeedDismissalSelection(workspaceId),
+    ...maintenanceFeedItemIds(workspaceId),
+    ...recordProducerNarrationIds(workspaceId),
+  ];
+  return (
+    getDb()
+      .select({
+        id: feedItems.id,
+        playbookId: feedItems.playbookId,
+        recordType: feedItems.recordType,
+        topic: feedItems.topic,
+        headline: feedItems.headline,
+        teaser: feedItems.teaser,
+        importance: feedItems.importance,
+        rankScore: feedItems.rankScore,
+        severity: feedItems.severity,
+        kind: feedItems.kind,
+        feedback: feedItems.feedback,
+        openedAt: feedItems.openedAt,
+        actedAt: feedItems.actedAt,
+        createdAt: feedItems.createdAt,
+      })
+      .from(feedItems)
+      .where(and(isActiveIn(workspaceId), not(isOneOf(feedItems.id, hidden))))
+      // Spelled like its index.
+      .orderBy(
+        sql`(CASE WHEN rank_score IS NULL THEN importance ELSE rank_score END) DESC`,
+        sql`created_at DESC`,
+      )
+      .limit(size)
+      .all()
+  );
+}
+
+/** Until a pass has judged it, a card stands by the importance that it was written with. */
+export const tierOf = ({ rankScore, importance }: Pick<FeedCard, 'rankScore' | 'importance'>): FeedBand =>
+  anchorToTier(rankScore ?? importance);
+
+export function feedCandidates(cards: readonly FeedCard[]): FeedCandidate[] {
+  const playbookIds = new Set(cards.flatMap(({ playbookId }) => playbookId ?? []));
+  const names = new Map(
+    getDb()
+      .select({ id: playbooks.id, name: playbooks.name })
+      .from(playbooks)
+      .where(inArray(playbooks.id, [...playbookIds]))
+      .all()
+      .map(({ id, name }) => [id, name]),
+  );
+  return cards.map((card) => candidateOf(card, names.get(card.playbookId ?? '') ?? null));
+}
+
+const cut = (text: string, length: number) => text.slice(0, length).toWellFormed();
+
+function candidateOf(card: FeedCard, from: string | null): FeedCandidate {
+  const isGap = card.recordType === 'knowledge_gap';
+  return {
+    lane: card.recordType && !isGap ? 'result' : 'update',
+    from,
+    topic: card.topic,
+    headline: cut(card.headline, MAX_HEADLINE_CHARS),
+    teaser: cut(card.teaser, MAX_TEASER_CHARS),
+    priorImportance: card.importance,
+    severity: card.severity,
+    kind: isGap ? 'knowledge_gap' : card.kind,
+    engaged: card.openedAt !== null || card.feedback === 'more',
+    acted: card.actedAt !== null,
+    prevTier: tierOf(card),
+    ageHours: Math.round((Date.now() - Date.parse(card.createdAt)) / HOUR_MS),
+  };
+}

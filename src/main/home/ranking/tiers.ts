@@ -1,0 +1,52 @@
+/** Where a card of Home belongs, from what a model said of it or without one. */
+import { anchorToTier, type FeedBand } from '#shared/feed/index.ts';
+import type { RankerAnswer } from './askRanker.ts';
+import { tierOf, type FeedCard } from './rankedCards.ts';
+import type { ReaderProfile } from './readerProfile.ts';
+
+/** The lowest first. */
+const TIERS: readonly FeedBand[] = ['low', 'context', 'worth_knowing', 'needs_you'];
+const MAX_STEPS = 2;
+
+/** From the one score on a card needs its reader; below the other it is noise. */
+const URGENT = 75;
+const NOISE_BELOW = 25;
+const NUDGE = 10;
+
+/**
+ * The text of a card may have misled the model. It can then neither bring noise to the top nor bury what is urgent:
+ * a tier lies near the importance that the card was written with.
+ */
+function heldNear(importance: number, tier: FeedBand): FeedBand {
+  const written = TIERS.indexOf(anchorToTier(importance));
+  const place = Math.min(Math.max(TIERS.indexOf(tier), written - MAX_STEPS), written + MAX_STEPS);
+  return TIERS[place] ?? tier;
+}
+
+/** Goes by what the card was written with, so that one pass after the other gives the same. */
+function tierWithoutModel(card: FeedCard, { topics }: ReaderProfile): FeedBand {
+  const { topic, importance, severity, feedback, actedAt } = card;
+  if (actedAt) return importance < NOISE_BELOW ? 'low' : 'context';
+  if (feedback === 'less') return severity === 'critical' ? 'worth_knowing' : 'low';
+  // Urgent, whatever the reader likes to read; and what they like is not urgent for that.
+  if (importance >= URGENT || severity === 'critical') return 'needs_you';
+  const weight = topics.find((habit) => habit.topic === topic)?.weight ?? 1;
+  const nudge = severity === 'warning' || feedback === 'more' ? NUDGE : 0;
+  return anchorToTier(Math.min(importance * weight + nudge, URGENT - 1));
+}
+
+/** For each card of the batch, in its order. */
+export const tiersFrom = (
+  answer: RankerAnswer,
+  batch: readonly FeedCard[],
+  profile: ReaderProfile,
+): FeedBand[] =>
+  batch.map((card, place) => {
+    if (answer instanceof Map) {
+      const tier = answer.get(place);
+      return tier ? heldNear(card.importance, tier) : tierOf(card);
+    }
+    // When a model has failed for once, what it said before is better than nothing.
+    const wasJudged = card.rankScore !== null && card.rankScore !== card.importance;
+    return answer === 'no_answer' && wasJudged ? tierOf(card) : tierWithoutModel(card, profile);
+  });

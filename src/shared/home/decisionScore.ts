@@ -1,0 +1,74 @@
+import { RANK_TIER_ANCHOR, type DecisionCard } from '../feed/index.ts';
+import type { HomeCandidate } from './selection.ts';
+import type { HomeEntry, HomeProgram } from './surface.ts';
+
+type RankBucket = 'overdue' | 'dueSoon' | 'blocking' | 'normal';
+
+/** The ranges into which `rankFor` puts what waits. */
+export function decisionRankBucket(rank: number): RankBucket {
+  if (rank < 1000) return 'overdue';
+  if (rank < 1800) return 'dueSoon';
+  return rank < 2800 ? 'blocking' : 'normal';
+}
+
+/**
+ * Where each range begins on the scale of Home. A run that waits for the owner stands above the best of the ranked
+ * news (90), and a task without a deadline above what is merely worth knowing (65).
+ */
+export const DECISION_HOME_SCORE: Record<RankBucket, number> = {
+  overdue: 97,
+  dueSoon: 94,
+  blocking: 91,
+  normal: 70,
+};
+
+/** Within its range the more pressing card stands higher, by less than the way to the next range. */
+const NUDGE = 3;
+const LOWEST_RANK = -200;
+const HIGHEST_RANK = 5000;
+
+export function decisionHomeScore(rank: number): number {
+  const place =
+    (Math.min(Math.max(rank, LOWEST_RANK), HIGHEST_RANK) - LOWEST_RANK) / (HIGHEST_RANK - LOWEST_RANK);
+  return DECISION_HOME_SCORE[decisionRankBucket(rank)] + NUDGE * (1 - place);
+}
+
+export function decisionIsCritical(rank: number): boolean {
+  const bucket = decisionRankBucket(rank);
+  return bucket === 'overdue' || bucket === 'dueSoon';
+}
+
+/** An agent cannot go on until the owner answers. */
+export const isAgentWaiting = ({ kind }: Pick<DecisionCard, 'kind'>): boolean =>
+  kind === 'approval' || kind === 'question';
+
+type ScoredCard = Pick<DecisionCard, 'kind' | 'rank' | 'curatorTier' | 'roomNeedsYou'>;
+
+export function decisionCardHomeScore({ kind, rank, curatorTier, roomNeedsYou }: ScoredCard): number {
+  const isContext = curatorTier === 'context' || curatorTier === 'low';
+  if (kind === 'scan_result') return RANK_TIER_ANCHOR[isContext ? 'context' : 'worth_knowing'];
+  const base = decisionHomeScore(rank);
+  if (!curatorTier || decisionIsCritical(rank)) return base;
+  const tier = isContext ? (roomNeedsYou ? 'worth_knowing' : 'context') : curatorTier;
+  return RANK_TIER_ANCHOR[tier] + base - DECISION_HOME_SCORE[decisionRankBucket(rank)];
+}
+
+export function decisionHomeCandidate(
+  card: DecisionCard,
+  programs: readonly HomeProgram[],
+): HomeCandidate<HomeEntry> {
+  const { id, programId, rank } = card;
+  const program = programs.find((known) => known.id === programId);
+  return {
+    id,
+    value: { type: 'decision', card },
+    groupKey: programId ? `program:${programId}` : `decision:${id}`,
+    groupLabel: program?.name ?? null,
+    groupHref: program?.route ?? null,
+    kind: 'action',
+    score: decisionCardHomeScore(card),
+    critical: decisionIsCritical(rank),
+    placedFirst: isAgentWaiting(card),
+    stableOrderKey: id,
+  };
+}
