@@ -72,7 +72,7 @@ export function WorkItemCard({
         className,
       )}
     >
-      <div className="grid gap-y-1 px-4 py-3.5 @md:grid-cols-[5rem_minmax(0,1fr)]">
+      <div className="grid gap-y-1 px-4 py-3.5 @md:grid-cols-[var(--kind-column,5rem)_minmax(0,1fr)]">
         <div className="flex items-center gap-x-2 gap-y-1.25 @md:flex-col @md:items-start @md:py-0.75 @md:pr-2">
           {leading}
           <span className="kind flex items-center gap-1">{kind}</span>

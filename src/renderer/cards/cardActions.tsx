@@ -18,7 +18,7 @@ export const ActionButton = ({
   </Button>
 );
 
-export const ReplyButton = ({ link, ...rest }: ButtonProps & { link: SourceLink }) => (
+const ReplyButton = ({ link, ...rest }: ButtonProps & { link: SourceLink }) => (
   <ActionButton icon={Reply} label={`Reply in ${link.kind === 'gmail' ? 'Gmail' : 'Slack'}`} {...rest} />
 );
 

@@ -17,7 +17,8 @@ type Provider = (typeof PROVIDERS)[number];
 
 interface ApiKeyStepProps {
   onContinue: () => void;
-  onSkip: () => void;
+  /** Absent where nothing goes on without a key. */
+  onSkip: (() => void) | undefined;
   onBack: () => void;
   error?: string | null;
   title?: string;
@@ -49,9 +50,11 @@ export function ApiKeyStep({ onContinue, onSkip, ...step }: ApiKeyStepProps) {
       {...step}
       actions={
         <>
-          <Button variant="quiet" onClick={onSkip}>
-            Skip for now
-          </Button>
+          {onSkip && (
+            <Button variant="quiet" onClick={onSkip}>
+              Skip for now
+            </Button>
+          )}
           {/* A refusal is shown under its key. */}
           <Button
             variant="accent"

@@ -37,8 +37,10 @@ export function CardActionGate({ runId, label, workspaceId, onChanged, size = 's
   const choices = (gate?.actions ?? []).flatMap(({ resolves, ...action }) => {
     const choice = (choose: () => void) => [{ ...action, choose }];
     const ofRun = { runId, origin: 'room' };
-    if (resolves.via === 'runs.approve')
-      return choice(() => approve.mutate({ ...ofRun, stepId: resolves.stepId, approved: resolves.approved }));
+    if (resolves.via === 'runs.approve') {
+      const { stepId, approved, seen } = resolves;
+      return choice(() => approve.mutate({ ...ofRun, stepId, approved, seen }));
+    }
     if (resolves.via === 'runs.advanceStep')
       return choice(() => advance.mutate({ ...ofRun, stepId: resolves.stepId }));
     if (resolves.via !== 'runs.provideInput') return [];

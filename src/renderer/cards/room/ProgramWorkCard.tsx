@@ -14,11 +14,14 @@ import { RoomResultPanel } from './panel/RoomResultPanel.tsx';
 import { useRefreshCards } from './panel/useCardWork.ts';
 
 const NO_COPIES: readonly string[] = [];
+const doNothing = () => {};
 
 interface ProgramWorkCardProps extends PanelInputs {
-  selected: boolean;
-  onSelect: () => void;
-  onClose: () => void;
+  selected?: boolean;
+  onSelect?: () => void;
+  onClose?: () => void;
+  /** Stands open by itself: there is no list in which it is chosen. */
+  alwaysOpen?: boolean;
   /** The ids of the cards that are the same problem. */
   copies?: readonly string[];
   /** What the room plans to do about it by itself. */
@@ -32,9 +35,10 @@ interface ProgramWorkCardProps extends PanelInputs {
 
 /** A room's card as a row, which opens into its panel. */
 export function ProgramWorkCard({
-  selected,
-  onSelect,
-  onClose,
+  alwaysOpen = false,
+  selected = alwaysOpen,
+  onSelect = doNothing,
+  onClose = doNothing,
   copies = NO_COPIES,
   followThrough,
   onOpenActivity,
@@ -49,8 +53,8 @@ export function ProgramWorkCard({
   // Closing a card moves it down the list.
   const isClosed = cardIsClosed(record.status);
   useEffect(() => {
-    if (selected) row.current?.scrollIntoView({ block: 'nearest' });
-  }, [selected, isClosed]);
+    if (selected && !alwaysOpen) row.current?.scrollIntoView({ block: 'nearest' });
+  }, [selected, alwaysOpen, isClosed]);
 
   const content = (
     <div className="space-y-3">
@@ -98,8 +102,9 @@ export function ProgramWorkCard({
       }
       detail={record.gmail ? `${head.actor} · ${head.sourceTitle}` : head.actor}
       summary={!selected && record.finding}
+      body={alwaysOpen && content}
     >
-      {content}
+      {!alwaysOpen && content}
     </WorkItemCard>
   );
 }

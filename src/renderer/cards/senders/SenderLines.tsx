@@ -68,6 +68,13 @@ const Status = ({ children }: { children: string }) => (
   <span className="mr-1 text-ui text-ink-2">{children}</span>
 );
 
+function unsubscribeWay(address: string | null | undefined): string {
+  if (address === null) return 'Tavrin uses the sender’s unsubscribe link.';
+  return address
+    ? `Tavrin sends an email from your Gmail account to ${address}, with words that the sender chose.`
+    : 'Tavrin uses the sender’s unsubscribe link, or may send an email from your Gmail account, to an address and with words that the sender chose.';
+}
+
 const QUICK_BUTTONS = [
   { flag: 'markRead', action: 'mark_read', label: 'Mark read' },
   { flag: 'done', action: 'done', label: 'Done' },
@@ -79,8 +86,13 @@ export function EmailRowLine({ row, ...props }: LineProps & { row: SenderLineRow
   const { main } = row;
   const { pending } = actions;
   const [asksToUnsubscribe, setAsksToUnsubscribe] = useState(false);
-  const run = (action: string) =>
-    action === 'unsubscribe' ? setAsksToUnsubscribe(true) : actions.lineAction?.(line, action);
+  const [address, setAddress] = useState<string | null>();
+  function run(action: string) {
+    if (action !== 'unsubscribe') return actions.lineAction?.(line, action);
+    setAsksToUnsubscribe(true);
+    // Until it is known, and where it cannot be read, the question names both ways.
+    actions.unsubscribeAddress?.(line).then(setAddress, () => setAddress(undefined));
+  }
   const gmail = row.gmailUrl && <OpenInGmailIcon onOpen={() => run('open_in_gmail')} disabled={pending} />;
   return (
     <LineFrame {...props} titleEnd={gmail}>
@@ -118,8 +130,7 @@ export function EmailRowLine({ row, ...props }: LineProps & { row: SenderLineRow
         open={asksToUnsubscribe}
         onOpenChange={setAsksToUnsubscribe}
         title="Unsubscribe from this sender?"
-        // Which of the two, and which address, is read from the mail only when it is done.
-        description="Tavrin uses the sender’s unsubscribe link, or may send an email from your Gmail account, to an address and with words that the sender chose. This can’t be undone."
+        description={`${unsubscribeWay(address)} This can’t be undone.`}
         confirmLabel="Unsubscribe"
         disabled={pending}
         onConfirm={() => {

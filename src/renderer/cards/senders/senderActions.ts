@@ -10,6 +10,8 @@ export interface SenderCardActions {
   lineBody?: (line: SenderLine) => ReactNode;
   /** For the Inbox room's lines, which have a `row`. */
   lineAction?: (line: SenderLine, action: string) => void;
+  /** The address that an unsubscribe writes to; null when it uses the sender's link. */
+  unsubscribeAddress?: (line: SenderLine) => Promise<string | null>;
   // For the lines of a review.
   markRead?: (line: SenderLine) => void;
   moveToWork?: (line: SenderLine) => void;

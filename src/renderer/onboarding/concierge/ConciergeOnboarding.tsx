@@ -134,7 +134,8 @@ export function ConciergeOnboarding(flow: FlowProps) {
           <MinimumSetupStep
             error={state.proposeError}
             onContinue={afterSetup}
-            onSkip={afterSetup}
+            // What has just been refused would only be refused again.
+            onSkip={state.proposeError ? undefined : afterSetup}
             onBack={on({ type: 'setup_back' })}
           />
         );

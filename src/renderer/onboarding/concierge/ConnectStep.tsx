@@ -18,7 +18,7 @@ import {
 import { ROWS, Step } from '#renderer/ui/Step.tsx';
 import { IconTile } from '../OnboardingIcon.tsx';
 import type { Vault } from './flow.ts';
-import { useConnectEntry } from './useConnectEntry.tsx';
+import { useConnectEntry } from '#renderer/connections/setup/useConnectEntry.tsx';
 
 // prettier-ignore
 const TILES = [
@@ -73,7 +73,7 @@ export function ConnectStep({
   };
   const waiting = planFirstRun(priorities, sources).needsSetup.find(({ dep }) => NEEDS[dep]);
 
-  function occupy(key: string, work: () => Promise<void>) {
+  function occupy(key: string, work: () => Promise<unknown>) {
     if (busy) return;
     setBusy(key);
     void work().finally(() => setBusy(undefined));

@@ -18,7 +18,7 @@ import { ROWS, Step } from '#renderer/ui/Step.tsx';
 import type { FlowProps } from '../useCommit.ts';
 import { Tile } from './ConnectStep.tsx';
 import type { FlowState } from './flow.ts';
-import { useConnectEntry } from './useConnectEntry.tsx';
+import { useConnectEntry } from '#renderer/connections/setup/useConnectEntry.tsx';
 
 const READINESS_POLL_MS = 1500;
 

@@ -142,7 +142,7 @@ const ContextFileCard = (card: CardProps<ConciergeProposal['contextFiles'][numbe
   <Card
     {...card}
     icon="book"
-    label={card.value.domain}
+    label={card.value.domain.charAt(0).toUpperCase() + card.value.domain.slice(1)}
     name={card.value.title}
     fields={[
       ['title', 'Title', 120],

@@ -77,6 +77,21 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
       act: () => panel.change('confirm', () => programs.startNewExpenseImport.mutate(asShown)),
     };
   }
+  if (confirmation.kind === 'as_written') {
+    return {
+      title: 'Use your own text as it is?',
+      description: 'Tavrin still finds this in it. You decide: nothing is sent yet.',
+      confirmLabel: 'Use my text',
+      act: () => panel.work.run('confirm', () => panel.save(true, true)),
+      children: (
+        <ul className="list-disc pl-4 text-ui">
+          {panel.view.issues.map((issue) => (
+            <li key={issue}>{issue}</li>
+          ))}
+        </ul>
+      ),
+    };
+  }
   if (confirmation.kind !== 'proposal') {
     return confirmation.kind === 'send'
       ? {

@@ -70,7 +70,7 @@ export function QuestionField({ panel, field }: { panel: CardPanel; field: CardQ
   );
 }
 
-export function DraftField({ panel: { view, edits, host } }: { panel: CardPanel }) {
+export function DraftField({ panel: { view, edits, host, stale, confirm } }: { panel: CardPanel }) {
   const { card } = edits;
   const issuesId = useId();
   if (!view.isDraft)
@@ -112,6 +112,16 @@ export function DraftField({ panel: { view, edits, host } }: { panel: CardPanel 
                 <li key={issue}>{issue}</li>
               ))}
             </ul>
+            {view.isOwnText && (
+              <Button
+                size="sm"
+                className="mt-2"
+                disabled={stale}
+                onClick={() => confirm({ kind: 'as_written', card })}
+              >
+                Use my text as it is
+              </Button>
+            )}
           </div>
         )}
       </div>

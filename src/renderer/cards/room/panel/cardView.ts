@@ -9,6 +9,7 @@ import {
   awaitsActionOutcome,
   awaitsReplyOutcome,
   draftIssues,
+  isAcceptedDraft,
   programCardIsLocked,
   unansweredQuestions,
   type RoomResolutionBlocker,
@@ -58,7 +59,8 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
     unsavedGuesses: !sameAnswers(answers, edits.values),
     allAnswered: unansweredQuestions({ missing: requiredFields, values: answers }).length === 0,
     hasChoices: requiredFields.some(({ options }) => options),
-    issues: draftIssues({ ...card, draft, values: answers }),
+    issues: isAcceptedDraft({ ...card, draft }) ? [] : draftIssues({ ...card, draft, values: answers }),
+    isOwnText: isDraft && draft.trim() !== '' && (edits.unsavedText || card.ownerEdited === true),
     choiceImport: choiceImport && isIdle,
     // Picks that leave something open go to the room as answers.
     refPicks: picks && isIdle && expenseImportableWithPicks(card, picks) ? picks : null,

@@ -32,10 +32,10 @@ function carriedOver(edits: CardContent, base: CardContent, card: RoomResult): U
 export function useCardEdits({ id, record: listed }: ListedCard, room: RoomKey) {
   // What an operation answered, until the list has caught up with it.
   const [written, setWritten] = useState<RoomResult>();
-  const { proposedActions, cardAction, answerProgress } = listed;
+  const { proposedActions, cardAction, answerProgress, ownerEdited } = listed;
   const card: ListedRoomResult =
     written && written.revision > listed.revision
-      ? { ...written, proposedActions, cardAction, answerProgress }
+      ? { ...written, proposedActions, cardAction, answerProgress, ownerEdited }
       : listed;
   const edits = useDraftCache((cache) => cache[id]);
   const keep = (next: UnsavedEdits | undefined) =>

@@ -11,7 +11,7 @@ import { useCardWork } from './useCardWork.ts';
 
 /** It holds what was shown when it opened: a card that moves on meanwhile is refused, never acted on unseen. */
 export type Confirmation =
-  | { kind: 'send' | 'mark_read' | 'import' | 'not_posted' | 'new_import'; card: RoomResult }
+  | { kind: 'as_written' | 'send' | 'mark_read' | 'import' | 'not_posted' | 'new_import'; card: RoomResult }
   | { kind: 'proposal'; card: RoomResult; proposal: CardButton };
 
 /** The state of a card's panel, and the operations that more than one of its controls needs. */
@@ -35,13 +35,14 @@ export function useCardPanel(host: PanelInputs) {
   const address = { ...room, id: result.id };
   const onNoReply = host.rowless ? host.onNoReply : undefined;
 
-  async function save(reviewed: boolean): Promise<RoomResult> {
+  async function save(reviewed: boolean, asWritten?: true): Promise<RoomResult> {
     const saved = await client.programs.editRoomRecord.mutate({
       ...address,
       revision,
       draft,
       values: answers,
       reviewed,
+      asWritten,
     });
     edits.markSaved(saved);
     return saved;

@@ -1,0 +1,113 @@
+import { useLocation } from 'react-router';
+import { expect, it } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { useChatRequest } from '#renderer/shell/askChat.ts';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { DECISION_COMMANDS } from '#shared/rooms/index.ts';
+import { ComposeBar } from './ComposeBar.tsx';
+
+const [command] = DECISION_COMMANDS;
+
+const Address = () => {
+  const { pathname, search } = useLocation();
+  return <output>{pathname + search}</output>;
+};
+
+async function open(hasKey = true) {
+  useChatRequest.setState({ request: undefined });
+  const { screen } = await renderInWindow(
+    <main>
+      <ComposeBar />
+      <Address />
+    </main>,
+    {
+      answers: {
+        'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
+        'auth.getStatus': () => ({ user: null, methods: {} }),
+        'runs.list': () => [],
+        'programs.list': () => [{ id: command?.programId }],
+        'suggestions.getHomepage': () => ({
+          actions: [
+            {
+              id: 'draft',
+              title: 'Draft a document',
+              subtitle: '',
+              behavior: { kind: 'prefill_chat', text: 'Draft a new document about ' },
+            },
+          ],
+        }),
+        'playbooks.list': () => [{ id: 'a b', name: 'Weekly numbers', description: null }],
+      },
+    },
+  );
+  const field = screen.getByRole('textbox', { name: 'What should get done?' });
+  return { screen, field, address: screen.getByRole('status').last() };
+}
+
+it('hands a task to an agent, and keeps it while no model can be used', async () => {
+  const { screen, field } = await open(false);
+  await field.fill('Call the\nprinter');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
+  expect(useChatRequest.getState().request).toBeUndefined();
+  await screen.unmount();
+
+  const second = await open();
+  await expect.element(second.field).toHaveValue('Call the\nprinter');
+  await second.field.fill('  Call the printer and/or');
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}now{Enter}');
+  await expect.element(second.address).toMatchTextContent('/?view=chat');
+  expect(useChatRequest.getState().request?.message).toBe('Call the printer and/or\nnow');
+  await expect.element(second.field).toHaveValue('');
+});
+
+it('sets up what is to be done again, with the schedule that its words name', async () => {
+  const { screen, field, address } = await open();
+  await screen.getByText('Build').click();
+  await field.fill(' ');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(address).toMatchTextContent(/^\/$/);
+
+  await field.fill('Send a digest & a chart every weekday at 8am');
+  await expect.element(screen.getByText(/08:00 AM, Monday through Friday/)).toBeVisible();
+  expect(accessibilityFindings(screen.container)).toEqual([]);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(address).toMatchTextContent(/^\/playbooks\/new/);
+  expect(Object.fromEntries(new URLSearchParams(address.element().textContent.split('?')[1]))).toEqual({
+    goal: 'Send a digest & a chart every weekday at 8am',
+    asTask: '1',
+    prefillCron: '0 8 * * 1-5',
+    prefillDestination: 'feed',
+    prefillApprovalPolicy: 'unattended',
+  });
+});
+
+it('offers prepared work, quick actions and workflows after a slash', async () => {
+  const { screen, field, address } = await open();
+  const options = screen.getByRole('option');
+  await field.fill('/');
+  await expect.element(options.nth(2)).toBeVisible();
+  expect(accessibilityFindings(screen.container)).toEqual([]);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.element(field).toHaveValue('Draft a new document about ');
+
+  await field.fill(command!.slashCommand);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveValue(command!.message);
+  await userEvent.keyboard('{Enter}');
+  expect(useChatRequest.getState().request).toEqual({
+    message: command!.message,
+    options: { requiredReview: command!.requiredReview },
+  });
+
+  await field.fill('/week');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(address).toMatchTextContent('/playbooks/a%20b?run=true');
+  await expect.element(field).toHaveValue('');
+
+  // What fits nothing is sent as it stands.
+  await field.fill('Tidy /tmp');
+  await userEvent.keyboard('{Enter}');
+  expect(useChatRequest.getState().request?.message).toBe('Tidy /tmp');
+});

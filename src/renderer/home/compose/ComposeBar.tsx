@@ -1,0 +1,147 @@
+import { CalendarClock, MessagesSquare } from 'lucide-react';
+import { useId, useRef, useState, type SyntheticEvent } from 'react';
+import { Link, useNavigate } from 'react-router';
+import { SlashCommandDropdown } from '#renderer/chat/composer/SlashCommandDropdown.tsx';
+import { optionId } from '#renderer/chat/composer/PickList.tsx';
+import { useComposerKeys } from '#renderer/chat/composer/useComposerKeys.ts';
+import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
+import { useRuns } from '#renderer/shell/runs/useRuns.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { draftKey } from '#renderer/shell/unsentWork.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { StatusNarrative } from '../StatusNarrative.tsx';
+import { ComposeModeToggle, type ComposeMode } from './ComposeModeToggle.tsx';
+import { parseCadence, type Cadence } from './parseCadence.ts';
+import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
+
+/** Where a workflow is drafted, with what its words say of when it runs. */
+function buildAddress(goal: string, cadence: Cadence | null): string {
+  const query = new URLSearchParams({ goal, asTask: '1' });
+  if (cadence) {
+    query.set('prefillCron', cadence.cron);
+    query.set('prefillDestination', 'feed');
+    query.set('prefillApprovalPolicy', 'unattended');
+  }
+  return `/playbooks/new?${query}`;
+}
+
+/**
+ * Work begins here: done now by an agent, or set up to be done again and again. `onApproach`: the owner is about to
+ * write, or to look at the chats.
+ */
+export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
+  const runs = useRuns() ?? [];
+  const navigate = useNavigate();
+  const handToAgent = useHandToAgent();
+  const listId = useId();
+  const field = useRef<HTMLTextAreaElement>(null);
+  // Kept while the owner looks something up elsewhere.
+  const draft = draftKey(useActiveProjectId(), 'home');
+  const [text, setDrawnText] = useState(() => localStorage.getItem(draft) ?? '');
+  const setText = (next: string) => {
+    setDrawnText(next);
+    if (next) localStorage.setItem(draft, next);
+    else localStorage.removeItem(draft);
+  };
+  const [mode, setMode] = useState<ComposeMode>('run');
+  const message = text.trim();
+  const cadence = mode === 'build' ? parseCadence(message) : null;
+
+  function submit(): void {
+    if (!message) return;
+    if (mode === 'build') void navigate(buildAddress(message, cadence));
+    else if (!handToAgent(message, { requiredReview: requiredReviewOf(message) })) return;
+    setText('');
+  }
+
+  const itemsFor = useSlashItems(text.includes('/'));
+  const keys = useComposerKeys({
+    input: text,
+    opens: (character) => character === '/',
+    countItems: ({ query }) => itemsFor(query).length,
+    onPick: ({ query }, index) => pick(itemsFor(query)[index]?.id),
+    onSend: submit,
+  });
+  const { trigger } = keys;
+  const items = trigger ? itemsFor(trigger.query) : [];
+
+  function pick(id: string | undefined): void {
+    const item = items.find((one) => one.id === id);
+    if (!trigger || !item) return;
+    const before = text.slice(0, trigger.startIndex) + (item.pick() ?? '');
+    const next = before + text.slice(trigger.startIndex + 1 + trigger.query.length);
+    setText(next);
+    keys.onCursor(before.length, next);
+    requestAnimationFrame(() => field.current?.setSelectionRange(before.length, before.length));
+  }
+
+  const readCursor = ({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>) =>
+    keys.onCursor(currentTarget.selectionStart, currentTarget.value);
+  return (
+    <div onFocus={onApproach} onPointerEnter={onApproach}>
+      <form
+        data-tour="compose"
+        onSubmit={(event) => {
+          event.preventDefault();
+          submit();
+        }}
+        className="relative flex items-end gap-2 rounded-3 border border-edge bg-sheet p-2 shadow-1 -outline-offset-1 outline-focus focus-within:outline-2"
+      >
+        {items.length > 0 && trigger && (
+          <SlashCommandDropdown
+            id={listId}
+            kind="actions"
+            query={trigger.query}
+            items={items}
+            selectedIndex={keys.selectedIndex}
+            onSelectedIndexChange={keys.setSelectedIndex}
+            onSelect={pick}
+          />
+        )}
+        <ComposeModeToggle mode={mode} onChange={setMode} />
+        <textarea
+          ref={field}
+          rows={1}
+          value={text}
+          placeholder={mode === 'run' ? 'What should get done?' : 'What should get done again and again?'}
+          aria-label="What should get done?"
+          aria-controls={items.length > 0 ? listId : undefined}
+          aria-activedescendant={items.length > 0 ? optionId(listId, keys.selectedIndex) : undefined}
+          onChange={(event) => {
+            setText(event.target.value);
+            readCursor(event);
+          }}
+          onSelect={readCursor}
+          onKeyDown={(event) => {
+            // Without anything to pick a slash is only a slash.
+            if (event.key === 'Enter' && !event.shiftKey && trigger && items.length === 0) {
+              event.preventDefault();
+              if (!event.nativeEvent.isComposing) submit();
+            } else keys.onKeyDown(event);
+          }}
+          className="field-sizing-content max-h-40 min-w-0 flex-1 resize-none self-center bg-transparent px-1 outline-none"
+        />
+        <Button type="submit" variant="accent" disabled={!message}>
+          {mode === 'run' ? 'Start' : 'Set up'}
+        </Button>
+      </form>
+      <div className="flex h-7.5 items-center justify-between gap-4 text-small text-ink-3">
+        {cadence ? (
+          <p role="status" className="flex min-w-0 items-center gap-1.5">
+            <CalendarClock className="size-3.5!" />
+            <span className="truncate">Runs by itself: {cadence.humanLabel}</span>
+          </p>
+        ) : (
+          <StatusNarrative runs={runs} />
+        )}
+        <Link
+          to="/?view=chat"
+          className="ml-auto flex shrink-0 items-center gap-1.5 rounded-1 hover:text-ink"
+        >
+          <MessagesSquare className="size-3.5!" />
+          All chats
+        </Link>
+      </div>
+    </div>
+  );
+}

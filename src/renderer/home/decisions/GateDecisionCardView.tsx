@@ -1,0 +1,316 @@
+import { ChevronDown, CircleAlert } from 'lucide-react';
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { useHomeCardExits } from '#renderer/cards/homeCardExits.tsx';
+import { AnswerButton } from '#renderer/chat/panels/AnswerButton.tsx';
+import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
+import { Button } from '#renderer/ui/Button.tsx';
+import type { ButtonVariant } from '#renderer/ui/buttonStyles.ts';
+import { cn } from '#renderer/ui/cn.ts';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
+import { personaLook } from '#renderer/ui/personas.ts';
+import { Pill } from '#renderer/ui/Pill.tsx';
+import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
+import { RoomTile } from '#renderer/ui/RoomTile.tsx';
+import { Entry } from '#renderer/ui/Sheet.tsx';
+import type { DecisionAction, DecisionCard } from '#shared/feed/index.ts';
+import { homeDecisionCardKey } from '#shared/home/index.ts';
+import type { DecisionCardProps } from './DecisionCardView.tsx';
+import { decisionKindLabel, flagOf } from './decisionKinds.ts';
+import { isOpenAnswer, useDecisions } from './useDecisions.ts';
+
+// Not every day brings one of these, and Home is the first screen.
+const MarkdownContent = lazy(async () => ({
+  default: (await import('#renderer/chat/markdown/MarkdownContent.tsx')).MarkdownContent,
+}));
+const DynamicPanelHost = lazy(async () => ({
+  default: (await import('#renderer/chat/panels/DynamicPanelHost.tsx')).DynamicPanelHost,
+}));
+const SetupCardBody = lazy(async () => ({
+  default: (await import('../setup/SetupCardBody.tsx')).SetupCardBody,
+}));
+
+/** More than this is folded away until the owner turns to the card. */
+const SHORT_TEXT = 400;
+
+interface GateDecisionCardViewProps extends DecisionCardProps {
+  roomName: string | undefined;
+}
+
+/** A card that the owner settles with one of its own actions. */
+export function GateDecisionCardView({
+  card,
+  position,
+  count,
+  onResolved,
+  roomName,
+}: GateDecisionCardViewProps) {
+  const decisions = useDecisions(card, onResolved);
+  const { state } = decisions;
+  const flag = flagOf(card);
+  const isLong =
+    flag && (card.panel ? card.panel.panelType !== 'ask_user' : (card.what ?? '').length > SHORT_TEXT);
+  // What has been opened stays open, whatever comes in above it.
+  const [isOpened, setOpened] = useState(false);
+  const [isFirst, setFirst] = useState(false);
+  if (position === 1 && !isFirst) setFirst(true);
+  const isFolded = Boolean(isLong) && !isOpened && !isFirst;
+  // A step of the first run says in the margin what it takes.
+  const [setupKind, ...effort] = (card.setup && card.statusChip?.split(' · ')) ?? [];
+  const isDecided = state?.phase === 'held' || state?.phase === 'applying';
+  const heldLabel = isDecided ? state.label : undefined;
+  const showsPanel = card.panel && !isFolded && !heldLabel;
+
+  let content: ReactNode = null;
+  if (heldLabel)
+    content = (
+      <HeldDecision label={heldLabel} onUndo={state?.phase === 'held' ? decisions.takeBack : undefined} />
+    );
+  else if (isFolded)
+    content = (
+      <Button size="sm" className="mt-2.5" onClick={() => setOpened(true)}>
+        {flag === 'Approval' ? 'Review' : 'Answer'}
+      </Button>
+    );
+  else if (card.panel)
+    content = (
+      <Unfocused
+        // Of what was entered for another question nothing may stay.
+        key={JSON.stringify(card.panel)}
+        when={!isOpened}
+        disabled={isDecided}
+        className={cn('mt-2.5 min-w-0', saysAll(card) && HIDDEN_TITLE[card.panel.panelType])}
+      >
+        <DynamicPanelHost
+          {...card.panel}
+          variant="row"
+          scope="run"
+          onSubmit={decisions.submit}
+          onCancel={() => decisions.submit({ _cancelled: true })}
+        />
+      </Unfocused>
+    );
+  else content = <CardActions card={card} decisions={decisions} isDecided={isDecided} />;
+
+  return (
+    <Entry
+      data-home-stack-card={card.kind}
+      aria-label={card.title}
+      aria-posinset={position}
+      aria-setsize={count}
+      flag={heldLabel ? undefined : flag}
+      kind={setupKind ?? flag ?? decisionKindLabel(card)}
+      time={setupKind ? effort.join(' · ') : card.ageMs > 0 && <Age ageMs={card.ageMs} />}
+    >
+      {(!showsPanel || saysAll(card)) && (
+        <header className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <h3 className="text-title wrap-anywhere">{headlineOf(card)}</h3>
+          {card.statusChip && !setupKind && <Pill tone="needs">{card.statusChip}</Pill>}
+        </header>
+      )}
+      <Teammate card={card} roomName={roomName}>
+        {showsPanel &&
+          card.actions.filter(isWayOn).map((action) => (
+            <Button key={action.id} size="sm" variant="quiet" onClick={() => decisions.choose(action)}>
+              {action.label}
+            </Button>
+          ))}
+      </Teammate>
+      {!showsPanel && !heldLabel && <Explanation card={card} isFolded={isFolded} />}
+      <Suspense>
+        {card.setup ? <SetupCardBody setup={card.setup} onResolved={onResolved} exit={content} /> : content}
+      </Suspense>
+      {state?.phase === 'failed' && (
+        <p role="alert" className="mt-2 flex gap-1.5 text-ui text-failed-ink">
+          <CircleAlert className="mt-px" />
+          {state.message}
+        </p>
+      )}
+    </Entry>
+  );
+}
+
+function Age({ ageMs }: { ageMs: number }) {
+  const [iso] = useState(() => new Date(Date.now() - ageMs).toISOString());
+  return <RelativeTime iso={iso} />;
+}
+
+/** A question may hold a whole letter. Its first line says what it is about. */
+const headlineOf = ({ title }: DecisionCard) => title.trim().split('\n', 1)[0] ?? '';
+
+/** The row's headline says what the panel's own would. A question may be written with marks or on several lines. */
+const saysAll = ({ title, panel }: DecisionCard) =>
+  panel?.panelType === 'tool_approval' || (panel?.panelType === 'ask_user' && !/[*_`#[\n]/.test(title));
+
+const HIDDEN_TITLE: Partial<Record<string, string>> = {
+  // Its header says besides where the request goes.
+  tool_approval: '[&_[data-slot=chat-card-title]]:sr-only',
+  ask_user: '[&>section>header]:sr-only',
+};
+
+interface TeammateProps {
+  card: DecisionCard;
+  roomName: string | undefined;
+  /** At the end of the line. */
+  children: ReactNode;
+}
+
+/** Who asks, and where. */
+function Teammate({ card, roomName, children }: TeammateProps) {
+  const { teammate, agentAvatar, meta } = card;
+  if (!teammate)
+    return (
+      <div className="flex items-center gap-2 text-ui text-ink-2 empty:hidden">
+        {meta && <p className="min-w-0 wrap-anywhere">{meta}</p>}
+        {children}
+      </div>
+    );
+  const { name, iconKey, colorKey } = teammate;
+  return (
+    <div className="mt-0.5 flex min-h-5.5 min-w-0 items-center gap-2 text-ui text-ink-2">
+      {iconKey ? (
+        <RoomTile size="sm" {...personaLook({ iconKey, colorKey })} />
+      ) : (
+        <AgentAvatar size="sm" name={name} avatar={agentAvatar} decorative />
+      )}
+      <p className="min-w-0 truncate">
+        <b className="font-medium text-ink">{name}</b>
+        {roomName ? ` in ${roomName}` : meta && ` · ${meta}`}
+      </p>
+      {children}
+    </div>
+  );
+}
+
+function Explanation({ card, isFolded }: { card: DecisionCard; isFolded: boolean }) {
+  const { kind } = card;
+  const headline = headlineOf(card);
+  const what = card.what?.startsWith(headline) ? card.what.slice(headline.length).trim() : card.what;
+  if (!what) return null;
+  if (isFolded)
+    return <p className="mt-1 line-clamp-2 text-ui wrap-anywhere whitespace-pre-line text-ink-2">{what}</p>;
+  // The result of a step, as its agent wrote it.
+  if (kind === 'approval')
+    return (
+      <Suspense>
+        <MarkdownContent
+          content={what}
+          className="mt-2 max-h-88 max-w-[44rem] overflow-auto rounded-2 bg-well px-4 py-3 text-ui"
+        />
+      </Suspense>
+    );
+  return <p className="mt-1 max-w-[44rem] text-ui wrap-anywhere whitespace-pre-line text-ink-2">{what}</p>;
+}
+
+interface CardActionsProps {
+  card: DecisionCard;
+  decisions: ReturnType<typeof useDecisions>;
+  isDecided: boolean;
+}
+
+function CardActions({ card, decisions, isDecided }: CardActionsProps) {
+  const exits = useHomeCardExits(homeDecisionCardKey(card), { title: card.title, removable: true });
+  const isWaiting = flagOf(card) !== undefined;
+  const takesText = card.actions.some(({ resolves }) => isOpenAnswer(resolves));
+  const choices = card.actions.filter(({ resolves }) => !isOpenAnswer(resolves));
+  return (
+    <div className={cn('flex flex-wrap items-center gap-2', !card.setup && 'mt-2.5')}>
+      {choices.map((action) => (
+        <AnswerButton
+          key={action.id}
+          size="sm"
+          variant={variantOf(action, isWaiting)}
+          disabled={isDecided}
+          onClick={() => decisions.choose(action)}
+        >
+          {action.label}
+        </AnswerButton>
+      ))}
+      {takesText && <AnswerBox onAnswer={decisions.answer} />}
+      {!isWaiting && card.kind !== 'setup' && (
+        <Menu
+          trigger={
+            <Button size="sm" variant="quiet">
+              More
+              <ChevronDown />
+            </Button>
+          }
+        >
+          {exits.map(({ label, ...item }) => (
+            <MenuItem key={label} {...item}>
+              {label}
+            </MenuItem>
+          ))}
+        </Menu>
+      )}
+    </div>
+  );
+}
+
+const isWayOn = ({ resolves: { via } }: DecisionAction) => via === 'navigate' || via === 'chats.open';
+
+function variantOf(action: DecisionAction, isWaiting: boolean): ButtonVariant {
+  const { via } = action.resolves;
+  if (action.tone !== 'primary') return isWayOn(action) || via === 'setup.skip' ? 'quiet' : 'outline';
+  if (!isWaiting) return 'outline';
+  return isWayOn(action) || via === 'runs.advanceStep' ? 'accent' : 'go';
+}
+
+function AnswerBox({ onAnswer }: { onAnswer: (text: string) => void }) {
+  const [text, setText] = useState('');
+  return (
+    <form
+      className="flex min-w-0 flex-1 gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onAnswer(text);
+      }}
+    >
+      <Input
+        size="sm"
+        aria-label="Your answer"
+        placeholder="Type your answer…"
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        className="max-w-80 min-w-40 flex-1"
+      />
+      {text.trim() && (
+        <AnswerButton type="submit" size="sm" variant="accent">
+          Send
+        </AnswerButton>
+      )}
+    </form>
+  );
+}
+
+/** While it can be taken back nothing has happened yet, and the words say so. */
+const HeldDecision = ({ label, onUndo }: { label: string; onUndo: (() => void) | undefined }) => (
+  <p role="status" className="mt-2 flex min-h-7 items-center gap-2 text-ui text-ink-2">
+    <span>{label}</span>
+    {onUndo && (
+      <AnswerButton size="sm" onClick={onUndo}>
+        Undo
+      </AnswerButton>
+    )}
+  </p>
+);
+
+interface UnfocusedProps {
+  when: boolean;
+  disabled: boolean;
+  className: string;
+  children: ReactNode;
+}
+
+/** A panel takes the focus as it appears, which is right only where the owner has just opened it. */
+function Unfocused({ when, ...rest }: UnfocusedProps) {
+  const box = useRef<HTMLFieldSetElement>(null);
+  // The panel's own effects run between these two.
+  useLayoutEffect(() => {
+    if (box.current) box.current.inert = when;
+  }, [when]);
+  useEffect(() => {
+    if (box.current) box.current.inert = false;
+  }, [when]);
+  return <fieldset {...rest} ref={box} />;
+}

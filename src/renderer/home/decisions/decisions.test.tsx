@@ -1,0 +1,193 @@
+import { useLocation } from 'react-router';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { useChatRequest } from '#renderer/shell/askChat.ts';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { Sheet } from '#renderer/ui/Sheet.tsx';
+import type { DecisionCard } from '#shared/feed/index.ts';
+import { panelCard, stepCard, todoCard } from './decisionCard.fixture.ts';
+import { useSimpleHomeCards } from '../work/homeDisplay.ts';
+import { decisionKindLabel } from './decisionKinds.ts';
+import { DecisionCardView } from './DecisionCardView.tsx';
+import { HOLD_MS } from './heldDecisions.ts';
+import { useDecisionStack } from './useDecisionStack.ts';
+
+const billOf = (amount: number) =>
+  panelCard('tool_approval', {
+    toolName: 'create_purchase',
+    integrationId: 'quickbooks',
+    args: { params: { Purchase: { EntityRef: { name: 'Pellworth' }, Line: [{ Amount: amount }] } } },
+  });
+
+function Stack() {
+  const { data, onResolved, setShowAll } = useDecisionStack();
+  const { pathname, search } = useLocation();
+  return (
+    <>
+      <button type="button" onClick={() => setShowAll(true)}>
+        Show all
+      </button>
+      <output>{pathname + search}</output>
+      <p>{useSimpleHomeCards() && 'Simple cards'}</p>
+      <Sheet>
+        {data?.cards.map((card, at) => (
+          <DecisionCardView
+            key={card.id}
+            card={card}
+            position={at + 1}
+            count={data.cards.length}
+            onResolved={onResolved}
+          />
+        ))}
+      </Sheet>
+    </>
+  );
+}
+
+/** Home with cards, each of which leaves once its call has gone through. */
+async function showStack(cards: DecisionCard[], { simpleCards = false, hasKey = true } = {}) {
+  let open = cards;
+  const settle = () => {
+    open = open.slice(1);
+    return { success: true };
+  };
+  const { screen, main } = await renderInWindow(<Stack />, {
+    answers: {
+      'home.decisionStack': () => ({ cards: open }),
+      'home.recordDecision': () => null,
+      'settings.getHomeDisplay': () => ({ simpleCards }),
+      'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
+      'auth.getStatus': () => ({ user: null }),
+      'runs.provideInput': settle,
+      'runs.approve': settle,
+      'todos.update': settle,
+    },
+  });
+  const acts = /^(runs|todos|home\.(recordDecision|answerSetupCard))/;
+  return {
+    screen,
+    main,
+    change: (...next: DecisionCard[]) => (open = next),
+    acts: () => main.calls.filter(({ path }) => acts.test(path)),
+    done: () => main.calls.flatMap(({ path }) => (acts.test(path) ? path : [])),
+  };
+}
+
+it('answers a run’s panel as its room does, once however often it is clicked', async () => {
+  const { screen, acts } = await showStack([billOf(900)]);
+  await expect.element(screen.getByText('$900.00').first()).toBeVisible();
+  expect(accessibilityFindings(document.body)).toEqual([]);
+  const approve = screen.getByRole('button', { name: 'Approve & submit' });
+  await approve.dblClick();
+  await expect.element(approve).not.toBeInTheDocument();
+  expect(acts()).toMatchObject([
+    {
+      path: 'home.recordDecision',
+      input: { actionId: 'answer', origin: 'home_stack', ageAtDecisionMs: 720_000 },
+    },
+    {
+      path: 'runs.provideInput',
+      input: { runId: 'run', inputId: 'input', answer: '{"action":"approve"}', origin: 'home_stack' },
+    },
+  ]);
+});
+
+it('does not use an approval of one amount for another', async () => {
+  const { screen, change, done } = await showStack([billOf(100)]);
+  const approve = screen.getByRole('button', { name: 'Approve & submit' });
+  await expect.element(approve).toBeVisible();
+  change(billOf(900));
+  await approve.click();
+  await expect.element(screen.getByRole('alert')).toMatchTextContent(/changed or answered in the meantime/);
+  await expect.element(screen.getByText('$900.00').first()).toBeVisible();
+  expect(done()).toEqual([]);
+});
+
+it('shows no decision as taken that could not be carried out', async () => {
+  const { screen, main } = await showStack([stepCard]);
+  main.answer('runs.approve', () => Promise.reject(new Error('The run has ended.')));
+  const approve = screen.getByRole('button', { name: 'Approve' });
+  await approve.click();
+  await expect.element(screen.getByRole('alert')).toMatchTextContent('The run has ended.');
+  await expect.element(approve).toBeEnabled();
+});
+
+/** Lets the time of held decisions pass on demand, however slow the machine. */
+function holdTime(): () => void {
+  const start = window.setTimeout.bind(window);
+  const ends: (() => void)[] = [];
+  const spy = vi
+    .spyOn(window, 'setTimeout')
+    .mockImplementation(((end: () => void, delay?: number) =>
+      delay === HOLD_MS ? ends.push(end) : start(end, delay)) as typeof setTimeout);
+  onTestFinished(() => spy.mockRestore());
+  return () => ends.at(-1)?.();
+}
+
+it('holds a decision for a moment, in which it can be taken back and the window closed', async () => {
+  const cards = [1, 2].map((step) => ({ ...stepCard, id: `approval:${step}` }));
+  const { screen, done } = await showStack(cards, { simpleCards: true });
+  const pass = holdTime();
+  const approve = screen.getByRole('button', { name: 'Approve' });
+  const undo = screen.getByRole('button', { name: 'Undo' });
+  await expect.element(screen.getByText('Simple cards')).toBeVisible();
+  await approve.first().click();
+  await expect.element(screen.getByText('Approving')).toBeVisible();
+  await undo.click();
+  await expect.poll(() => approve.length).toBe(2);
+  expect(done()).toEqual([]);
+
+  await approve.first().click();
+  await expect.element(undo).toBeVisible();
+  dispatchEvent(new Event('pagehide'));
+  await expect.poll(done).toEqual(['runs.approve', 'home.recordDecision']);
+  await expect.element(undo).not.toBeInTheDocument();
+
+  await approve.click();
+  await expect.element(undo).toBeVisible();
+  pass();
+  await expect.element(screen.getByRole('article')).not.toBeInTheDocument();
+  expect(done()).toHaveLength(4);
+});
+
+it('hands a to-do to an agent without a record, and notes that it was marked as done', async () => {
+  const { screen, done } = await showStack([todoCard]);
+  await screen.getByRole('button', { name: 'Run with agent' }).click();
+  await expect.element(screen.getByText('/?view=chat')).toBeVisible();
+  expect(useChatRequest.getState().request?.message).toMatch(/^Help me complete this to-do: "Renew/);
+  expect(done()).toEqual([]);
+  await screen.getByRole('button', { name: 'Mark done' }).click();
+  await expect.poll(done).toEqual(['home.recordDecision', 'todos.update']);
+});
+
+it('says what is missing while no agent can start', async () => {
+  const { screen } = await showStack([todoCard], { hasKey: false });
+  const run = screen.getByRole('button', { name: 'Run with agent' });
+  await expect.element(run).toBeVisible();
+  await expect
+    .poll(async () => {
+      await run.click();
+      return screen.getByText('Add an AI key to get started').length;
+    })
+    .toBeGreaterThan(0);
+});
+
+it('asks for the whole stack on request, and for three days back', async () => {
+  const { screen, main } = await showStack([]);
+  await screen.getByRole('button', { name: 'Show all' }).click();
+  const asked = () =>
+    main.calls.filter(({ path }) => path === 'home.decisionStack').map(({ input }) => input);
+  await expect.poll(() => asked().at(-1)).toMatchObject({ cap: 50 });
+  const [first] = asked() as { since: string; cap?: number }[];
+  expect(first?.cap).toBeUndefined();
+  expect((Date.now() - Date.parse(first?.since ?? '')) / 3_600_000).toBeCloseTo(72.5, 0);
+});
+
+it.each([
+  ['work_ready', 'Ready'],
+  ['source_degraded', 'Source'],
+  ['rfp_deadline', 'RFP'],
+  ['mail_sender', 'Decision'],
+])('calls a card of kind %s %s', (kind, label) => {
+  expect(decisionKindLabel({ kind })).toBe(label);
+});

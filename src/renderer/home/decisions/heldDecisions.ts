@@ -1,0 +1,63 @@
+/** What the owner has decided on Home's cards and what has become of it, whichever screen is shown. */
+import { create } from 'zustand';
+import { BEFORE_QUIT } from '#renderer/shell/workspaces/useQuit.ts';
+
+/** How long a decision can be taken back. */
+export const HOLD_MS = 5000;
+
+type DecisionState =
+  | { phase: 'held' | 'applying'; label: string | undefined }
+  | { phase: 'failed'; message: string };
+
+/** By card id. A card without an entry is open. */
+export const useDecisionStates = create<Partial<Record<string, DecisionState>>>(() => ({}));
+
+type Apply = (isClosing: boolean) => Promise<void>;
+
+const held = new Map<string, { apply: Apply; timer: ReturnType<typeof setTimeout> }>();
+
+const setState = (cardId: string, state: DecisionState | undefined) =>
+  useDecisionStates.setState({ [cardId]: state });
+
+export const isDecided = (cardId: string): boolean =>
+  ['held', 'applying'].includes(useDecisionStates.getState()[cardId]?.phase ?? '');
+
+export function forgetFailure(cardId: string): void {
+  if (useDecisionStates.getState()[cardId]?.phase === 'failed') setState(cardId, undefined);
+}
+
+/** Carries a decision out. Until that has ended the card takes no other. */
+export async function carryOut(cardId: string, label: string | undefined, act: () => Promise<void>) {
+  setState(cardId, { phase: 'applying', label });
+  try {
+    await act();
+    setState(cardId, undefined);
+  } catch (error) {
+    setState(cardId, { phase: 'failed', message: error instanceof Error ? error.message : String(error) });
+    throw error;
+  }
+}
+
+/** Keeps a decision back for a moment. It is applied then, or at once when the window closes. */
+export function holdDecision(cardId: string, label: string, apply: Apply): void {
+  setState(cardId, { phase: 'held', label });
+  held.set(cardId, { apply, timer: setTimeout(() => release(cardId, false), HOLD_MS) });
+  for (const ending of [BEFORE_QUIT, 'pagehide']) addEventListener(ending, releaseAll);
+}
+
+export function takeBack(cardId: string): void {
+  clearTimeout(held.get(cardId)?.timer);
+  if (held.delete(cardId)) setState(cardId, undefined);
+}
+
+function release(cardId: string, isClosing: boolean): void {
+  const decision = held.get(cardId);
+  if (!decision) return;
+  clearTimeout(decision.timer);
+  held.delete(cardId);
+  void decision.apply(isClosing);
+}
+
+function releaseAll(): void {
+  for (const cardId of held.keys()) release(cardId, true);
+}

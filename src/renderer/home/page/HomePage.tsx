@@ -1,0 +1,81 @@
+import { useState, type ReactNode } from 'react';
+import { greetingFor } from '#renderer/chat/standalone/greetingFor.ts';
+import { TopStrip } from '#renderer/shell/TopStrip.tsx';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
+import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
+import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { ComposeBar } from '../compose/ComposeBar.tsx';
+import { AtWork } from '../launcher/AtWork.tsx';
+import { HomeLauncherTabs } from '../launcher/HomeLauncherTabs.tsx';
+import { useToday } from '../useToday.ts';
+import { CalendarGlance } from '../widgets/CalendarGlance.tsx';
+import { TodosGlance } from '../widgets/TodosGlance.tsx';
+import { defaultFeedFilter } from './feedFilter.ts';
+import { homeHeading } from './homeHeading.ts';
+import { HomeRanking } from './HomeRanking.tsx';
+import { HomeStream } from './HomeStream.tsx';
+import { useHomeSurface } from './useHomeSurface.ts';
+
+/** The owner's day: what waits for them, what was done, and who is at work. */
+export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
+  useSetPageContext('home');
+  const surface = useHomeSurface(useActiveProjectId());
+  const [filter, setFilter] = useState(defaultFeedFilter);
+  const [greeting] = useState(() => greetingFor(new Date()));
+  const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const { stack, all, few, isReady } = surface;
+  const heading = homeHeading(stack.data?.cards ?? []) ?? greeting;
+
+  const side = (
+    <>
+      <AtWork />
+      <HomeLauncherTabs />
+    </>
+  );
+  return (
+    <>
+      <TopStrip>
+        <span className="mr-auto text-ink-2">{useToday()}</span>
+        <TodosGlance />
+        <CalendarGlance />
+        <HomeRanking
+          selection={(stack.showAll ? all : few).selection}
+          expanded={stack.showAll}
+          sort={filter.sort}
+          onSort={(sort) => setFilter({ ...filter, sort })}
+        />
+      </TopStrip>
+      <div className="flex min-h-0 flex-1 gap-9">
+        <div className="flex min-w-0 flex-1 flex-col wide:max-w-204">
+          <ScrollArea
+            // What scrolls away under the compose bar fades instead of being cut.
+            className="flex-1 mask-b-from-[calc(100%-1.25rem)]"
+            viewportClassName="pt-1.5 pr-7 pb-6 pl-8 wide:pr-0"
+          >
+            <main>
+              {/* The greeting does not show for a moment before it is known whether somebody waits. */}
+              <h1 className="min-h-7.5 text-page">{isReady && heading}</h1>
+              <HomeStream surface={surface} filter={filter} onFilter={setFilter} />
+            </main>
+            {isNarrow && <SideColumn className="mt-8">{side}</SideColumn>}
+          </ScrollArea>
+          <footer className="pt-2.5 pr-7 pb-1 pl-8 wide:pr-0">
+            <ComposeBar onApproach={onApproachChat} />
+          </footer>
+        </div>
+        {!isNarrow && (
+          <ScrollArea className="w-76 shrink-0" viewportClassName="pt-2.5 pr-7 pb-5">
+            <SideColumn>{side}</SideColumn>
+          </ScrollArea>
+        )}
+      </div>
+    </>
+  );
+}
+
+const SideColumn = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <aside aria-label="Work and results" className={className}>
+    <div className="space-y-8 text-ui">{children}</div>
+  </aside>
+);

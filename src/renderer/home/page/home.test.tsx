@@ -1,0 +1,181 @@
+import { page, userEvent } from 'vitest/browser';
+import { beforeEach, expect, it } from 'vitest';
+import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import type { DecisionCard } from '#shared/feed/index.ts';
+import type { HomeCandidate, HomeFeedItem } from '#shared/home/index.ts';
+import { HomeScreen } from '../HomeScreen.tsx';
+import { fitChips } from './FeedChipRow.tsx';
+import { explainGroups } from './HomeRanking.tsx';
+import { holdOrder } from './useSteadyOrder.ts';
+
+beforeEach(() => page.viewport(1300, 900));
+
+const briefing = (id: string, more: Partial<HomeFeedItem> = {}) => ({
+  id,
+  headline: `Briefing ${id}`,
+  teaser: `About ${id}`,
+  topic: 'Cash',
+  category: 'finance',
+  kind: 'brief',
+  narrative: [],
+  highlights: [],
+  keyFacts: [],
+  sources: [],
+  previews: [],
+  actions: [],
+  runId: null,
+  runSiblingCount: 1,
+  recordType: null,
+  playbookId: null,
+  createdAt: new Date().toISOString(),
+  effectiveScore: 60,
+  band: 'worth_knowing',
+  homeKey: `feed:${id}`,
+  ...more,
+});
+
+const todo = (id: string, rank = 1100): Partial<DecisionCard> => ({
+  id: `todo:${id}`,
+  kind: 'todo',
+  lifecycle: 'manual_task',
+  source: { type: 'todo', id },
+  title: `Do ${id}`,
+  rank,
+  ageMs: 60_000,
+  teammate: null,
+  actions: [
+    { id: 'done', label: 'Mark done', tone: 'primary', resolves: { via: 'todos.complete', todoId: id } },
+  ],
+});
+
+async function home({ cards = [] as object[], items = [] as object[] }) {
+  const state = { cards, items };
+  const opened = await renderInWindow(<HomeScreen />, {
+    answers: {
+      'home.decisionStack': () => ({ cards: state.cards }),
+      'feed.listItems': () => ({ items: state.items, total: state.items.length, hasMore: false }),
+      'programs.list': () => [
+        { id: 'sales', name: 'Sales', route: '/programs/sales', contributingPackIds: [] },
+      ],
+      'home.setCardDismissed': (input) => {
+        const { key, dismissed } = input as { key: string; dismissed: boolean };
+        state.items = items.filter((item) => !dismissed || (item as HomeFeedItem).homeKey !== key);
+        return dismissed ? [key] : [];
+      },
+    },
+  });
+  const titles = () =>
+    [...opened.screen.container.querySelectorAll('[data-tour=briefings] h3')].map(
+      ({ textContent }) => textContent,
+    );
+  const change = (next: Partial<typeof state>) => {
+    Object.assign(state, next);
+    // Not awaited: what nobody answers stays open.
+    void opened.queryClient.invalidateQueries();
+  };
+  return { ...opened, titles, change };
+}
+
+it('shows a few of many, and all of them when asked', async () => {
+  const items = Array.from({ length: 9 }, (_, at) =>
+    briefing(`${at}`, { effectiveScore: 70 - at, homeKey: `${at}` }),
+  );
+  const parked = briefing('parked', { band: 'low', effectiveScore: 10 });
+  const { screen, titles } = await home({ cards: [todo('rent')], items: [...items, parked] });
+  await expect.poll(titles).toHaveLength(8);
+  expect(titles()[0]).toBe('Do rent');
+  await expect.element(screen.getByRole('button', { name: /1 parked briefing$/ })).toBeVisible();
+
+  await screen.getByRole('button', { name: 'Show all 10' }).click();
+  await expect.poll(titles).toHaveLength(10);
+  await screen.getByRole('searchbox').fill('about 8');
+  await expect.poll(titles).toEqual(['Briefing 8']);
+  await expect.element(screen.getByText('1 of 10 briefings')).toBeVisible();
+  await screen.getByRole('button', { name: 'Clear' }).click();
+  await expect.poll(titles).toHaveLength(10);
+});
+
+it('finds by search what the few cards do not show', async () => {
+  const items = Array.from({ length: 9 }, (_, at) => briefing(`${at}`, { effectiveScore: 70 - at }));
+  const { screen, titles } = await home({ items });
+  await screen.getByRole('button', { name: 'Search briefings' }).click();
+  await userEvent.keyboard('about 8{Enter}');
+  await expect.poll(titles).toEqual(['Briefing 8']);
+  await screen.getByRole('button', { name: 'Edit search "about 8"' }).click();
+  await userEvent.keyboard('{Control>}a{/Control}nothing');
+  await expect.element(screen.getByText('No items match the current filters.')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(titles).toHaveLength(7);
+});
+
+it('nothing moves under the pointer: what leaves keeps its place, what comes waits', async () => {
+  const { screen, titles, change } = await home({
+    cards: [todo('first'), todo('second', 1200), todo('third', 1300)],
+  });
+  await expect.element(screen.getByText('Do third')).toBeVisible();
+  const third = screen.getByText('Do third');
+  await third.hover();
+  const top = third.element().getBoundingClientRect().top;
+
+  change({ cards: [todo('new', 1000), todo('second', 1200), todo('third', 1300)] });
+  await expect.poll(titles).toEqual(['Do second', 'Do third']);
+  expect(third.element().getBoundingClientRect().top).toBe(top);
+  await screen.getByRole('button', { name: '1 new' }).click();
+  await expect.poll(titles).toEqual(['Do new', 'Do second', 'Do third']);
+});
+
+it('a card that was taken away comes back to its place', async () => {
+  const { screen, titles } = await home({ items: [briefing('a'), briefing('b', { effectiveScore: 55 })] });
+  await screen.getByRole('button', { name: 'Dismiss from Home' }).first().click();
+  await expect.poll(titles).toEqual(['Briefing b']);
+  await screen.getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(titles).toEqual(['Briefing a', 'Briefing b']);
+});
+
+it('keeps showing what it has when a refresh fails', async () => {
+  const { screen, main, titles, change } = await home({ items: [briefing('a')] });
+  await expect.poll(titles).toEqual(['Briefing a']);
+  main.answer('feed.listItems', () => Promise.reject(new Error('The disk is full.')));
+  change({});
+  await expect.element(screen.getByText(/may be out of date/)).toBeVisible();
+  expect(titles()).toEqual(['Briefing a']);
+});
+
+it.each([
+  [200, undefined, ['a', 'b', 'c']],
+  [150, undefined, ['a']],
+  [150, 'c', ['c']],
+])('in %i pixels with %s chosen, %j have room', (available, active, shown) => {
+  const chips = Object.entries({ a: 50, b: 60, c: 70 }).map(([key, width]) => ({
+    key,
+    width,
+    active: key === active,
+  }));
+  expect([...fitChips(chips, available, 40)]).toEqual(shown);
+});
+
+it('explains the order by group, the most shown first', () => {
+  const shown = (groupLabel: string | null, critical = false) =>
+    ({ groupKey: String(groupLabel), groupLabel, critical }) as HomeCandidate<unknown>;
+  const left = { groupKey: 'Stocks', groupLabel: 'Stocks', groupHref: '/', count: 4 };
+  const selected = [shown('Sales'), shown(null), shown('Inbox', true), shown('Sales'), shown('Inbox')];
+  expect(
+    explainGroups({ selected, overflow: [left] }).map(({ label, shown: count, critical, more }) => [
+      label,
+      count,
+      critical,
+      more,
+    ]),
+  ).toEqual([
+    ['Inbox', 2, 1, 0],
+    ['Sales', 2, 0, 0],
+    ['Stocks', 0, 0, 4],
+  ]);
+});
+
+it('what comes after all others joins a list that is held', () => {
+  const rows = (keys: string) => keys.split('').map((key) => ({ key }));
+  const { slots, waiting } = holdOrder(rows('abc'), rows('xcbyz'));
+  expect(slots.map(({ row, isGone }) => (isGone ? `(${row.key})` : row.key)).join('')).toBe('(a)bcyz');
+  expect(waiting).toEqual(rows('x'));
+});

@@ -1,0 +1,189 @@
+import { useState } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { countOf } from '#shared/countOf.ts';
+import { findUseCase, USE_CASES } from '#shared/onboarding/index.ts';
+import { MAX_TICKERS, parseTickerList } from '#shared/packs/tickerList.ts';
+import { productSentenceIssue } from './productSentence.ts';
+import { Chip, Choices, ExitRow, SaveRow, type SetupBodyProps } from './setupParts.tsx';
+import { CUSTOM, useHeroStarts } from './useHeroStarts.tsx';
+
+/** What a new owner wants done first. One press sets it up and starts it. */
+export function HeroBody({ onResolved, exit }: SetupBodyProps) {
+  const workspaceId = useActiveProjectId();
+  const [useCase, setUseCase] = useState('');
+  const isGuided = api.settings.getGuidedFirstRunEnabled.useQuery().data;
+  const setsUpInRoom = api.settings.getRoomSetupInterviewEnabled.useQuery({ workspaceId }).data;
+  const isKnown = isGuided !== undefined && setsUpInRoom !== undefined;
+  const starts = useHeroStarts({
+    useCase,
+    isGuided: isGuided === true,
+    setsUpInRoom: setsUpInRoom === true,
+    onResolved,
+  });
+  const shared = { starts, exit };
+
+  function inputs() {
+    if (!useCase || !isKnown) return <ExitRow>{exit}</ExitRow>;
+    if (useCase === 'rfp')
+      return setsUpInRoom ? <RfpRoom {...shared} /> : <RfpInputs {...shared} isGuided={isGuided} />;
+    if (useCase === 'inbox') return <Inbox {...shared} setsUpInRoom={setsUpInRoom} />;
+    if (useCase === 'stocks') return <Stocks {...shared} />;
+    return <AnyJob key={useCase} {...shared} useCase={useCase} />;
+  }
+
+  return (
+    <>
+      <Choices label="What Tavrin does first" labelHidden>
+        {[...USE_CASES, { id: CUSTOM, label: 'Something else' }].map(({ id, label }) => (
+          <Chip key={id} on={id === useCase} disabled={starts.isBusy} onClick={() => setUseCase(id)}>
+            {label}
+          </Chip>
+        ))}
+      </Choices>
+      {inputs()}
+      {starts.dialog}
+    </>
+  );
+}
+
+interface InputsProps extends Pick<SetupBodyProps, 'exit'> {
+  starts: ReturnType<typeof useHeroStarts>;
+}
+
+const Note = ({ text }: { text: string }) => <p className="text-ui text-ink-2">{text}</p>;
+
+const RfpRoom = ({ starts, exit }: InputsProps) => (
+  <>
+    <Note text="The RFP room asks what you sell and where you deliver, then searches the public bids that fit." />
+    <SaveRow
+      label="Open the RFP room"
+      isReady
+      isSaving={starts.isBusy}
+      onSave={starts.openRfpRoom}
+      exit={exit}
+    />
+  </>
+);
+
+const MARKETS = [
+  { id: 'federal-rfp', label: 'Federal' },
+  { id: 'sled-rfp', label: 'State and local' },
+];
+
+function RfpInputs({ starts, exit, isGuided }: InputsProps & { isGuided: boolean }) {
+  const [sentence, setSentence] = useState('');
+  const [neverBid, setNeverBid] = useState('');
+  const [markets, setMarkets] = useState(MARKETS.map(({ id }) => id));
+  const [hasLeft, setHasLeft] = useState(false);
+  const issue = productSentenceIssue(sentence);
+  return (
+    <>
+      <Field label="What do you sell, and who buys it?" error={hasLeft && sentence.trim() && issue}>
+        <TextArea
+          rows={2}
+          value={sentence}
+          placeholder="We make wayfinding signs for hospitals and city buildings"
+          onBlur={() => setHasLeft(true)}
+          onChange={({ target }) => setSentence(target.value)}
+        />
+      </Field>
+      <Field
+        label="What looks similar, but you would never bid on?"
+        hint="Leave it empty if nothing comes to mind."
+      >
+        <Input value={neverBid} onChange={({ target }) => setNeverBid(target.value)} />
+      </Field>
+      {!isGuided && (
+        <Choices label="Where to look">
+          {MARKETS.map(({ id, label }) => (
+            <Chip
+              key={id}
+              on={markets.includes(id)}
+              onClick={() =>
+                setMarkets(markets.includes(id) ? markets.filter((one) => one !== id) : [...markets, id])
+              }
+            >
+              {label}
+            </Chip>
+          ))}
+        </Choices>
+      )}
+      <SaveRow
+        label="Find bids"
+        isReady={!issue && markets.length > 0}
+        isSaving={starts.isBusy}
+        onSave={() => starts.startRfp({ sentence, markets, neverBid })}
+        exit={exit}
+      />
+    </>
+  );
+}
+
+const Inbox = ({ starts, exit, setsUpInRoom }: InputsProps & { setsUpInRoom: boolean }) => (
+  <>
+    <Note
+      text={
+        setsUpInRoom
+          ? 'You connect your mail in the Inbox room. It drafts replies to what needs you, and nothing sends until you approve it.'
+          : 'Tavrin reads your unread Gmail and drafts replies to what needs you. Nothing sends until you approve it.'
+      }
+    />
+    <SaveRow
+      label={setsUpInRoom ? 'Open the Inbox room' : starts.hasGmail ? 'Review my inbox' : 'Connect Gmail'}
+      isReady
+      isSaving={starts.isBusy}
+      onSave={starts.startInbox}
+      exit={exit}
+    />
+  </>
+);
+
+function Stocks({ starts, exit }: InputsProps) {
+  const [typed, setTyped] = useState('');
+  const { tickers, invalid, overflow } = parseTickerList(typed);
+  const problem =
+    invalid.length > 0
+      ? `${invalid.join(', ')} ${invalid.length === 1 ? 'is no ticker symbol' : 'are no ticker symbols'}. Write them as on the exchange: AAPL, BRK.B.`
+      : overflow > 0 && `At most ${countOf(MAX_TICKERS, 'ticker')}: leave out ${overflow}.`;
+  return (
+    <>
+      <Field label="Which stocks do you hold?" error={problem}>
+        <Input value={typed} placeholder="AAPL, MSFT" onChange={({ target }) => setTyped(target.value)} />
+      </Field>
+      <SaveRow
+        label="Start the morning brief"
+        isReady={tickers.length > 0 && !problem}
+        isSaving={starts.isBusy}
+        onSave={() => starts.startStocks(typed)}
+        exit={exit}
+      />
+    </>
+  );
+}
+
+function AnyJob({ starts, exit, useCase }: InputsProps & { useCase: string }) {
+  const [intent, setIntent] = useState('');
+  return (
+    <>
+      <Field label="What should get done?" hint={findUseCase(useCase)?.desc}>
+        <TextArea
+          rows={2}
+          value={intent}
+          placeholder="Say it as you would to a colleague"
+          onChange={({ target }) => setIntent(target.value)}
+        />
+      </Field>
+      <SaveRow
+        label="Start"
+        isReady={intent.trim() !== ''}
+        isSaving={starts.isBusy}
+        onSave={() => starts.startGeneric(intent)}
+        exit={exit}
+      />
+    </>
+  );
+}
