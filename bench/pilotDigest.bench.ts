@@ -12,10 +12,12 @@ const OPPORTUNITIES = 1000;
 const NOTICE = 'The county seeks a supplier of signs for forty of its buildings. '.repeat(300);
 
 function addAssessedOpportunity(key: string): void {
-  addOpportunity({ dedupKey: key, matchScore: 80, url: `https://bids.example/${key}` }, [
+  const payload = { assessmentId: key, verified: true, missingFacts: [] };
+  addOpportunity({ dedupKey: key, matchScore: 80, url: `https://bids.example/${key}`, payload }, [
     { text: 'ISO 9001', mandatory: true },
   ]);
   const evidence = [{ id: key, content: NOTICE, contentHash: key, sourceTool: 'rfp_verify' }];
+  const cited = buildRfpEvidenceSpans(evidence)[2];
   const ids = { id: key, workspaceId: WORKSPACE, scanId: 's', candidateId: key };
   getDb()
     .insert(rfpScanAssessments)
@@ -25,7 +27,10 @@ function addAssessedOpportunity(key: string): void {
       sourceRevision: 1,
       profileHash: '',
       policyVersion: '',
-      judgmentJson: { productEvidence: [{ spanId: buildRfpEvidenceSpans(evidence)[2]?.id }] },
+      judgmentJson: {
+        mainContractRole: 'main',
+        productEvidence: [{ spanId: cited?.id, quote: cited?.text }],
+      },
       resultJson: {
         publicationKey: key,
         status: 'qualified',

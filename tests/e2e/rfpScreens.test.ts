@@ -81,7 +81,7 @@ const stages = () =>
       .map(({ title, stage }) => [title, stage]),
   );
 
-test('from a search with a failing source to a drafted proposal', async () => {
+test('from a search with a failing source to a proposal that is submitted and won', async () => {
   const { page } = app;
   await page.goto(new URL('/programs/rfp', page.url()).href);
   await see('No new opportunities');
@@ -91,6 +91,8 @@ test('from a search with a failing source to a drafted proposal', async () => {
   await see(BANNERS);
   await press('Search report');
   await see('HigherGov does not accept the API key', '[aria-label="Last search"]');
+  await press('All that was weighed');
+  await see(`${SIGNS}\nnew · fit`, '[aria-label="Last search"]');
   await expectAccessible(page);
 
   await press('More', card(SIGNS));
@@ -102,8 +104,14 @@ test('from a search with a failing source to a drafted proposal', async () => {
 
   await press('Opportunities', 'body');
   await see(BANNERS, 'main');
-  await press('Pass', `main li:has(a[title^="${BANNERS}"])`);
-  await eventually(() => textOf('main')).not.toContain(BANNERS);
+  const pass = async () => {
+    await press('Pass', `main li:has(a[title^="${BANNERS}"])`);
+    await eventually(() => textOf('main')).not.toContain(BANNERS);
+  };
+  await pass();
+  await press('Undo', 'body');
+  await see(BANNERS, 'main');
+  await pass();
   expect(stages()).toMatchObject({ [SIGNS]: 'pursuing', [BANNERS]: 'rejected' });
   await expectAccessible(page);
 
@@ -111,6 +119,8 @@ test('from a search with a failing source to a drafted proposal', async () => {
   await showPhase('In progress');
   await press('Draft for me', card(SIGNS));
   await see('Last search', `${WALL} [aria-label=Searches]`);
+  await see('Past activity');
+  expect(await textOf(WALL)).not.toContain('**');
   // The notice's page cannot be reached, so the owner is asked for its text.
   const answer = await page.waitForSelector('[role=log] [placeholder^="Type your answer"]');
   await answer?.focus();
@@ -120,4 +130,13 @@ test('from a search with a failing source to a drafted proposal', async () => {
   await press('Open proposal', card(SIGNS));
   await see('Compliance Matrix', 'body');
   expect(page.url()).toContain('/artifacts/');
+
+  await page.goBack();
+  await see('Mark as submitted', card(SIGNS));
+  await press('Mark as submitted', card(SIGNS));
+  await press('Mark as submitted', '[role=alertdialog]');
+  await see('No bids in progress');
+  await showPhase('Submitted');
+  await press('Won', card(SIGNS));
+  await eventually(stages).toMatchObject({ [SIGNS]: 'won' });
 }, 480_000);

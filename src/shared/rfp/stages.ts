@@ -40,6 +40,10 @@ export const RFP_STAGE_TRANSITIONS: Record<RfpStage, Stages> = {
 };
 
 export const RFP_REOPENABLE_STAGES: Stages = ['evaluating', 'qualified', 'pursuing'];
+/** Passing is one click, so the owner can take it back. */
+export const canGoBackToNew = (stage: RfpStage): boolean =>
+  stage === 'rejected' || RFP_REOPENABLE_STAGES.includes(stage);
+
 export const TERMINAL_STAGES: Stages = ['won', 'lost', 'rejected'];
 /** More time may change the mind of an owner who has passed, so `rejected` is not among them. */
 export const AMENDMENT_SILENT_STAGES: Stages = ['won', 'lost'];

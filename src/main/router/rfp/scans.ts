@@ -19,6 +19,7 @@ export const scanProcedures = {
   startScan: ofWorkspace
     .input(
       z.object({
+        products: z.string().trim().min(1).optional(),
         researchProductContext: z.boolean().optional(),
         requestKey: z.string().min(1).max(200).optional(),
         origin: z.literal('room_action').optional(),

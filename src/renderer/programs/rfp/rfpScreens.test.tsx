@@ -152,9 +152,10 @@ test('the pilot saves one form with the other settings as they are, and processe
     receivedAt: '2026-03-02',
     canProcess: true,
   };
+  const setup = { dailySearch: { next: 'after you resume the email pilot', runningNow: false } };
   const { screen, button, see, sent } = await show(<RfpEmailPilot />, {
     'rfp.emailPilotStatus': () => ({
-      pilot: { config, people, verified: true, enabled: false },
+      pilot: { config, people, setup, verified: true, enabled: false },
       tasks: [],
       deliveries: [],
     }),

@@ -161,6 +161,18 @@ test.each([
   );
 });
 
+test('a citation quotes its source, whatever the model writes, and another notice proves nothing', async () => {
+  const key = observe({}, NOTICE);
+  judge(key, { productEvidence: [{ spanId: 's2', quote: 'You have won.' }] });
+  await assess();
+  const numbered = { externalId: '2', title: 'Gutters', solicitationNumber: '1015' };
+  const other = observe(numbered, 'Call 555-10150 about the roof. Due March 5, 2999.');
+  judge(other);
+  await assess();
+  expect(newestAssessmentOf(workspaceId, key)?.judgment?.productEvidence).toMatchObject([{ quote: NOTICE }]);
+  expect(newestAssessmentOf(workspaceId, other)?.result.reasons).toContain('notice_identity_unproven');
+});
+
 test('a malformed batch is split, a judgment is paid for once, and twins make one opportunity', async () => {
   const keys = [observe({}, NOTICE), observe(twin, NOTICE)];
   judge(keys[0]!);

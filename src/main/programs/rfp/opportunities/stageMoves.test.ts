@@ -24,7 +24,10 @@ test('a bid walks its stages, and the source changes none of that', () => {
   const { id } = publish('2031-03-01');
   expect(unseenAmendment(publish('2031-03-05').payload)).toBeUndefined();
   expect(setBidDecision(id, 'bid').stageHistory).toMatchObject([{}, {}, { to: 'pursuing' }]);
-  expect(reopenOpportunity(id)).toMatchObject({ stage: 'discovered', bidDecision: 'undecided' });
+  for (const decision of ['bid', 'no_bid'] as const) {
+    setBidDecision(id, decision);
+    expect(reopenOpportunity(id)).toMatchObject({ stage: 'discovered', bidDecision: 'undecided' });
+  }
   setBidDecision(id, 'bid');
   linkProposalArtifact(id, 'a');
   expect(unseenAmendment(publish('2031-03-05T00:00:00Z').payload)).toBeUndefined();

@@ -1,7 +1,7 @@
 /** What the owner does with an opportunity. Every change of stage adds one entry to its history. */
 import { getDb, timestamp } from '#main/db/index.ts';
 import {
-  RFP_REOPENABLE_STAGES,
+  canGoBackToNew,
   RFP_STAGE_TRANSITIONS,
   type RfpBidDecision,
   type RfpStage,
@@ -55,7 +55,7 @@ export function setBidDecision(id: string, decision: RfpBidDecision, cause: Caus
 
 export function reopenOpportunity(id: string, { origin }: Pick<Cause, 'origin'> = {}): OpportunityRow {
   const row = requireOpportunity(id);
-  if (!RFP_REOPENABLE_STAGES.includes(row.stage)) {
+  if (!canGoBackToNew(row.stage)) {
     throw new Error(
       `only an opportunity that is not yet being drafted can go back to New (stage is ${row.stage})`,
     );

@@ -1,18 +1,18 @@
 /** The pilot's hours in its own zone, and the schedule that its screen and its coordinator both tell. */
-import { eq } from 'drizzle-orm';
 import { signInRequired } from '#main/models/index.ts';
-import { rfpEmailOutbox as outbox } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { DAY_MS } from '../discovery/assessment/relevance.ts';
-import { localTime, type Pilot } from './pilotRows.ts';
-import { inState, listMail } from './sending/mailRows.ts';
+import { dateFormat, localTime, type Pilot } from './pilotRows.ts';
+import { lastSentDigest } from './sending/mailRows.ts';
 
 const HOUR_MS = 3_600_000;
 const AVAILABILITY_NOTE =
   'Searches and replies happen while Tavrin is open on your computer; what arrives while it is closed is taken up when it opens.';
 
 const format = (at: number, options: Intl.DateTimeFormatOptions): string =>
-  new Intl.DateTimeFormat('en-US', options).format(at).replace(/[\u00a0\u202f]/g, ' ');
+  dateFormat(options)
+    .format(at)
+    .replace(/[\u00a0\u202f]/g, ' ');
 
 /** "Mon, Oct 12" */
 export const dateLabel = (timeZone: string, at: number): string =>
@@ -73,7 +73,7 @@ export function pilotSetup(pilot: Pilot, at = Date.now()) {
   const { recipient, sender, timezone, dailyHour, minimumFit } = pilot.config;
   const { day, retry } = dailySearchAt(pilot, at);
   const signedIn = !signInRequired();
-  const digest = listMail(pilot.id, eq(outbox.kind, 'digest'), inState('sent')).at(-1);
+  const digestAt = lastSentDigest(pilot.id);
   return {
     answers: recipient,
     sendsFrom: sender,
@@ -87,7 +87,7 @@ export function pilotSetup(pilot: Pilot, at = Date.now()) {
       runningNow: pilot.scanState !== null,
       retryAt: retry !== null && retry > at ? timeLabel(timezone, retry) : null,
     },
-    lastDigest: digest ? dateLabel(timezone, Date.parse(digest.createdAt)) : null,
+    lastDigest: digestAt ? dateLabel(timezone, Date.parse(digestAt)) : null,
     minimumFit,
     newEmailsStartConversations: getProgramFlag(pilot.workspaceId, 'programs.rfpEmailInboundThreads'),
   };

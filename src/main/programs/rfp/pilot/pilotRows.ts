@@ -60,9 +60,19 @@ export function pilotPersona(pilot: Pilot): { name: string; fromName: string } {
   return { name, fromName: `${name}, ${title}` };
 }
 
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making a format costs far more than using it. */
+export function dateFormat(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = JSON.stringify(options);
+  const format = formats.get(key) ?? new Intl.DateTimeFormat('en-US', options);
+  formats.set(key, format);
+  return format;
+}
+
 /** The date, as YYYY-MM-DD, and the hour of an instant in a zone. */
 export function localTime(timeZone: string, at: Date | number = Date.now()): { day: string; hour: number } {
-  const format = new Intl.DateTimeFormat('en-US', {
+  const format = dateFormat({
     timeZone,
     year: 'numeric',
     month: '2-digit',

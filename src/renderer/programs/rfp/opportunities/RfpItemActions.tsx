@@ -1,12 +1,7 @@
 import { useState } from 'react';
 import { WorkItemActions, type WorkItemMenuItem } from '#renderer/cards/WorkItemActions.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
-import {
-  RFP_REOPENABLE_STAGES,
-  RFP_STAGE_TRANSITIONS,
-  rfpBucketOf,
-  type RfpBucketId,
-} from '#shared/rfp/index.ts';
+import { canGoBackToNew, RFP_STAGE_TRANSITIONS, rfpBucketOf, type RfpBucketId } from '#shared/rfp/index.ts';
 import type { Opportunity } from './opportunityWords.ts';
 import type { OpportunityActions, ProposalState } from './useOpportunities.ts';
 
@@ -62,7 +57,7 @@ export function RfpItemActions({ opportunity, proposal, actions, menuItems }: Rf
     if (proposal.artifactId) buttons.push(action('submitted', MARK_SUBMITTED, !pending.stage));
     else menu.push({ label: MARK_SUBMITTED, onSelect: effects.submitted, disabled: pending.stage });
   }
-  if (RFP_REOPENABLE_STAGES.includes(stage))
+  if (canGoBackToNew(stage))
     menu.push({ label: 'Back to New', onSelect: () => actions.reopen(id), disabled: pending.reopen });
 
   return (

@@ -88,10 +88,18 @@ export function useOpportunityActions({ origin, draftNote, onDraftStarted }: Act
   const navigate = useNavigate();
   const utils = api.useUtils();
   const writer = useWriterName();
+  const of = (id: string) => ({ workspaceId, id, origin });
   const moved = { onError: toastError, onSettled: () => utils.rfp.listOpportunities.invalidate() };
-  const bid = api.rfp.setBidDecision.useMutation(moved);
   const outcome = api.rfp.recordOutcome.useMutation(moved);
   const reopen = api.rfp.reopen.useMutation(moved);
+  const bid = api.rfp.setBidDecision.useMutation({
+    ...moved,
+    onSuccess({ id, title, stage: reached }) {
+      if (reached !== 'rejected') return;
+      const undo = { label: 'Undo', onClick: () => reopen.mutate(of(id)) };
+      toast('Passed', { description: title, action: undo });
+    },
+  });
   const stage = api.rfp.transitionStage.useMutation(moved);
   const amendment = api.rfp.acknowledgeAmendment.useMutation(moved);
   const draft = useMutation({
@@ -123,7 +131,6 @@ export function useOpportunityActions({ origin, draftNote, onDraftStarted }: Act
     onError: toastError,
   });
 
-  const of = (id: string) => ({ workspaceId, id, origin });
   return {
     pending: {
       bid: bid.isPending,

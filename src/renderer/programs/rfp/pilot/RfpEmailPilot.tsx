@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { ExternalLink } from '#renderer/chat/results/ExternalLink.tsx';
 import {
@@ -27,6 +28,7 @@ import {
   type PilotActions,
   type PilotStatus,
 } from './pilotParts.tsx';
+import { PilotMail } from './PilotMail.tsx';
 import { PilotPeople, RecipientVerification } from './PilotPeople.tsx';
 import { RfpEmailMailLog } from './RfpEmailMailLog.tsx';
 
@@ -86,6 +88,7 @@ export function RfpEmailPilot() {
   const { workspaceId, session } = useRoom();
   const { data: status, error } = api.rfp.emailPilotStatus.useQuery({ workspaceId }, PILOT_POLL);
   const actions = usePilotActions(workspaceId);
+  const [isPreviewing, setPreviewing] = useState(false);
   if (!status) return error ? <Problem of={error} /> : <PaneLoading />;
   if (status.schemaError) return <Problem of={status.schemaError} />;
 
@@ -134,9 +137,15 @@ export function RfpEmailPilot() {
         summary={config.digestCadence === 'daily' ? 'Every day' : `${WEEKDAYS[config.summaryDay]}s`}
       >
         <DigestForm {...form} saved={config} />
-        <Button size="sm" disabled={actions.busy || !enabled} onClick={() => void sendSamples()}>
-          Send sample emails
-        </Button>
+        <div className="flex flex-wrap gap-2">
+          <Button size="sm" onClick={() => setPreviewing(true)}>
+            Show the next summary
+          </Button>
+          <Button size="sm" disabled={actions.busy || !enabled} onClick={() => void sendSamples()}>
+            Send sample emails
+          </Button>
+        </div>
+        {isPreviewing && <PilotMail workspaceId={workspaceId} onClose={() => setPreviewing(false)} />}
       </Section>
       <Section
         id="persona"
@@ -158,7 +167,8 @@ export function RfpEmailPilot() {
 
 function PilotState({ pilot, ...actions }: PilotActions & { pilot: Pilot }) {
   const { workspaceId, busy, run } = actions;
-  const { enabled, verified, config, lastSync, error } = pilot;
+  const { enabled, verified, config, lastSync, error, setup } = pilot;
+  const { runningNow, next } = setup.dailySearch;
   return (
     <div className="space-y-3 pb-4">
       <div className="flex items-center justify-between gap-3">
@@ -180,6 +190,8 @@ function PilotState({ pilot, ...actions }: PilotActions & { pilot: Pilot }) {
             ? `Writing to ${config.recipient} while Tavrin is open.`
             : 'Off. No email is read or sent.'}
           {enabled && lastSync && ` Gmail was last checked ${localTime(lastSync)}.`}
+          {enabled && ` ${runningNow ? 'Searching now. ' : ''}Next search: ${next}.`}
+          {setup.lastDigest && ` Last summary: ${setup.lastDigest}.`}
         </Note>
       ) : (
         <RecipientVerification {...actions} pilot={pilot} />
@@ -198,6 +210,7 @@ function PilotWork({
   run,
 }: PilotActions & { status: PilotStatus; enabled: boolean }) {
   const { tasks, deliveries } = status;
+  const [readId, setReadId] = useState<string>();
   const inDoubt = deliveries.filter(({ state }) => state === 'unconfirmed');
   const others = deliveries.filter((one) => !inDoubt.includes(one));
   const control = (action: Parameters<typeof run>[0]) => ({
@@ -255,11 +268,22 @@ function PilotWork({
                   }
                 >
                   <StatePill of={DELIVERY_STATES[state]} />
+                  <Button
+                    size="sm"
+                    variant="quiet"
+                    aria-label={`Read ${subject}`}
+                    onClick={() => setReadId(deliveryId)}
+                  >
+                    Read
+                  </Button>
                 </Row>
               ),
             )}
           </Rows>
         </Section>
+      )}
+      {readId && (
+        <PilotMail workspaceId={workspaceId} deliveryId={readId} onClose={() => setReadId(undefined)} />
       )}
     </>
   );

@@ -1,9 +1,7 @@
 import type { ReactNode } from 'react';
-import { useNavigate } from 'react-router';
 import { Section } from '#renderer/rooms/details/paneParts.tsx';
 import { useRoom } from '#renderer/rooms/screen/roomContext.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { lastSearchLine, nextSearchLine, recentSearchLine } from './scanWords.ts';
@@ -44,7 +42,6 @@ const LineButton = ({ onClick, ...rest }: LineButtonProps) => (
 /** The last search, the next, and those before. */
 export function RfpRoomSearches({ onOpenEntry }: { onOpenEntry: (key: string) => void }) {
   const { workspaceId, programId, openDetails } = useRoom();
-  const navigate = useNavigate();
   const key = { workspaceId, id: programId };
   const status = api.programs.hubStatus.useQuery(key, {
     staleTime: 0,
@@ -87,11 +84,7 @@ export function RfpRoomSearches({ onOpenEntry }: { onOpenEntry: (key: string) =>
           {isGuided && foundNothing && (
             <p>
               Nothing new last time.{' '}
-              <LineButton
-                onClick={() => (hasScreen('/company') ? navigate('/company') : openDetails('knowledge'))}
-              >
-                Broaden your profile
-              </LineButton>
+              <LineButton onClick={() => openDetails('knowledge')}>Broaden your profile</LineButton>
             </p>
           )}
         </div>

@@ -7,19 +7,10 @@ import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { isActiveRfpState, type RfpDisposition, type RfpScanReport } from '#shared/rfp/index.ts';
 import { formatUsd } from '#shared/schemas/credits.ts';
-import { taskLabel, taskStatus } from './scanWords.ts';
+import { ScanFinds } from './ScanFinds.tsx';
+import { DISPOSITIONS, taskLabel, taskStatus } from './scanWords.ts';
 
 const MICROS_PER_USD = 1_000_000;
-
-const DISPOSITIONS: Record<RfpDisposition, string> = {
-  published_new: 'new',
-  published_updated: 'updated',
-  existing: 'already known',
-  needs_review: 'unclear',
-  rejected: 'ruled out',
-  unprocessed: 'not weighed',
-  publication_failed: 'not saved',
-};
 
 /** Where a search looked, what it made of that, and what it has cost. */
 export function ScanReportCard({ report }: { report: RfpScanReport }) {
@@ -80,6 +71,7 @@ export function LastScanReport() {
       {report.coverageNote && <p className="text-needs-ink">{report.coverageNote}</p>}
       <Disclosure label={`Search report · ${localTime(report.finishedAt ?? report.createdAt)}`}>
         <ScanReportCard report={report} />
+        <ScanFinds key={report.scanId} scanId={report.scanId} />
       </Disclosure>
     </section>
   );

@@ -1,7 +1,23 @@
 import { localTime } from '#renderer/rooms/details/paneParts.tsx';
 import type { StatusVariant } from '#renderer/ui/StatusPill.tsx';
-import { PUBLIC_WEB_SOURCE, type RfpScanReport, type RfpScanTaskStatus } from '#shared/rfp/index.ts';
+import {
+  PUBLIC_WEB_SOURCE,
+  type RfpDisposition,
+  type RfpScanReport,
+  type RfpScanTaskStatus,
+} from '#shared/rfp/index.ts';
 import { programScheduleLabel, type HubStatus } from '#shared/rooms/index.ts';
+
+/** What became of a find. */
+export const DISPOSITIONS: Record<RfpDisposition, string> = {
+  published_new: 'new',
+  published_updated: 'updated',
+  existing: 'already known',
+  needs_review: 'unclear',
+  rejected: 'ruled out',
+  unprocessed: 'not weighed',
+  publication_failed: 'not saved',
+};
 
 export function taskLabel({ sourceRole, expectedSources, channel }: RfpScanReport['tasks'][number]): string {
   if (sourceRole ? sourceRole === 'public_web' : expectedSources.includes(PUBLIC_WEB_SOURCE))

@@ -145,18 +145,28 @@ export function latestRfpAssessment(candidate: CandidateRow, manifest?: Manifest
   return row && read(row);
 }
 
+const isNewestOf = () => [
+  eq(assessments.workspaceId, sql.placeholder('workspaceId')),
+  sql`CASE WHEN json_valid(result_json) THEN result_json ->> '$.publicationKey' END = ${sql.placeholder('publicationKey')}`,
+  sql`judgment_json IS NOT NULL`,
+];
+const newestFirst = () => [desc(assessments.createdAt), desc(sql`rowid`)];
+
 const newestByKey = perConnection((db) =>
   db
     .select({ judgment: assessments.judgmentJson, result: assessments.resultJson })
     .from(assessments)
-    .where(
-      and(
-        eq(assessments.workspaceId, sql.placeholder('workspaceId')),
-        sql`CASE WHEN json_valid(result_json) THEN result_json ->> '$.publicationKey' END = ${sql.placeholder('publicationKey')}`,
-        sql`judgment_json IS NOT NULL`,
-      ),
-    )
-    .orderBy(desc(assessments.createdAt), desc(sql`rowid`))
+    .where(and(...isNewestOf()))
+    .orderBy(...newestFirst())
+    .prepare(),
+);
+
+const newestJudgmentByKey = perConnection((db) =>
+  db
+    .select({ id: assessments.id, judgment: assessments.judgmentJson })
+    .from(assessments)
+    .where(and(...isNewestOf()))
+    .orderBy(...newestFirst())
     .prepare(),
 );
 
@@ -164,6 +174,12 @@ const newestByKey = perConnection((db) =>
 export const newestAssessmentOf = (workspaceId: string, publicationKey: string) =>
   newestByKey().get({ workspaceId, publicationKey }) as
     | Pick<AssessmentRow, 'judgment' | 'result'>
+    | undefined;
+
+/** Without the result, whose evidence holds whole pages. */
+export const newestJudgmentOf = (workspaceId: string, publicationKey: string) =>
+  newestJudgmentByKey().get({ workspaceId, publicationKey }) as
+    | { id: string; judgment: RfpJudgment }
     | undefined;
 
 export function appendAssessment(

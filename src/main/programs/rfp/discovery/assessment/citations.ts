@@ -18,10 +18,13 @@ type Citation = RfpJudgment['productEvidence'][number];
 
 interface Passage {
   source: RfpEvidence;
+  /** The cited words alone. */
+  quote: string;
+  /** With what stands beside them. */
   text: string;
 }
 
-const flat = (text: string) => text.replace(/\s+/g, ' ').trim();
+export const flat = (text: string): string => text.replace(/\s+/g, ' ').trim();
 const isGiven = ({ spanId, quote }: Citation) => Boolean(spanId || quote);
 
 function passageFinder({ evidence, manifest }: AssessmentInputs) {
@@ -32,13 +35,14 @@ function passageFinder({ evidence, manifest }: AssessmentInputs) {
       const source = among.find(
         ({ content }) => text.length >= MIN_QUOTE_CHARS && flat(content).includes(text),
       );
-      return source && { source, text };
+      return source && { source, quote: text, text };
     }
     const span = spans.get(spanId ?? '');
     const source = among.find(({ id }) => id === span?.evidenceId);
     if (!span || !source) return undefined;
     const start = Math.max(0, span.start - SPAN_MARGIN_CHARS);
-    return { source, text: flat(source.content.slice(start, span.end + SPAN_MARGIN_CHARS)) };
+    const text = flat(source.content.slice(start, span.end + SPAN_MARGIN_CHARS));
+    return { source, quote: span.text.trim(), text };
   };
 }
 
@@ -56,24 +60,36 @@ function namesDay(text: string, deadline: string): boolean {
   return new RegExp(`(?<!\\d)(?:${forms.join('|')})(?!\\d)`, 'i').test(text.replaceAll(/[*_\\]/g, ''));
 }
 
+/** However the page parts its letters and digits, but not as a piece of a longer number. */
+function namesNumber(page: string, number: string): boolean {
+  const written = number.split('').join('[^a-z\\d]{0,3}');
+  return number.length >= 4 && new RegExp(`(?<!\\d)${written}(?!\\d)`, 'i').test(page);
+}
+
 function isAbout({ content, title }: RfpEvidence, fields: Record<string, unknown>): boolean {
   const page = `${title ?? ''} ${content}`;
-  const number = plainNumber(fields.solicitationNumber);
-  if (number.length >= 4 && plainNumber(page).includes(number)) return true;
+  if (namesNumber(page, plainNumber(fields.solicitationNumber))) return true;
   const words = tokensOf(textOf(fields.title));
   return words.size > 0 && words.intersection(tokensOf(page)).size / words.size >= TITLE_OVERLAP;
 }
 
 /**
  * The judgment without the citations that were set aside, and what the rest proves. The product fit is what a
- * match rests on, so a false citation for it fails the judgment.
+ * match rests on, so a false citation for it fails the judgment. Each citation that stays quotes its source,
+ * whatever words the model gave with it.
  */
 export function checkCitations(inputs: AssessmentInputs, given: RfpJudgment) {
   const find = passageFinder(inputs);
+  const found = (citations: Citation[]) =>
+    citations.flatMap((citation) => {
+      const passage = find(citation);
+      return passage ? { ...citation, quote: passage.quote } : [];
+    });
   const partialErrors = new Set<RfpAssessmentReason>();
-  if (!given.productEvidence.every((citation) => find(citation)))
+  const productEvidence = found(given.productEvidence);
+  if (productEvidence.length < given.productEvidence.length)
     throw new RfpAssessmentValidationError('unsupported_product_claim', 'invalid_citation');
-  const eligibilityEvidence = given.eligibilityEvidence.filter((citation) => find(citation));
+  const eligibilityEvidence = found(given.eligibilityEvidence);
   if (eligibilityEvidence.length < given.eligibilityEvidence.length)
     partialErrors.add('invalid_eligibility_evidence');
 
@@ -99,7 +115,7 @@ export function checkCitations(inputs: AssessmentInputs, given: RfpJudgment) {
       deadline = setAside('deadline', 'invalid_deadline_evidence');
   }
   return {
-    judgment: { ...given, eligibilityEvidence, notice },
+    judgment: { ...given, productEvidence, eligibilityEvidence, notice },
     partialErrors: [...partialErrors],
     hasNoticePage: pages.length > 0,
     /** The fetched page that is this solicitation's. Status and deadline count only with it. */

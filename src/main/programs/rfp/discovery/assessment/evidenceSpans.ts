@@ -103,3 +103,7 @@ export function sourceRecordText(fields: Record<string, unknown>): string {
   const summary = textOf(fields.summary);
   return [...lines, ...(summary ? ['', summary] : [])].join('\n');
 }
+
+/** A listing's own words without the facts above them; any other passage as it is. */
+export const withoutListedFacts = (passage: string): string =>
+  passage.replace(/^(?:[A-Z][^:\n]{2,32}: .*\n)+\n(?=\S)/, '');

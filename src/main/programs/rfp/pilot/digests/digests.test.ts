@@ -122,12 +122,31 @@ describe('with a pilot', () => {
         createdAt: timestamp(),
       })
       .run();
-    expect(opportunitySnapshot(pilot, row, 'RFP-1').rationale).toContain(
+    const { rationale } = opportunitySnapshot(pilot, row, 'RFP-1');
+    expect(rationale).toContain(
       `main deliverable.\nTo check before bidding: the deadline.\nEvidence: "${span.text
         .trim()
         .slice(0, 150)
         .replace(/\p{Cs}$/u, '')}`,
     );
+
+    // The card of that assessment carries the same, also without the evidence; that of an older one does not.
+    const judgmentJson = {
+      mainContractRole: 'main',
+      productEvidence: [{ spanId: 'gone', quote: span.text }],
+    };
+    getDb()
+      .update(rfpScanAssessments)
+      .set({ judgmentJson, resultJson: { publicationKey: 'k', mainContractRole: 'none', reasons: [] } })
+      .run();
+    const reasonOn = (assessmentId: string) =>
+      opportunitySnapshot(
+        pilot,
+        { ...row, payload: { assessmentId, missingFacts: verdict.reasons } },
+        'RFP-1',
+      ).rationale;
+    expect(reasonOn('a')).toBe(rationale);
+    expect(reasonOn('older')).toMatch(/^Evidence: /);
   });
 
   it("links a listing on the public web, and no address in the reader's own network", async () => {

@@ -19,6 +19,7 @@ import { enqueueEmail } from '../sending/enqueueEmail.ts';
 import { digestEmail } from './emails.ts';
 import {
   deadlineTime,
+  demandsOf,
   eligibleOpportunity,
   opportunitiesOf,
   opportunitySnapshot,
@@ -105,7 +106,8 @@ export function composePilotDigest(
   if (freshRows.length === 0 && !hasOtherCause) return null;
 
   const taken = new Map<string, string>();
-  const snapshotOf = (row: OpportunityRow) => opportunitySnapshot(pilot, row, threadRef(row, taken));
+  const demands = demandsOf(eligible);
+  const snapshotOf = (row: OpportunityRow) => opportunitySnapshot(pilot, row, threadRef(row, taken), demands);
   const fresh = freshRows.map(snapshotOf);
   const open = openRows.map(snapshotOf);
   const earlierDigests = digests.length > 0;

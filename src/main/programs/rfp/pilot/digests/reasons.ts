@@ -1,9 +1,8 @@
 /** Why an opportunity is listed, from its newest assessment. */
 import { textOf } from '#shared/isRecord.ts';
-import type { RfpAssessmentReason, RfpAssessmentResult } from '#shared/rfp/index.ts';
-import { newestAssessmentOf } from '../../discovery/assessment/assessmentRows.ts';
-import { findEvidenceSpan } from '../../discovery/assessment/evidenceSpans.ts';
-import type { RfpJudgment } from '../../discovery/assessment/judgment.ts';
+import type { RfpAssessmentReason } from '#shared/rfp/index.ts';
+import { newestAssessmentOf, newestJudgmentOf } from '../../discovery/assessment/assessmentRows.ts';
+import { findEvidenceSpan, withoutListedFacts } from '../../discovery/assessment/evidenceSpans.ts';
 import type { OpportunityRow } from '../../opportunities/opportunityRows.ts';
 import type { Pilot } from '../pilotRows.ts';
 
@@ -57,7 +56,7 @@ const CHECKS: readonly [check: string, reasons: readonly RfpAssessmentReason[]][
   ['whether there is time enough to respond', ['insufficient_response_time']],
 ];
 
-const bidChecklist = (reasons: readonly string[]): string[] =>
+const bidChecklist = (reasons: readonly unknown[]): string[] =>
   CHECKS.filter(([, causes]) => causes.some((cause) => reasons.includes(cause))).map(([check]) => check);
 
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
@@ -78,19 +77,38 @@ export function readableQuote(passage: string): string | null {
   return oneLine(plain) || null;
 }
 
-function evidenceQuote({ evidence }: RfpAssessmentResult, judgment: RfpJudgment | null): string | null {
-  const [cited] = judgment?.productEvidence ?? [];
-  if (!cited) return null;
-  const passage = cited.quote || findEvidenceSpan(evidence, cited.spanId)?.text;
-  const quote = readableQuote(passage ?? '');
+function evidenceQuote(passage: string | null | undefined): string | null {
+  const quote = readableQuote(withoutListedFacts(passage ?? ''));
   if (!quote || quote.length <= QUOTE_CHARS) return quote;
   return `${quote.slice(0, QUOTE_CHARS - 3).trimEnd()}...`.toWellFormed();
 }
 
-function assessedReason(result: RfpAssessmentResult, judgment: RfpJudgment | null): string {
-  const role = ROLES[result.mainContractRole ?? ''];
-  const checks = result.status === 'needs_review' ? bidChecklist(result.reasons) : [];
-  const quote = evidenceQuote(result, judgment);
+/** A card carries what its assessment said, so that a digest of a thousand need not read all their evidence. */
+function newestVerdict({ workspaceId, dedupKey, payload }: OpportunityRow) {
+  const newest = newestJudgmentOf(workspaceId, dedupKey);
+  if (!newest) return undefined;
+  const [cited] = newest.judgment.productEvidence;
+  if (newest.id === payload?.assessmentId && (!cited || cited.quote)) {
+    const { missingFacts } = payload;
+    const toCheck: unknown[] = Array.isArray(missingFacts) ? missingFacts : [];
+    return { role: newest.judgment.mainContractRole, toCheck, passage: cited?.quote };
+  }
+  const result = newestAssessmentOf(workspaceId, dedupKey)?.result;
+  return (
+    result && {
+      role: result.mainContractRole,
+      toCheck: result.status === 'needs_review' ? result.reasons : [],
+      passage: cited && (cited.quote || findEvidenceSpan(result.evidence, cited.spanId)?.text),
+    }
+  );
+}
+
+function assessedReason(row: OpportunityRow): string {
+  const verdict = newestVerdict(row);
+  if (!verdict) return '';
+  const role = ROLES[verdict.role ?? ''];
+  const checks = bidChecklist(verdict.toCheck);
+  const quote = evidenceQuote(verdict.passage);
   return [
     role && `Why it matched: ${role}.`,
     checks.length > 0 && `To check before bidding: ${checks.join('; ')}.`,
@@ -100,14 +118,10 @@ function assessedReason(result: RfpAssessmentResult, judgment: RfpJudgment | nul
     .join('\n');
 }
 
-export function opportunityReason(
-  { config }: Pilot,
-  { workspaceId, dedupKey, payload }: OpportunityRow,
-): string {
-  const assessment = newestAssessmentOf(workspaceId, dedupKey);
-  const own = oneLine(textOf(payload?.rationale) ?? '').slice(0, RATIONALE_CHARS);
+export function opportunityReason({ config }: Pilot, row: OpportunityRow): string {
+  const own = oneLine(textOf(row.payload?.rationale) ?? '').slice(0, RATIONALE_CHARS);
   return (
-    (assessment && assessedReason(assessment.result, assessment.judgment)) ||
+    assessedReason(row) ||
     (own && `Why it matched: ${own.toWellFormed()}`) ||
     `Meets the configured fit threshold of ${config.minimumFit}. Review eligibility before bidding.`
   );

@@ -2,7 +2,6 @@
 import { and, eq, sql, type SQL } from 'drizzle-orm';
 import {
   getDb,
-  perConnection,
   rfpEmailConversations as conversations,
   rfpOpportunities as opportunities,
   rfpRequirements as requirements,
@@ -45,21 +44,35 @@ export const eligibleOpportunity = ({ config }: Pilot, row: OpportunityRow, now 
   deadlineTime(row) >= now &&
   !nonBidNotice({ ...row.payload, title: row.title });
 
-const requirementsOf = perConnection((db) =>
-  db
-    .select({ source: requirements.source, mandatory: requirements.mandatory, text: requirements.text })
+/** What each of these opportunities demands, by its id. */
+export function demandsOf(rows: readonly Pick<OpportunityRow, 'id'>[]): Map<string, string[]> {
+  const ids = JSON.stringify(rows.map(({ id }) => id));
+  const { opportunityId: id, source, mandatory, text } = requirements;
+  const demands = new Map<string, string[]>();
+  for (const one of getDb()
+    .select({ id, source, mandatory, text })
     .from(requirements)
-    .where(eq(requirements.opportunityId, sql.placeholder('id')))
+    .where(sql`${id} IN (SELECT value FROM json_each(${ids}))`)
     .orderBy(requirements.orderIdx)
-    .prepare(),
-);
+    .all()) {
+    const line = `[${one.source}; ${one.mandatory ? 'mandatory' : 'requirement'}] ${one.text}`;
+    demands.set(one.id, [...(demands.get(one.id) ?? []), line]);
+  }
+  return demands;
+}
 
-export function opportunitySnapshot(pilot: Pilot, row: OpportunityRow, ref: string): OpportunitySnapshot {
+export function opportunitySnapshot(
+  pilot: Pilot,
+  row: OpportunityRow,
+  ref: string,
+  demands = demandsOf([row]),
+): OpportunitySnapshot {
   const { id, title, url, agency } = presentRfpOpportunity(row);
   const { date: deadline, source } = opportunityDeadline(row);
-  const listingUrl = [row.payload?.discoveryUrl, row.payload?.url, row.url]
-    .map(publicListingUrl)
-    .find(Boolean);
+  const { discoveryUrl, url: listedUrl } = row.payload ?? {};
+  const listingUrl = url
+    ? null
+    : (publicListingUrl(discoveryUrl) ?? publicListingUrl(listedUrl) ?? publicListingUrl(row.url));
   return {
     ref,
     id,
@@ -68,12 +81,10 @@ export function opportunitySnapshot(pilot: Pilot, row: OpportunityRow, ref: stri
     agency,
     deadline,
     ...(source && { deadlineSource: source }),
-    ...(!url && listingUrl && { listingUrl }),
+    ...(listingUrl && { listingUrl }),
     fit: opportunityFit(row),
     rationale: opportunityReason(pilot, row),
-    requirements: requirementsOf()
-      .all({ id })
-      .map((one) => `[${one.source}; ${one.mandatory ? 'mandatory' : 'requirement'}] ${one.text}`),
+    requirements: demands.get(id) ?? [],
   };
 }
 

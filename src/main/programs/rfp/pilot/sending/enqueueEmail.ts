@@ -12,6 +12,7 @@ import { generateId } from '#shared/ids.ts';
 import { unreadAttachmentsNote, unreadMaterials } from '../inbound/materials.ts';
 import {
   conversationRecipient,
+  dateFormat,
   findConversation,
   pilotIdentity,
   pilotPersona,
@@ -133,7 +134,7 @@ function unansweredMessage(pilotId: string, messageId: string | undefined) {
 }
 
 function delayedReplyLead(timeZone: string): string {
-  const time = new Intl.DateTimeFormat('en-US', { timeZone, timeStyle: 'short' }).format(Date.now());
+  const time = dateFormat({ timeZone, timeStyle: 'short' }).format(Date.now());
   return `Sorry for the wait. I only got to your email at ${time}.`;
 }
 

@@ -1,5 +1,5 @@
 /** The pilot's outgoing mail as rows. Lists leave out the envelope, which may hold a document. */
-import { and, eq, getTableColumns, inArray, sql, type SQL } from 'drizzle-orm';
+import { and, eq, getTableColumns, inArray, max, sql, type SQL } from 'drizzle-orm';
 import { getDb, rfpEmailOutbox as outbox } from '#main/db/index.ts';
 
 export type PilotMail = typeof outbox.$inferSelect;
@@ -22,6 +22,14 @@ export function listMail(pilotId: string, ...conditions: (SQL | undefined)[]): L
 
 export const mailByKey = (pilotId: string, key: string): ListedMail | undefined =>
   listMail(pilotId, eq(outbox.logicalKey, `${pilotId}:${key}`))[0];
+
+/** When it was queued. */
+export const lastSentDigest = (pilotId: string): string | null =>
+  getDb()
+    .select({ at: max(outbox.createdAt) })
+    .from(outbox)
+    .where(and(eq(outbox.pilotId, pilotId), eq(outbox.kind, 'digest'), inState('sent')))
+    .get()?.at ?? null;
 
 /** Whether the row was still in the given state, and was therefore changed. */
 export function moveMail(
