@@ -115,6 +115,9 @@ export const inboxMessages = sqliteTable(
     index('idx_inbox_messages_live')
       .on(table.mailboxId, table.receivedAt)
       .where(sql`gmail_unread = 1 AND gmail_in_inbox = 1 AND gmail_gone IS NULL`),
+    index('idx_inbox_messages_leased')
+      .on(table.state)
+      .where(sql`lease_owner IS NOT NULL`),
     index('idx_inbox_messages_state').on(table.mailboxId, table.state),
     index('idx_inbox_messages_thread').on(table.mailboxId, table.threadId),
     index('idx_inbox_messages_result').on(table.resultId),

@@ -170,6 +170,12 @@ export const workflowRuns = sqliteTable(
     index('idx_workflow_runs_room_budget_pause')
       .on(table.workspaceId, table.status)
       .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomBudgetPause' END IS NOT NULL`),
+    // What every start looks for: the runs that a process held.
+    index('idx_workflow_runs_leased')
+      .on(table.leaseOwner)
+      .where(sql`lease_owner IS NOT NULL`),
+    // Whom a list names for many runs, without reading their rows. SQLite must be told to use it.
+    index('idx_workflow_runs_names').on(table.id, table.agentName, table.playbookName, table.agentId),
     index('idx_workflow_runs_parent').on(table.parentRunId),
     index('idx_workflow_runs_parent_chat').on(table.parentChatSessionId),
   ],
