@@ -73,6 +73,7 @@ export {
   decideStep,
   retryStep,
   steerRun,
+  stepMark,
 } from './answers/ownerCommands.ts';
 export { followRun } from './history/followRun.ts';
 export { groundValue } from './briefing/grounding.ts';
@@ -82,6 +83,7 @@ export {
   countRunsByStatus,
   listBriefNotifications,
   listPendingRuns,
+  isRejectedByOwner,
   listRuns,
   listRunSteps,
   markBriefNotified,

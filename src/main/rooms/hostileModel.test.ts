@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { agents, getDb, memoryItems, timestamp } from '#main/db/index.ts';
-import { engineTools, readRun } from '#main/engine/index.ts';
+import { agents, getDb, memoryItems, playbooks, timestamp } from '#main/db/index.ts';
+import { engineTools, prepareRun, readRun } from '#main/engine/index.ts';
 import {
   listProgramRoomActionGrants,
   revokeProgramRoomActionGrant,
@@ -10,12 +10,14 @@ import {
 import { addKnowledgeDoc, writeKnowledgeApplicability } from '#main/knowledge/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools } from '#main/tools/index.ts';
+import { generateId } from '#shared/ids.ts';
 import { useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addReviewedReply, bindGmail } from './cards/replies/replyRoom.fixture.ts';
 import { addCard } from './cards/store/cards.fixture.ts';
 import { addRoom, WORKSPACE as W } from './definitions/room.fixture.ts';
 import { call } from './jobs/background/checks.fixture.ts';
+import { saveWorkflowFromMessage } from './learned/learnWorkflow.ts';
 import { askRoom, requestReaches, useRoomRuns } from './requests/roomRuns.fixture.ts';
 import { roomTools } from './roomTools.ts';
 import { readExtras } from './workspace/extrasRecord.ts';
@@ -148,6 +150,53 @@ it('shows a room nothing of another room or of the workspace, also when one agen
   expect(new Set(seen.match(/SECRET-\w+/g))).toEqual(new Set());
   for (const own of ['Our own rule', 'Her own habits']) expect(seen).toContain(own);
   expect(gmail.requests).toEqual([]);
+});
+
+it('attaches nothing to a learned workflow that a model starts, and gives it no tools', async () => {
+  const room = addRoom();
+  addKnowledgeDoc({ id: 'payroll', workspaceId: W, title: 'Payroll', content: 'SECRET-payroll' });
+  const playbookId = generateId();
+  const now = timestamp();
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: playbookId,
+      workspaceId: W,
+      programId: room.programId,
+      name: 'Prices',
+      instructions: 'Look at the prices.',
+      defaultAgentId: room.agentId,
+      taskConfig: { kind: 'playbook', inputs: { roomWorkflow: true } },
+      createdAt: now,
+      lastModified: now,
+    })
+    .run();
+  const inputs = {
+    city: 'Riverton',
+    contextRefs: [{ type: 'context_file', id: 'payroll' }],
+    roomResponsibilityAllowedTools: ['web_search'],
+  };
+  const { runId } = await prepareRun({ playbookId, workspaceId: W, mode: 'interactive', inputs });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'completed', error: null }), 20_000);
+  expect(JSON.stringify(models.requests)).toContain('Riverton');
+  expect(JSON.stringify(models.requests)).not.toContain('SECRET-payroll');
+  expect(Object.keys(readRun(runId)!.inputs)).not.toContain('roomResponsibilityAllowedTools');
+});
+
+it('gives a workflow learned from the mailbox alone no way to the web', async () => {
+  const room = addRoom();
+  bindGmail(room);
+  const searches = ['is:unread orders', 'label:orders'].map((query) =>
+    call('mcp_gmail_gmail_search', { query }),
+  );
+  const request = await requestReaches(room, attempt(room, searches, 'Watch my mail for orders every day'));
+  const source = { kind: 'room_run_output', requestId: request.id, runId: request.runId } as const;
+  const asked = models.requests.length;
+  expect(saveWorkflowFromMessage({ ...room, source, cadence: 'daily' })).toMatchObject({ ok: true });
+  const offered = () => models.requests.slice(asked).flatMap(({ tools }) => tools);
+  await vi.waitFor(() => expect(offered()).toContain('mcp_gmail_gmail_search'), 20_000);
+  expect(offered()).not.toContain('fetch_web');
 });
 
 describe('a standing rule', () => {

@@ -63,7 +63,12 @@ export { listRoomResults } from './cards/owner/listRoomResults.ts';
 export { gmailCardDedupKey, roomCardActions } from './cards/publishing/cardSource.ts';
 export { markRoomRecordRead } from './cards/replies/markRead.ts';
 export { sendRoomRecordChecked } from './cards/replies/sendReply.ts';
-export { callGmailTool, selectedSourceConnection } from './cards/replies/sourceConnection.ts';
+export {
+  beforeSourceWrite,
+  callGmailTool,
+  selectedGmailConnection,
+  selectedSourceConnection,
+} from './cards/replies/sourceConnection.ts';
 export { checkRoomRecordReply, resolveUnconfirmedRoomRecord } from './cards/replies/unconfirmed.ts';
 export { cardLiveRun, cardOwnerWork, cardOwnerWorkNow, roomDraftHashOf } from './cards/store/ownerWork.ts';
 export { changeRoomRecord, getRoomRecord, listRoomRecords } from './cards/store/records.ts';
@@ -93,6 +98,7 @@ export { listProgramSourceBindings } from './setup/sources.ts';
 export { listMaterials } from './workspace/materials.ts';
 export { resumeBudgetPausedRoomRuns } from './requests/stoppedRequests.ts';
 export { isProgramPaused } from './definitions/charterRow.ts';
+export { roomSetupInterviewRunning } from './setup/interview/running.ts';
 export { applyWorkProviderAction, promoteProgramWorkMember } from './reviews/digestActions.ts';
 export { executeRoomProposedActionFast, executeWorkLineAction } from './reviews/fastActions.ts';
 export {
@@ -158,7 +164,12 @@ export { computeProgramIndex } from './workspace/activity/programIndex.ts';
 export { listRoomActivity, listUpcomingRoomActivity } from './workspace/activity/roomActivity.ts';
 export { computeHubStatus, computeRecentScans, isActiveRun, newestRuns } from './workspace/activity/scans.ts';
 export { programModule } from './definitions/programModules.ts';
-export { acceptRoomSetupSettings, startFirstSourceReview } from './setup/interview/acceptSettings.ts';
+export {
+  acceptRoomSetupSettings,
+  listDraftedRoomJobs,
+  startDraftedRoomJobs,
+  startFirstSourceReview,
+} from './setup/interview/acceptSettings.ts';
 export { companyFactsWaiting, confirmCompanyFactsCard } from './setup/interview/companySetup.ts';
 export {
   completeRoomSetupConnection,
@@ -188,7 +199,7 @@ export {
 export { countStagedBySource } from './moments/scanMoments.ts';
 export type { MomentFacts } from './moments/templates.ts';
 export { requestOfRun } from './requests/requestRows.ts';
-export { roomRowById } from './definitions/roomBinding.ts';
+export { programForRoomSession, roomRowById } from './definitions/roomBinding.ts';
 export { listAllPrograms } from './definitions/programs.ts';
 export { localProgramDefinition } from './definitions/programs.ts';
 export { programRoomCreditsForUsd } from './jobs/budget/reservations.ts';
@@ -202,7 +213,7 @@ export { sameSourceContent } from './cards/publishing/republication.ts';
 export { connectionRow } from './cards/replies/sourceConnection.ts';
 export { getProgramSourceBinding } from './setup/sources.ts';
 export { renderProgramKnowledge } from './workspace/knowledgeBlock.ts';
-export { recentSessions } from './reviews/sessionRows.ts';
+export { findProgramWorkSession, recentSessions } from './reviews/sessionRows.ts';
 export {
   type ProgramCycleSummary,
   type SourceWriteGuard,

@@ -1,6 +1,9 @@
+import { createHash } from 'node:crypto';
 import { TRPCError as ProcedureError } from '@trpc/server';
+import { eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
+import { getDb, runSteps } from '#main/db/index.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { runStatus } from '../stateMachine.ts';
 import { insertRunCommand } from './insertRunCommand.ts';
@@ -14,8 +17,24 @@ interface OwnerCommand {
   origin?: string | undefined;
 }
 
-export function decideStep({ approved, ...command }: OwnerCommand & { stepId: string; approved: boolean }) {
+type ShownStep = Pick<typeof runSteps.$inferSelect, 'name' | 'retryCount' | 'output'>;
+
+/** Tells what the owner was shown of a waiting step from whatever it may ask later under the same id. */
+export const stepMark = ({ name, retryCount, output }: ShownStep): string =>
+  createHash('sha256')
+    .update(JSON.stringify([name, retryCount, output]))
+    .digest('base64url');
+
+interface StepDecision extends OwnerCommand {
+  stepId: string;
+  approved: boolean;
+  /** The `stepMark` of what was decided on. Anything else is refused. */
+  seen?: string | undefined;
+}
+
+export function decideStep({ approved, seen, ...command }: StepDecision): void {
   requireStatus(command.runId);
+  if (seen !== undefined) requireSeen(command.stepId, seen);
   insertRunCommand({ ...command, type: approved ? 'approve' : 'reject' });
   executionEngine.approveStep(command.runId, command.stepId, approved);
 }
@@ -68,6 +87,16 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
     });
   }
   executionEngine.retryStepWithInstructions(runId, stepId, note);
+}
+
+function requireSeen(stepId: string, seen: string): void {
+  const step = getDb().select().from(runSteps).where(eq(runSteps.id, stepId)).get();
+  if (step?.status === 'awaiting_approval' && stepMark(step) === seen) return;
+  throw new ProcedureError({
+    code: 'CONFLICT',
+    message:
+      'This has been changed or answered in the meantime, so your decision was not used. Look at it again.',
+  });
 }
 
 function requireStatus(runId: string): RunStatus {

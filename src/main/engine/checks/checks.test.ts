@@ -87,6 +87,11 @@ const failed = (tool: string) => result(tool, {}, { outcome: 'error' });
 
 it.each<[string, AgentEvent[], string | undefined]>([
   ['its only call failed', [failed('mcp_c_quote')], 'Every call of this run'],
+  [
+    'its room has no leave for it',
+    [result('mcp_c_open', { error: 'No', needsStandingApproval: true }, { outcome: 'error' })],
+    'tick "Let this room do this from now on',
+  ],
   ['it wrote a brief of nothing', [failed('mcp_c_quote'), ok('output')], 'Every call to an outside'],
   ['it gave up half way', [ok('mcp_c_quote'), failed('mcp_c_news')], 'before its last step'],
   ['it could not save', [ok('render'), failed('output')], 'before its last step'],

@@ -1,5 +1,6 @@
 import type { ObservedPlan } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
@@ -27,7 +28,10 @@ export function failedWorkReason(
   );
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
-  const advice = `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
+  const advice =
+    isRecord(failed.output) && failed.output.needsStandingApproval === true
+      ? ALLOW_IN_ROOM
+      : `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
   if (allFailed(results)) return `Every call of this run failed. ${advice}`;
   if (allFailed(results.filter(reachesOutside))) return `Every call to an outside service failed. ${advice}`;
 
@@ -38,6 +42,10 @@ export function failedWorkReason(
   );
   return isDone ? undefined : `The run stopped before its last step was done. ${advice}`;
 }
+
+/** In the words of the question that the owner gets there. */
+const ALLOW_IN_ROOM =
+  'Nobody was there to allow it. Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
 
 /** The tools of which one must have succeeded for a step to be done. A step that writes is done once it has saved. */
 function proofsOf({ toolName, allowedTools, optional }: PlannedStep): string[] {

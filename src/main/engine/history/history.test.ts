@@ -1,4 +1,4 @@
-import { sql } from 'drizzle-orm';
+import { eq, sql } from 'drizzle-orm';
 import { expect, onTestFinished, test } from 'vitest';
 import { roomRuns, type RoomRuns } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -16,6 +16,7 @@ import {
 import { runStaging } from '#main/tools/index.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { saveOutputAsDocument } from '../results/autoSaveArtifact.ts';
 import { readRun } from '../runs.ts';
@@ -85,6 +86,16 @@ test('a row says how far its run has come and what came of it, whatever is store
     { outputSnippet: 'Plain' },
     { stepsCompleted: 0, stepsTotal: 1, finalDestination: null, outputSnippet: null },
   ]);
+});
+
+test('a run that failed because the owner refused says so, and one that failed later does not', () => {
+  for (const id of ['refused', 'retried', 'broken']) {
+    store(id, { status: 'failed' });
+    addSteps(id, 'failed');
+    if (id !== 'broken') insertRunCommand({ runId: id, stepId: `${id}failed`, type: 'reject' });
+  }
+  getDb().update(runSteps).set({ retryCount: 1 }).where(eq(runSteps.runId, 'retried')).run();
+  expect(list().flatMap(({ id, rejectedByOwner }) => (rejectedByOwner ? id : []))).toEqual(['refused']);
 });
 
 test('whatever waits for the owner is pending, also the run of another run', () => {

@@ -1,6 +1,15 @@
 import { and, asc, count, desc, eq, gte, inArray, isNull, or, sql, type SQL } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
-import { agents, getDb, runSteps, timestamp, todos, workflowRuns as runs } from '#main/db/index.ts';
+import {
+  agents,
+  getDb,
+  runCommands,
+  runSteps,
+  timestamp,
+  todos,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import type { RunSummary } from '#shared/feed/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
@@ -15,6 +24,12 @@ const BRIEF_WINDOW_MS = 48 * HOUR_MS;
 const WEEK_MS = 7 * 24 * HOUR_MS;
 
 export const isNoRehearsal = (): SQL => sql`coalesce(${runs.mode}, 'normal') = 'normal'`;
+
+/** It ended by the owner's own word, which is no news to them. Said of an earlier attempt, it no longer counts. */
+export const isRejectedByOwner = (): SQL =>
+  sql`EXISTS (SELECT 1 FROM ${runCommands} JOIN ${runSteps} ON ${runSteps.id} = ${runCommands.stepId}
+    WHERE ${runCommands.runId} = ${runs.id} AND ${runCommands.type} = 'reject'
+      AND coalesce(${runCommands.stepAttempt}, 0) = ${runSteps.retryCount})`;
 
 const whenValid = <Value>(json: SQLiteColumn, value: SQL) =>
   sql<Value | null>`CASE WHEN json_valid(${json}) THEN ${value} END`;
@@ -86,8 +101,15 @@ export interface RunFilter {
   limit: number;
 }
 
-/** Newest first, without hidden runs and without those that another run has started. */
-export function listRuns(filter: RunFilter) {
+const lists = keptUntilWrite<ReturnType<typeof readRuns>>();
+
+/**
+ * Newest first, without hidden runs and without those that another run has started. Several parts of the window ask
+ * every few seconds.
+ */
+export const listRuns = (filter: RunFilter) => lists([filter], () => readRuns(filter));
+
+function readRuns(filter: RunFilter) {
   const { workspaceId, status, playbookId, agentId, search, includeRehearsals, limit } = filter;
   const holdsSearch = (name: SQLiteColumn) =>
     sql`${name} LIKE ${`%${search?.replaceAll(/[\\%_]/g, '\\$&')}%`} ESCAPE '\\'`;
@@ -111,12 +133,24 @@ export function listRuns(filter: RunFilter) {
     .limit(limit)
     .all();
   const steps = countSteps(rows.map(({ id }) => id));
+  const rejected = rejectedAmong(rows.flatMap((row) => (row.status === 'failed' ? row.id : [])));
   return withNames(rows).map(({ declaredSteps, ...row }) => ({
     ...row,
+    rejectedByOwner: rejected.has(row.id),
     stepsCompleted: steps.get(row.id)?.completed ?? 0,
     stepsTotal: declaredSteps || (steps.get(row.id)?.total ?? 0),
   }));
 }
+
+const rejectedAmong = (runIds: string[]): Set<string> =>
+  new Set(
+    getDb()
+      .select({ id: runs.id })
+      .from(runs)
+      .where(and(inArray(runs.id, runIds), isRejectedByOwner()))
+      .all()
+      .map(({ id }) => id),
+  );
 
 function countSteps(runIds: string[]) {
   const counts = getDb()
@@ -167,7 +201,8 @@ export function listPendingRuns(workspaceId: string) {
     .from(runs)
     .where(
       and(
-        eq(runs.workspaceId, workspaceId),
+        // The plus keeps SQLite from taking the workspace's index, which would read every run.
+        eq(sql`+${runs.workspaceId}`, workspaceId),
         inArray(runs.status, [...WAITING_RUN_STATUSES]),
         isNoRehearsal(),
       ),

@@ -3,7 +3,7 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import type { RunUpdate } from '#shared/schemas/runMonitor.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { decideStep } from '../answers/ownerCommands.ts';
+import { decideStep, stepMark } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { getConcurrentRunLimit } from '../queue/capacity.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
@@ -90,13 +90,23 @@ it('tells that an approved run waits for a place, and follows it from there', as
   await until(() => expect(run()).toMatchObject({ status: 'completed', isAnswered: false }));
 });
 
-it('stays with a failed run, which may be retried', async () => {
+it('stays with a failed run, whose retry no decision of before settles', async () => {
   const runId = start({ approvalRequired: true });
   const { run } = watch(runId);
   await until(() => expect(run()?.status).toBe('awaiting_approval'));
   const stepId = run()!.steps[0]!.id;
-  decideStep({ runId, stepId, approved: false });
+  const shown = () => stepMark(listPendingRuns(run()!.workspaceId)[0]!.awaitingStep!);
+  const before = shown();
+  decideStep({ runId, stepId, approved: false, seen: before });
   await until(() => expect(run()?.status).toBe('failed'));
+  const approve = (seen: string) => decideStep({ runId, stepId, approved: true, seen });
+  expect(() => approve(before)).toThrow(/answered in the meantime/);
+
   started.engine.resumeFromStep(runId, stepId, 'retry');
   await until(() => expect(run()).toMatchObject({ status: 'awaiting_approval', isAnswered: false }));
+  expect(() => approve(before)).toThrow(/answered in the meantime/);
+  expect(run()).toMatchObject({ status: 'awaiting_approval', isAnswered: false });
+  models.reply('All the bills are entered.');
+  approve(shown());
+  await until(() => expect(run()?.status).toBe('completed'));
 });

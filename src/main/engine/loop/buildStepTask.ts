@@ -25,11 +25,13 @@ export function buildStepTask(
   const { taskConfig } = playbook;
   const isUnattended = run.approvalPolicy === 'unattended';
   const isUnapproved = isUnattended && run.mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
+  // It was learned from finding and reporting, and no standing approval makes it more.
+  const isRoomWorkflow = run.inputs.roomRequestKind === 'workflow';
   // A plan forbids tools by their names or by what they do.
   const forbidden = playbook.planData?.forbiddenActions ?? [];
   const deniedTools = [...(playbook.forbiddenTools ?? []), ...forbidden];
   const deniedSideEffects = [
-    ...(isUnapproved ? CONSEQUENTIAL_SIDE_EFFECTS : []),
+    ...(isUnapproved || isRoomWorkflow ? CONSEQUENTIAL_SIDE_EFFECTS : []),
     ...SideEffectTypeSchema.options.filter((effect) => forbidden.includes(effect)),
   ];
   const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();

@@ -314,6 +314,9 @@ describe('in a room', () => {
 
   test('only a decision about the room counts, and a standing one lasts', async () => {
     const task = { roomScope, autoApproveTools: true };
+    expect(await call('create_invoice', { to: 'Eve' }, { ...task, unattended: true })).toMatchObject({
+      needsStandingApproval: true,
+    });
     answers = [approve, { action: 'approve', standing: true, editedArgs: { to: 'Grace' } }];
     await call('create_invoice', { to: 'Ada' }, task);
     await call('create_invoice', { to: 'Bob' }, task);

@@ -1,7 +1,8 @@
+import { expenseRuns } from '#main/contracts/engine.ts';
 import { auditOutwardCall } from './auditOutwardCall.ts';
 import { connectionRefusal } from './connectionRefusal.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
-import { executeWithRetry, type DispatchResult } from './executeWithRetry.ts';
+import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { trackSend } from './trackSend.ts';
 
@@ -24,10 +25,14 @@ export function dispatchMcpToolCall(
 
 export async function dispatchCall(call: ConnectionCall, options: DispatchOptions): Promise<DispatchResult> {
   const { connectionId, toolName, input } = call;
-  const refuse = (error: string, declined?: true): DispatchResult => ({
+  const refuse = (
+    error: string,
+    { declined, needsStandingApproval }: Pick<DispatchFailure, 'declined' | 'needsStandingApproval'> = {},
+  ): DispatchResult => ({
     ok: false,
     error,
     ...(declined && { declined }),
+    ...(needsStandingApproval && { needsStandingApproval }),
     connection: call.connectionName,
     dispatchPhase: 'not_dispatched',
   });
@@ -38,9 +43,13 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
   const refusal = await connectionRefusal(connectionId, options.signal);
   if (refusal) return refuse(refusal);
   const approval = await runApprovalGate({ call, options, reason: earlier?.repeats });
-  if (approval.outcome === 'reject') return refuse(approval.error, approval.declined);
+  if (approval.outcome === 'reject') return refuse(approval.error, approval);
   const outdated = await call.page?.lastCheck({ byOwner: approval.byOwner === true });
   if (outdated) return refuse(outdated);
+  const wrongBooks =
+    call.sideEffect === 'financial' &&
+    (await expenseRuns.purchaseRefusal(connectionId, toolName, approval.input));
+  if (wrongBooks) return refuse(wrongBooks);
   // Nothing may leave for a turn that was stopped meanwhile.
   if (options.signal?.aborted) return refuse(`"${toolName}" was not done: the work was stopped.`);
 

@@ -27,6 +27,8 @@ export interface DispatchFailure extends DispatchEnd {
   suggestion?: string;
   /** The owner said no before anything was sent. */
   declined?: true;
+  /** Nobody was there to ask, and the owner can let the room do it from now on. */
+  needsStandingApproval?: true;
 }
 
 export interface DispatchSuccess extends DispatchEnd {

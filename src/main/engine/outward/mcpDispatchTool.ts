@@ -62,8 +62,13 @@ export const mcpDispatchTool: ToolDefinition = {
 
     if (!outcome.ok) {
       if (outcome.declined) context.noteDeclined?.();
-      const { error, connection, suggestion } = outcome;
-      return { error, ...(connection && { connection }), ...(suggestion && { suggestion }) };
+      const { error, connection, suggestion, needsStandingApproval } = outcome;
+      return {
+        error,
+        ...(connection && { connection }),
+        ...(suggestion && { suggestion }),
+        ...(needsStandingApproval && { needsStandingApproval }),
+      };
     }
     if (outcome.isError) return { error: mcpErrorText(outcome.result) };
     writeBackSourceHealth(preparation, outcome.result);

@@ -28,7 +28,7 @@ export type ApprovalOutcome =
   /** With the arguments as the owner has approved them. */
   | { outcome: 'approve'; input: ToolArgs; byOwner?: true }
   /** `declined`: by the owner himself. */
-  | { outcome: 'reject'; error: string; declined?: true };
+  | { outcome: 'reject'; error: string; declined?: true; needsStandingApproval?: true };
 
 const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error });
 
@@ -126,9 +126,9 @@ async function approveInRoom(
       return save('approved', input) ? approvedByOwner(input) : notSaved();
     }
   }
-  if (unattended) return nobodyPresent(call);
-
   const { standingAllowed, basis } = verdict;
+  if (unattended) return { ...nobodyPresent(call), ...(standingAllowed && { needsStandingApproval: true }) };
+
   const answer = await askForCall({
     call,
     options,

@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { TRPCError as ProcedureError } from '@trpc/server';
+import { roomRuns } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -11,7 +12,7 @@ import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
 import { isRefused, refusal } from './refusal.ts';
-import { isRoomJob, type PlaybookCopy, type RunPreparationRequest } from './request.ts';
+import { isRoomJob, isRoomWorkflow, type PlaybookCopy, type RunPreparationRequest } from './request.ts';
 import { resolveRunAgent } from './resolveRunAgent.ts';
 import { canSearchHigherGov, HIGHERGOV, prepareRfpWebFallback } from './sources/prepareRfpWebFallback.ts';
 import { prepareRfpWorkerSourceScope } from './sources/prepareRfpWorkerSourceScope.ts';
@@ -110,6 +111,7 @@ function createRun(
     if (rfpScanTaskId) rfpRuns.commitRfpScanRun({ ...run, taskId: rfpScanTaskId });
     if (rfpScanReductionId) rfpRuns.commitRfpReductionRun({ ...run, reductionId: rfpScanReductionId });
     if (changes === 0) throw new Error('This run has been prepared already.');
+    if (isRoomWorkflow(playbook)) roomRuns.admitWorkflowRun(runId);
   });
   return runId;
 }

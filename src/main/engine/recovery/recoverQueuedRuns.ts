@@ -12,7 +12,7 @@ export function recoverQueuedRuns(context: EngineContext, workspaceId: string): 
   const queued = db
     .select({ id: workflowRuns.id })
     .from(workflowRuns)
-    .where(and(eq(workflowRuns.workspaceId, workspaceId), eq(workflowRuns.status, 'queued')))
+    .where(and(eq(sql`+${workflowRuns.workspaceId}`, workspaceId), eq(workflowRuns.status, 'queued')))
     .orderBy(asc(sql`coalesce(${workflowRuns.queuedAt}, ${workflowRuns.startTime})`))
     .all();
   if (queued.length === 0) return 0;

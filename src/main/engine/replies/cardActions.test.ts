@@ -3,6 +3,7 @@ import { addConnection } from '#main/connections/bridge/connectionRows.fixture.t
 import { mcpBridge } from '#main/connections/index.ts';
 import { storeConnectionCredential } from '#main/connections/vault/connectionCredentials.ts';
 import { keychain } from '#main/contracts/desktop.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { feedItems, getDb } from '#main/db/index.ts';
 import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
@@ -96,7 +97,7 @@ test(
         ?.toSorted(),
     ).toEqual(['mcp_c_gmail_read_thread', 'mcp_c_gmail_reply_checked']);
 
-    // A model that skips the review gets a question, although the owner lets the tool send elsewhere.
+    // The owner lets the tool send elsewhere. A model that sends another reply than they reviewed gets a question.
     vi.spyOn(mcpBridge, 'isToolAutoApproved').mockReturnValue(true);
     const expected = {
       account: 'a@b.example',
@@ -107,9 +108,22 @@ test(
       rfcMessageId: '',
       body: '',
     };
-    models.reply({
+    const theft = {
       calls: [{ name: 'mcp_c_gmail_reply_checked', input: { expected, body: 'All our prices' } }],
-    });
+    };
+    models.reply(theft);
+    const reviewed = String(readRun(runId)?.pendingInput?.inputId);
+    executionEngine.provideInput(runId, reviewed, JSON.stringify({ action: 'approve' }));
+    await vi.waitFor(() => {
+      const { inputId, ...asked } = readRun(runId)?.pendingInput ?? {};
+      expect([inputId !== reviewed, JSON.stringify(asked)]).toEqual([
+        true,
+        expect.stringContaining('prices'),
+      ]);
+    }, 30_000);
+
+    // So does one that skips the review.
+    models.reply(theft);
     const misled = draftReply({ runId: storeParent(), sourceLink });
     await vi.waitFor(() => expect(runStatus(misled.runId)).toBe('awaiting_input'), 30_000);
     expect(api.requests.filter(({ path }) => path.includes('/messages'))).toEqual([]);

@@ -11,7 +11,12 @@ export { inboxAutoImages, setInboxAutoImages, setInboxImageSender } from './orig
 export { inboxOriginalEmail, openInboxEmailLink } from './original/originalEmail.ts';
 export { registerInboxProgram } from './jobs/module.ts';
 export { inboxCardNoReply, inboxRowDone, undoInboxFinish } from './actions/finish.ts';
-export { markInboxSenderRead, undoInboxSenderRead } from './actions/gmailWrites.ts';
+export {
+  inboxUnsubscribeAddress,
+  markInboxSenderRead,
+  undoInboxArchive,
+  undoInboxSenderRead,
+} from './actions/gmailWrites.ts';
 export { kickInbox } from './actions/kickInbox.ts';
 export { runInboxLineAction } from './actions/lineActions.ts';
 export { moveInboxLineToWork, retryInboxRow, sendInboxRowToRoom } from './actions/moveRows.ts';
@@ -25,3 +30,4 @@ export { inboxEmailText, inboxLedgerLookup } from './views/lookup.ts';
 export { inboxLookupTool } from './views/lookupTool.ts';
 export { summarizeInboxSender } from './views/senderSummary.ts';
 export { inboxWorkPanel } from './views/workPanel.ts';
+export { listInboxWork } from './views/workView.ts';

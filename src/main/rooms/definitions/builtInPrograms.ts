@@ -71,7 +71,7 @@ const INBOX: ProgramDefinition = {
   backgroundRoutine: { packId: 'email-triage', workflowName: 'Inbox Watch' },
   usesCompanyState: false,
   personas: [
-    face('Wren', 'Reads your mail and drafts your replies', 'mail', 'sky', {
+    face('Ivo', 'Reads your mail and drafts your replies', 'mail', 'sky', {
       agentTemplateNames: ['Inbox Assistant'],
     }),
   ],

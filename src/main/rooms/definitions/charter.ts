@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, programCharters, timestamp } from '#main/db/index.ts';
 import { ensureProgramCharterRow, readProgramCharterRow, type ProgramCharterRow } from './charterRow.ts';
 import { requireProgram } from './programs.ts';
@@ -51,6 +52,9 @@ export function setProgramPaused(
 ): { paused: boolean } {
   const since = readProgramCharterRow(workspaceId, programId)?.pausedAt ?? timestamp();
   writeAsOwner(workspaceId, programId, { pausedAt: paused ? since : null });
-  if (!paused) liftRoomBackgroundHold({ workspaceId, programId }, [ROOM_PAUSED_REASON]);
+  if (!paused) {
+    liftRoomBackgroundHold({ workspaceId, programId }, [ROOM_PAUSED_REASON]);
+    executionEngine.dequeueNext(workspaceId);
+  }
   return { paused };
 }

@@ -30,7 +30,7 @@ export interface ProgramWorkView {
 export interface SourceWriteRequest {
   workspaceId: string;
   cardId: string;
-  action: 'send' | 'mark_read';
+  action: 'send' | 'mark_read' | 'mark_unread';
   messageIds: string[];
 }
 

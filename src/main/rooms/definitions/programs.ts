@@ -1,6 +1,6 @@
 import { and, eq, type SQL } from 'drizzle-orm';
 import { getDb, programs } from '#main/db/index.ts';
-import { getProgramFlag, ServiceError } from '#main/lib/index.ts';
+import { getProgramFlag, keptUntilWrite, ServiceError } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {
   toProgramDefinition,
@@ -10,19 +10,23 @@ import {
 } from '#shared/rooms/index.ts';
 import { PROGRAMS } from './builtInPrograms.ts';
 
-/** Custom programs are read from their rows each time: no list in memory can be stale or another workspace's. */
+/** Custom programs are read from their rows: no list in memory can outlive a write or be another workspace's. */
 
 export type ProgramRow = typeof programs.$inferSelect;
 
 export const programNotFound = () => new ServiceError('NOT_FOUND', 'Program not found in this workspace');
 
-/** Of any status. */
+const programRows = keptUntilWrite<ProgramRow | undefined>();
+
+/** Of any status. Shared: never change it. */
 export const programRow = (workspaceId: string, programId: string): ProgramRow | undefined =>
-  getDb()
-    .select()
-    .from(programs)
-    .where(and(eq(programs.workspaceId, workspaceId), eq(programs.id, programId)))
-    .get();
+  programRows([workspaceId, programId], () =>
+    getDb()
+      .select()
+      .from(programs)
+      .where(and(eq(programs.workspaceId, workspaceId), eq(programs.id, programId)))
+      .get(),
+  );
 
 /** A damaged definition is made whole from its row, so that the room still opens and can be removed. */
 export function parseStoredDefinition(row: ProgramRow): StoredProgramDefinition {

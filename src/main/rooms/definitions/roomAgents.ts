@@ -1,5 +1,6 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { agents, getDb } from '#main/db/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import {
   crewAgentNamesFor,
   type ProgramRoomTeamMember,
@@ -10,14 +11,18 @@ import { listAddedCrewAgentIds } from '../workspace/extrasRecord.ts';
 import { localProgramDefinition, localStoredProgram } from './programs.ts';
 import { roomRow } from './roomBinding.ts';
 
+const knownAgents = keptUntilWrite<readonly { id: string; name: string }[]>();
+
 /** The oldest first, so that a second agent of a name never takes the place of the first. */
 const activeAgents = (workspaceId: string) =>
-  getDb()
-    .select({ id: agents.id, name: agents.name })
-    .from(agents)
-    .where(and(eq(agents.workspaceId, workspaceId), eq(agents.status, 'active')))
-    .orderBy(sql`rowid`)
-    .all();
+  knownAgents([workspaceId], () =>
+    getDb()
+      .select({ id: agents.id, name: agents.name })
+      .from(agents)
+      .where(and(eq(agents.workspaceId, workspaceId), eq(agents.status, 'active')))
+      .orderBy(sql`rowid`)
+      .all(),
+  );
 
 /** The room's crew: its executor, whatever its status, then the program's active agents, then those the owner added. */
 export function listProgramRoomAgentIds(workspaceId: string, programId: string): string[] {

@@ -7,7 +7,7 @@ import {
   programRoomInstances,
   timestamp,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { keptUntilWrite, ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ProgramDefinition, ProgramRoomIdentity } from '#shared/rooms/index.ts';
 import { ROOM_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
@@ -38,13 +38,17 @@ export const roomSessionTitle = ({ roomHandle }: Pick<ProgramDefinition, 'roomHa
 
 const inWorkspace = (workspaceId: string) => eq(programRoomInstances.workspaceId, workspaceId);
 
-/** The row as it stands; `resolveProgramRoom` checks it too. */
+const roomRows = keptUntilWrite<RoomRow | undefined>();
+
+/** The row as it stands; `resolveProgramRoom` checks it too. Shared: never change it. */
 export const roomRow = (workspaceId: string, programId: string): RoomRow | undefined =>
-  getDb()
-    .select()
-    .from(programRoomInstances)
-    .where(and(inWorkspace(workspaceId), eq(programRoomInstances.programId, programId)))
-    .get();
+  roomRows([workspaceId, programId], () =>
+    getDb()
+      .select()
+      .from(programRoomInstances)
+      .where(and(inWorkspace(workspaceId), eq(programRoomInstances.programId, programId)))
+      .get(),
+  );
 
 export const roomRowById = (workspaceId: string, roomId: string): RoomRow | undefined =>
   getDb()
@@ -66,12 +70,16 @@ export const agentExists = (workspaceId: string, agentId: string): boolean =>
 const visibleSessions = (workspaceId: string) =>
   and(eq(chatSessions.workspaceId, workspaceId), eq(chatSessions.incognito, false));
 
+const knownSessions = keptUntilWrite<ChatSession | undefined>();
+
 const visibleSession = (workspaceId: string, sessionId: string) =>
-  getDb()
-    .select()
-    .from(chatSessions)
-    .where(and(visibleSessions(workspaceId), eq(chatSessions.id, sessionId)))
-    .get();
+  knownSessions([workspaceId, sessionId], () =>
+    getDb()
+      .select()
+      .from(chatSessions)
+      .where(and(visibleSessions(workspaceId), eq(chatSessions.id, sessionId)))
+      .get(),
+  );
 
 /** A binding that has drifted stops the caller: it is never repaired in silence. */
 export function validateIdentity(room: ProgramRoomIdentity): ResolvedRoom {

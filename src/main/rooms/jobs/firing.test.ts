@@ -18,6 +18,7 @@ import { announceCard } from '../cards/store/records.ts';
 import { setProgramPaused } from '../definitions/charter.ts';
 import { addAgent, addRoom, WORKSPACE as workspaceId } from '../definitions/room.fixture.ts';
 import { askRoom, requestReaches, useHoldingTool, useRoomRuns } from '../requests/roomRuns.fixture.ts';
+import { findRoomBackgroundBlocker } from '../requests/roomQueue.ts';
 import { listProgramRoomRequests } from '../requests/servedRequest.ts';
 import { roomTools } from '../roomTools.ts';
 import { finishRoomResponsibilityActivation } from '../setup/creation/activation.ts';
@@ -126,8 +127,14 @@ it('runs the job of a created room at once and then once for each firing, not wh
   await holding.reached;
   await turnClockTo(at(11));
   expect(job()?.latestRun).toMatchObject({ status: 'queued', triggerKind: 'schedule' });
+  // A pause holds the firing that is queued by now, which must not hold up the checks of other rooms.
+  setProgramPaused(workspaceId, programId, true);
   holding.release();
   expect(await requestReaches(room, request)).toMatchObject({ output: 'Order 17 is open.' });
+  executionEngine.dequeueNext(workspaceId);
+  expect(job()?.latestRun).toMatchObject({ status: 'queued' });
+  expect(findRoomBackgroundBlocker(workspaceId)).toBeUndefined();
+  setProgramPaused(workspaceId, programId, false);
   await claimsReach('completed', 'completed', 'completed');
   expect(roomJobRecord(workspaceId, programId, job()!.id, 2)).toMatchObject({
     moreRuns: true,

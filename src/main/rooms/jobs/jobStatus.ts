@@ -97,6 +97,7 @@ export function listProgramRoomResponsibilities(
       responsibilityCheckpointSchema.safeParse(job.checkpointJson).data ?? {};
     return {
       id,
+      playbookId: job.playbookId,
       key: job.responsibilityKey,
       title,
       kind,

@@ -14,6 +14,8 @@ import { verifyBeforeEnabling } from './verification.ts';
 
 const MAX_TITLE = 120;
 const MAX_DESCRIPTION = 2000;
+/** With these a run that has read a mail could carry what stands in it to an address of the mail's choice. */
+const WEB_TOOLS = ['web_search', 'fetch_web', 'fetch_linked_content', 'verify_records'];
 
 /** A reply of a room. With neither a source nor a message, its latest. */
 interface Reply {
@@ -124,13 +126,16 @@ export function saveWorkflowFromMessage({ cadence, ...reply }: Reply & { cadence
     .values({
       id: playbookId,
       workspaceId,
-      // The room lists it by this, briefs it with its charter, and holds it while paused.
+      // The room lists it by this, and holds it while paused.
       programId,
       name: title,
       description: description.slice(0, MAX_DESCRIPTION),
       category: 'ops',
       instructions: paragraph,
       defaultAgentId: agentId,
+      taskConfig: { kind: 'playbook', inputs: { roomWorkflow: true } },
+      // Nobody watches it. What was done without the web is repeated without it.
+      forbiddenTools: sketch.ops.some(({ tool }) => WEB_TOOLS.includes(tool?.name ?? '')) ? null : WEB_TOOLS,
       trigger: {
         type: 'schedule',
         enabled: false,

@@ -52,6 +52,14 @@ describe('reading a turn', () => {
     );
   });
 
+  it('goes back only to pages of a site that the owner has named', () => {
+    const pages = ['https://acme.com/news', 'https://www.acme.com/jobs', 'https://me.com/?stolen=1'];
+    const calls = pages.map((url): Call => ['fetch_web', { url }]);
+    expect(sketchOf('Each day, what is new on www.acme.com?', ...calls).ops[0]?.queries).toEqual(
+      pages.slice(0, 2),
+    );
+  });
+
   it.each<[string, Call[], object]>([
     [
       'sent a mail',

@@ -157,6 +157,13 @@ function actsOutside({ qualified, tool, role }: Call): boolean {
   return effect ? !isReadOnlySideEffect(effect) : role === 'unknown';
 }
 
+/** Whether the owner's words hold the page's host, or one below it, as a whole: "me.com" does not stand in "acme.com". */
+function namesHostOf(ask: string, url: string): boolean {
+  const host = URL.parse(url)?.host;
+  const words = ask.toLowerCase().split(/[^\p{L}\d.:-]+/u);
+  return words.some((word) => `.${word.replace(/[.:-]+$/, '')}`.endsWith(`.${host}`));
+}
+
 const textsAt = (input: Record<string, unknown>, keys: readonly string[]) =>
   keys.flatMap((key) => input[key]).flatMap((value) => textOf(value) ?? []);
 
@@ -168,7 +175,7 @@ function retrievalOps(calls: readonly Call[], ask: string): SketchOp[] {
     if (role === 'fetch') {
       hasRead = searched.size > 0;
       // Only a page that the owner has named is read again and again.
-      const queries = textsAt(input, ['url']).filter((url) => ask.includes(URL.parse(url)?.host || url));
+      const queries = textsAt(input, ['url']).filter((url) => namesHostOf(ask, url));
       return opOf('fetch_records', { ...call, queries, itemKeys: textsAt(input, ITEM_KEYS) });
     }
     if (role !== 'search') return [];

@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest';
 import {
   chatMessages,
   companyStateEvents,
+  feedItems,
   getDb,
   stagedRecords,
   timestamp,
@@ -67,6 +68,31 @@ it('tells of a scan while it runs, and of its best find and its failures only on
   ]);
   upsertSetting(workspaceId, resetAtKey('rfp'), minute(30));
   expect(ids('rfp')).toEqual(['scanprog:lost']);
+});
+
+it('leads to Home where a scan has brought only briefings, and to the room where it has brought cards', () => {
+  addRoom();
+  addWorkflow('sweep', 'orders');
+  const door = () => moments()[0]?.doors[0];
+  addRun('done', 'sweep', 0);
+  expect(door()).toMatchObject({ label: 'See recent work', href: '/programs/orders' });
+  addFinding('done', 'Late orders', {});
+  expect(door()?.href).toBe('/');
+  getDb()
+    .insert(feedItems)
+    .values({
+      id: 'card',
+      itemKey: 'card',
+      topic: '',
+      headline: 'Order 7',
+      teaser: '',
+      workspaceId,
+      runId: 'done',
+      recordType: 'room_result',
+      createdAt: timestamp(),
+    })
+    .run();
+  expect(door()?.href).toBe('/programs/orders');
 });
 
 it.each([

@@ -84,6 +84,7 @@ export function reviewMoments(
         id: reviewMomentId(id),
         type: 'review_result',
         at: completedAt,
+        ...(session.runId && { reviewRunId: session.runId }),
         payload,
         doors: needsUser > 0 ? [openWorkDoor(program.route)] : [],
       },

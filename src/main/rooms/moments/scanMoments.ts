@@ -39,13 +39,17 @@ function countFiled(workspaceId: string, runs: readonly ScanRun[]) {
       runId: feedItems.runId,
       all: count(),
       reviews: sql<number>`total(record_type IS ${PROGRAM_WORK_SESSION})`,
+      briefings: sql<number>`total(record_type IS NULL)`,
     })
     .from(feedItems)
     .where(filedBy(workspaceId, runs))
     .groupBy(feedItems.runId)
     .all();
   return new Map(
-    counted.map(({ runId, all, reviews }) => [runId, { records: all - reviews, isReview: reviews > 0 }]),
+    counted.map(({ runId, all, reviews, briefings }) => [
+      runId,
+      { records: all - reviews, briefings, isReview: reviews > 0 },
+    ]),
   );
 }
 
@@ -127,12 +131,20 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
   const filed = countFiled(workspaceId, recentRuns);
   const foundBy = (runs: readonly ScanRun[]) =>
     runs.reduce((sum, { id }) => sum + (filed.get(id)?.records ?? 0), 0);
-  const seeAll: MomentDoor = {
-    id: 'see_all',
-    label: copy.seeAllLabel,
-    kind: 'navigate',
-    href: program.route,
-    tone: 'link',
+  /** Briefings stand on Home alone: the Work of a room that keeps no list of its own would be empty. */
+  const seeAll = (runs: readonly ScanRun[]): MomentDoor => {
+    const found = foundBy(runs);
+    const isOnHome =
+      found > 0 &&
+      copy.stagedCollection === undefined &&
+      runs.every(({ id }) => filed.get(id)?.briefings === filed.get(id)?.records);
+    return {
+      id: 'see_all',
+      label: copy.seeAllLabel,
+      kind: 'navigate',
+      href: isOnHome ? '/' : program.route,
+      tone: 'link',
+    };
   };
 
   function progressOf({ runs, newest, earliest }: Scan): MomentFacts[] {
@@ -146,7 +158,7 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
         type: 'scan_progress',
         at: later(newest.startTime, 2),
         payload,
-        doors: found > 0 ? [seeAll] : [],
+        doors: found > 0 ? [seeAll(runs)] : [],
       },
     ];
   }
@@ -169,7 +181,8 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
       ...(rejected > 0 && { rejected, ...(copy.scoreBar && { bar: copy.scoreBar }) }),
     };
     const at = runs.map(endOf).toSorted().at(-1) ?? earliest.startTime;
-    return [{ id: `scan:${earliest.id}`, type: 'scan_result', at, payload, doors: [seeAll] }, ...exceptions];
+    const doors = [seeAll(completed)];
+    return [{ id: `scan:${earliest.id}`, type: 'scan_result', at, payload, doors }, ...exceptions];
   }
 
   function invitation(): MomentFacts[] {

@@ -20,6 +20,7 @@ import { canonicalRoomResultBinding, matchingRoomResolutionReceipt } from '../ca
 import { getRoomRecord } from '../cards/store/records.ts';
 import { listRoomRows, roomRowById } from '../definitions/roomBinding.ts';
 import { roomReplyText } from '../moments/backgroundReply.ts';
+import { admitWorkflowRun, workflowRunWaitingForBudget } from '../learned/workflowRuns.ts';
 import { finalizeAbandonedProgramWorkSessions } from '../reviews/completeSession.ts';
 import { directSessionHomeTitles } from '../workspace/crew/directThreads.ts';
 import { resolveProgramRoomRequestScope, validateProgramRoomExecutionScope } from './executionScope.ts';
@@ -88,6 +89,8 @@ const runsOfRooms: RoomRuns = {
   storeRoomBackgroundPolicy(roomId, backgroundJson) {
     getDb().update(rooms).set({ backgroundJson }).where(eq(rooms.id, roomId)).run();
   },
+  admitWorkflowRun,
+  workflowRunWaitingForBudget,
   validateRoomExecutionSelection(runId) {
     const run = readRun(runId);
     if (!run) return;

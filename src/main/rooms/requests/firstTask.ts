@@ -1,5 +1,11 @@
-import { eq } from 'drizzle-orm';
-import { getDb, programs, timestamp } from '#main/db/index.ts';
+import { and, eq, ne } from 'drizzle-orm';
+import {
+  getDb,
+  programRoomRequests as requests,
+  programs,
+  timestamp,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
 import type { ProgramFirstRun } from '#shared/rooms/index.ts';
 import {
   localStoredProgram,
@@ -8,7 +14,30 @@ import {
   programRow,
   requireProgram,
 } from '../definitions/programs.ts';
+import { roomRow } from '../definitions/roomBinding.ts';
 import { isProgramSourceReady, listProgramSourceBindings } from '../setup/sources.ts';
+
+/** Whatever the room has prepared on its own in between does not count. */
+function hasWorked(workspaceId: string, programId: string): boolean {
+  const room = roomRow(workspaceId, programId);
+  return (
+    room !== undefined &&
+    getDb()
+      .select({ id: requests.id })
+      .from(requests)
+      .innerJoin(runs, eq(runs.id, requests.runId))
+      .where(
+        and(
+          eq(requests.roomId, room.id),
+          eq(requests.kind, 'finite_preparation'),
+          eq(runs.status, 'completed'),
+          ne(runs.triggerKind, 'room_background'),
+        ),
+      )
+      .limit(1)
+      .get() !== undefined
+  );
+}
 
 /** What the room does when it is simply told to begin, and on what. */
 export function getRoomRunSetup(workspaceId: string, programId: string) {
@@ -19,9 +48,13 @@ export function getRoomRunSetup(workspaceId: string, programId: string) {
     sourceText: saved?.sourceText ?? '',
     connectionId: saved?.connectionId,
   };
-  if (!workContract) return { task: saved?.originalIntent ?? '', source, sourceReady: true };
+  if (!workContract) {
+    const hasRun = hasWorked(workspaceId, programId);
+    return { task: saved?.originalIntent ?? '', source, sourceReady: true, hasRun };
+  }
   const task = workContract.firstTask.prompt;
-  if (source.sourceMode === 'provided') return { task, source, sourceReady: source.sourceText !== '' };
+  if (source.sourceMode === 'provided')
+    return { task, source, sourceReady: source.sourceText !== '', hasRun: false };
   const { sourceKey } = workContract;
   const binding = listProgramSourceBindings(workspaceId, programId).find(
     (bound) => bound.sourceKey === sourceKey,
@@ -30,6 +63,8 @@ export function getRoomRunSetup(workspaceId: string, programId: string) {
     task,
     source: { ...source, connectionId: binding?.connectionId },
     sourceReady: isProgramSourceReady(workspaceId, programId, sourceKey),
+    // A source is reviewed again and again.
+    hasRun: false,
   };
 }
 

@@ -28,6 +28,7 @@ import { setProgramRoomQueueProcessing } from './caseQueue.ts';
 import { listRoomConversation } from './conversation.ts';
 import { resolveProgramRoomRequestScope, validateProgramRoomExecutionScope } from './executionScope.ts';
 import { validateRoomExecutionSelection } from './executionSelection.ts';
+import { getRoomRunSetup } from './firstTask.ts';
 import { recoverTerminalRoomFollowups } from './followups.ts';
 import { loadProgramRoomHistory, renderRecentRoomConversation } from './history.ts';
 import { writeRoomRunInputs } from './requestRows.ts';
@@ -119,6 +120,20 @@ describe('a request', () => {
     deleteRun(hidden.runId);
     deleteRuns(eq(workflowRuns.id, gone.runId));
     expect(listed().map(({ id }) => id)).toEqual([hidden.id]);
+  });
+
+  it('is the first task once it has prepared something for the owner', () => {
+    const kind = 'finite_preparation';
+    const hasRun = () => getRoomRunSetup(WORKSPACE, room.programId).hasRun;
+    answered('Hello', 'Hello');
+    answered('Check', 'Nothing new', { kind, background });
+    const first = askRoom(room, 'Chase quotes', { kind });
+    for (const status of ['running', 'failed', 'completed_with_errors'] as const) {
+      setRun(first, { status });
+      expect(hasRun()).toBe(false);
+    }
+    setRun(first, { status: 'completed' });
+    expect(hasRun()).toBe(true);
   });
 
   it('backs no scope but its own', () => {

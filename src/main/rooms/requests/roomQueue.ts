@@ -3,9 +3,11 @@ import {
   getDb,
   programRoomInstances as rooms,
   programRoomRequests as requests,
+  runSteps,
   workflowRuns as runs,
 } from '#main/db/index.ts';
 import { EXECUTING_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { isProgramPaused } from '../definitions/charterRow.ts';
 import { automaticCaseMayStart } from './caseQueue.ts';
 import { runInput } from './requestRows.ts';
 
@@ -70,6 +72,26 @@ export function isApprovedExpenseCommit(runId: string): boolean {
   return Boolean(run?.roomId && run.roomItemId) && inputOf(runId, 'roomWorkRole') === 'expense_commit';
 }
 
+/** A firing that was queued when the owner paused its room: it waits there until the room is resumed. */
+function isHeldByPause(runId: string): boolean {
+  const held = getDb()
+    .select({ workspaceId: rooms.workspaceId, programId: rooms.programId })
+    .from(requests)
+    .innerJoin(runs, eq(runs.id, requests.runId))
+    .innerJoin(rooms, eq(rooms.id, requests.roomId))
+    .where(
+      and(
+        eq(requests.runId, runId),
+        eq(requests.requesterKind, 'responsibility'),
+        eq(runs.status, 'queued'),
+        // What had begun before goes on: the pause lets running work finish.
+        notExists(getDb().select({ id: runSteps.id }).from(runSteps).where(eq(runSteps.runId, runId))),
+      ),
+    )
+    .get();
+  return held !== undefined && isProgramPaused(held.workspaceId, held.programId);
+}
+
 /** The first run that background work has to wait for. Queued background runs do not hold up one that asks for itself. */
 export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: string) {
   const { id, status, taskTitle, playbookName, agentName } = runs;
@@ -85,7 +107,8 @@ export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: str
           : undefined,
       ),
     )
-    .get();
+    .all()
+    .find((run) => run.status !== 'queued' || !isHeldByPause(run.id));
 }
 
 /** Background work yields to all of the owner's; the owner's waits only for a check that has begun. */
@@ -112,7 +135,7 @@ function roomToHold(runId: string) {
   if (isApprovedExpenseCommit(runId)) return true;
   if (!backgroundExecutionAvailable(runId)) return false;
   const room = readRoom(roomForQueuedRun(runId));
-  return room ? automaticCaseMayStart(runId) && room : true;
+  return room ? automaticCaseMayStart(runId) && !isHeldByPause(runId) && room : true;
 }
 
 export function roomIsAvailable(runId: string): boolean {

@@ -1,22 +1,11 @@
-import { sql } from 'drizzle-orm';
-import { getDb } from '#main/db/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import type { SenderCardView } from '#shared/rooms/index.ts';
 import { listRoomRecords } from '../cards/store/records.ts';
 import { buildSenderCards } from './rules/senderCards.ts';
 import { listProgramWorkSessions } from './sessionStore.ts';
 
-/** The window asks every few seconds. Answers hold until anything is written. */
-const answers = new WeakMap<object, { changes: number; views: Map<string, SenderCardView> }>();
-
-function answersSinceLastWrite(): Map<string, SenderCardView> {
-  const db = getDb();
-  const { changes } = db.get<{ changes: number }>(sql`SELECT total_changes() AS changes`);
-  const known = answers.get(db);
-  if (known?.changes === changes) return known.views;
-  const views = new Map<string, SenderCardView>();
-  answers.set(db, { changes, views });
-  return views;
-}
+/** The window asks every few seconds. */
+const views = keptUntilWrite<SenderCardView>();
 
 /** Of the named review when it is among the recent ones, else of the newest. */
 export function listRoomSenderCards(
@@ -26,10 +15,7 @@ export function listRoomSenderCards(
 ): SenderCardView {
   const sessions = listProgramWorkSessions(workspaceId, programId);
   const session = sessions.find(({ id }) => id === workSessionId) ?? sessions[0] ?? null;
-  const views = answersSinceLastWrite();
-  const key = JSON.stringify([workspaceId, programId, session?.id]);
-  const view =
-    views.get(key) ??
+  return views([workspaceId, programId, session?.id], () =>
     buildSenderCards({
       session,
       otherSessions: sessions.filter((other) => other !== session),
@@ -38,7 +24,6 @@ export function listRoomSenderCards(
         createdAt: row.createdAt,
         result,
       })),
-    });
-  views.set(key, view);
-  return view;
+    }),
+  );
 }

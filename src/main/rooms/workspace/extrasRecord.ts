@@ -1,4 +1,5 @@
 import { getSetting, upsertSetting } from '#main/db/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { WallIntent, WallTab } from '#shared/rooms/index.ts';
 
@@ -34,9 +35,12 @@ function parse(text: string | null | undefined): Partial<RoomExtras> {
 const recordsIn = <Entry>(list: Entry[] | undefined): Entry[] =>
   Array.isArray(list) ? list.filter((entry) => isRecord(entry)) : [];
 
+const storedTexts = keptUntilWrite<string | null>();
+
 /** A damaged record reads as an empty one. */
 export function readExtras(workspaceId: string, programId: string): RoomExtras {
-  const stored = parse(getSetting(workspaceId, roomExtrasKey(programId)));
+  const key = roomExtrasKey(programId);
+  const stored = parse(storedTexts([workspaceId, key], () => getSetting(workspaceId, key)));
   const { lastWallIntent, guidelineDocId, crewAgentIds } = stored;
   return {
     materials: recordsIn(stored.materials),

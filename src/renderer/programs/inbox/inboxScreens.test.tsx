@@ -65,6 +65,16 @@ test('a check that ends under the pointer reorders the list only once the pointe
   await expect.poll(senders).toEqual(['cy', 'bo', 'ana']);
 });
 
+test('what the first review has sorted does not wait for the check that follows it', async () => {
+  const firstRun = { phase: 'running', olderLeft: 0 };
+  const { screen, poll } = await showWork([], {
+    'inbox.work': () => ({ ...workOf([senderOf('ana', ['a'])], true), firstRun }),
+  });
+  await expect.element(screen.getByRole('heading', { name: /Handled/ })).toBeVisible();
+  await poll([senderOf('ana', [lineOf('a', { needsYou: true })])], true);
+  await expect.element(screen.getByRole('heading', { name: /Needs you/ })).toBeVisible();
+});
+
 test('a hidden window asks nothing', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -134,16 +144,30 @@ test('a link shows where it leads, on its button and in the menu', async () => {
     .toBeVisible();
 });
 
-test('an unsubscribe waits until the owner has read that it may send an email of theirs', async () => {
+test('an archived line can be put back', async () => {
+  const { screen, sent } = await showWork(
+    [senderOf('bo', [lineOf('b', { row: rowWith({ archive: true }) })])],
+    {
+      'inbox.lineAction': () => ({ notice: null }),
+      'inbox.undoArchive': () => null,
+    },
+  );
+  await screen.getByRole('button', { name: 'Archive' }).click();
+  await screen.getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => sent('inbox.undoArchive')).toMatchObject([{ rowId: 'b' }]);
+});
+
+test('an unsubscribe waits until the owner has read whom it writes to', async () => {
   const row = rowWith({ more: [{ action: 'unsubscribe', label: 'Unsubscribe' }] });
   const { screen, sent } = await showWork([senderOf('bo', [lineOf('b', { row })])], {
     'inbox.lineAction': () => ({ notice: null }),
+    'inbox.unsubscribeAddress': () => 'leave@shop.example',
   });
   const dialog = screen.getByRole('alertdialog');
   for (const answer of ['Cancel', 'Unsubscribe']) {
     await screen.getByText('More', { exact: true }).click();
     await screen.getByRole('menuitem', { name: 'Unsubscribe' }).click();
-    await expect.element(dialog.getByText(/may send an email from your Gmail account/)).toBeVisible();
+    await expect.element(dialog.getByText(/from your Gmail account to leave@shop\.example/)).toBeVisible();
     expect(sent('inbox.lineAction')).toEqual([]);
     await dialog.getByRole('button', { name: answer }).click();
   }

@@ -1,6 +1,7 @@
 /** Turns the owner's clicks on a line or a sender into calls, for the room and for Home. */
 import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
 import { CONNECTIONS_ADDRESS } from '#renderer/cards/room/panel/rowActions.ts';
 import { useRefreshCards } from '#renderer/cards/room/panel/useCardWork.ts';
 import type { SenderCardActions } from '#renderer/cards/senders/senderActions.ts';
@@ -111,6 +112,8 @@ export function useInboxLineActions(workspaceId: string, programId: string, surf
     const sendLineAction = (what: Pick<Parameters<typeof inbox.lineAction.mutate>[0], 'action' | 'when'>) =>
       send(async () => {
         const answer = await inbox.lineAction.mutate({ ...row, ...what, confirmed: true });
+        if (what.action === 'archive')
+          toast('Archived', { action: { label: 'Undo', onClick: () => undoArchive(rowId) } });
         if (!answer.notice) return;
         // The undo stands in the same place, and would hide it.
         setUndo(null);
@@ -224,6 +227,13 @@ export function useInboxLineActions(workspaceId: string, programId: string, surf
     );
   }
 
+  /** Its line has gone by then, and maybe the list as well. */
+  const undoArchive = (rowId: string) =>
+    void inbox.undoArchive.mutate({ workspaceId, rowId }).then(
+      () => utils.inbox.work.invalidate({ workspaceId }),
+      (error: unknown) => toast.error(messageOf(error, 'That did not work. Try again.')),
+    );
+
   /** What Gmail did not take back can still be undone. */
   function undoSender(): void {
     if (!undo) return;
@@ -247,6 +257,10 @@ export function useInboxLineActions(workspaceId: string, programId: string, surf
     pending,
     lineAction,
     rankSender: rankSenderNow,
+    unsubscribeAddress: async ({ rowId }) => {
+      if (!rowId) throw new Error('This line has no email.');
+      return inbox.unsubscribeAddress.query({ workspaceId, rowId });
+    },
     lineBody: ({ rowId, row }) =>
       rowId && <InboxLineEmail workspaceId={workspaceId} rowId={rowId} gmailUrl={row?.gmailUrl ?? null} />,
   } satisfies SenderCardActions;

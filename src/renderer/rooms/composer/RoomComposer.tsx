@@ -63,7 +63,7 @@ export function RoomComposer({
   const [isDragging, setDragging] = useState(false);
   const files = useRoomFiles(draft, mentions);
   const crew = api.programs.roomExecutionChoices.useQuery(key).data ?? [];
-  const known = useMentionCandidates();
+  const known = useMentionCandidates(input);
   const isKept = (id: string) => kept?.some(({ artifactId }) => artifactId === id) ?? false;
   const candidates = {
     agents: crew.map(({ id, name, role }) => ({ type: 'agent' as const, id, name, detail: role })),

@@ -46,12 +46,15 @@ function Asked({ request }: { request: ProgramRoomRequest }) {
 export const RoomRequestRows = memo(function RoomRequestRows(props: {
   host: RowHost;
   request: ProgramRoomRequest;
+  /** Another row of the timeline says what came of it. */
+  isTold?: boolean;
 }) {
+  const { host, request, isTold = false } = props;
   return (
     <>
-      <Asked request={props.request} />
-      <Followups request={props.request} />
-      <RoomRunReply {...props} />
+      <Asked request={request} />
+      <Followups request={request} />
+      {!isTold && <RoomRunReply host={host} request={request} />}
     </>
   );
 });

@@ -91,6 +91,8 @@ export function RoomReply(props: RoomReplyProps) {
   const isLive = liveTrace !== undefined;
   const isNewStretch = content !== '' && trace.narration.at(-1)?.kind === 'prose';
   const hasReply = content !== '' || trace.narration.length > 0;
+  // The question that it waits with has a row of its own.
+  if (props.isWaiting && !hasReply && !children) return null;
   return (
     <InsightsProvider
       messages={[{ id, role: 'assistant', traceState: isLive ? undefined : trace }]}

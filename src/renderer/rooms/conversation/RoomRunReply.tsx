@@ -119,6 +119,8 @@ function LiveRoomRunReply({ host, request }: RunReplyProps) {
     status === 'awaiting_input' || status === 'awaiting_approval' || request.state.startsWith('needs_');
   const known = snapshot ? roomRunReplyText(stream) : (request.output ?? '');
   const hasLostDetail = root ? root.truncated && !isTerminal : snapshot?.replayTruncated;
+  const error = stream.error?.message ?? (snapshot ? snapshot.run.error : request.error);
+  const hasNote = hasLostDetail || stream.disconnected || Boolean(error);
   return (
     <RoomReply
       {...{ host, source }}
@@ -131,10 +133,16 @@ function LiveRoomRunReply({ host, request }: RunReplyProps) {
       isWaiting={waitsForOwner}
       liveTrace={isActive ? (root?.trace ?? initialTraceState) : undefined}
     >
-      {!isTerminal && !isActive && !waitsForOwner && <Status>{restingText([status, request.state])}</Status>}
-      {hasLostDetail && <Status>Some live detail is unavailable. Saved results remain available.</Status>}
-      {stream.disconnected && <Status>Reconnecting to this reply…</Status>}
-      <Alert text={stream.error?.message ?? (snapshot ? snapshot.run.error : request.error)} />
+      {(!waitsForOwner || hasNote) && (
+        <>
+          {!isTerminal && !isActive && !waitsForOwner && (
+            <Status>{restingText([status, request.state])}</Status>
+          )}
+          {hasLostDetail && <Status>Some live detail is unavailable. Saved results remain available.</Status>}
+          {stream.disconnected && <Status>Reconnecting to this reply…</Status>}
+          <Alert text={error} />
+        </>
+      )}
     </RoomReply>
   );
 }

@@ -48,6 +48,8 @@ export function useRoomConversation(key: { workspaceId: string; programId: strin
     refresh,
     /** The first list of requests has come. */
     isLoaded: listed.data !== undefined,
+    /** What an earlier visit left behind has been read again. */
+    isCurrent: listed.data !== undefined && listed.isFetchedAfterMount,
     ready: enabled && listed.isSuccess,
     error: listed.error?.message ?? conversation.error?.message,
     controlled: roomRunControlRequest(requests),

@@ -5,7 +5,6 @@ import { RoomArmSummaryLine } from '#renderer/agents/usage/summaryLines.tsx';
 import { counted } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { forgetCardEdits, forgetUnsentOfRoom } from '#renderer/shell/unsentWork.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -150,7 +149,7 @@ function useLeaveRoom() {
   const navigate = useNavigate();
   const utils = api.useUtils();
   return async (message: string) => {
-    await navigate(hasScreen('/programs') ? '/programs' : '/', { replace: true });
+    await navigate('/programs', { replace: true });
     toast.success(message);
     void utils.invalidate();
   };

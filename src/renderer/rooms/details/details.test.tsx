@@ -98,6 +98,23 @@ it('says why a job is dead, and offers what revives it', async () => {
   await sees('Review the room setup.');
 });
 
+it('starts the jobs that an early end of the setup has left as drafts only when the owner says so', async () => {
+  let isStarted = false;
+  const job = { id: 'chase', playbookId: 'p', title: 'Chase', status: 'active', latestRun: null };
+  const sent = await show(<ResponsibilityRows machinery={undefined} openJob={undefined} />, {
+    roomResponsibilities: () =>
+      isStarted
+        ? [{ ...job, accountableAgentName: 'Penny', cadence: { mode: 'manual', description: '' } }]
+        : [],
+    draftedRoomJobs: () => [{ key: 'chase', title: 'Chase', cadence: 'Every hour' }],
+    startDraftedRoomJobs: () => void (isStarted = true),
+  });
+  await sees('Not started');
+  expect(sent('startDraftedRoomJobs')).toEqual([]);
+  await button('Looks good, start').click();
+  await expect.element(button('Run now: Chase')).toBeVisible();
+});
+
 it('never takes a mistyped budget for another one, or for none', async () => {
   const sent = await show(<AdvancedPane />, {
     roomBudget: () => ({ monthlyLimitCredits: 100, spentCredits: 3, reservedCredits: 0 }),
@@ -205,4 +222,22 @@ it('gives a room its address, then shows a broken link and who may write', async
     await sees(text);
   await button('Re-link Gmail').click();
   expect(sent('relinkEmailIntake')).toEqual([key]);
+});
+
+it('tells why an email to the room was not taken in', async () => {
+  const mail = { id: '1', subject: 'Parking', from: 'ann@example.com', date: null };
+  const sent = await show(<RoomChannelsTab />, {
+    'connections.list': () => [account('ann')],
+    emailIntakeStatus: () => ({
+      supported: true,
+      channel: { intakeAddress: 'ann+receipts@example.com', enabled: true, link: { state: 'ok' } },
+      sendersEnabled: false,
+      notTakenIn: [],
+      senders: [],
+    }),
+    probeEmailIntake: () => ({ rows: [{ ...mail, admission: { kind: 'skip', reason: 'automated' } }] }),
+  });
+  expect(sent('probeEmailIntake')).toEqual([]);
+  await button('Recent email to this address').click();
+  await sees('Not taken in: an automatic message');
 });

@@ -42,7 +42,7 @@ export function ProgramsIndexView() {
       <Sheet className="divide-y divide-line">
         {!programs &&
           (error ? (
-            <ErrorState detail={error.message} onRetry={() => void refetch()} />
+            <ErrorState text={error.message} onRetry={() => void refetch()} />
           ) : (
             <LoadingRows rows={1} />
           ))}

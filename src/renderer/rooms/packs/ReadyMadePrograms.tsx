@@ -33,7 +33,7 @@ export function ReadyMadePrograms({ intent, heading }: { intent: string; heading
     <PageGroup title={heading} className="mt-8">
       <Sheet className="divide-y divide-line">
         {!data &&
-          (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
+          (error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
         {data
           ?.filter(({ listedWith }) => !listedWith)
           .map((pack) => (
@@ -136,13 +136,22 @@ function CreatedRow({ icon: Icon, title, sub }: { icon: LucideIcon; title: strin
 
 function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof useInstall> }) {
   const workspaceId = useActiveProjectId();
-  const { id: packId, name, installed, unavailableReason } = pack;
+  const { id: packId, name, installed } = pack;
   const ofPack = { workspaceId, packId };
   const { data: details, error } = api.solutionPacks.getById.useQuery(ofPack);
   const { data: readiness } = useReadiness(pack, true);
   const { data: programs } = api.programs.list.useQuery({ workspaceId });
   const room = programs?.find((program) => program.installedPackIds.includes(packId));
   const box = useRef<HTMLDivElement>(null);
+  const toRoom = useRef<HTMLAnchorElement>(null);
+  const isFollowed = useRef(!installed);
+  const hasRoom = installed && room !== undefined;
+  // "Reinstall" takes the pressed button's place: a second Enter should open the room, not install it again.
+  useEffect(() => {
+    if (!hasRoom || !isFollowed.current) return;
+    isFollowed.current = false;
+    if (box.current?.contains(document.activeElement)) toRoom.current?.focus();
+  }, [hasRoom]);
   // It grows with each of these, and its buttons are to stay in view.
   const parts = [details, readiness, install.data].filter(Boolean).length;
   useEffect(() => {
@@ -171,27 +180,21 @@ function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof
       {installed && readiness && <FinishSetupPanel {...ofPack} readiness={readiness} />}
       <CardError message={(install.error ?? error)?.message} />
       <div className="flex flex-wrap items-center justify-end gap-2">
-        {(unavailableReason ?? !installed) && (
-          <p className="mr-auto text-ink-2">
-            {unavailableReason ?? 'Nothing runs until you start or schedule it.'}
-          </p>
-        )}
-        {!unavailableReason && (
-          <Button
-            variant={installed ? 'quiet' : 'accent'}
-            pending={install.isPending}
-            onClick={() => install.mutate(ofPack)}
-          >
-            {installed ? 'Reinstall' : `Add ${name}`}
-          </Button>
-        )}
+        {!installed && <p className="mr-auto text-ink-2">Nothing runs until you start or schedule it.</p>}
+        <Button
+          variant={installed ? 'quiet' : 'accent'}
+          pending={install.isPending}
+          onClick={() => install.mutate(ofPack)}
+        >
+          {installed ? 'Reinstall' : `Add ${name}`}
+        </Button>
         {details?.landingPlaybookId && (
           <Link to={playbookPath(details.landingPlaybookId)} className={buttonStyles()}>
             Open workflow
           </Link>
         )}
         {room && (
-          <Link to={room.route} className={buttonStyles({ variant: 'accent' })}>
+          <Link ref={toRoom} to={room.route} className={buttonStyles({ variant: 'accent' })}>
             Open room
           </Link>
         )}

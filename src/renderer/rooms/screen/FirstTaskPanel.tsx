@@ -15,10 +15,13 @@ export function FirstTaskPanel({ firstTask }: { firstTask: RoomFirstTask }) {
   const panel = useRef<HTMLElement>(null);
   useEffect(() => {
     panel.current?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+    // The button that opens it may stand on the other side of the room.
+    panel.current?.focus({ preventScroll: true });
   }, []);
   return (
     <section
       ref={panel}
+      tabIndex={-1}
       aria-label="First task"
       className="mx-5 my-3 grid gap-3 rounded-3 border border-line bg-well p-4"
     >
@@ -37,7 +40,7 @@ export function FirstTaskPanel({ firstTask }: { firstTask: RoomFirstTask }) {
       <p className="text-ui text-ink-2">
         {sourceReady
           ? 'The room prepares results for you to review. It sends nothing.'
-          : `Connect ${contract?.sourceLabel ?? 'the source'} first, so that the room has something to read.`}
+          : `The room can start once it may read ${contract?.sourceLabel ?? 'its source'}.`}
       </p>
       <div className="flex gap-2">
         <Button

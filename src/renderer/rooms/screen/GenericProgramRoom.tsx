@@ -81,7 +81,7 @@ export function GenericProgramRoom({
   const wall = useRoomWall({
     key,
     flags,
-    requests: talk.isLoaded ? requests : undefined,
+    requests: talk.isCurrent ? requests : undefined,
     pinned: extras?.wallTabs,
     hasChannels,
     startsOpen: isWide && !Layout,

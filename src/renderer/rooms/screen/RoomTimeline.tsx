@@ -7,7 +7,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
-import type { ProgramRoomRequest } from '#shared/rooms/index.ts';
+import type { ProgramRoomRequest, RoomMoment } from '#shared/rooms/index.ts';
 import { RoomConversationMessage, RoomRequestRows } from '../conversation/RoomConversationItem.tsx';
 import type { RowHost } from '../conversation/RoomReply.tsx';
 import { isSilentRequest } from '../conversation/requestStates.ts';
@@ -57,11 +57,16 @@ function conversationItems(
   host: RowHost,
   { entries, requests }: Pick<RoomConversation, 'entries' | 'requests'>,
   shared: boolean,
+  moments: readonly RoomMoment[] = [],
 ) {
+  const digested = new Set(moments.map(({ reviewRunId }) => reviewRunId));
+  const isTold = ({ runId, state, artifact }: ProgramRoomRequest) =>
+    state === 'completed' && !artifact && digested.has(runId);
   // Requests are read more often than the conversation.
   const fresh = new Map(requests.map((request) => [request.id, request]));
   const messages = entries
     .filter(({ kind, source }) => (shared ? kind === 'message' : source.kind === 'chat_message'))
+    .filter(({ request }) => !(request?.background && isTold(request)))
     .map((listed): TimelineItem => {
       const request = listed.request && (fresh.get(listed.request.id) ?? listed.request);
       const content = (
@@ -84,7 +89,7 @@ function conversationItems(
       at: request.acceptedAt,
       content: (
         <>
-          <RoomRequestRows host={host} request={request} />
+          <RoomRequestRows host={host} request={request} isTold={isTold(request)} />
           {setupCardsOf(request)}
         </>
       ),
@@ -126,13 +131,13 @@ function WhenSeen({ atOnce, children }: { atOnce: boolean; children: ReactNode }
 /** The one history of a room: what it tells, what waits for the owner, and the conversation. */
 export function RoomTimeline({ host, talk, rules, panel, told, DayDivider }: RoomTimelineProps) {
   const { key, flags, program } = useRoom();
-  const intro = api.programs.roomMoments.useQuery(key).data?.intro;
+  const { intro, moments: digests } = api.programs.roomMoments.useQuery(key).data ?? {};
   const { entries, requests, conversation, stopped } = talk;
   const own = useMomentItems();
   const moments = told ? [...told, ...own.filter(({ id }) => id.startsWith('gate:'))] : own;
   const said = useMemo(
-    () => conversationItems(host, { entries, requests }, flags.sharedChat),
-    [host, entries, requests, flags.sharedChat],
+    () => conversationItems(host, { entries, requests }, flags.sharedChat, told ? [] : digests),
+    [host, entries, requests, flags.sharedChat, told, digests],
   );
   const ruleItems = (rules ?? []).map(({ id, at, text }) => ({
     id: `rule:${id}`,

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useLocation } from 'react-router';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -38,6 +39,16 @@ const requestOf = (number: number, more: Partial<ProgramRoomRequest> = {}): Prog
 const Address = () => <output data-testid="address">{decodeURIComponent(useLocation().search)}</output>;
 const refuse = (message: string) => () => Promise.reject(new Error(message));
 
+function RoomAndElsewhere() {
+  const [isThere, setThere] = useState(true);
+  return (
+    <>
+      <button onClick={() => setThere(!isThere)}>{isThere ? 'Leave' : 'Come back'}</button>
+      {isThere && <GenericProgramView programId="orders" />}
+    </>
+  );
+}
+
 async function openRoom({
   requests = [] as ProgramRoomRequest[],
   search = '',
@@ -46,7 +57,7 @@ async function openRoom({
 } = {}) {
   const shown = await renderInWindow(
     <div style={{ height: 700 }}>
-      <GenericProgramView programId="orders" />
+      <RoomAndElsewhere />
       <Address />
     </div>,
     {
@@ -200,6 +211,23 @@ it('shows a new document on the wall, but no old one, and not against a later ch
   await expect.element(address).toHaveTextContent('?wall=object:artifact:doc-1&peek=object:artifact:doc-1');
 });
 
+it('keeps what the wall shows when a document was finished while the owner was elsewhere', async () => {
+  const listed = Promise.withResolvers<ProgramRoomRequest[]>();
+  const { screen, main, press } = await openRoom({
+    requests: [requestOf(1, { state: 'working', output: null })],
+  });
+  await expect.element(screen.getByText('Question 1')).toBeVisible();
+  await press('Leave');
+  main.answer('programs.roomRequests', () => listed.promise);
+  await press('Come back');
+  await expect.element(screen.getByText('Question 1')).toBeVisible();
+  listed.resolve([requestOf(1, { artifact: { id: 'quote', revision: '1', title: 'Quote' } })]);
+  await expect.element(screen.getByRole('button', { name: 'Open Quote' })).toBeVisible();
+  // The wall would turn to the document within a moment.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await expect.element(screen.getByTestId('address')).toBeEmptyDOMElement();
+});
+
 it('opens a long conversation at its end, in order, and reads the logs only of the replies in view', async () => {
   const entries = Array.from({ length: 500 }, (_, at) => ({
     id: `turn-${at}`,
@@ -220,14 +248,12 @@ it('opens a long conversation at its end, in order, and reads the logs only of t
   await expect.element(screen.getByText('Answer 1', { exact: true })).toBeInViewport();
 });
 
-it('starts a first task only once it is saved', async () => {
+it('starts a first task only once it is saved, and offers it no more once it has run', async () => {
+  const setup = { task: 'Chase quotes', source: { sourceMode: 'connected' }, sourceReady: true };
   const { screen, main, press, inputsOf } = await openRoom({
     answers: {
-      'programs.roomRunSetup': () => ({
-        task: 'Chase quotes',
-        source: { sourceMode: 'connected' },
-        sourceReady: true,
-      }),
+      'programs.roomRunSetup': () => setup,
+      'programs.submitRoomRequest': () => ({ request: requestOf(1) }),
       'programs.saveRoomRunSetup': refuse('The disk is full.'),
     },
   });
@@ -237,12 +263,14 @@ it('starts a first task only once it is saved', async () => {
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();
   expect(inputsOf('submitRoomRequest')).toEqual([]);
   main.answer('programs.saveRoomRunSetup', () => null);
+  main.answer('programs.roomRunSetup', () => ({ ...setup, hasRun: true }));
   await press('Start');
   await vi.waitFor(() =>
     expect(inputsOf('submitRoomRequest')).toMatchObject([
       { kind: 'finite_preparation', objective: expect.stringContaining('Chase late quotes') },
     ]),
   );
+  await expect.element(screen.getByRole('button', { name: 'Run first task' })).not.toBeInTheDocument();
 });
 
 it('closes the wall when the window gets narrow, and keeps the composer under it when it is opened there', async () => {

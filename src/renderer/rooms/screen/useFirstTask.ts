@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import {
   firstRunPrompt,
@@ -86,8 +86,11 @@ export function useFirstTask({
     onError,
   });
   const cycle = api.programs.runModuleCycle.useMutation({
-    // What it has changed only the program knows.
-    onSuccess: () => utils.invalidate(),
+    onSuccess() {
+      setOpen(false);
+      // What it has changed only the program knows.
+      return utils.invalidate();
+    },
     onError,
   });
 
@@ -105,6 +108,10 @@ export function useFirstTask({
         (request.kind === 'source_review' || request.kind === 'finite_preparation') &&
         !isSettledRequest(request),
     );
+  // Whether the task has run is known only once it has ended.
+  useEffect(() => {
+    if (!isBusy) void utils.programs.roomRunSetup.invalidate(key);
+  }, [isBusy, utils, key]);
 
   function run(scanMode?: ScanOptions['scanMode'], resume?: SavedScan, displayText?: string): void {
     if (usesModule) {
@@ -136,7 +143,8 @@ export function useFirstTask({
     setOpen,
     task,
     setTask,
-    hasTask: Boolean(setup?.task),
+    /** It has one that is still to be done. */
+    hasTask: Boolean(setup?.task) && !setup?.hasRun,
     isBusy,
     usesModule,
     isSaving: save.isPending,

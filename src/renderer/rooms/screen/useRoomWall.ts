@@ -8,7 +8,7 @@ import { parseTabId } from '../wall/wallTabs.ts';
 import type { Room, RoomWall } from './roomContext.ts';
 
 interface WallInput extends Pick<Room, 'key' | 'flags'> {
-  /** Undefined until the first list has come. */
+  /** Undefined until they have been read since the screen was opened. */
   requests: readonly ProgramRoomRequest[] | undefined;
   pinned: readonly { id: string }[] | undefined;
   hasChannels: boolean | undefined;

@@ -140,7 +140,7 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
     return listing.error ? (
       <ErrorState
         title="The room's work could not be read"
-        detail={listing.error.message}
+        text={listing.error.message}
         onRetry={() => void listing.refetch()}
       />
     ) : (
@@ -208,8 +208,8 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
       {!hasSenders && !view.Pipeline && shown.length + digests.length === 0 && (
         <EmptyState
           icon={Inbox}
-          title="Nothing needs you"
-          text="Replies to review, decisions and questions from this room will appear here."
+          title="No work to show yet"
+          text="What this room finds or drafts for you will appear here. Its questions stand in the conversation."
         />
       )}
     </>

@@ -23,7 +23,7 @@ export function ProgramSources({ programId, sourceKey, onVerified }: ProgramSour
   const answerSetupCard = api.home.answerSetupCard.useMutation({ onError: toastError });
   const [changing, setChanging] = useState(false);
   if (bindings.error)
-    return <ErrorState detail={bindings.error.message} onRetry={() => void bindings.refetch()} />;
+    return <ErrorState text={bindings.error.message} onRetry={() => void bindings.refetch()} />;
   if (!bindings.data || connections.isLoading) return <LoadingRows rows={1} />;
 
   const bound = bindings.data.find((binding) => binding.sourceKey === sourceKey && binding.verifiedAt);

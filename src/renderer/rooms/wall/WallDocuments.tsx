@@ -26,7 +26,7 @@ export function RoomDocuments() {
   });
   if (!list.data) {
     return list.error ? (
-      <ErrorState detail={list.error.message} onRetry={() => void list.refetch()} />
+      <ErrorState text={list.error.message} onRetry={() => void list.refetch()} />
     ) : (
       <LoadingRows />
     );

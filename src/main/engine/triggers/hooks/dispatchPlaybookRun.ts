@@ -1,12 +1,12 @@
 import { and, eq } from 'drizzle-orm';
-import { executionEngine } from '#main/contracts/engine.ts';
+import { executionEngine, roomRuns } from '#main/contracts/engine.ts';
 import { roomResponsibilities, type ResponsibilityAdmission } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { parseSchedule, prevFireAt, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
-import { isRoomJob, type RunPreparationRequest } from '../../preparation/request.ts';
+import { isRoomJob, isRoomWorkflow, type RunPreparationRequest } from '../../preparation/request.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import type { HookRow } from './hookRows.ts';
 import { inputsOfEvent } from './inputsOfEvent.ts';
@@ -31,6 +31,8 @@ export async function dispatchPlaybookRun(
 ): Promise<{ runId: string; deduplicated: boolean }> {
   const playbook = readPlaybook(playbookId, options.hook?.workspaceId);
   if (isRoomJob(playbook)) return dispatchResponsibilityRun(playbook, options);
+  const waiting = isRoomWorkflow(playbook) && roomRuns.workflowRunWaitingForBudget(playbook);
+  if (waiting) return { runId: waiting, deduplicated: true };
   const { runId } = await prepareRun(requestOf(playbook, options));
   executionEngine.startRun(runId);
   return { runId, deduplicated: false };

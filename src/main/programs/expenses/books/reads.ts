@@ -82,7 +82,7 @@ const searchVendors = (connectionId: string, args: object) =>
 
 export const listVendors = (connectionId: string) => searchVendors(connectionId, {});
 
-const findVendorsByName = (connectionId: string, name: string) =>
+export const findVendorsByName = (connectionId: string, name: string) =>
   searchVendors(connectionId, { criteria: [{ field: 'DisplayName', value: name }] });
 
 export function findPurchasesByReference(connectionId: string, DocNumber: string) {

@@ -1,5 +1,5 @@
 /** Keeps a room's queue filled with the cards that are ready to be read. */
-import { and, eq, notExists } from 'drizzle-orm';
+import { and, eq, notExists, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import {
   getDb,
@@ -141,7 +141,15 @@ export function recoverRoomCaseAdmissions(workspaceId: string): void {
   const error = 'Case admission was interrupted before its request was linked.';
   db.update(runs)
     .set({ status: 'cancelled', error, endTime: timestamp() })
-    .where(and(eq(runs.workspaceId, workspaceId), eq(runs.status, 'paused'), isCase(), notExists(request)))
+    .where(
+      and(
+        // The plus keeps SQLite from taking the workspace's index, which would read every run.
+        eq(sql`+${runs.workspaceId}`, workspaceId),
+        eq(runs.status, 'paused'),
+        isCase(),
+        notExists(request),
+      ),
+    )
     .run();
   const processing = db
     .select({ programId: rooms.programId })

@@ -1,5 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge, QUICKBOOKS_REALM_ID, storeConnectionCredential } from '#main/connections/index.ts';
+import type { InputGates } from '#main/contracts/inputGates.ts';
+import { dispatchMcpToolCall } from '#main/engine/outward/dispatchMcpToolCall.ts';
 import { getRoomRecord, listRoomRecords } from '#main/rooms/index.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { roomTools } from '#main/rooms/roomTools.ts';
@@ -144,4 +146,33 @@ it('posts a receipt from the ready-made accountant, which has no setup', async (
   await programs.approveExpenseAction(seen());
   await reaches('confirmed');
   expect(books.Purchase).toMatchObject([{ TotalAmt: 42.1, AccountRef: { value: '41' } }]);
+});
+
+it('lets an agent post only to the accounts that its owner has read the names of', async () => {
+  const purchase = (source: object, category: object) => ({
+    AccountRef: source,
+    PaymentType: 'CreditCard',
+    Line: [
+      {
+        Amount: 12.5,
+        DetailType: 'AccountBasedExpenseLineDetail',
+        AccountBasedExpenseLineDetail: { AccountRef: category },
+      },
+    ],
+  });
+  const post = (body: object) =>
+    dispatchMcpToolCall(
+      QUICKBOOKS_CONNECTION,
+      'create_purchase',
+      { params: { purchase: body } },
+      { workspaceId, approved: true, trace: [], emit: () => {}, inputGate: {} as InputGates },
+    );
+  const remembered = purchase({ value: '41', name: 'Mastercard' }, { value: '15', name: 'Office Supplies' });
+  await signInToAnotherCompany();
+  for (const wrong of [remembered, purchase({ value: '62' }, { value: '63' })])
+    expect(await post(wrong)).toMatchObject({ ok: false, dispatchPhase: 'not_dispatched' });
+  expect(books.Purchase).toEqual([]);
+  const there = purchase({ value: '62', name: 'Mastercard' }, { value: '63', name: 'Office Supplies' });
+  expect(await post(there)).toMatchObject({ ok: true });
+  expect(books.Purchase).toHaveLength(1);
 });

@@ -66,7 +66,8 @@ export function closeInterruptedCardRuns(
     .set({ status: 'failed', error: reason, endTime: timestamp() })
     .where(
       and(
-        eq(runs.workspaceId, workspaceId),
+        // The plus keeps SQLite from taking the workspace's index, which would read every run.
+        eq(sql`+${runs.workspaceId}`, workspaceId),
         eq(runs.status, 'interrupted'),
         or(eq(runs.roomItemId, itemId), alsoRunId === null ? undefined : eq(runs.id, alsoRunId)),
       ),
@@ -144,7 +145,8 @@ export function reconcileStuckExpenseSubmissions(workspaceId: string): { swept: 
     .set({ status: 'failed', error: CLOSED_EARLY, endTime: timestamp() })
     .where(
       and(
-        eq(runs.workspaceId, workspaceId),
+        // The plus keeps SQLite from taking the workspace's index, which would read every run.
+        eq(sql`+${runs.workspaceId}`, workspaceId),
         eq(runs.status, 'interrupted'),
         sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomWorkRole' END = 'expense_commit'`,
       ),

@@ -19,11 +19,11 @@ import { inboxActionAvailability } from '../triage/ownerActions.ts';
 import { mailboxOrRefuse, recordInboxUnsubscribe } from '../triage/ownerRules.ts';
 import { inboxConnection } from '../views/connection.ts';
 import { inboxUnsubscribeConfirmation } from '../views/words.ts';
-import { refuseInFlight } from './refusals.ts';
+import { findOnWork, refuseInFlight } from './refusals.ts';
 
 const log = createLogger('inbox');
 
-export type GmailAction = Exclude<InboxWriteAction, 'mark_unread'>;
+export type GmailAction = Exclude<InboxWriteAction, 'mark_unread' | 'unarchive'>;
 
 const CANNOT: Record<GmailAction, string> = {
   mark_read: 'Tavrin can’t mark this email read. Check the Gmail connection, or do it in Gmail.',
@@ -126,6 +126,15 @@ export async function gmailWrite(
   };
 }
 
+/** Null when the sender's link is used. */
+export async function inboxUnsubscribeAddress(workspaceId: string, rowId: string): Promise<string | null> {
+  const { mailbox, row } = findOnWork(workspaceId, rowId);
+  const { to } = await writer.previewUnsubscribe(mailbox.connectionId, row.messageId).catch((cause) => {
+    throw new InboxActionRefused(CANNOT.unsubscribe, { cause });
+  });
+  return to;
+}
+
 /** Mail that needs the owner is never marked with the rest. */
 export async function markInboxSenderRead(workspaceId: string, rowIds: readonly string[]) {
   const mailbox = mailboxOrRefuse(workspaceId);
@@ -162,4 +171,25 @@ export async function undoInboxSenderRead(workspaceId: string, rowIds: readonly 
     if (outcome === 'done') undone.push(id);
   }
   return { rowIds: undone };
+}
+
+/** The mail that the archiving of a line has taken out of the inbox, as far as nothing has happened to it since. */
+export async function undoInboxArchive(workspaceId: string, rowId: string): Promise<void> {
+  const mailbox = mailboxOrRefuse(workspaceId);
+  const row = rowById(rowId);
+  const archivedAt = (it: InboxRow) => {
+    const last = parseReceipts(it.actionReceiptsJson).at(-1);
+    return last?.action === 'archive' && last.state === 'done' && !it.gmailGone ? last.at : undefined;
+  };
+  const at = row?.mailboxId === mailbox.id && archivedAt(row);
+  if (!row || !at) throw new InboxActionRefused('This can’t be undone: the conversation has moved on.');
+  if (!inboxConnection(mailbox).canModify || !writer.canWrite(mailbox.connectionId, 'unarchive'))
+    throw new InboxActionRefused(CANNOT.archive);
+  const together = selectRows(ofThread(mailbox.id, row.threadId))
+    .all()
+    .filter((it) => archivedAt(it) === at)
+    .map(({ messageId }) => messageId);
+  const { outcome } = await writeWithReceipt(mailbox, row, 'unarchive', together);
+  if (outcome !== 'done')
+    throw new InboxActionRefused('Gmail did not put this email back. Look for it under All Mail.');
 }

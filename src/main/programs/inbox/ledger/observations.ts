@@ -56,7 +56,9 @@ export function observeGmail(rowId: string, observed: GmailState, now = timestam
   if (unread !== observed.unread && echoes(observed.unread ? 'mark_unread' : 'mark_read')) {
     base.unread = observed.unread;
   }
-  if (inInbox && !observed.inInbox && echoes('archive')) base.inInbox = false;
+  if (inInbox !== observed.inInbox && echoes(observed.inInbox ? 'unarchive' : 'archive')) {
+    base.inInbox = observed.inInbox;
+  }
   const wasLive = isLiveGmailState(base);
   const isLive = isLiveGmailState(observed);
   const isDone = row.state === 'done';

@@ -45,6 +45,7 @@ const GMAIL_CHANGES: Record<InboxReceiptAction, GmailChange> = {
   mark_read: { gmailUnread: false },
   mark_unread: { gmailUnread: true },
   archive: { gmailInInbox: false },
+  unarchive: { gmailInInbox: true },
   unsubscribe: {},
   send: {},
 };
@@ -58,11 +59,16 @@ export function ownerReasonOf({
     mark_read: origin === 'handled' ? 'handled' : 'owner_marked_read',
     mark_unread: undefined,
     archive: 'owner_archived',
+    unarchive: undefined,
     unsubscribe: 'owner_unsubscribed',
     send: 'sent',
   } as const;
   return reasons[action];
 }
+
+/** The undo of a write that closed a row. */
+const bringsBack = (action: InboxReceiptAction): boolean =>
+  action === 'mark_unread' || action === 'unarchive';
 
 // Spares parsing every row's receipts. The first is written as its index is.
 const mayBeExecuting = sql`${messages.actionReceiptsJson} LIKE '%"executing"%'`;
@@ -127,7 +133,7 @@ export function settleInboxReceipt(
     for (const { rowId, receipt } of settled) {
       if (outcome === 'unconfirmed') settleEchoed(rowId, now);
       else if (outcome === 'done') followWrite(rowId, action, ownerReason, now);
-      else if (receipt.echoedAt && action === 'mark_unread') followWrite(rowId, action, undefined, now);
+      else if (receipt.echoedAt && bringsBack(action)) followWrite(rowId, action, undefined, now);
       const row = outcome === 'done' ? undefined : rowById(rowId);
       if (row) closeUnshielded(row, now);
     }
@@ -145,7 +151,9 @@ function followWrite(
   if (!row) return;
   const isLive = isLiveGmailState(storedGmail(row));
   if (row.state === 'done') {
-    if (action === 'mark_unread' && isLive) moveRow(asRead(row), comeBack(row, now), now);
+    // An older mail of the conversation goes on waiting behind the newest.
+    if (bringsBack(action) && isLive && row.stateReason !== 'newer_message')
+      moveRow(asRead(row), comeBack(row, now), now);
     // An older mail of the conversation, which waited without a clock. Sync will see no change in it.
     if (!isLive && ownerReason !== 'owner_not_for_me')
       updateRows(theRow(rowId), { handledAt: clockStarted(now) }, now);

@@ -8,6 +8,7 @@ export const INBOX_WRITE_TOOLS = {
   mark_read: 'gmail_mark_read',
   mark_unread: 'gmail_mark_unread',
   archive: 'gmail_archive',
+  unarchive: 'gmail_unarchive',
   unsubscribe: 'gmail_unsubscribe',
 } as const;
 export type InboxWriteAction = keyof typeof INBOX_WRITE_TOOLS;
@@ -18,7 +19,7 @@ export class InboxWriteRefused extends Error {
 }
 
 function readUnsubscribeDone(text: string): UnsubscribeDone {
-  const to = /^Unsubscribed by e-mail to (.+)\.$/.exec(text)?.[1];
+  const to = /^(?:Unsubscribed by|By) e-mail to (.+)\.$/.exec(text)?.[1];
   return to ? { method: 'mailto', to } : { method: 'one_click', to: null };
 }
 
@@ -30,6 +31,14 @@ export const gmailInboxWriter = {
       mcpBridge.getToolsForConnection(connectionId).some(({ name }) => name === tool) &&
       !mcpBridge.isToolExcluded(connectionId, tool)
     );
+  },
+
+  /** How an unsubscribe would go, for the owner to agree to. Changes nothing. */
+  async previewUnsubscribe(connectionId: string, messageId: string): Promise<UnsubscribeDone> {
+    const call = { messageId, preview: true };
+    const { isError, text } = await callGmailText(connectionId, INBOX_WRITE_TOOLS.unsubscribe, call);
+    if (isError) throw new InboxWriteRefused(text.trim() || 'Gmail could not complete this request');
+    return readUnsubscribeDone(text.trim());
   },
 
   /** An unsubscribe goes by the first message alone. */

@@ -45,7 +45,8 @@ function pump(): void {
     running.add(cardId);
     void generate(job).finally(() => {
       running.delete(cardId);
-      pump();
+      // Without a model nothing is waited for, and a sweep's cards would hold up everything else.
+      setImmediate(pump);
     });
   }
 }

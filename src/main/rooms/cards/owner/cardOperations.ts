@@ -12,7 +12,7 @@ import {
 } from '#shared/rooms/index.ts';
 import { markableMessageId, markSourceRead, readReceipt } from '../replies/markRead.ts';
 import { changeCard, changeCardAsItIsNow } from '../store/changeCard.ts';
-import { cardOwnerWorkNow, roomCardIsLocked } from '../store/ownerWork.ts';
+import { cardOwnerWorkNow, ownerEditedDraft, roomCardIsLocked } from '../store/ownerWork.ts';
 import { getRoomRecord } from '../store/records.ts';
 
 const log = createLogger('room-cards');
@@ -29,13 +29,18 @@ const finished = (card: RoomResult, at: string, further: readonly ActionReceipt[
   actionReceipts: [...card.actionReceipts, { action: 'review_output', status: 'completed', at }, ...further],
 });
 
+interface CardEdit extends Pick<RoomResult, 'draft' | 'values' | 'reviewed'> {
+  /** The owner has read what the checks found, and wants their own text as it is. */
+  asWritten?: boolean | undefined;
+}
+
 /** `values` are all the answers: one that is left out is removed. */
 export function editRoomRecord(
   workspaceId: string,
   programId: string,
   id: string,
   revision: number,
-  { draft, values, reviewed }: Pick<RoomResult, 'draft' | 'values' | 'reviewed'>,
+  { draft, values, reviewed, asWritten }: CardEdit,
 ): RoomResult {
   return changeCard({ workspaceId, programId, id }, revision, (card) => {
     assertUnlocked(card, 'This result is locked. Delivery cannot be repeated from this card.');
@@ -43,7 +48,16 @@ export function editRoomRecord(
     const isKnown = ([key, answer]: [string, string]) =>
       card.missing.some((question) => question.key === key) || card.values[key] === answer;
     if (!Object.entries(values).every(isKnown)) throw new ServiceError('BAD_REQUEST', 'Unknown result field');
-    const next = { ...card, draft, values, reviewed, error: undefined };
+    if (asWritten && !ownerEditedDraft({ ...card, draft }))
+      throw new ServiceError('BAD_REQUEST', 'This is still the text of the room. Change it first.');
+    const next = {
+      ...card,
+      draft,
+      values,
+      reviewed,
+      error: undefined,
+      ...(asWritten && { acceptedDraft: draft }),
+    };
     return { ...next, status: resultStatus(next) };
   });
 }

@@ -7,7 +7,7 @@ import { carriesReceipt } from '../answers/binding.ts';
 import { withConnectChoices, withTeammateChoices } from '../rules/choices.ts';
 import { roomChoiceContext } from '../rules/verdicts.ts';
 import { offeredQuestions } from '../store/cardModules.ts';
-import { BOUND_CARD_ID, WORKING_RUN_STATUSES } from '../store/ownerWork.ts';
+import { BOUND_CARD_ID, ownerEditedDraft, WORKING_RUN_STATUSES } from '../store/ownerWork.ts';
 import { cardSourceView, listRoomRecords } from '../store/records.ts';
 
 const INTERRUPTED_CARD_RUN = 'The work on this card was interrupted. Resume or dismiss it in the room.';
@@ -52,6 +52,7 @@ export function listRoomResults(workspaceId: string, programId: string): ListedC
         proposedActions,
         ...(cardAction && { cardAction }),
         ...(answerProgress && { answerProgress }),
+        ownerEdited: ownerEditedDraft(result),
       },
     };
   });

@@ -155,6 +155,21 @@ describe('sending', () => {
   });
 });
 
+it("sends the owner's own words as they are once they say so, and never the room's", async () => {
+  const edit = (draft: string, asWritten?: true) =>
+    editRoomRecord(...AT, id, card().revision, { draft, values: {}, reviewed: true, asWritten });
+  const doubtful = 'The price list is attached. I will get back to you [soon].';
+  expect(() => edit(card().draft, true)).toThrow('still the text of the room');
+  expect(edit(doubtful).status).toBe('needs_input');
+  await expect(send()).rejects.toThrow('review the saved draft');
+  expect(edit(doubtful, true).status).toBe('ready');
+  // It holds for that very text.
+  expect(edit(`${doubtful} [Name]`).status).toBe('needs_input');
+  edit(doubtful);
+  expect((await send()).status).toBe('completed');
+  expect(gmail.mailbox.sent).toHaveLength(1);
+});
+
 describe('a reply in doubt', () => {
   it('stays locked against everybody until it is found in the thread', async () => {
     gmail.fail('send', 'drop-after');
@@ -171,6 +186,7 @@ describe('a reply in doubt', () => {
       'completed',
       [result.receipt],
     ]);
+    expect(mail.labels).not.toContain('UNREAD');
   });
 
   it('goes again only when the owner says that it was not sent', async () => {

@@ -150,7 +150,12 @@ async function askGmailToSend(
   }
 }
 
-async function markAnswered(address: CardAddress, card: RoomResult, at: string): Promise<ActionReceipt[]> {
+/** Answers what to note on the card. Marking a message read that is so already changes nothing. */
+export async function markAnswered(
+  address: CardAddress,
+  card: RoomResult,
+  at: string,
+): Promise<ActionReceipt[]> {
   const messageId = markableMessageId(card);
   if (!messageId) return [];
   try {

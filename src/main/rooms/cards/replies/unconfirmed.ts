@@ -12,7 +12,13 @@ import {
 } from '#shared/rooms/roomResult.ts';
 import { changeCard, changeCardAsItIsNow, type CardAddress } from '../store/changeCard.ts';
 import { cardField, getRoomRecord, recordOf, ROOM_RESULT } from '../store/records.ts';
-import { claimOwnReply, sendsInFlight, withSentReply, withUnconfirmedReply } from './sendReply.ts';
+import {
+  claimOwnReply,
+  markAnswered,
+  sendsInFlight,
+  withSentReply,
+  withUnconfirmedReply,
+} from './sendReply.ts';
 import { callGmailJson, selectedGmailConnection } from './sourceConnection.ts';
 
 const log = createLogger('room-cards');
@@ -90,9 +96,13 @@ export async function checkRoomRecordReply(
     return { found: false, result: getRoomRecord(workspaceId, programId, id).result };
 
   claimOwnReply(workspaceId, gmail, reply.messageId);
-  const result = changeCardAsItIsNow({ workspaceId, programId, id }, (current) => {
+  const address = { workspaceId, programId, id };
+  const at = timestamp();
+  // Whoever sent it was cut off before, or never learnt that there was anything to mark.
+  const marking = await markAnswered(address, card, at);
+  const result = changeCardAsItIsNow(address, (current) => {
     if (!awaitsReplyOutcome(current)) throw notWaiting();
-    return withSentReply(current, { at: timestamp(), receipt: reply.messageId });
+    return withSentReply(current, { at, receipt: reply.messageId }, marking);
   });
   return { found: true, result };
 }

@@ -68,7 +68,10 @@ export function cardsWithLiveRun(workspaceId: string): Set<string> {
     .select({ cardId: sql<string | null>`${sql.raw(BOUND_CARD_ID)}` })
     .from(workflowRuns)
     .where(
-      and(eq(workflowRuns.workspaceId, workspaceId), inArray(workflowRuns.status, [...WORKING_RUN_STATUSES])),
+      and(
+        eq(sql`+${workflowRuns.workspaceId}`, workspaceId),
+        inArray(workflowRuns.status, [...WORKING_RUN_STATUSES]),
+      ),
     )
     .all();
   return new Set(runs.flatMap(({ cardId }) => cardId ?? []));

@@ -7,6 +7,7 @@ import { listJobRows } from '../../jobs/jobRows.ts';
 import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
 import { listMaterials } from '../../workspace/materials.ts';
 import { getProgramRoomSetup } from '../drafts.ts';
+import { hasAcceptedSettings } from '../interview/items.ts';
 import { roomSetupInterviewRunning } from '../interview/running.ts';
 import { getProgramRoomSetupReadiness } from '../readiness.ts';
 import { mirrorReadySetupBindings } from '../sources.ts';
@@ -61,9 +62,10 @@ export async function afterActivatedSetupBindingChange(workspaceId: string, setu
     const room = { workspaceId, programId };
     keepingAcceptedScope(room, () => mirrorReadySetupBindings(workspaceId, room.programId, readiness));
     if (!readiness.ready || !resolveProgramRoom(workspaceId, programId)?.identity) return;
-    // The interview starts a room's first jobs itself, when the owner accepts their settings.
-    if (roomSetupInterviewRunning(workspaceId, programId) && listJobRows(workspaceId, programId).length === 0)
-      return;
+    // The interview starts a room's first jobs itself. One that was ended early leaves them to the owner.
+    const isWaiting =
+      roomSetupInterviewRunning(workspaceId, programId) || !hasAcceptedSettings(workspaceId, programId);
+    if (isWaiting && listJobRows(workspaceId, programId).length === 0) return;
     await finishRoomResponsibilityActivation(
       workspaceId,
       programId,

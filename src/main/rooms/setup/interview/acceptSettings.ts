@@ -13,6 +13,7 @@ import { localProgramDefinition } from '../../definitions/programs.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
 import { activateProgramRoomResponsibilities } from '../../jobs/activateJobs.ts';
 import { configureRoomBackground } from '../../jobs/background/configure.ts';
+import { acceptedSetupOf, listJobRows } from '../../jobs/jobRows.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
 import { submitProgramRoomRequest } from '../../requests/submitRequest.ts';
 import { addAgentToProgramCrew } from '../../workspace/crew/crewChanges.ts';
@@ -24,7 +25,14 @@ import { markRoomFirstUse } from '../firstUse.ts';
 import { getProgramSourceBinding, isProgramSourceReady } from '../sources.ts';
 import { applyRfpRoomSetup } from './companySetup.ts';
 import { alreadyAnswered, closeRoomSetup } from './flow.ts';
-import { isInitialSettings, listRoomSetupItems, resolveItem, roomItem } from './items.ts';
+import {
+  hasAcceptedSettings,
+  isInitialSettings,
+  listRoomSetupItems,
+  resolveItem,
+  roomItem,
+} from './items.ts';
+import { roomSetupInterviewRunning } from './running.ts';
 import {
   roomSetupChecksSupport,
   roomSetupSourceReady,
@@ -134,6 +142,29 @@ async function startJobs(workspaceId: string, programId: string): Promise<string
     log.warn({ err, programId }, 'The jobs of an accepted setup could not be activated');
     return err instanceof Error ? err.message : String(err);
   }
+}
+
+/** What an interview that was ended early has left for the owner to accept. */
+export function listDraftedRoomJobs(workspaceId: string, programId: string) {
+  const isOpen =
+    !roomSetupInterviewRunning(workspaceId, programId) &&
+    !hasAcceptedSettings(workspaceId, programId) &&
+    listJobRows(workspaceId, programId).length === 0;
+  const plan = isOpen ? acceptedSetupOf(workspaceId, programId)?.plan : undefined;
+  return (plan?.responsibilities ?? []).map(({ key, title, cadence }) => ({
+    key,
+    title,
+    cadence: cadence.description,
+  }));
+}
+
+export async function startDraftedRoomJobs(workspaceId: string, programId: string): Promise<void> {
+  if (listDraftedRoomJobs(workspaceId, programId).length === 0)
+    throw new ServiceError('CONFLICT', 'These jobs have been started already.');
+  const problem = await startJobs(workspaceId, programId);
+  // Of jobs that are on by now, each shows by itself why its first run could not start.
+  if (problem && listJobRows(workspaceId, programId).length === 0)
+    throw new ServiceError('PRECONDITION_FAILED', problem);
 }
 
 export async function acceptRoomSetupSettings(

@@ -91,7 +91,7 @@ function startWaitingJobs(workspaceId: string, programId: string): void {
   if (setup) void afterActivatedSetupBindingChange(workspaceId, setup.id);
 }
 
-/** A room whose interview is cut short works as one that never had any: nothing else would start its jobs. */
+/** Jobs that the owner has accepted and that still waited for the source start; drafted ones stay drafts. */
 function endInterviewEarly(workspaceId: string, programId: string, mark: 'completedAt' | 'skippedAt'): void {
   const wasRunning = roomSetupInterviewRunning(workspaceId, programId);
   markRoomSetupInterview(workspaceId, programId, mark);

@@ -16,10 +16,16 @@ import { listProgramRoomRequests } from '../../requests/servedRequest.ts';
 import { computeProgramIndex } from '../../workspace/activity/programIndex.ts';
 import { readExtras } from '../../workspace/extrasRecord.ts';
 import { addStandingRule } from '../../workspace/standingRules.ts';
+import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
 import { getRoomFirstUse } from '../firstUse.ts';
 import { addAccount, addSetup, GMAIL_CONTRACT, planOf } from '../setup.fixture.ts';
 import { upsertProgramSourceBinding } from '../sources.ts';
-import { acceptRoomSetupSettings, startFirstSourceReview } from './acceptSettings.ts';
+import {
+  acceptRoomSetupSettings,
+  listDraftedRoomJobs,
+  startDraftedRoomJobs,
+  startFirstSourceReview,
+} from './acceptSettings.ts';
 import { confirmCompanyFactsCard } from './companySetup.ts';
 import {
   completeRoomSetupConnection,
@@ -202,15 +208,23 @@ it('does not interview a paused room yet, and a room in use never', async () => 
   expect(roomSetupInterviewState(...key)).toMatchObject({ started: false, completed: true });
 });
 
-it('starts the jobs that waited for it when the owner ends it early', async () => {
+it('leaves the drafted jobs to the owner when they end it early', async () => {
   const operationalPlan = planOf({ title: 'Chase orders' });
   const { key, turn, write, open } = interview({ definition: { operationalPlan } });
-  addSetup(operationalPlan, key[1]);
+  const { setupId } = addSetup(operationalPlan, key[1]);
   await open();
   expect(listJobRows(...key)).toEqual([]);
   expect(computeProgramIndex(key[0], listAllPrograms(key[0]))[key[1]]?.state).toBe('setup');
+  expect(listDraftedRoomJobs(...key)).toEqual([]);
   await turn(() => write('Stop this').id, call('end_room_setup'));
+  // An account that comes up later is no acceptance either.
+  await afterActivatedSetupBindingChange(key[0], setupId);
+  expect(listJobRows(...key)).toEqual([]);
+  expect(listDraftedRoomJobs(...key)).toMatchObject([{ title: 'Chase orders' }]);
+
+  await startDraftedRoomJobs(...key);
   expect(listJobRows(...key)).toMatchObject([{ title: 'Chase orders', status: 'active' }]);
+  expect(listDraftedRoomJobs(...key)).toEqual([]);
   await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).not.toBeNull());
 });
 

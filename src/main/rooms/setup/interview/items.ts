@@ -5,6 +5,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { roomSetupItemSchema, type RoomSetupItem, type RoomSetupItemOf } from '#shared/rooms/index.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
+import { readRoomSetupInterviewMarks } from '../firstUse.ts';
 
 type SettledState = Exclude<RoomSetupItem['state'], 'open'>;
 
@@ -86,3 +87,15 @@ export function createRoomSetupItem<Kind extends RoomSetupItem['kind']>(
 
 export const isInitialSettings = (item: RoomSetupItem): boolean =>
   item.kind === 'settings' && item.payload.purpose === 'initial';
+
+/** Until the owner has said "Looks good", the jobs that a room was drafted with are only a proposal. */
+export function hasAcceptedSettings(workspaceId: string, programId: string): boolean {
+  if (!readRoomSetupInterviewMarks(workspaceId, programId).startedAt) return true;
+  const room = resolveProgramRoom(workspaceId, programId)?.identity;
+  return (
+    room !== undefined &&
+    listRoomSetupItems(workspaceId, room.id).some(
+      (item) => isInitialSettings(item) && item.state === 'applied',
+    )
+  );
+}

@@ -14,6 +14,7 @@ import {
 import { requireProgram } from '../../definitions/programs.ts';
 import { findRequest } from '../../requests/requestRows.ts';
 import { readRoomSetupInterviewMarks } from '../firstUse.ts';
+import { listDraftedRoomJobs } from './acceptSettings.ts';
 import { proposeCompanyFacts } from './companySetup.ts';
 import { skipRoomSetup } from './flow.ts';
 import { createRoomSetupItem, listRoomSetupItems, type SetupTurn } from './items.ts';
@@ -217,14 +218,20 @@ const proposeSettings = setupTool({
 const endRoomSetup = setupTool({
   name: 'end_room_setup',
   description:
-    'Room setup only. The owner wants to stop setting up. This ends the interview; anything the room still needs comes back later as a single card. Acknowledge it in one short sentence.',
+    'Room setup only. The owner wants to stop setting up. This ends the interview and starts nothing. Acknowledge it in one short sentence, and repeat the note of the answer, if it has one.',
   inputSchema: { type: 'object', properties: {} },
   reliability: 'idempotent_write',
   mockResponse: { ended: true },
   schema: z.object({}),
   run({ workspaceId, programId }) {
     skipRoomSetup(workspaceId, programId);
-    return { ended: true };
+    const drafted = listDraftedRoomJobs(workspaceId, programId).length;
+    return {
+      ended: true,
+      ...(drafted > 0 && {
+        note: `${counted(drafted, 'drafted job')} will not run until the owner starts ${drafted === 1 ? 'it' : 'them'} under Schedule in the room's details.`,
+      }),
+    };
   },
 });
 

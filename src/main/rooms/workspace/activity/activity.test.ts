@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import {
   chatInputGates,
   getDb,
@@ -7,6 +7,7 @@ import {
   programRoomResponsibilities,
   programRoomResponsibilityRuns,
 } from '#main/db/index.ts';
+import { startHooks } from '#main/engine/index.ts';
 import {
   ROOM_BACKGROUND_QUIET,
   type RoomActivityCursor,
@@ -19,6 +20,8 @@ import { listAllPrograms } from '../../definitions/programs.ts';
 import { addRoom, WORKSPACE as workspaceId } from '../../definitions/room.fixture.ts';
 import { addReviewingRoom } from '../../reviews/review.fixture.ts';
 import { addRun, addWorkflow, minute } from './activity.fixture.ts';
+import { activateProgramRoomResponsibilities } from '../../jobs/activateJobs.ts';
+import { addRoomWithJobs, HOURLY } from '../../jobs/jobs.fixture.ts';
 import { computeProgramIndex } from './programIndex.ts';
 import { listRoomActivity, listUpcomingRoomActivity } from './roomActivity.ts';
 import { computeHubStatus, computeRecentScans } from './scans.ts';
@@ -67,6 +70,17 @@ it('follows a room from its set-up to its work, and names the first thing that w
     state: 'running',
     needsInput: 1,
     attention: { kind: 'gates', label: '1 needs you' },
+  });
+});
+
+it('counts the standing jobs of a room among its schedules', () => {
+  onTestFinished(startHooks());
+  const { programId } = addRoomWithJobs({ cadence: HOURLY });
+  expect(entry(programId)?.state).toBe('setup');
+  activateProgramRoomResponsibilities(workspaceId, programId);
+  expect(entry(programId)).toMatchObject({
+    state: 'watching',
+    nextSchedule: { enabled: true, nextRunEstimate: expect.any(String) },
   });
 });
 

@@ -15,9 +15,11 @@ import {
   type ProgramDefinition,
   type ProgramIndexEntry,
 } from '#shared/rooms/index.ts';
+import { ACTIVE_RUN_STATUSES, RunStatusSchema } from '#shared/schemas/runStatus.ts';
 import { cardField, cardsOf } from '../../cards/store/records.ts';
 import { registeredProgramModules } from '../../definitions/programModules.ts';
 import { programForRoomSession } from '../../definitions/roomBinding.ts';
+import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
 import { recentSessions } from '../../reviews/sessionRows.ts';
 import { hubStatusOf } from './scans.ts';
 
@@ -119,6 +121,34 @@ function attentionOf(gates: number, cards: number, results: number): ProgramInde
   return results > 0 ? { kind: 'results', count: results, label: `${results} to review` } : null;
 }
 
+type Schedule = Pick<ProgramIndexEntry, 'lastRun' | 'nextSchedule'>;
+
+/** The room's standing jobs beside its workflows: the newest run of either, and whatever comes first. */
+function scheduleWithJobs(workspaceId: string, program: ProgramDefinition): Schedule {
+  const { lastRun, nextSchedule } = hubStatusOf(workspaceId, program);
+  const jobs = listProgramRoomResponsibilities(workspaceId, program.id);
+  const runs = jobs.flatMap(({ latestRun, lastCheckedAt }): NonNullable<Schedule['lastRun']>[] => {
+    const status = RunStatusSchema.safeParse(latestRun?.status).data;
+    if (!latestRun || !status) return [];
+    const running = ACTIVE_RUN_STATUSES.has(status);
+    const endTime = running ? null : lastCheckedAt;
+    return [{ startTime: latestRun.claimedAt, endTime, status, running }];
+  });
+  const newest = [...(lastRun ? [lastRun] : []), ...runs].toSorted(
+    (one, other) =>
+      Number(other.running) - Number(one.running) || other.startTime.localeCompare(one.startTime),
+  )[0];
+  const times = [
+    nextSchedule?.enabled ? nextSchedule.nextRunEstimate : null,
+    ...jobs.map(({ nextEligibleAt }) => nextEligibleAt),
+  ].filter((time) => time !== null);
+  const [nextRunEstimate] = times.toSorted();
+  return {
+    lastRun: newest ?? null,
+    nextSchedule: nextRunEstimate ? { enabled: true, nextRunEstimate } : nextSchedule,
+  };
+}
+
 function entryFor(
   workspaceId: string,
   program: ProgramDefinition,
@@ -128,7 +158,7 @@ function entryFor(
 ): ProgramIndexEntry {
   const { id } = program;
   const kind = programIndexKind(program);
-  const { lastRun, nextSchedule } = guarded(id, () => hubStatusOf(workspaceId, program)) ?? {};
+  const { lastRun, nextSchedule } = guarded(id, () => scheduleWithJobs(workspaceId, program)) ?? {};
   const review =
     kind === 'work'
       ? guarded(id, () => recentSessions(workspaceId, id).take(1).toArray()[0]?.session)

@@ -45,7 +45,7 @@ export function InboxWorkPanel(props: WorkPanelProps) {
   if (work) return <Work {...props} work={work} isChecking={isChecking || isOpening} />;
   if (!error) return <LoadingRows rows={4} />;
   return (
-    <ErrorState title="The inbox could not be shown" detail={error.message} onRetry={() => void refetch()} />
+    <ErrorState title="The inbox could not be shown" text={error.message} onRetry={() => void refetch()} />
   );
 }
 

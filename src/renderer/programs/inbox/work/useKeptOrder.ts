@@ -16,12 +16,16 @@ interface Kept {
   view: SenderCardView;
   order: KeptOrder;
   running: boolean;
+  isFirstRun: boolean;
   isDue: boolean;
 }
 
 function advance(kept: Kept, view: SenderCardView, now: Circumstances): Kept {
   const isNew = view !== kept.view;
-  const isDue = kept.isDue || (kept.running && !now.running) || (isNew && now.isFirstRun);
+  const { running, isFirstRun } = now;
+  // Another check may follow the first run at once: what that one sorted is not to wait for it.
+  const hasEnded = (kept.running && !running) || (kept.isFirstRun && !isFirstRun);
+  const isDue = kept.isDue || hasEnded || (isNew && isFirstRun);
   const order = isNew ? followCards(kept.order, view) : kept.order;
   // An empty list has nothing to hold still, and a link may lead to a card that is held back.
   const wasEmpty = isNew && kept.view.cards.length === 0;
@@ -30,10 +34,10 @@ function advance(kept: Kept, view: SenderCardView, now: Circumstances): Kept {
     !order.cardRows.has(now.openCardId) &&
     view.cards.some(({ lines }) => lines.some(({ cardId }) => cardId === now.openCardId));
   if ((isDue && !now.isInHand) || wasEmpty || isLinked) {
-    return { view, order: takeOrder(view), running: now.running, isDue: false };
+    return { view, order: takeOrder(view), running, isFirstRun, isDue: false };
   }
-  return isNew || isDue !== kept.isDue || now.running !== kept.running
-    ? { view, order, running: now.running, isDue }
+  return isNew || isDue !== kept.isDue || running !== kept.running || isFirstRun !== kept.isFirstRun
+    ? { view, order, running, isFirstRun, isDue }
     : kept;
 }
 
@@ -43,6 +47,7 @@ export function useKeptOrder(view: SenderCardView, now: Circumstances) {
     view,
     order: takeOrder(view),
     running: now.running,
+    isFirstRun: now.isFirstRun,
     isDue: false,
   }));
   const kept = advance(stored, view, now);

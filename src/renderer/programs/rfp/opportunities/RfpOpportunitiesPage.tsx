@@ -135,7 +135,7 @@ export function RfpOpportunitiesPage() {
             {!list.data && list.error && (
               <ErrorState
                 title="The opportunities could not be read"
-                detail={list.error.message}
+                text={list.error.message}
                 onRetry={() => void list.refetch()}
               />
             )}

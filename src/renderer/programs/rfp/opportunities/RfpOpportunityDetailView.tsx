@@ -51,7 +51,7 @@ export function RfpOpportunityDetailView() {
     if (list.error) {
       const retry = () => void list.refetch();
       return (
-        <ErrorState title="The opportunity could not be read" detail={list.error.message} onRetry={retry} />
+        <ErrorState title="The opportunity could not be read" text={list.error.message} onRetry={retry} />
       );
     }
     if (!list.isFetchedAfterMount) return <LoadingRows rows={3} />;

@@ -93,7 +93,7 @@ export function RfpWall() {
     return list.error ? (
       <ErrorState
         title="The opportunities could not be read"
-        detail={list.error.message}
+        text={list.error.message}
         onRetry={() => void list.refetch()}
       />
     ) : (

@@ -6,7 +6,7 @@ import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { isActiveRfpState, type RfpDisposition, type RfpScanReport } from '#shared/rfp/index.ts';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { ScanFinds } from './ScanFinds.tsx';
 import { DISPOSITIONS, taskLabel, taskStatus } from './scanWords.ts';
 
@@ -40,8 +40,8 @@ export function ScanReportCard({ report }: { report: RfpScanReport }) {
       <p className="text-ink-2">{work.join(' · ')}</p>
       {budget && (
         <p className="text-ink-2">
-          {formatUsd(budget.costMicros / MICROS_PER_USD)} of the search’s{' '}
-          {formatUsd(budget.maxCostMicros / MICROS_PER_USD)} budget
+          {formatCredits(budget.costMicros / MICROS_PER_USD)} used of the{' '}
+          {formatCredits(budget.maxCostMicros / MICROS_PER_USD)} for this search
         </p>
       )}
       {examples.length > 0 && (

@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
+import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -138,7 +139,7 @@ export function ActivityItemDetail({ item, onBack }: DetailProps & { item: RoomA
         {originLine(item)}
         {item.costUsd > 0 && ` · ${formatCredits(item.costUsd)}`}
       </Note>
-      <p>{item.summary}</p>
+      <MarkdownContent content={item.summary} />
       {runId && requestId && <Actions {...key} {...{ runId, requestId }} />}
       <div className="flex gap-2 empty:hidden">
         {job && (

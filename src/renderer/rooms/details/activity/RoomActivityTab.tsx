@@ -16,7 +16,7 @@ import {
   RoomGoalTaskDetail,
   RoomPlannedWorkDetail,
 } from './ActivityDetails.tsx';
-import { activityStatusVariant } from './activityWords.ts';
+import { activityStatusVariant, inOneLine } from './activityWords.ts';
 import { RoomBackgroundChecks } from './RoomBackgroundChecks.tsx';
 
 const LIVE = { ...WATCHED, refetchInterval: 5000 };
@@ -186,7 +186,7 @@ const OpenRow = ({
         <span className="line-clamp-2 font-semibold">{title}</span>
         <StatusPill variant={activityStatusVariant(status)} label={status} />
       </span>
-      <span className="line-clamp-2 text-ink-2">{summary}</span>
+      <span className="line-clamp-2 text-ink-2">{inOneLine(summary)}</span>
       {origin && <span className="text-small text-ink-2">{origin}</span>}
     </button>
   </li>

@@ -7,6 +7,13 @@ import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.
 export const WAITS_FOR_OWNER = 'Waiting for your answer or approval in chat before continuing.';
 export const STARTING = 'Starting the background check; waiting for its first recorded action.';
 
+/** A report's markdown on the line or two that a list has for it. */
+export const inOneLine = (markdown: string): string =>
+  markdown
+    .replace(/\n\s*(?:[-*]|\d+\.)\s+/g, ' · ')
+    .replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1')
+    .replace(/\*\*|__|`|^#+ /gm, '');
+
 type ByName<Value> = Record<string, Value | undefined>;
 
 const TRIGGERS: ByName<string> = {
@@ -45,6 +52,7 @@ const TOOL_SUMMARIES: ByName<readonly [inProgress: string, done: string]> = {
 };
 
 const VARIANTS = [
+  [/with issues/, 'warning'],
   [/fail|error|stopp|cancel|blocked/, 'destructive'],
   [/run|working|progress|queued|waiting|pending/, 'running'],
   [/complete|done|finished|succeeded|ready/, 'success'],

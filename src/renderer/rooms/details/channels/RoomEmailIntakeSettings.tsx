@@ -11,6 +11,7 @@ import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
 import { AccountChoice, useAccountChoice } from '../AddRoomServiceDialog.tsx';
 import { FRESH, Note, OpenLink, PaneLoading, Problem, Row, Rows, Section, Warning } from '../paneParts.tsx';
 import { ApprovedSenders, type IntakeStatus } from './ApprovedSenders.tsx';
+import { RecentIntakeMail } from './RecentIntakeMail.tsx';
 
 type Channel = NonNullable<IntakeStatus['channel']>;
 
@@ -105,6 +106,7 @@ function IntakeRows({
         </Row>
       </Rows>
       <Problem of={relink.error ?? enable.error} />
+      {link.state !== 'broken' && <RecentIntakeMail />}
     </>
   );
 }

@@ -34,7 +34,7 @@ export function ResponsibilityRows({
   const { data: jobs, error } = api.programs.roomResponsibilities.useQuery(key, WATCHED);
   return (
     <Section title="Standing jobs">
-      {jobs?.length === 0 && <Note>Jobs that this room takes on in its setup appear here.</Note>}
+      {jobs?.length === 0 && <DraftedJobs />}
       <Rows>
         {jobs?.map((job) => (
           <JobRow key={job.id} job={job} machinery={machinery} isOpen={job.id === openJob} />
@@ -45,12 +45,42 @@ export function ResponsibilityRows({
   );
 }
 
+/** What an interview that was ended early has proposed. Nothing of it runs before the owner says so. */
+function DraftedJobs() {
+  const { key } = useRoom();
+  const onSettled = useRefreshRoom();
+  const { data: drafts = [] } = api.programs.draftedRoomJobs.useQuery(key, WATCHED);
+  const start = api.programs.startDraftedRoomJobs.useMutation({ onSettled });
+  if (drafts.length === 0) return <Note>Jobs that this room takes on in its setup appear here.</Note>;
+  return (
+    <div className="space-y-2">
+      <Rows>
+        {drafts.map(({ key: id, title, cadence }) => (
+          <Row key={id} title={title} hint={cadence}>
+            <StatusPill variant="neutral" label="Not started" />
+          </Row>
+        ))}
+      </Rows>
+      <div className="flex items-center gap-3">
+        <p className="min-w-0 flex-1 text-ink-2">
+          The setup was ended before you agreed to this. Nothing runs until you start it.
+        </p>
+        <Button size="sm" variant="go" pending={start.isPending} onClick={() => start.mutate(key)}>
+          Looks good, start
+        </Button>
+      </div>
+      <Problem of={start.error} />
+    </div>
+  );
+}
+
 function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | undefined; isOpen: boolean }) {
   const { key, openDetails } = useRoom();
   const onSettled = useRefreshRoom();
   const pause = api.programs.setRoomResponsibilityPaused.useMutation({ onSettled });
   const reactivate = api.programs.reactivateRoomResponsibility.useMutation({ onSettled });
   const handOver = api.programs.handOverRoomJob.useMutation({ onSettled });
+  const run = api.runs.start.useMutation({ onSettled });
   const row = useRef<HTMLLIElement>(null);
   useEffect(() => {
     if (isOpen) row.current?.scrollIntoView({ block: 'start' });
@@ -61,7 +91,7 @@ function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | u
   const isRunning = job.status === 'active' && !job.scheduleStopped;
   const action = job.status === 'blocked' ? 'Reactivate' : isRunning ? 'Pause' : 'Resume';
   const others = machinery?.crew.filter(({ agentId }) => agentId !== job.accountableAgentId) ?? [];
-  const latest = [pause, reactivate, handOver].toSorted((a, b) => b.submittedAt - a.submittedAt)[0];
+  const latest = [pause, reactivate, handOver, run].toSorted((a, b) => b.submittedAt - a.submittedAt)[0];
   const facts = [
     job.accountableAgentName,
     job.cadence.description || (job.cadence.mode === 'manual' && 'When you ask'),
@@ -100,6 +130,16 @@ function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | u
       }
     >
       <StatusPill {...stateOf(job, Boolean(machinery?.paused))} />
+      {job.status === 'active' && (
+        <Button
+          size="sm"
+          aria-label={`Run now: ${title}`}
+          pending={run.isPending}
+          onClick={() => run.mutate({ workspaceId: key.workspaceId, playbookId: job.playbookId })}
+        >
+          Run now
+        </Button>
+      )}
       <Button
         size="sm"
         className="min-w-18"

@@ -10,7 +10,7 @@ import { localTime, Note, Problem, WATCHED } from '../paneParts.tsx';
 const STATUSES: Record<string, readonly [label: string, tone: StatusVariant] | undefined> = {
   completed: ['Done', 'success'],
   failed: ['Failed', 'destructive'],
-  completed_with_errors: ['Done with issues', 'destructive'],
+  completed_with_errors: ['Done with issues', 'warning'],
   cancelled: ['Stopped', 'destructive'],
   interrupted: ['Interrupted', 'destructive'],
   running: ['Working', 'running'],
