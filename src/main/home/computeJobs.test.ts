@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getDb, hooks, playbooks, repairEvents, timestamp, workflowRuns } from '#main/db/index.ts';
+import { getDb, getSqlite, hooks, playbooks, repairEvents, timestamp, workflowRuns } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { computeJobs } from './computeJobs.ts';
@@ -65,7 +65,7 @@ function addHook(fields: Partial<typeof hooks.$inferInsert> = {}) {
     .run();
 }
 
-it('tells how the runs of a job have gone', () => {
+it('tells how the runs of a job have gone', async () => {
   addPlaybook('bills');
   const newestFirst: Run[] = [
     { mode: 'rehearsal', status: 'failed' },
@@ -82,7 +82,7 @@ it('tells how the runs of a job have gone', () => {
     { status: 'failed' },
   ];
   newestFirst.forEach((run, age) => addRun(age, run));
-  expect(jobs()[0]).toMatchObject({
+  expect((await jobs())[0]).toMatchObject({
     latestRun: { status: 'step_running', at: hoursAgo(1) },
     trust: {
       runCount: 11,
@@ -91,6 +91,23 @@ it('tells how the runs of a job have gone', () => {
       recent: ['clean', 'failed', 'failed', 'failed', 'failed', 'repaired', 'clean', 'clean'],
     },
   });
+});
+
+it('joins the parts in which a long history is read', async () => {
+  addPlaybook('bills');
+  const failedAt = 11_000;
+  // Pairs of runs start at the same moment, also where one part ends.
+  getSqlite().exec(`
+    WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 24999)
+    INSERT INTO workflow_runs (id, workspace_id, playbook_id, agent_id, status, start_time)
+    SELECT 'run-' || i, 'w', 'bills', 'a', iif(i = ${failedAt}, 'failed', 'completed'),
+      strftime('%Y-%m-%dT%H:%M:%fZ', '2026-03-10', '-' || ((i + 1) / 2) || ' minutes') FROM n`);
+  expect((await jobs())[0]).toMatchObject({
+    latestRun: { id: 'run-0' },
+    trust: { runCount: 25_000, lastCleanStreak: expect.closeTo(failedAt, -1) as number },
+  });
+  addRun(1);
+  expect((await jobs())[0]?.trust.runCount).toBe(25_001);
 });
 
 it.each<[string, Parameters<typeof addHook>[0], Run | null, boolean]>([
@@ -108,19 +125,19 @@ it.each<[string, Parameters<typeof addHook>[0], Run | null, boolean]>([
   ['it is a heartbeat', { config: { cron: '0 7 * * *', heartbeatIntervalMinutes: 30 } }, null, false],
   ['it cannot be read', { config: { cron: 'sometimes' } }, null, false],
   ['it is off', { active: false }, null, false],
-])('knows whether a schedule is overdue when %s', (_, hook, run, overdue) => {
+])('knows whether a schedule is overdue when %s', async (_, hook, run, overdue) => {
   addPlaybook('bills');
   addHook({ type: 'event' });
   addHook(hook);
   if (run) addRun(1, run);
-  expect(jobs()[0]?.overdue).toBe(overdue);
+  expect((await jobs())[0]?.overdue).toBe(overdue);
 });
 
-it('lists what has failed first, then by the last run, and last what has never run', () => {
+it('lists what has failed first, then by the last run, and last what has never run', async () => {
   for (const id of ['new b', 'old', 'new a', 'recent', 'broken']) addPlaybook(id);
   addPlaybook('archived', 'archived');
   addRun(9, { playbookId: 'broken', status: 'failed' });
   addRun(3, { playbookId: 'old' });
   addRun(4, { playbookId: 'recent', endTime: hoursAgo(1) });
-  expect(jobs().map(({ id }) => id)).toEqual(['broken', 'recent', 'old', 'new a', 'new b']);
+  expect((await jobs()).map(({ id }) => id)).toEqual(['broken', 'recent', 'old', 'new a', 'new b']);
 });

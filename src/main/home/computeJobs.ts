@@ -1,11 +1,14 @@
-import { and, asc, eq, ne, sql } from 'drizzle-orm';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { and, asc, eq, ne, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
-import { parseSchedule, prevFireAt } from '#main/lib/index.ts';
+import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 
 /** A run may wait for its place, and a computer that wakes up needs a while to catch up. */
 const OVERDUE_GRACE_MS = 30 * 60_000;
 const RECENT_RUNS = 8;
+/** A workspace collects tens of thousands of runs. Between two parts of them, everything else has its turn. */
+const RUNS_AT_ONCE = 10_000;
 const GROUP_RANK = { attention: 0, active: 1, done: 2, never: 3 };
 
 type Hook = Pick<typeof hooks.$inferSelect, 'type' | 'config' | 'createdAt' | 'lastTriggeredAt'>;
@@ -41,8 +44,8 @@ const triggerLabel: Record<Hook['type'], string> = {
 };
 
 /** The workspace's recurring work, and how far each piece of it can be trusted. */
-export function computeJobs(workspaceId: string, now = Date.now()): Job[] {
-  const histories = readHistories(workspaceId);
+export async function computeJobs(workspaceId: string, now = Date.now()): Promise<Job[]> {
+  const histories = await readHistories(workspaceId);
   const chosen = chooseHooks(workspaceId);
   return getDb()
     .select({ id: playbooks.id, name: playbooks.name, status: playbooks.status })
@@ -68,12 +71,58 @@ export function computeJobs(workspaceId: string, now = Date.now()): Job[] {
     .toSorted(compareJobs);
 }
 
+interface History {
+  latestRun: NonNullable<Job['latestRun']>;
+  outcomes: string;
+}
+
+/** Each playbook's runs, the newest first. */
+async function readHistories(workspaceId: string): Promise<Map<string, History>> {
+  const histories = new Map<string, History>();
+  let until: string | undefined;
+  do {
+    if (until !== undefined) await nextTurn();
+    const { from, runs: part } = partBefore(workspaceId, until);
+    for (const [playbookId, { latestRun, outcomes }] of part) {
+      const newer = histories.get(playbookId);
+      histories.set(playbookId, {
+        latestRun: newer?.latestRun ?? latestRun,
+        outcomes: (newer?.outcomes ?? '') + outcomes,
+      });
+    }
+    until = from;
+  } while (until !== undefined);
+  return histories;
+}
+
+interface Part {
+  /** Older runs are left; undefined when there are none. */
+  from: string | undefined;
+  runs: [playbookId: string, history: History][];
+}
+
+/** The window asks every few seconds. */
+const parts = keptUntilWrite<Part>();
+
+const partBefore = (workspaceId: string, until: string | undefined): Part =>
+  parts([workspaceId, until], () => {
+    const index = sql`${runs} INDEXED BY idx_workflow_runs_workspace`;
+    const older = sql`${runs.workspaceId} = ${workspaceId}
+      ${until === undefined ? sql`` : sql`AND ${runs.startTime} < ${until}`}`;
+    const [first] = getDb().values<[string]>(sql`
+      SELECT ${runs.startTime} FROM ${index} WHERE ${older}
+      ORDER BY ${runs.startTime} DESC LIMIT 1 OFFSET ${RUNS_AT_ONCE - 1}`);
+    const from = first?.[0];
+    const within = from === undefined ? older : sql`${older} AND ${runs.startTime} >= ${from}`;
+    return { from, runs: readPart(index, within) };
+  });
+
 /**
- * Each playbook's runs as one letter apiece, newest first: c(lean), f(ailed) or, when not finished, o(pen); a capital
- * for a run with a repair, and R for one that a repair has brought to its end. A rehearsal is no run of the job.
- * Everything read here stands in `idx_workflow_runs_workspace`, so no row with its megabytes is touched.
+ * Each run is one letter: c(lean), f(ailed) or, when not finished, o(pen); a capital for a run with a repair, and R
+ * for one that a repair has brought to its end. A rehearsal is no run of the job. Everything read here stands in the
+ * index, so no row with its megabytes is touched.
  */
-function readHistories(workspaceId: string) {
+function readPart(index: SQL, within: SQL): Part['runs'] {
   const letter = sql`CASE WHEN ${runs.id} IN (SELECT ${repairEvents.runId} FROM ${repairEvents})
     THEN CASE WHEN ${runs.status} = 'completed' THEN 'R'
       WHEN ${runs.status} IN ('completed_with_errors', 'failed', 'cancelled') THEN 'F' ELSE 'O' END
@@ -83,16 +132,13 @@ function readHistories(workspaceId: string) {
   const rows = getDb().values<[string, string, string, RunStatus, string | null, string]>(sql`
     SELECT ${runs.playbookId}, max(${runs.startTime}), ${runs.id}, ${runs.status}, ${runs.endTime},
       group_concat(${letter}, '' ORDER BY ${runs.startTime} DESC)
-    FROM ${runs} INDEXED BY idx_workflow_runs_workspace
-    WHERE ${runs.workspaceId} = ${workspaceId} AND ${runs.playbookId} <> ''
-      AND coalesce(${runs.mode}, 'normal') = 'normal'
+    FROM ${index}
+    WHERE ${within} AND ${runs.playbookId} <> '' AND coalesce(${runs.mode}, 'normal') = 'normal'
     GROUP BY ${runs.playbookId}`);
-  return new Map(
-    rows.map(([playbookId, startTime, id, status, endTime, outcomes]) => [
-      playbookId,
-      { latestRun: { id, status, at: endTime ?? startTime }, outcomes },
-    ]),
-  );
+  return rows.map(([playbookId, startTime, id, status, endTime, outcomes]) => [
+    playbookId,
+    { latestRun: { id, status, at: endTime ?? startTime }, outcomes },
+  ]);
 }
 
 function trustOf(outcomes: string): JobTrust {

@@ -10,12 +10,11 @@ export { getWorkspaceStage, type WorkspaceStage } from './advice/workspaceStage.
 export { trackClick } from './suggestions/clicks.ts';
 export { getHomePayload, getOverdueTodos } from './suggestions/getHomePayload.ts';
 export { computeJobs, type Job, type JobTrust } from './computeJobs.ts';
-export { decisionStack } from './decisions/decisionStack.ts';
+export { decisionStack, waitingAgents } from './decisions/decisionStack.ts';
 export { logFeedDecision, recordDecision } from './decisions/recordDecision.ts';
 export { markFeedEmailRead, undoFeedEmailRead } from './aggregate/feedEmail.ts';
 export { generateFeed } from './aggregate/generateFeed.ts';
-export { rankFeed } from './ranking/rankFeed.ts';
-export { isRankingInFlight, provideFeedRanking } from './ranking/rankInBackground.ts';
+export { isRankingInFlight, provideFeedRanking, rankNow } from './ranking/rankInBackground.ts';
 export {
   getHomeDismissedCards,
   getHomeSnoozedCards,

@@ -30,6 +30,10 @@ test.each([
   [[run({ status: 'running' }), finished], 'Cash report is under way'],
   [[run({ status: 'awaiting_approval' })], 'Cash report waits for you'],
   [[run({ status: 'running' }), run({ id: 'r2', status: 'queued' })], '2 tasks are under way'],
+  [
+    [run({ status: 'awaiting_input' }), run({ id: 'r2', status: 'awaiting_approval' })],
+    '2 tasks wait for you',
+  ],
 ])('%o', async (runs, text) => {
   const { screen } = await renderInWindow(<StatusNarrative runs={runs} />);
   vi.advanceTimersByTime(20_000);

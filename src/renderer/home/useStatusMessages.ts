@@ -1,10 +1,7 @@
-import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { ACTIVE_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { runNotificationName, type WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
 import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
-
-const WAITING = new Set<RunStatus>(['awaiting_approval', 'awaiting_input', 'awaiting_step_advance']);
 
 const isActive = ({ status }: WatchedRun) => ACTIVE_RUN_STATUSES.has(status);
 
@@ -12,11 +9,14 @@ const isActive = ({ status }: WatchedRun) => ACTIVE_RUN_STATUSES.has(status);
 export function useStatusMessages(runs: readonly WatchedRun[]): string[] {
   const now = useMinute();
   const active = runs.filter(isActive);
-  const [first] = active;
+  // Those at work come first: the heading tells who waits.
+  const working = active.filter(({ status }) => !WAITING_RUN_STATUSES.has(status));
+  const [first, second] = working.length > 0 ? working : active;
   if (first) {
     const name = runNotificationName(first);
-    if (active.length > 1) return [`${active.length} tasks are under way`];
-    return [WAITING.has(first.status) ? `${name} waits for you` : `${name} is under way`];
+    if (working.length > 0)
+      return [second ? `${working.length} tasks are under way` : `${name} is under way`];
+    return [second ? `${active.length} tasks wait for you` : `${name} waits for you`];
   }
   const last = runs.find(({ status, endTime }) => status === 'completed' && endTime);
   return last?.endTime

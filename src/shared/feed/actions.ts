@@ -15,6 +15,10 @@ export const FeedItemActionSchema = z.object({
 });
 export type FeedActionType = z.infer<typeof FeedItemActionSchema>['type'];
 
+/** None of these buttons approves, pays or sends anything, so a label that says so would mislead. */
+const PROMISES_MORE =
+  /\b(?:approve|authori[sz]e|accept|confirm|pay|buy|purchase|transfer|refund|sign|submit|send|publish|forward)\b/i;
+
 /** "view" has no entry: the card itself is that button. */
 const CATALOG = new Map<string, { type: FeedActionType; label: string; run: boolean; source: boolean }>(
   (
@@ -55,11 +59,12 @@ export function resolveFeedActions(
   const take = (action: ProposedAction) => {
     const entry = CATALOG.get(textOf(action.type) ?? '');
     if (!entry || buttons.has(entry.type) || (entry.run && !hasRun) || (entry.source && !sourceLink)) return;
+    const label = textOf(action.label);
     const query = entry.type === 'run_query' ? textOf(action.query) : undefined;
     if (entry.type === 'run_query' && !query) return;
     buttons.set(entry.type, {
       type: entry.type,
-      label: (textOf(action.label) ?? entry.label).slice(0, MAX_LABEL_CHARS),
+      label: (label && !PROMISES_MORE.test(label) ? label : entry.label).slice(0, MAX_LABEL_CHARS),
       enabled: true,
       sourceLink: entry.source ? sourceLink : null,
       ...(query && { query }),

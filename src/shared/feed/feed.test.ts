@@ -30,6 +30,14 @@ test.each([
   expect(validateFeedCardActions({ resolvedActions })).toEqual([]);
 });
 
+test.each([
+  ['Approve', 'Ask a follow-up'],
+  ['Yes, send the payment', 'Ask a follow-up'],
+  ['Ask who approved this', 'Ask who approved this'],
+])('a button that only asks is not labelled %j but %j', (label, shown) => {
+  expect(resolveFeedActions([{ type: 'ask_followup', label }], { hasRun: true })[0]?.label).toBe(shown);
+});
+
 test('a reply goes to the thread of the card, not to another of its run', () => {
   const context = { hasRun: true, sourceRef: link('own'), sourceLinks: [link('run')] };
   expect(resolveFeedActions([{ type: 'draft_reply' }], context)[0]?.sourceLink).toEqual(link('own'));

@@ -42,6 +42,12 @@ export function decisionIsCritical(rank: number): boolean {
 export const isAgentWaiting = ({ kind }: Pick<DecisionCard, 'kind'>): boolean =>
   kind === 'approval' || kind === 'question';
 
+/** An agent that waits with several cards counts once. */
+export const countWaitingAgents = (cards: readonly DecisionCard[]): number =>
+  new Set(
+    cards.filter(isAgentWaiting).map(({ id, teammate, agentName }) => teammate?.name ?? agentName ?? id),
+  ).size;
+
 type ScoredCard = Pick<DecisionCard, 'kind' | 'rank' | 'curatorTier' | 'roomNeedsYou'>;
 
 export function decisionCardHomeScore({ kind, rank, curatorTier, roomNeedsYou }: ScoredCard): number {

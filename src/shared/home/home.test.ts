@@ -6,7 +6,6 @@ import {
   decisionHomeScore,
   expandProgramWorkItems,
   homeFeedCandidate,
-  runActionForPlaybook,
   selectHomeSurfaceCandidates,
   type HomeCandidate,
   type HomeFeedItem,
@@ -48,6 +47,13 @@ describe('what Home selects', () => {
     ).toBe('ccccccccccccooooooo');
     const full = { ordinaryTotal: 7, ordinaryPerGroup: 3, ordinaryAlreadySelected: 7 };
     expect(idsOf(selectHomeSurfaceCandidates(all, full))).toHaveLength(12);
+  });
+
+  it('keeps a place for an agent that waits, whatever scores higher', () => {
+    const waiting = candidate('waiting', { placedFirst: true, score: 40 });
+    const all = [...many(3, () => ({ score: 99 })), waiting, ...many(9, (n) => ({ groupKey: `${n}` }))];
+    expect(idsOf(selectHomeSurfaceCandidates(all))).toHaveLength(7);
+    expect(idsOf(selectHomeSurfaceCandidates(all)).at(-1)).toBe('waiting');
   });
 
   it('shows one briefing of a room and no clearance', () => {
@@ -198,13 +204,4 @@ describe('one surface of decisions and feed', () => {
     expect(homeFeedCandidate(item('x', { effectiveScore: 98 }), programs).critical).toBe(false);
     expect(homeFeedCandidate(item('x', { severity: 'critical' }), programs).critical).toBe(true);
   });
-});
-
-it.each([
-  ['Morning SCOUT', null, ['sled-rfp'], 'Find opportunities'],
-  [null, 'Triage agent', ['email-triage'], 'Check inbox'],
-  ['Morning scout', null, ['email-triage'], undefined],
-  ['', null, ['sled-rfp'], undefined],
-])('names the run of %j by %j', (name, agentName, packs, label) => {
-  expect(runActionForPlaybook(name, packs, { agentName })?.label).toBe(label);
 });

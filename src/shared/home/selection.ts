@@ -61,7 +61,9 @@ export function selectHomeSurfaceCandidates<Value>(
   const selected = new Set<HomeCandidate<Value>>();
   const overflow = new Map<string, HomeSelection<Value>['overflow'][number]>();
 
-  const inTurn = ordered.toSorted((one, other) => Number(other.placedFirst ?? 0) - Number(one.placedFirst ?? 0));
+  const inTurn = ordered.toSorted(
+    (one, other) => Number(other.placedFirst ?? 0) - Number(one.placedFirst ?? 0),
+  );
   for (const candidate of inTurn) {
     const { groupKey, groupLabel, groupHref, kind, critical } = candidate;
     const ofGroup = byGroup.get(groupKey) ?? 0;

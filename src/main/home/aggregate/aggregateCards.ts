@@ -5,7 +5,7 @@ import type { DecisionAction } from '#shared/feed/index.ts';
 import { ALL_SET } from '#shared/homepage.ts';
 import { localDate } from '#shared/localDate.ts';
 import { getNextAction } from '../advice/adviceLines.ts';
-import { decisionStack } from '../decisions/decisionStack.ts';
+import { waitingCards } from '../decisions/decisionStack.ts';
 import { openTodos } from '../decisions/todoCards.ts';
 
 const DAY_MS = 86_400_000;
@@ -50,11 +50,9 @@ export function relativeTime(iso: string): string {
 
 const since = () => timestamp(Date.now() - NEWS_DAYS * DAY_MS);
 
-/** The runs that wait for an answer. Asked like a room does, which leaves Home's own memory of its stack alone. */
 const decisions: Builder = (workspaceId) =>
-  decisionStack(workspaceId, { surface: 'program' }).cards.flatMap((card) => {
+  waitingCards(workspaceId).map((card) => {
     const { id, kind, title, meta, what, actions, ageMs, source, href } = card;
-    if (kind !== 'approval' && kind !== 'question') return [];
     const at = timestamp(Date.now() - ageMs);
     return {
       id,
@@ -62,7 +60,11 @@ const decisions: Builder = (workspaceId) =>
       priority: 0,
       timestamp: at,
       headline: title,
-      body: [meta ?? `Waiting since ${relativeTime(at)}`, what].filter(Boolean).join('\n'),
+      body: [meta ?? `Waiting since ${relativeTime(at)}`, what]
+        .filter(Boolean)
+        .join('\n')
+        .slice(0, MAX_BODY_CHARS)
+        .toWellFormed(),
       actions,
       metadata: { source },
       href,

@@ -1,6 +1,14 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { feedItems, getDb, stagedRecords, timestamp, todos, writeInstalledMap } from '#main/db/index.ts';
+import {
+  feedItems,
+  getDb,
+  rfpOpportunities,
+  stagedRecords,
+  timestamp,
+  todos,
+  writeInstalledMap,
+} from '#main/db/index.ts';
 import { answerRun, askUserTool } from '#main/engine/index.ts';
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
 import { addChat, addRoom, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
@@ -129,6 +137,25 @@ it('tells the ranking of Home’s whole stack, not of the part that shows or of 
   expect(ids({ cap: 1 })).toHaveLength(1);
   decisionStack(WORKSPACE, { surface: 'program' });
   expect(pendingDecisionSnapshot(WORKSPACE)?.candidates).toHaveLength(3);
+});
+
+it('tells of a deadline that moves again after the owner removed the first change', () => {
+  const payload = { __amendedAt: '2026-05-01T08:00:00Z', __amendmentNote: 'Moved to May' };
+  addOpportunity({ stage: 'rejected', payload });
+  setHomeCardDismissed(WORKSPACE, `decision:${ids()[0]}`, true);
+  expect(ids()).toEqual([]);
+  getDb()
+    .update(rfpOpportunities)
+    .set({ payload: { ...payload, __amendedAt: '2026-05-02T08:00:00Z' } })
+    .run();
+  expect(ids()).toHaveLength(1);
+});
+
+it('cuts no agent that waits off behind overdue tasks', () => {
+  for (const id of ['a', 'b', 'c']) addTodo(id, { dueDate: '2020-01-01' });
+  const pendingInput = { inputId: 'q', panelType: 'ask_user', props: {} };
+  addRun('run', '', 0, { status: 'awaiting_input', pendingInput });
+  expect(ids({ cap: 2 })).toEqual([expect.stringMatching(/^todo:/), 'question:run:q']);
 });
 
 it('puts what is due first, and lets a day last until its end', () => {

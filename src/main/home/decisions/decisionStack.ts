@@ -3,7 +3,7 @@ import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { buildSetupCards } from '#main/onboarding/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
-import { homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
+import { countWaitingAgents, homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
 import { applyDecisionVerdicts, noteDecisionCandidates } from '../cards/curator.ts';
 import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
 import { attachDecisionTeammates, programForRun } from './cardRooms.ts';
@@ -35,11 +35,7 @@ export function decisionStack(
   { surface = 'home', cap = DEFAULT_CAP, since }: StackOptions = {},
 ): { cards: DecisionCard[] } {
   const now = Date.now();
-  const gates = listPendingRuns(workspaceId).flatMap((run): DecisionCard[] => {
-    const card = gateCardOf(run, now);
-    const programId = card && programForRun(run);
-    return card ? [{ ...card, ...(programId && { programId }) }] : [];
-  });
+  const gates = gateCards(workspaceId, now);
   // Rooms ask every few seconds, and only for their gates.
   const cards =
     surface === 'home'
@@ -57,12 +53,37 @@ function cutTo(cap: number, cards: DecisionCard[]): DecisionCard[] {
   return cards.filter((card) => kept.has(card));
 }
 
+const gateCards = (workspaceId: string, now: number): DecisionCard[] =>
+  listPendingRuns(workspaceId).flatMap((run) => {
+    const card = gateCardOf(run, now);
+    const programId = card && programForRun(run);
+    return card ? { ...card, ...(programId && { programId }) } : [];
+  });
+
+const inputsOf = (gates: readonly DecisionCard[]) =>
+  new Set(gates.flatMap(({ panel }) => panel?.inputId ?? []));
+
+/** Every approval and question on Home, for lists that hold nothing else. */
+export function waitingCards(workspaceId: string): DecisionCard[] {
+  const now = Date.now();
+  const hidden = getHomeHiddenCards(workspaceId, now);
+  const gates = gateCards(workspaceId, now);
+  return [
+    ...gates,
+    ...chatCards(workspaceId, now, inputsOf(gates)),
+    ...openQuestionCards(workspaceId, now),
+  ].filter((card) => !hidden.has(homeDecisionCardKey(card)));
+}
+
+/** As Home's heading counts them, for those who need no cards. */
+export const waitingAgents = (workspaceId: string): number =>
+  countWaitingAgents(attachDecisionTeammates(workspaceId, waitingCards(workspaceId)));
+
 function homeCards(workspaceId: string, gates: DecisionCard[], now: number, since: string): DecisionCard[] {
   const hidden = getHomeHiddenCards(workspaceId, now);
   const isHidden = (card: DecisionCard) => hidden.has(homeDecisionCardKey(card));
-  const asked = new Set(gates.flatMap(({ panel }) => panel?.inputId ?? []));
   const builders: Record<string, () => DecisionCard[]> = {
-    chats: () => chatCards(workspaceId, now, asked),
+    chats: () => chatCards(workspaceId, now, inputsOf(gates)),
     questions: () => openQuestionCards(workspaceId, now),
     todos: () => todoCards(workspaceId, now, getHomeFlag(workspaceId, 'home.todosWidget')),
     senders: () => senderCards(workspaceId, now),

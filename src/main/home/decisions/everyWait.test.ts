@@ -16,7 +16,7 @@ import {
   timestamp,
   todos,
 } from '#main/db/index.ts';
-import { chatGateStore } from '#main/engine/index.ts';
+import { chatGateStore, insertRunCommand } from '#main/engine/index.ts';
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addChat, addRoom, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
@@ -354,6 +354,17 @@ it.each<[string, () => unknown]>([
     () => {
       addRun('bad', addWorkflow('Digest', 'orders'), 0, { status: 'failed' });
       addRun('good', 'Digest', 5);
+    },
+  ],
+  [
+    'work that the owner has rejected',
+    () => {
+      const runId = addRun('run', addWorkflow('Digest', 'orders'), 0, {
+        status: 'failed',
+        error: 'Rejected',
+      });
+      addStep(runId, 'awaiting_approval');
+      insertRunCommand({ runId, stepId: 'step', type: 'reject' });
     },
   ],
   [

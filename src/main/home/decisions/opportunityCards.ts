@@ -1,6 +1,7 @@
 /** What the owner has to decide about bids. */
 import { and, eq, inArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, rfpOpportunities as opportunities } from '#main/db/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import {
   chipForDeadline,
   hoursUntil,
@@ -62,27 +63,12 @@ export function opportunityCards(
   return cards;
 }
 
+const undecided = keptUntilWrite<ReturnType<typeof readUndecided>>();
+
 /** A workspace collects thousands of opportunities. Of those to decide on only the first few are read whole. */
 function bidsByRank(workspaceId: string, now: number): string[] {
-  const { id, stage, bidDecision, groundedFit, matchScore, responseDeadline, createdAt, payload } =
-    opportunities;
-  const reported = sql<string | null>`CASE WHEN ${responseDeadline} IS NULL AND json_valid(${payload})
-    THEN ${payload} ->> '$.reportedResponseDeadline' END`;
   const dayBefore = new Date(now - 2 * DAY_MS).toISOString().slice(0, 10);
-  return getDb()
-    .select({ id, responseDeadline, reported, createdAt })
-    .from(opportunities)
-    .where(
-      and(
-        eq(opportunities.workspaceId, workspaceId),
-        inArray(stage, [...RFP_BID_STAGES]),
-        eq(bidDecision, 'undecided'),
-        sql`coalesce(${groundedFit}, ${matchScore}) BETWEEN ${RFP_BID_MIN_FIT} AND 100`,
-        // Most have long closed. A time that reads otherwise is looked at below.
-        sql`(${responseDeadline} GLOB '[12][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]*' AND ${responseDeadline} < ${dayBefore}) IS NOT 1`,
-      ),
-    )
-    .all()
+  return undecided([workspaceId, dayBefore], () => readUndecided(workspaceId, dayBefore))
     .map((row) => {
       const { date } = opportunityDeadline({
         responseDeadline: row.responseDeadline,
@@ -100,6 +86,27 @@ function bidsByRank(workspaceId: string, now: number): string[] {
     .map((row) => row.id);
 }
 
+function readUndecided(workspaceId: string, dayBefore: string) {
+  const { id, stage, bidDecision, groundedFit, matchScore, responseDeadline, createdAt, payload } =
+    opportunities;
+  const reported = sql<string | null>`CASE WHEN ${responseDeadline} IS NULL AND json_valid(${payload})
+    THEN ${payload} ->> '$.reportedResponseDeadline' END`;
+  return getDb()
+    .select({ id, responseDeadline, reported, createdAt })
+    .from(opportunities)
+    .where(
+      and(
+        eq(opportunities.workspaceId, workspaceId),
+        inArray(stage, [...RFP_BID_STAGES]),
+        eq(bidDecision, 'undecided'),
+        sql`coalesce(${groundedFit}, ${matchScore}) BETWEEN ${RFP_BID_MIN_FIT} AND 100`,
+        // Most have long closed. A time that reads otherwise is looked at below.
+        sql`(${responseDeadline} GLOB '[12][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]*' AND ${responseDeadline} < ${dayBefore}) IS NOT 1`,
+      ),
+    )
+    .all();
+}
+
 /** Spelled like its index: the payloads of thousands of rows stay closed. */
 const isAmended = () => sql`CASE WHEN json_valid(payload) THEN payload ->> '$.__amendedAt' END IS NOT NULL`;
 
@@ -115,7 +122,8 @@ function cardOf(row: Opportunity, now: number): DecisionCard | undefined {
   if (!question) return undefined;
   const { id, dedupKey, feedItemId, createdAt } = row;
   const { title, agency, payload } = presentRfpOpportunity(row);
-  const { titled, actions, ...asked } = question;
+  const { titled, actions, moment, ...asked } = question;
+  const key = [asked.kind, id, moment].filter(Boolean).join(':');
   const deadline = todoDeadline(opportunityDeadline(row).date, now);
   const fit = scoreOf(opportunityFit(row));
   const ageMs = Math.max(now - Date.parse(createdAt), 0);
@@ -123,8 +131,8 @@ function cardOf(row: Opportunity, now: number): DecisionCard | undefined {
   return {
     what: textOf(payload.summary)?.slice(0, SUMMARY_CHARS).toWellFormed() ?? null,
     ...asked,
-    id: `${asked.kind}:${id}`,
-    decisionKey: `${asked.kind}:${id}`,
+    id: key,
+    decisionKey: key,
     subjectKey: `rfp_opportunity:${dedupKey}`,
     source: { type: 'rfp_opportunity', id },
     lifecycle: 'awaiting_review',
@@ -154,6 +162,8 @@ function cardOf(row: Opportunity, now: number): DecisionCard | undefined {
 
 type Question = Pick<DecisionCard, 'kind' | 'actions'> & {
   titled: (opportunity: string) => string;
+  /** Tells it from an earlier one of its kind, which the owner may have removed from Home. */
+  moment?: string | undefined;
   what?: string;
   recommendedActionId?: string;
 };
@@ -183,6 +193,7 @@ function questionOf(row: Opportunity, now: number): Question | undefined {
       kind: 'rfp_amendment',
       titled: (title) => `The deadline of ${title} has moved`,
       what: amendment,
+      moment: textOf(payload?.__amendedAt),
       actions: [seen],
     };
   }
@@ -202,7 +213,8 @@ function questionOf(row: Opportunity, now: number): Question | undefined {
     if (hours === null || hours > RFP_DEADLINE_WINDOW_HOURS) return undefined;
     const titled = (title: string) =>
       isOver ? `Was the bid for ${title} sent?` : `Finish the bid for ${title}`;
-    return { kind: 'rfp_deadline', titled, actions: [decide('no_bid', 'Pass', 'ghost')] };
+    const actions = [decide('no_bid', 'Pass', 'ghost')];
+    return { kind: 'rfp_deadline', titled, moment: isOver ? 'over' : undefined, actions };
   }
   // Nobody has won before the bids are in.
   if (stage !== 'submitted' || (date && !isOver)) return undefined;

@@ -1,5 +1,5 @@
 /** The cards of work that has stopped, failed, or ended without anything to show. */
-import { and, desc, eq, gte, inArray, isNull, ne, or, sql, type SQL } from 'drizzle-orm';
+import { and, desc, eq, gte, inArray, isNull, ne, not, or, sql, type SQL } from 'drizzle-orm';
 import {
   agents,
   feedItems,
@@ -10,6 +10,7 @@ import {
   stagedRecords,
   workflowRuns as runs,
 } from '#main/db/index.ts';
+import { isRejectedByOwner } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { programForRun } from './cardRooms.ts';
@@ -45,15 +46,20 @@ const isNormal = or(isNull(runs.mode), eq(runs.mode, 'normal'));
 /** The parts of a search for bids: the search answers for them. */
 const isPartOfScan = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> '$.rfpScanGroupId' END`;
 
-/** Where a time limits the runs, the plus before the status keeps SQLite on the index of that time. */
-const readRuns = (workspaceId: string, ...conditions: (SQL | undefined)[]) =>
+/**
+ * Since a time, or whenever they started. The plus keeps SQLite on the index of that time, or of the few runs of a
+ * status: with a long history, the other is ten times as slow.
+ */
+const readRuns = (workspaceId: string, since: string | null, ...conditions: (SQL | undefined)[]) =>
   getDb()
     .select(columns)
     .from(runs)
     .leftJoin(agents, eq(agents.id, runs.agentId))
     .where(
       and(
-        eq(workspace, workspaceId),
+        since === null
+          ? sql`+${workspace} = ${workspaceId}`
+          : and(eq(workspace, workspaceId), gte(startTime, since)),
         isNormal,
         isNull(runs.dismissedAt),
         isNull(isPartOfScan),
@@ -80,7 +86,7 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
 const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
   readRuns(
     workspaceId,
-    gte(startTime, since),
+    since,
     sql`+${status} = 'completed'`,
     eq(runs.approvalPolicy, 'unattended'),
     sql`NOT EXISTS (SELECT 1 FROM ${feedItems} WHERE ${feedItems.runId} = ${id})`,
@@ -95,8 +101,9 @@ const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
 const latestPlaybookRuns = (workspaceId: string, since: string, ending: 'failed'): StoppedRun[] =>
   readRuns(
     workspaceId,
-    gte(startTime, since),
+    since,
     sql`+${status} = ${ending}`,
+    not(isRejectedByOwner()),
     sql`EXISTS (SELECT 1 FROM ${playbooks} WHERE ${playbooks.id} = ${playbookId} AND ${playbooks.status} <> 'archived')`,
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}
       AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
@@ -104,7 +111,7 @@ const latestPlaybookRuns = (workspaceId: string, since: string, ending: 'failed'
 
 /** These go on when the owner says so; those that wait for a place or were paused by hand have no reason noted. */
 const setAsideRuns = (workspaceId: string): StoppedRun[] =>
-  readRuns(workspaceId, inArray(status, ['paused', 'interrupted']), ne(error, '')).all();
+  readRuns(workspaceId, null, inArray(status, ['paused', 'interrupted']), ne(error, '')).all();
 
 const nameOf = ({ taskTitle: title, playbookName: name }: StoppedRun) => title || name || 'A task';
 
@@ -192,7 +199,7 @@ function unfiledCards(workspaceId: string, since: string, now: number): Decision
       rowCount(stagedRecords, and(eq(stagedRecords.scopeId, runId), finalized));
     return readRuns(
       workspaceId,
-      gte(startTime, since),
+      since,
       sql`+${status} = 'completed'`,
       inArray(playbookId, ofPacks),
       sql`EXISTS (SELECT 1 FROM ${stagedRecords} WHERE ${stagedRecords.scopeId} = ${id} AND ${finalized})`,

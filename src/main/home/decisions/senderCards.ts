@@ -1,5 +1,5 @@
 /** The senders whose mail needs the owner, room by room. */
-import { inboxWorkPanel } from '#main/programs/inbox/index.ts';
+import { listInboxWork } from '#main/programs/inbox/index.ts';
 import {
   listRoomRows,
   listRoomSenderCards,
@@ -18,7 +18,7 @@ export const senderCards = (workspaceId: string, now: number): DecisionCard[] =>
     const program = localProgramDefinition(workspaceId, programId);
     if (!program?.workContract?.sourceAdapter?.threadReadTool) return [];
     const view = programModule(workspaceId, programId)
-      ? inboxWorkPanel(workspaceId).view
+      ? (listInboxWork(workspaceId)?.view ?? { cards: [] })
       : listRoomSenderCards(workspaceId, programId);
     return senderHomeDecisionCards(view, program, now);
   });

@@ -94,6 +94,7 @@ const readRows = (condition: SQL | undefined, limit: number, offset: number) =>
 function toItems(workspaceId: string, rows: readonly Row[], surface: FeedQuery['surface']): HomeFeedItem[] {
   const siblings = countByRun(workspaceId, rows);
   const links = sourceLinksByRun(rows);
+  const runs = existingRuns(rows);
   const profile = profileOf(workspaceId);
   const hiddenKeys = surface === 'home' ? getHomeHiddenCards(workspaceId) : new Set<string>();
 
@@ -113,7 +114,7 @@ function toItems(workspaceId: string, rows: readonly Row[], surface: FeedQuery['
       keyFacts: FactsSchema.safeParse(row.keyFacts).data ?? [],
       sources: row.sources ?? [],
       actions: resolveFeedActions(row.actions ?? [], {
-        hasRun: runId !== null,
+        hasRun: runId !== null && runs.has(runId),
         sourceRef,
         sourceLinks: links.get(runId ?? '') ?? [],
       }),
@@ -144,6 +145,17 @@ const PreviewsSchema = z.array(
 );
 
 const runIdsOf = (rows: readonly Row[]) => rows.flatMap(({ runId }) => runId ?? []);
+
+/** The owner may have deleted it since. */
+const existingRuns = (rows: readonly Row[]): Set<string> =>
+  new Set(
+    getDb()
+      .select({ id: workflowRuns.id })
+      .from(workflowRuns)
+      .where(isOneOf(workflowRuns.id, runIdsOf(rows)))
+      .all()
+      .map(({ id }) => id),
+  );
 
 const countByRun = (workspaceId: string, rows: readonly Row[]): Map<string | null, number> =>
   new Map(

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { sql } from 'drizzle-orm';
 import { feedItems, getDb, rowCount, timestamp } from '#main/db/index.ts';
 import { feedRankConfig } from '#main/feed/index.ts';
@@ -25,8 +26,12 @@ interface RankingRequest {
   onlyChanged?: boolean;
 }
 
-/** By workspace, what the model was last told, with the tiers that came of it. */
-const lastJudged = new Map<string, string>();
+/**
+ * By workspace, digests of what the model was last told, with the tiers that came of it. More than one, since a card
+ * that comes and goes (a connection that keeps failing) would otherwise be paid for each time.
+ */
+const judgedLately = new Map<string, string[]>();
+const JUDGED_KEPT = 20;
 
 /** Puts the cards of Home in order for their reader. Returns how many were judged. */
 export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequest): Promise<number> {
@@ -46,7 +51,7 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   const decisions = waiting.map(decisionCandidate);
   const digest = () => digestOf(promptBlock, batch, candidates, decisions);
   let updated = 0;
-  if (!onlyChanged || digest() !== lastJudged.get(workspaceId)) {
+  if (!onlyChanged || !judgedLately.get(workspaceId)?.includes(digest())) {
     const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions]);
     const judged = answer instanceof Map ? answer : undefined;
     const tiers = tiersFrom(answer, batch, profile);
@@ -61,7 +66,10 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
       candidates.forEach((candidate, place) => (candidate.prevTier = tiers[place] ?? candidate.prevTier));
     }
     updated = store(batch, mode === 'tiered' ? tiers : undefined);
-    if (judged) lastJudged.set(workspaceId, digest());
+    if (judged) {
+      const others = judgedLately.get(workspaceId)?.slice(1 - JUDGED_KEPT) ?? [];
+      judgedLately.set(workspaceId, [...others, digest()]);
+    }
   }
   if (snapshot && waiting.length > 0) markDecisionPassCompleted(workspaceId, snapshot.signature);
   return updated;
@@ -94,7 +102,8 @@ function digestOf(
   const cards = candidates.map((candidate, place) => [batch[place]?.id ?? '', ageless(candidate)] as const);
   const today = localDate(new Date());
   const byId = cards.toSorted(([a], [b]) => (a < b ? -1 : 1));
-  return JSON.stringify([today, promptBlock, byId, decisions.map(ageless)]);
+  const told = JSON.stringify([today, promptBlock, byId, decisions.map(ageless)]);
+  return createHash('sha256').update(told).digest('base64url');
 }
 
 /**

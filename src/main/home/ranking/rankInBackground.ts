@@ -14,12 +14,18 @@ const scheduled = new Map<string, NodeJS.Timeout>();
 
 export const isRankingInFlight = (workspaceId: string): boolean => inFlight.has(workspaceId);
 
+const loadRanker = () => import('./rankFeed.ts');
+
+/** The pass that the owner asks for. Returns how many cards it judged, and fails when it does. */
+export const rankNow = async (workspaceId: string): Promise<number> =>
+  (await loadRanker()).rankFeed({ workspaceId });
+
 /** One pass, unless one is under way: the next occasion ranks what has come since. Never rejects. */
 export async function rankFeedSafe(workspaceId: string): Promise<void> {
   if (inFlight.has(workspaceId)) return;
   inFlight.add(workspaceId);
   try {
-    const { rankFeed } = await import('./rankFeed.ts');
+    const { rankFeed } = await loadRanker();
     await rankFeed({ workspaceId, onlyChanged: true });
     failedAt.delete(workspaceId);
   } catch (err) {

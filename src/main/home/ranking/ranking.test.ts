@@ -186,6 +186,18 @@ describe('in the background', () => {
     expect(models.requests).toHaveLength(2);
   });
 
+  it('pays once for a card that comes and goes', async () => {
+    const [steady, flaky] = [todo('steady'), todo('flaky')];
+    for (let times = 0; times < 3; times++) {
+      for (const cards of [[steady, flaky], [steady]]) {
+        noteDecisionCandidates(workspaceId, cards);
+        if (times === 0) replyWith([0, 'context'], [1, 'context']);
+        await rankFeedSafe(workspaceId);
+      }
+    }
+    expect(models.requests).toHaveLength(2);
+  });
+
   it('waits until the decisions have settled, and keeps its distance from passes and failures', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
     onTestFinished(() => void vi.useRealTimers());

@@ -49,9 +49,10 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
 
   function submit(): void {
     if (!message) return;
-    if (mode === 'build') void navigate(buildAddress(message, cadence));
-    else if (!handToAgent(message, { requiredReview: requiredReviewOf(message) })) return;
-    setText('');
+    const clear = () => setText('');
+    if (mode === 'run') return handToAgent(message, { requiredReview: requiredReviewOf(message) }, clear);
+    void navigate(buildAddress(message, cadence));
+    clear();
   }
 
   const itemsFor = useSlashItems(text.includes('/'));

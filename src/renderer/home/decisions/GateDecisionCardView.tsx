@@ -32,6 +32,8 @@ const SetupCardBody = lazy(async () => ({
 
 /** More than this is folded away until the owner turns to the card. */
 const SHORT_TEXT = 400;
+/** So much would push all other cards out of sight, so it is folded even on the first. */
+const PAGE_OF_TEXT = 2000;
 
 interface GateDecisionCardViewProps extends DecisionCardProps {
   roomName: string | undefined;
@@ -48,13 +50,15 @@ export function GateDecisionCardView({
   const decisions = useDecisions(card, onResolved);
   const { state } = decisions;
   const flag = flagOf(card);
-  const isLong =
-    flag && (card.panel ? card.panel.panelType !== 'ask_user' : (card.what ?? '').length > SHORT_TEXT);
+  const length = card.what?.length ?? 0;
+  const isQuestion = card.panel?.panelType === 'ask_user';
+  const isLong = flag && (length > SHORT_TEXT || (card.panel && !isQuestion));
   // What has been opened stays open, whatever comes in above it.
   const [isOpened, setOpened] = useState(false);
   const [isFirst, setFirst] = useState(false);
   if (position === 1 && !isFirst) setFirst(true);
-  const isFolded = Boolean(isLong) && !isOpened && !isFirst;
+  const opensByItself = isFirst && !(isQuestion && length > PAGE_OF_TEXT);
+  const isFolded = Boolean(isLong) && !isOpened && !opensByItself;
   // A step of the first run says in the margin what it takes.
   const [setupKind, ...effort] = (card.setup && card.statusChip?.split(' · ')) ?? [];
   const isDecided = state?.phase === 'held' || state?.phase === 'applying';
@@ -104,7 +108,9 @@ export function GateDecisionCardView({
     >
       {(!showsPanel || saysAll(card)) && (
         <header className="flex flex-wrap items-center gap-x-2 gap-y-1">
-          <h3 className="text-title wrap-anywhere">{headlineOf(card)}</h3>
+          <h3 className={cn('text-title wrap-anywhere', !showsPanel && 'line-clamp-3')}>
+            {headlineOf(card)}
+          </h3>
           {card.statusChip && !setupKind && <Pill tone="needs">{card.statusChip}</Pill>}
         </header>
       )}
@@ -161,7 +167,7 @@ function Teammate({ card, roomName, children }: TeammateProps) {
   if (!teammate)
     return (
       <div className="flex items-center gap-2 text-ui text-ink-2 empty:hidden">
-        {meta && <p className="min-w-0 wrap-anywhere">{meta}</p>}
+        {meta && <p className="line-clamp-3 min-w-0 wrap-anywhere">{meta}</p>}
         {children}
       </div>
     );
@@ -175,7 +181,7 @@ function Teammate({ card, roomName, children }: TeammateProps) {
       )}
       <p className="min-w-0 truncate">
         <b className="font-medium text-ink">{name}</b>
-        {roomName ? ` in ${roomName}` : meta && ` · ${meta}`}
+        {roomName ? ` in ${roomName}` : meta && meta !== name && ` · ${meta}`}
       </p>
       {children}
     </div>
@@ -209,7 +215,9 @@ interface CardActionsProps {
 }
 
 function CardActions({ card, decisions, isDecided }: CardActionsProps) {
-  const exits = useHomeCardExits(homeDecisionCardKey(card), { title: card.title, removable: true });
+  // An account that was mended may break again: removed for good, it would do so unseen.
+  const removable = card.kind !== 'source_blocked';
+  const exits = useHomeCardExits(homeDecisionCardKey(card), { title: card.title, removable });
   const isWaiting = flagOf(card) !== undefined;
   const takesText = card.actions.some(({ resolves }) => isOpenAnswer(resolves));
   const choices = card.actions.filter(({ resolves }) => !isOpenAnswer(resolves));

@@ -160,8 +160,8 @@ it('hands a to-do to an agent without a record, and notes that it was marked as 
   await expect.poll(done).toEqual(['home.recordDecision', 'todos.update']);
 });
 
-it('says what is missing while no agent can start', async () => {
-  const { screen } = await showStack([todoCard], { hasKey: false });
+it('says what is missing while no agent can start, and notices once it is there', async () => {
+  const { screen, main } = await showStack([todoCard], { hasKey: false });
   const run = screen.getByRole('button', { name: 'Run with agent' });
   await expect.element(run).toBeVisible();
   await expect
@@ -170,6 +170,9 @@ it('says what is missing while no agent can start', async () => {
       return screen.getByText('Add an AI key to get started').length;
     })
     .toBeGreaterThan(0);
+  main.answer('settings.getApiKeyStatus', () => ({ anthropic: true }));
+  await run.click();
+  await expect.element(screen.getByText('/?view=chat')).toBeVisible();
 });
 
 it('asks for the whole stack on request, and for three days back', async () => {

@@ -97,7 +97,7 @@ export const FeedCardSummary = ({
               type="button"
               aria-expanded={selected}
               onClick={onClick}
-              className="rounded-1 text-left select-text"
+              className={cn('rounded-1 text-left select-text', !selected && 'line-clamp-3')}
             >
               {headline}
             </button>

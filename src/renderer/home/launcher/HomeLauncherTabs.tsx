@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useRuns } from '#renderer/shell/runs/useRuns.ts';
-import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -18,6 +18,7 @@ import { needsRows, type NeedsRow } from './needsRows.ts';
 import { resultRows } from './resultRows.ts';
 
 const SHOWN = 6;
+const MOST_COUNTED = 100;
 const REFRESH_MS = 15_000;
 const POLLED = { refetchInterval: REFRESH_MS };
 const TABS = ['results', 'jobs', 'needs'] as const;
@@ -26,7 +27,7 @@ const TABS = ['results', 'jobs', 'needs'] as const;
 export function HomeLauncherTabs() {
   const workspaceId = useActiveProjectId();
   const [tab, setTab] = useState<(typeof TABS)[number]>('results');
-  const decisions = api.feed.get.useQuery({ workspaceId, filter: 'decisions' }, POLLED);
+  const decisions = api.feed.get.useQuery({ workspaceId, filter: 'decisions', limit: MOST_COUNTED }, POLLED);
   const todos = api.todos.list.useQuery({ workspaceId, accepted: true, assigneeType: 'human' }, POLLED);
   const needs = needsRows(decisions.data?.cards ?? [], todos.data ?? []);
   return (
@@ -89,6 +90,11 @@ function ResultsPanel({ workspaceId }: { workspaceId: string }) {
 
 function NeedsPanel({ rows }: { rows: readonly NeedsRow[] }) {
   const navigate = useNavigate();
+  const openChat = useUIStore((store) => store.setActiveChatSessionId);
+  const open = ({ href, chatId }: NeedsRow) => {
+    if (chatId) openChat(chatId);
+    void navigate(chatId ? '/?view=chat' : href);
+  };
   const now = useMinute();
   if (rows.length === 0) {
     return (
@@ -103,7 +109,8 @@ function NeedsPanel({ rows }: { rows: readonly NeedsRow[] }) {
   return (
     <>
       <ul>
-        {rows.slice(0, SHOWN).map(({ key, dot, title, sub, href, todo }) => {
+        {rows.slice(0, SHOWN).map((row) => {
+          const { key, dot, title, sub, todo } = row;
           const due = todo && chipForDeadline(todoDeadline(todo.dueDate, now), now);
           return (
             <ListRow
@@ -121,12 +128,12 @@ function NeedsPanel({ rows }: { rows: readonly NeedsRow[] }) {
                 todo ? (
                   <TodoButtons todo={todo} />
                 ) : (
-                  <Button size="sm" className="text-ink" onClick={() => void navigate(href)}>
+                  <Button size="sm" className="text-ink" onClick={() => open(row)}>
                     Review
                   </Button>
                 )
               }
-              onOpen={() => void navigate(href)}
+              onOpen={() => open(row)}
             />
           );
         })}

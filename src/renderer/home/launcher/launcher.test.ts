@@ -11,6 +11,7 @@ const card = (more: Partial<FeedCard>) =>
     headline: 'Pay the bill',
     body: '',
     href: null,
+    actions: [],
     ...more,
   }) as FeedCard;
 const todo = (id: string, priority: string, dueDate: string | null, status = 'pending') =>

@@ -11,6 +11,8 @@ export interface NeedsRow {
   title: string;
   sub: string;
   href: string;
+  /** The chat that it waits in, where that has no address of its own. */
+  chatId?: string;
   /** Only a to-do can be handed over or closed from its row. */
   todo?: Todo;
 }
@@ -29,16 +31,22 @@ function byDueDate({ dueDate: one }: Todo, { dueDate: other }: Todo): number {
   return Date.parse(one) - Date.parse(other) || 0;
 }
 
+function chatOf(actions: FeedCard['actions']): Pick<NeedsRow, 'chatId'> {
+  const chat = actions.map(({ resolves }) => resolves).find(({ via }) => via === 'chats.open');
+  return chat && 'sessionId' in chat ? { chatId: chat.sessionId } : {};
+}
+
 /** What only the owner can do: the decisions that agents wait for, then the to-dos. */
 export function needsRows(cards: readonly FeedCard[], todos: readonly Todo[]): NeedsRow[] {
   const decisions = cards
     .filter(({ type }) => type === 'decision_approval' || type === 'decision_input')
-    .map(({ id, headline, body, href }) => ({
+    .map(({ id, headline, body, href, actions }) => ({
       key: id,
       dot: 'bg-failed',
       title: headline,
       sub: body.split('\n', 1)[0]?.trim() || 'Waiting on your approval',
       href: href ?? '/operations',
+      ...chatOf(actions),
     }));
   const open = todos
     .filter(({ status }) => NEEDS_TODO_STATUSES.has(status))

@@ -1,10 +1,12 @@
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { greetingFor } from '#renderer/chat/standalone/greetingFor.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { countWaitingAgents } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
 import { AtWork } from '../launcher/AtWork.tsx';
 import { HomeLauncherTabs } from '../launcher/HomeLauncherTabs.tsx';
@@ -25,7 +27,11 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   const [greeting] = useState(() => greetingFor(new Date()));
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const { stack, all, few, isReady } = surface;
-  const heading = homeHeading(stack.data?.cards ?? []) ?? greeting;
+  const waiting = countWaitingAgents(stack.data?.cards ?? []);
+  const heading = homeHeading(waiting) ?? greeting;
+  const { home } = api.useUtils();
+  // The rail says the same number.
+  useEffect(() => void home.waitingAgents.invalidate(), [home, waiting]);
 
   const side = (
     <>

@@ -54,7 +54,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
   if (!isReady || (error && source.length === 0)) {
     return (
       <Sheet data-tour="briefings" className="mt-4">
-        {error ? <ErrorState detail={error.message} onRetry={retry} /> : <LoadingRows rows={3} />}
+        {error ? <ErrorState text={error.message} onRetry={retry} /> : <LoadingRows rows={3} />}
       </Sheet>
     );
   }

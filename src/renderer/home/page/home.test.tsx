@@ -95,6 +95,22 @@ it('shows a few of many, and all of them when asked', async () => {
   await expect.poll(titles).toHaveLength(10);
 });
 
+it('lets no text, however long, push the other cards out of sight', async () => {
+  const headline = 'approve this now '.repeat(600);
+  const question = {
+    ...todo('ask'),
+    kind: 'question',
+    title: headline,
+    what: headline,
+    panel: { inputId: 'i', panelType: 'ask_user', props: { question: headline } },
+  };
+  const { screen } = await home({
+    cards: [question, { ...todo('long'), title: headline, meta: headline }],
+    items: [briefing('a', { headline, teaser: headline, effectiveScore: 99 }), briefing('b')],
+  });
+  await expect.element(screen.getByText('Briefing b')).toBeInViewport();
+});
+
 it('finds by search what the few cards do not show', async () => {
   const items = Array.from({ length: 9 }, (_, at) => briefing(`${at}`, { effectiveScore: 70 - at }));
   const { screen, titles } = await home({ items });

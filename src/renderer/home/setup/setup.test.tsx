@@ -196,6 +196,22 @@ it('keeps what the owner said before it starts a search, and starts only one', a
   expect(sent('home.answerSetupCard').at(-1)).toMatchObject({ step: 'hero', route: 'rfp' });
 });
 
+it('starts the first brief on stocks once, whatever fails after it', async () => {
+  const { screen, main, press, sent, isResolved } = await showStep(
+    { step: 'hero' },
+    { 'solutionPacks.saveSetupInput': () => ({ value: 'AAPL' }) },
+  );
+  main.answer('home.answerSetupCard', refuse('The disk is full.'));
+  await press('Stock briefs');
+  await screen.getByLabelText('Which stocks do you hold?').fill('AAPL');
+  await press('Start the morning brief');
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  main.answer('home.answerSetupCard', () => ({}));
+  await press('Start the morning brief');
+  await isResolved();
+  expect(sent('solutionPacks.saveSetupInput')).toMatchObject([{ runFirst: true }, { runFirst: false }]);
+});
+
 it('searches one market with its pack alone where the search is not guided', async () => {
   const { screen, press, sent, isResolved } = await showStep(
     { step: 'hero' },

@@ -37,12 +37,12 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
   const utils = api.useUtils();
   const { client } = utils;
   const navigate = useNavigate();
-  const canStart = useModelGuard();
+  const whenReady = useModelGuard();
   const handToAgent = useHandToAgent();
   const answer = useAnswer('hero', onResolved);
   const gmail = useGmailFirstReview();
-  /** A search costs money, so another try does not begin it anew. */
-  const searched = useRef<string>(undefined);
+  /** What has begun costs money, so another try does not begin it anew. */
+  const begun = useRef<string>(undefined);
 
   const install = (packId: string, skipBundle = false) =>
     client.solutionPacks.install.mutate({ workspaceId, packId, ...(skipBundle && { skipBundle }) });
@@ -53,8 +53,8 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     client.onboarding.profile.upsert.mutate({ workspaceId, priorities: [useCase] });
 
   /** False when it failed, which the owner has been told. */
-  const answerRfp = () =>
-    answer.mutateAsync({ route: 'rfp' }).then(
+  const settle = (route: 'rfp' | 'stocks') =>
+    answer.mutateAsync({ route }).then(
       () => true,
       () => false,
     );
@@ -99,17 +99,17 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     }
     refresh();
     await saveCompany({ ...search, sentence });
-    if (searched.current !== sentence) await startSearch(sentence, landings[0]);
-    searched.current = sentence;
+    if (begun.current !== sentence) await startSearch(sentence, landings[0]);
+    begun.current = sentence;
     client.companyState.startResearch.mutate({ workspaceId, sentence }).catch(() => {});
-    await answerRfp();
+    await settle('rfp');
   }
 
   async function openRfpRoom() {
     for (const packId of RFP_PACK_IDS) await install(packId);
     refresh();
     await savePriorities();
-    if (await answerRfp()) await navigate(`/programs/${RFP_PROGRAM_ID}`);
+    if (await settle('rfp')) await navigate(`/programs/${RFP_PROGRAM_ID}`);
   }
 
   async function startInbox() {
@@ -132,25 +132,24 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
 
   async function startStocks(tickers: string) {
     await install(STOCK_PACK_ID);
+    await savePriorities();
     const { runError } = await client.solutionPacks.saveSetupInput.mutate({
       workspaceId,
       packId: STOCK_PACK_ID,
       inputName: 'tickers',
       value: tickers,
-      runFirst: true,
+      runFirst: begun.current !== tickers,
     });
     if (runError) {
       toast.warning('Your tickers are saved, but the first brief didn’t start', { description: runError });
-    }
+    } else begun.current = tickers;
     refresh();
-    await savePriorities();
-    answer.mutate({ route: 'stocks' });
-    await navigate(STOCKS_ROUTE);
+    if (await settle('stocks')) await navigate(STOCKS_ROUTE);
   }
 
   async function startGeneric(intent: string) {
     if (useCase !== CUSTOM) await savePriorities();
-    if (handToAgent(intent.trim())) answer.mutate({ route: null });
+    handToAgent(intent.trim(), undefined, () => answer.mutate({ route: null }));
   }
 
   const { mutate, isPending } = useMutation({
@@ -158,7 +157,7 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     onError: ({ message }, { otherwise }) => void toast.error(message || otherwise),
   });
   const begin = (otherwise: string, work: () => Promise<void>) => {
-    if (!isPending && canStart()) mutate({ work, otherwise });
+    if (!isPending) whenReady(() => mutate({ work, otherwise }));
   };
   return {
     isBusy: isPending,
