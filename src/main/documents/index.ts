@@ -12,7 +12,9 @@ export {
   followArtifactUpdates,
   getArtifact,
   getArtifactForEditor,
+  getArtifactPreview,
   listArtifacts,
+  listArtifactVersions,
   requireArtifact,
   type StoredArtifact,
 } from './record/readArtifacts.ts';
@@ -38,7 +40,6 @@ export {
   registerPreview,
   releasePreview,
 } from './previews/htmlPreviews.ts';
-export { listArtifactPreviews } from './previews/listArtifactPreviews.ts';
 export { importExcel, pickAndUpload, revealInFinder, uploadFiles } from './uploads/ownersFiles.ts';
 export {
   cancelDocxUpload,

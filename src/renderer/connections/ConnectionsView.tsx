@@ -11,6 +11,7 @@ import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import type { CatalogEntry } from '#shared/integrationTemplate.ts';
 import { ConnectionRow } from './ConnectionRow.tsx';
+import { ImportDialog } from './ImportDialog.tsx';
 import { MarketplaceView } from './MarketplaceView.tsx';
 import { isOfEntry, useCatalog, useConnections } from './queries.ts';
 import { RegistryBrowser } from './RegistryBrowser.tsx';
@@ -29,6 +30,7 @@ export function ConnectionsView({ children }: { children?: ReactNode }) {
   const [query, setQuery] = useState('');
   const [adding, setAdding] = useState<CatalogEntry | 'any'>();
   const stopAdding = () => setAdding(undefined);
+  const [isImporting, setImporting] = useState(false);
 
   const connections = list.data ?? [];
   const opened = connections.find(({ id }) => id === params.get('connection'));
@@ -42,14 +44,19 @@ export function ConnectionsView({ children }: { children?: ReactNode }) {
         title="Connections"
         subtitle="The services your agents can read from and act in."
         actions={
-          <Button onClick={() => setAdding('any')}>
-            <Plus /> Add connection
-          </Button>
+          <>
+            <Button variant="quiet" onClick={() => setImporting(true)}>
+              Import
+            </Button>
+            <Button onClick={() => setAdding('any')}>
+              <Plus /> Add connection
+            </Button>
+          </>
         }
       />
       <PageGroup title="Installed" count={connections.length || undefined}>
         <Sheet data-setting="connections" tabIndex={-1}>
-          {failed && <ErrorState detail={failed.error?.message} onRetry={() => void failed.refetch()} />}
+          {failed && <ErrorState text={failed.error?.message} onRetry={() => void failed.refetch()} />}
           {!failed && !isLoaded && <LoadingRows />}
           {isLoaded && connections.length === 0 && (
             <EmptyState
@@ -90,6 +97,7 @@ export function ConnectionsView({ children }: { children?: ReactNode }) {
         </Disclosure>
       </PageGroup>
       {children}
+      {isImporting && <ImportDialog onClose={() => setImporting(false)} />}
       {adding === 'any' ? (
         <AddConnectionDialog onClose={stopAdding} />
       ) : (

@@ -29,9 +29,7 @@ export function MarketplaceView({ filterIds, query = '' }: MarketplaceViewProps)
   return (
     <Sheet className="@container overflow-hidden">
       {catalog.isPending && <LoadingRows />}
-      {catalog.isError && (
-        <ErrorState detail={catalog.error.message} onRetry={() => void catalog.refetch()} />
-      )}
+      {catalog.isError && <ErrorState text={catalog.error.message} onRetry={() => void catalog.refetch()} />}
       {catalog.isSuccess && entries.length === 0 && (
         <EmptyState title="Nothing matches" text="Try another word, or add a server of your own." />
       )}

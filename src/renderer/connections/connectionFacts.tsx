@@ -70,7 +70,7 @@ export function AuditLogPanel({ connectionId, onClose }: OfConnection & { onClos
       }
     >
       {log.isPending && <LoadingRows />}
-      {log.isError && <ErrorState detail={log.error.message} onRetry={() => void log.refetch()} />}
+      {log.isError && <ErrorState text={log.error.message} onRetry={() => void log.refetch()} />}
       {log.data?.length === 0 && <p className="text-ui text-ink-2">No audit events recorded yet.</p>}
       <ul className="divide-y divide-line text-ui">
         {log.data?.map(({ id, eventType, details, createdAt }) => (

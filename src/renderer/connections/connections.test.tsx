@@ -101,6 +101,9 @@ test('the dialog asks for consent first, then for the key', async () => {
   await press('Grant All & Continue');
   await press('Install');
   await see('Bot token is required');
+  const field = page.getByLabelText('Bot token');
+  await expect.element(field).toHaveFocus();
+  await expect.element(field).toHaveAccessibleDescription('Bot token is required');
   await page.getByLabelText('Bot token').fill('xoxb');
   await press('Install');
   await see('Chat connected');
@@ -188,4 +191,24 @@ test('a sign-in for the browser is saved under its host', async () => {
   await press('Save sign-in');
   await see('Sign-in for shop.example saved');
   expect(sent('saveBrowserSignIn')).toEqual([{ site: 'shop.example', username: 'ada', password: ' pass ' }]);
+});
+
+test('an import says when there was nothing in it, and names what it brought', async () => {
+  const imports = [[], ['files', 'notes']];
+  const { sent } = await open([], {
+    importConfig() {
+      const imported = imports.shift() ?? [];
+      return { imported, count: imported.length };
+    },
+  });
+  await press('Import');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('textbox').fill('{}');
+  await dialog.getByRole('button', { name: 'Import', exact: true }).click();
+  await see('There are no connections in this text.');
+  await dialog.getByRole('textbox').fill('{"mcpServers":{}}');
+  await dialog.getByRole('button', { name: 'Import', exact: true }).click();
+  await see('files, notes. Press Connect on each');
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(sent('importConfig')).toHaveLength(2);
 });

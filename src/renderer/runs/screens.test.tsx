@@ -185,3 +185,12 @@ it('asks for the inputs of a playbook, of which 0 is one', async () => {
   await run.click();
   await expect.poll(starts).toEqual([{ ...ofPlaybook, inputs: { Limit: 0 } }]);
 });
+
+it('keeps the text of a result as a document', async () => {
+  const { screen, press } = await watch(
+    { status: 'completed', outputs: ['Three vans are due.'] },
+    { 'runs.saveOutputAsDocument': () => ({ artifactId: 'd', name: 'Vans', created: true }) },
+  );
+  await press('Save as document');
+  await expect.element(screen.getByText('Saved as “Vans”')).toBeVisible();
+});

@@ -19,6 +19,7 @@ export function AccountSection() {
     onSuccess: (answer) => answer.ok || toastError(answer.message),
     onError: toastError,
   });
+  const showLogs = api.diagnostics.revealLogsFolder.useMutation({ onError: toastError });
   const news = update?.available
     ? ` Version ${update.version} is ${update.downloaded ? 'ready to install' : 'available'}.`
     : '';
@@ -47,6 +48,9 @@ export function AccountSection() {
           )}
           <Button size="sm" pending={diagnostics.isCopying} onClick={() => void diagnostics.copy()}>
             Copy diagnostics
+          </Button>
+          <Button size="sm" pending={showLogs.isPending} onClick={() => showLogs.mutate()}>
+            Show log file
           </Button>
         </SettingRow>
       </Sheet>

@@ -1,4 +1,5 @@
 import { api } from '#renderer/shell/procedures/index.ts';
+import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { PageHeading } from '#renderer/ui/Page.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
@@ -9,6 +10,7 @@ import { toastError } from '#renderer/ui/toastError.ts';
 
 export function PrivacySection() {
   const { data, refetch } = api.analytics.getConsent.useQuery();
+  const lastSync = api.analytics.getSyncStatus.useQuery(undefined, { staleTime: 0 }).data?.lastSync;
   const save = api.analytics.setConsent.useMutation({ onSuccess: () => refetch() });
   const openTerms = api.auth.openTerms.useMutation({ onError: toastError });
   return (
@@ -19,6 +21,7 @@ export function PrivacySection() {
           id="analytics"
           label="Usage analytics"
           description="Share which features are used and which errors occur, to help improve Tavrin."
+          scope={lastSync ? `Last sent ${formatTimeAgo(lastSync)}.` : undefined}
         >
           <Switch
             id="analytics"

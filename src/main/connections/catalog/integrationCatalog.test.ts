@@ -7,6 +7,7 @@ import {
   INTEGRATION_CATALOG,
 } from './integrationCatalog.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
 import { templateFor } from './templateFor.ts';
 import { validateTemplate } from './validateTemplate.ts';
 
@@ -25,6 +26,15 @@ const template = (fields: Partial<IntegrationTemplate>): IntegrationTemplate => 
 test('the catalog is sound and names every entry once', () => {
   expect(assertIntegrationCatalogValid).not.toThrow();
   expect(new Set(INTEGRATION_CATALOG.map(({ id }) => id)).size).toBe(INTEGRATION_CATALOG.length);
+});
+
+test('the catalog has every service that a ready-made program works with', () => {
+  const needed = SOLUTION_PACKS.flatMap((pack) => [
+    ...pack.recommendedConnections,
+    ...pack.playbookSources.map(({ mcpId }) => mcpId),
+  ]);
+  const known = new Set(INTEGRATION_CATALOG.map(({ id }) => id));
+  expect(needed.filter((id) => !known.has(id))).toEqual([]);
 });
 
 test('every problem of every template is told at once', () => {

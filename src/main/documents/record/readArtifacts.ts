@@ -1,14 +1,27 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-import { desc, eq } from 'drizzle-orm';
-import { agents, artifacts, chatSessions, getDb, getSetting, workflowRuns } from '#main/db/index.ts';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { and, desc, eq, sql } from 'drizzle-orm';
+import { z } from 'zod';
+import {
+  agents,
+  artifacts,
+  chatSessions,
+  entityVersions,
+  getDb,
+  getSetting,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import type { ArtifactPreview } from '#shared/documents/index.ts';
 import { type Artifact, contentTimeOf } from '#shared/schemas/artifact.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { buildArtifactListProjection, type DocumentRow } from '../documentRecord.ts';
+import type { DocumentRow } from '../documentRecord.ts';
 
 /** An agent may write many times a second, and the window loads the whole document for every event. */
 const UPDATE_PAUSE_MS = 200;
+const MAX_LISTED_VERSIONS = 50;
+
+export const VersionSnapshotSchema = z.object({ content: z.string() });
 
 type JsonFields = 'citations' | 'spec' | 'outline' | 'warnings' | 'tailorProvenance';
 
@@ -51,39 +64,80 @@ export function getArtifactForEditor(id: string): (StoredArtifact & { includedDr
 }
 
 /**
- * Documents and folders, the last changed first. `origin` names the agent that made one, and the playbook or chat
+ * Documents and folders, the last changed first, and of each only what the window draws: of thousands, the rest is
+ * megabytes. All of it stands in `idx_artifacts_list`. `origin` names the agent that made one, and the playbook or chat
  * that it came from; the owner's own have none. An agent among `crew` wears its mark.
  */
 export function listArtifacts(
   workspaceId: string,
   crew: readonly { agentId: string; iconKey: string; colorKey: string }[] = [],
 ) {
+  const { id, name, type, folder, fileFormat, lastModified, contentModifiedAt } = artifacts;
   const rows = getDb()
     .select({
-      row: buildArtifactListProjection(),
-      runAgent: workflowRuns.agentName,
-      playbook: workflowRuns.playbookName,
+      row: { id, name, type, folder, fileFormat, lastModified, contentModifiedAt },
+      isAgents:
+        sql`coalesce(${artifacts.createdByRunId}, ${artifacts.createdBySessionId}) IS NOT NULL`.mapWith(
+          Boolean,
+        ),
+      runAgent: sql<string | null>`${workflowRuns.agentName}`,
+      playbook: sql<string | null>`${workflowRuns.playbookName}`,
       chatAgent: agents.name,
       chat: chatSessions.title,
-      runAgentId: workflowRuns.agentId,
+      runAgentId: sql<string | null>`${workflowRuns.agentId}`,
       chatAgentId: chatSessions.agentId,
     })
     .from(artifacts)
-    .leftJoin(workflowRuns, eq(workflowRuns.id, artifacts.createdByRunId))
+    // The rows of runs hold their whole snapshots, and SQLite does not see by itself that the index has it all.
+    .leftJoin(
+      sql`${workflowRuns} INDEXED BY idx_workflow_runs_names`,
+      eq(workflowRuns.id, artifacts.createdByRunId),
+    )
     .leftJoin(chatSessions, eq(chatSessions.id, artifacts.createdBySessionId))
     .leftJoin(agents, eq(agents.id, chatSessions.agentId))
     .where(eq(artifacts.workspaceId, workspaceId))
-    .orderBy(desc(artifacts.lastModified))
+    .orderBy(desc(lastModified))
     .all();
   const assistant = getSetting(DEFAULT_WORKSPACE_ID, 'assistant_name') || DEFAULT_ASSISTANT_AGENT_NAME;
-  return rows.map(({ row, runAgent, playbook, chatAgent, chat, runAgentId, chatAgentId }) => {
+  return rows.map(({ row, isAgents, runAgent, playbook, chatAgent, chat, runAgentId, chatAgentId }) => {
     // The run or the chat may have been deleted since.
     const by = runAgent || chatAgent || (chat === null ? 'An agent' : assistant);
-    const isAgents = Boolean(row.createdByRunId ?? row.createdBySessionId);
     const member = crew.find(({ agentId }) => agentId === (runAgentId ?? chatAgentId));
     const mark = member && { iconKey: member.iconKey, colorKey: member.colorKey };
     return Object.assign(row, { origin: isAgents ? { by, from: playbook || chat, ...mark } : null });
   });
+}
+
+/** What a list draws of a document's first page. */
+export async function getArtifactPreview(artifactId: string): Promise<ArtifactPreview> {
+  const { buildArtifactPreview } = await import('../previews/buildArtifactPreview.ts');
+  const { id, type, content } = artifacts;
+  const document = getDb().select({ type, content }).from(artifacts).where(eq(id, artifactId)).get();
+  return document ? buildArtifactPreview(document) : { kind: 'empty' };
+}
+
+/** What was kept of a document before something replaced it, the newest first. */
+export async function listArtifactVersions(artifactId: string) {
+  const { buildArtifactPreview } = await import('../previews/buildArtifactPreview.ts');
+  const { type } = requireArtifact(artifactId);
+  const { id, entityType, entityId, version, changeSummary, createdAt, snapshot } = entityVersions;
+  const kept = getDb()
+    .select({ id, changeSummary, createdAt })
+    .from(entityVersions)
+    .where(and(eq(entityType, 'artifact'), eq(entityId, artifactId)))
+    .orderBy(desc(version))
+    .limit(MAX_LISTED_VERSIONS)
+    .all();
+  const versions = [];
+  for (const row of kept) {
+    // Each may be a large text: everything else has its turn in between.
+    await nextTurn();
+    const stored = getDb().select({ snapshot }).from(entityVersions).where(eq(id, row.id)).get();
+    if (!stored) continue;
+    const { content } = VersionSnapshotSchema.parse(JSON.parse(stored.snapshot));
+    versions.push({ ...row, preview: buildArtifactPreview({ type, content }) });
+  }
+  return versions;
 }
 
 /** Names each changed document: at once, and of a burst of changes always the last. */

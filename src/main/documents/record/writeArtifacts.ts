@@ -1,6 +1,5 @@
 /** The owner's writes to one document. Each runs without a pause, so nothing falls between a check and its write. */
 import { and, eq } from 'drizzle-orm';
-import { z } from 'zod';
 import { artifacts, entityVersions, getDb, timestamp } from '#main/db/index.ts';
 import {
   insertDocument,
@@ -25,7 +24,7 @@ import {
 } from '#shared/schemas/artifact.ts';
 import { marpToPresentation } from '#shared/slides/index.ts';
 import { type DocumentRow, writeArtifactContent } from '../documentRecord.ts';
-import { getArtifact, requireArtifact, type StoredArtifact } from './readArtifacts.ts';
+import { getArtifact, requireArtifact, type StoredArtifact, VersionSnapshotSchema } from './readArtifacts.ts';
 
 const NO_DRAFT = {
   draftContent: null,
@@ -124,8 +123,6 @@ export function clearArtifactDraft(id: string): void {
   setFields(id, NO_DRAFT);
 }
 
-const SnapshotSchema = z.object({ content: z.string() });
-
 /** Answers the content as it is now stored. What stood before becomes a version, so this can be undone. */
 export function restoreArtifactVersion(artifactId: string, versionId: string): string {
   const restored = getDb().transaction((tx) => {
@@ -138,7 +135,7 @@ export function restoreArtifactVersion(artifactId: string, versionId: string): s
       .get();
     if (!version) throw new ServiceError('NOT_FOUND', 'Version not found');
     // A version from before block documents holds markdown.
-    const stored = storedForm(document, SnapshotSchema.parse(JSON.parse(version.snapshot)).content);
+    const stored = storedForm(document, VersionSnapshotSchema.parse(JSON.parse(version.snapshot)).content);
     saveArtifactVersion(artifactId, document.content, 'Before restore');
     writeArtifactContent(tx, artifactId, stored);
     return stored.content;

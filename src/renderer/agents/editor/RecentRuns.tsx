@@ -1,12 +1,12 @@
 import { History } from 'lucide-react';
 import { Link } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { getStatusConfig } from '#renderer/shell/runs/getStatusConfig.ts';
-import { cn } from '#renderer/ui/cn.ts';
+import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
+import { runNotificationName, runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { PageGroup } from '#renderer/ui/Page.tsx';
-import { Pill } from '#renderer/ui/Pill.tsx';
+import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { ProfileUnavailable } from '../parts.tsx';
 import type { Agent } from './agentForm.ts';
@@ -29,27 +29,19 @@ export function RecentRuns({ agent: { id: agentId, workspaceId } }: { agent: Age
             text="The workflows that this agent runs show here."
           />
         )}
-        {data?.map(({ id, status, playbookId, playbookName, startTime }) => {
-          const { icon: Icon, color, bgColor } = getStatusConfig(status);
-          return (
-            <Link
-              key={id}
-              to={
-                playbookId
-                  ? `/jobs/${encodeURIComponent(playbookId)}/runs/${encodeURIComponent(id)}`
-                  : '/tasks?tab=active'
-              }
-              className="grid h-9 grid-cols-[11rem_1fr_auto] items-center gap-3 px-4 first:rounded-t-3 last:rounded-b-3 hover:bg-hover"
-            >
-              <Pill className={cn('w-fit', color, bgColor)}>
-                <Icon />
-                {status.replaceAll('_', ' ')}
-              </Pill>
-              <span className="truncate">{playbookName || 'Unknown'}</span>
-              <span className="text-ink-2">{new Date(startTime).toLocaleDateString()}</span>
-            </Link>
-          );
-        })}
+        {data?.map((run) => (
+          <Link
+            key={run.id}
+            to={runNotificationUrl(run)}
+            className="grid h-9 grid-cols-[11rem_1fr_auto] items-center gap-3 px-4 first:rounded-t-3 last:rounded-b-3 hover:bg-hover"
+          >
+            <RunStatusPill status={run.status} className="w-fit" />
+            <span className="truncate">{runNotificationName(run)}</span>
+            <span className="text-ink-2">
+              <RelativeTime iso={run.startTime} />
+            </span>
+          </Link>
+        ))}
       </Sheet>
     </PageGroup>
   );

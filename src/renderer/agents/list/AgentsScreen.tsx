@@ -54,7 +54,7 @@ export function AgentsScreen() {
       <Sheet>
         {!shown &&
           (list.error ? (
-            <ErrorState detail={list.error.message} onRetry={() => void list.refetch()} />
+            <ErrorState text={list.error.message} onRetry={() => void list.refetch()} />
           ) : (
             <LoadingRows />
           ))}

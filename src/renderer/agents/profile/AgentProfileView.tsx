@@ -81,7 +81,7 @@ export function AgentHeader({ agent }: { agent: Agent }) {
       <AgentAvatar avatar={agent.avatar} name={name} size="lg" decorative />
       <div className="mr-auto grid min-w-0 gap-0.5">
         <div className="flex min-w-0 items-center gap-2">
-          <h1 className="truncate text-page">{name}</h1>
+          <h1 className="text-page wrap-anywhere">{name}</h1>
           <AgentStatus status={agent.status} />
         </div>
         {role && <p className="text-ink-2">{role}</p>}

@@ -82,7 +82,7 @@ export function ArmScreen() {
 
 const Pending = ({ error, refetch }: { error: { message: string } | null; refetch: () => unknown }) => (
   <Sheet>
-    {error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />}
+    {error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />}
   </Sheet>
 );
 

@@ -1,12 +1,18 @@
-import { useRef, useState, type SubmitEvent } from 'react';
+import { useEffect, useRef, useState, type SubmitEvent } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import type { CatalogEntry } from '#shared/integrationTemplate.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
-import { customServerProblem, isCustom, toCustomConfig, toCustomServer } from './customServer.ts';
-import { ConfigFieldInput, CustomServerFields, KEPT } from './fields.tsx';
+import {
+  customServerProblem,
+  isCustom,
+  toCustomConfig,
+  toCustomServer,
+  type FormProblem,
+} from './customServer.ts';
+import { ConfigFieldInput, CustomServerFields, FormProblemContext, KEPT } from './fields.tsx';
 import { buildFieldPayload, fieldsOf, firstMissingRequiredField, initialFieldValues } from './fieldValues.ts';
 import { comparePermissions, PermissionConsentPanel } from './PermissionConsentPanel.tsx';
 import { DeviceCodeNotice, OwnClientFields } from './signInParts.tsx';
@@ -69,18 +75,25 @@ export function ConnectionConfigStep({
 
   // A sign-in outlasts its form, and must not close what the owner has opened since.
   const form = useRef<HTMLFormElement>(null);
+  const [refusal, setRefusal] = useState<FormProblem>();
+  useEffect(() => {
+    if (refusal) form.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
+  }, [refusal]);
 
-  function problem(): string | undefined {
-    if (!name.trim()) return 'Name is required';
+  function problem(): FormProblem | undefined {
+    if (!name.trim()) return { key: 'name', text: 'Name is required' };
     if (isCustom(template)) return customServerProblem(server);
-    if (!consented) return 'Please review and grant permissions first';
+    if (!consented) return { text: 'Please review and grant permissions first' };
     if (bringsClient) {
-      if (template.isPublicClient) return client.clientId.trim() ? undefined : 'Client ID is required';
-      const isWhole = client.clientId.trim() && client.clientSecret.trim();
-      return isWhole ? undefined : 'Client ID and Client Secret are required';
+      const hasId = client.clientId.trim() !== '';
+      if (template.isPublicClient)
+        return hasId ? undefined : { key: 'clientId', text: 'Client ID is required' };
+      if (hasId && client.clientSecret.trim()) return undefined;
+      const key = hasId ? 'clientSecret' : 'clientId';
+      return { key, text: 'Client ID and Client Secret are required' };
     }
     const missing = firstMissingRequiredField(template, values, storedKeys);
-    return missing && `${missing} is required`;
+    return missing && { key: missing.key, text: `${missing.label} is required` };
   }
 
   function connect(): Promise<boolean> {
@@ -99,9 +112,11 @@ export function ConnectionConfigStep({
   async function submit(event: SubmitEvent) {
     event.preventDefault();
     if (setup.isPending) return;
-    const refusal = problem();
-    if (refusal) toast.error(refusal);
-    else if ((await connect()) && form.current) onDone();
+    const found = problem();
+    setRefusal(found);
+    if (found) {
+      if (!found.key) toast.error(found.text);
+    } else if ((await connect()) && form.current) onDone();
   }
 
   const inputs = (list: CatalogEntry['configFields'], secret: boolean) =>
@@ -117,27 +132,34 @@ export function ConnectionConfigStep({
   const addLabel = unnamed ? 'Install' : 'Connect';
 
   return (
-    <form ref={form} className="grid gap-4" onSubmit={(event) => void submit(event)}>
-      {!unnamed && (
-        <ConfigFieldInput field={{ key: 'name', label: 'Name' }} value={name} onChange={setName} />
-      )}
-      {isCustom(template) && (
-        <CustomServerFields
-          server={server}
-          onChange={setServer}
-          hasHeaders={connection?.config.transport !== 'remote'}
-        />
-      )}
-      {inputs(template.credentialFields, true)}
-      {inputs(template.configFields, false)}
-      {template.oauth && !needsClient && (
-        <Checkbox
-          label={editing?.clientId ? 'Sign in with another OAuth client' : 'Use my own OAuth client'}
-          checked={bringsClient}
-          onCheckedChange={setBringsClient}
-        />
-      )}
-      {bringsClient && <OwnClientFields entry={template} client={client} onChange={setClient} />}
+    <form
+      ref={form}
+      className="grid gap-4"
+      onChange={() => setRefusal(undefined)}
+      onSubmit={(event) => void submit(event)}
+    >
+      <FormProblemContext value={refusal}>
+        {!unnamed && (
+          <ConfigFieldInput field={{ key: 'name', label: 'Name' }} value={name} onChange={setName} />
+        )}
+        {isCustom(template) && (
+          <CustomServerFields
+            server={server}
+            onChange={setServer}
+            hasHeaders={connection?.config.transport !== 'remote'}
+          />
+        )}
+        {inputs(template.credentialFields, true)}
+        {inputs(template.configFields, false)}
+        {template.oauth && !needsClient && (
+          <Checkbox
+            label={editing?.clientId ? 'Sign in with another OAuth client' : 'Use my own OAuth client'}
+            checked={bringsClient}
+            onCheckedChange={setBringsClient}
+          />
+        )}
+        {bringsClient && <OwnClientFields entry={template} client={client} onChange={setClient} />}
+      </FormProblemContext>
       <PermissionConsentPanel
         permissions={template.permissions}
         trust={template.trust}

@@ -56,9 +56,17 @@ export function toCustomServer(entry: CatalogEntry, config?: ConnectionConfig): 
   };
 }
 
-export function customServerProblem({ transport, command, url }: CustomServer): string | undefined {
-  if (transport === 'stdio') return command.trim() ? undefined : 'Command is required';
-  return url.trim() ? undefined : 'URL is required';
+/** Why a form is not sent. */
+export interface FormProblem {
+  /** Of the field that it is about. */
+  key?: string;
+  text: string;
+}
+
+export function customServerProblem({ transport, command, url }: CustomServer): FormProblem | undefined {
+  if (transport === 'stdio')
+    return command.trim() ? undefined : { key: 'command', text: 'Command is required' };
+  return url.trim() ? undefined : { key: 'url', text: 'URL is required' };
 }
 
 /** Keeps of the `previous` configuration whatever the form does not show or the owner did not touch. */

@@ -45,12 +45,12 @@ export function buildFieldPayload(
   return payload;
 }
 
-/** The label of the first field that must be filled and is not. `storedKeys` have a value that the form never sees. */
+/** The first field that must be filled and is not. `storedKeys` have a value that the form never sees. */
 export const firstMissingRequiredField = (
   template: Fields,
   values: FieldValues,
   storedKeys: readonly string[] = [],
-): string | undefined =>
+): SetupField | undefined =>
   fieldsOf(template).find(
     ({ key, required }) => required && !values[key]?.trim() && !storedKeys.includes(key),
-  )?.label;
+  );

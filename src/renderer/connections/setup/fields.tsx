@@ -1,4 +1,5 @@
 import { Plus, X } from 'lucide-react';
+import { createContext, useContext } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -6,10 +7,13 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { RadioGroup } from '#renderer/ui/RadioGroup.tsx';
 import { Switch } from '#renderer/ui/Switch.tsx';
 import type { SetupField } from '#shared/integrationTemplate.ts';
-import type { CustomServer, NamedValue } from './customServer.ts';
+import type { CustomServer, FormProblem, NamedValue } from './customServer.ts';
 import { isToggleField, toggleIsOn } from './fieldValues.ts';
 
 export const KEPT = 'Stored. Type to replace it.';
+
+/** What the form around a field was last refused for. */
+export const FormProblemContext = createContext<FormProblem | undefined>(undefined);
 
 interface ConfigFieldInputProps {
   field: SetupField;
@@ -19,6 +23,7 @@ interface ConfigFieldInputProps {
 }
 
 export function ConfigFieldInput({ field, value, onChange, secret = false }: ConfigFieldInputProps) {
+  const problem = useContext(FormProblemContext);
   if (isToggleField(field)) {
     return (
       <Switch
@@ -34,7 +39,7 @@ export function ConfigFieldInput({ field, value, onChange, secret = false }: Con
     );
   }
   return (
-    <Field label={field.label} hint={field.description}>
+    <Field label={field.label} hint={field.description} error={problem?.key === field.key && problem.text}>
       <Input
         type={secret ? 'password' : 'text'}
         autoComplete="off"

@@ -20,6 +20,8 @@ export interface SetupTarget {
   name?: string;
   /** The one that is edited or signed in again. Without it one is added. */
   connection?: Connection;
+  /** What tells the owner that a sign-in went well. Null: the caller does. */
+  notice?: string | null;
 }
 
 export interface DeviceCode {
@@ -150,7 +152,7 @@ export function useConnectionSetup() {
           return `Connected via ${entry.name} — ${counted(toolCount, 'tool')} available`;
         }
         await (isRemote ? procedures.startRemoteOAuth : procedures.startEmbeddedOAuth).mutate({ id });
-        return `${nameOf(target)} connected`;
+        return target.notice === null ? undefined : (target.notice ?? `${nameOf(target)} connected`);
       });
     },
 

@@ -102,7 +102,7 @@ export function ConnectionToolPanel({ connection }: { connection: Connection }) 
       >
         <Sheet>
           {tools.isLoading && <LoadingRows />}
-          {tools.isError && <ErrorState detail={tools.error.message} onRetry={() => void tools.refetch()} />}
+          {tools.isError && <ErrorState text={tools.error.message} onRetry={() => void tools.refetch()} />}
           {!tools.isLoading && !tools.isError && toolNames.length === 0 && (
             <EmptyState
               title="No tools"
@@ -194,7 +194,7 @@ function RecentCalls({ connectionId }: { connectionId: string }) {
     <PageGroup title="Recent calls">
       <Sheet className="overflow-hidden">
         {calls.isPending && <LoadingRows rows={1} />}
-        {calls.isError && <ErrorState detail={calls.error.message} onRetry={() => void calls.refetch()} />}
+        {calls.isError && <ErrorState text={calls.error.message} onRetry={() => void calls.refetch()} />}
         {calls.data?.length === 0 && (
           <p className="px-4 py-5 text-center text-ui text-ink-2">
             Calls appear here once an agent uses a tool.

@@ -58,7 +58,7 @@ function ItemEditor({ item, hideMetadata = false, actions }: DocEditorProps) {
       </div>
       {upstream === undefined ? (
         query.isError ? (
-          <ErrorState detail={query.error.message} onRetry={() => void query.refetch()} />
+          <ErrorState text={query.error.message} onRetry={() => void query.refetch()} />
         ) : (
           <Loading />
         )

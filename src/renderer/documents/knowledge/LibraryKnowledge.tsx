@@ -10,7 +10,6 @@ import { useFolders, useLibraryPlace } from '#renderer/knowledge/library/queries
 import { KNOWLEDGE_VIEWS } from '#renderer/knowledge/library/views.ts';
 import { PageHeader } from '#renderer/shell/PageHeader.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Chip } from '#renderer/ui/Chip.tsx';
@@ -25,7 +24,7 @@ const SideChat = lazy(async () => ({ default: (await import('../workbench/SideCh
 export function LibraryKnowledge() {
   const workspaceId = useActiveProjectId();
   const { view, docId } = useLibraryPlace();
-  if (view === 'skills' && hasScreen('/skills')) return <Navigate to="/skills" replace />;
+  if (view === 'skills') return <Navigate to="/skills" replace />;
   return (
     <DocEditorContext key={workspaceId} value={DocEditor}>
       {view ? <KnowledgeView /> : docId ? <LibraryKnowledgeDoc docId={docId} /> : <LibraryKnowledgeList />}
@@ -48,7 +47,7 @@ function LibraryKnowledgeDoc({ docId }: { docId: string }) {
         {listed.isFetching ? (
           <p role="status">Loading…</p>
         ) : listed.isError ? (
-          <ErrorState detail={listed.error.message} onRetry={() => void listed.refetch()} />
+          <ErrorState text={listed.error.message} onRetry={() => void listed.refetch()} />
         ) : (
           <>
             <p>This knowledge doc is gone.</p>

@@ -1,6 +1,6 @@
 /** One document in the list, as a tile or as a row. */
-import { useEffect, useRef, type MouseEvent } from 'react';
-import type { ArtifactPreview } from '#shared/documents/index.ts';
+import { useEffect, useRef } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -11,7 +11,7 @@ import { makerOf, shortDate, typeLabel, type ListedDocument } from './documentLi
 import { MakerAvatar } from './marks.tsx';
 import { shownAtHand, TileMenu } from './TileMenu.tsx';
 
-/** Opening takes the list away, so a click waits this long for a second one. */
+/** A second click within this time keeps the document's tab. */
 const DOUBLE_CLICK_MS = 220;
 
 export const ROW_COLUMNS =
@@ -19,7 +19,6 @@ export const ROW_COLUMNS =
 
 interface DocProps {
   doc: ListedDocument;
-  preview: ArtifactPreview | undefined;
   now: number;
   revealed: boolean;
   renaming: boolean;
@@ -29,16 +28,16 @@ interface DocProps {
   onRenameEnd: (name: string | null) => void;
 }
 
-export function DocTile({
-  doc,
-  preview,
-  now,
-  revealed,
-  renaming,
-  showFolder,
-  onRenameStart,
-  onRenameEnd,
-}: DocProps) {
+/** Asked for again when the document has changed. */
+const usePreview = ({ id, lastModified, contentModifiedAt }: ListedDocument) =>
+  api.artifacts.preview.useQuery(
+    // Two writes may fall into one millisecond, and only the content's time is sure to differ then.
+    { id, changedAt: `${lastModified} ${contentModifiedAt}` },
+    { staleTime: Infinity },
+  ).data;
+
+export function DocTile({ doc, now, revealed, renaming, showFolder, onRenameStart, onRenameEnd }: DocProps) {
+  const preview = usePreview(doc);
   const facts = [makerOf(doc), shortDate(doc.lastModified, now), showFolder && doc.folder];
   return (
     <div className="group relative grid min-w-0 grid-cols-1 content-start gap-1 text-ui">
@@ -73,7 +72,8 @@ export function DocTile({
   );
 }
 
-export function DocRow({ doc, preview, now, revealed, renaming, onRenameStart, onRenameEnd }: DocProps) {
+export function DocRow({ doc, now, revealed, renaming, onRenameStart, onRenameEnd }: DocProps) {
+  const preview = usePreview(doc);
   return (
     <div
       className={cn(
@@ -111,13 +111,17 @@ export function DocRow({ doc, preview, now, revealed, renaming, onRenameStart, o
 /** Lies over the whole tile, since a button cannot hold the menu and the name box. */
 function OpenButton({ doc, className }: { doc: ListedDocument; className?: string }) {
   const { onOpen, onOpenPinned } = useDocumentActions();
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const onClick = ({ detail: clicks }: MouseEvent) => {
-    clearTimeout(timer.current);
-    if (clicks === 0) onOpen(doc.id);
-    else if (clicks === 1) timer.current = setTimeout(() => onOpen(doc.id), DOUBLE_CLICK_MS);
-    else onOpenPinned(doc.id);
+  const onClick = () => {
+    onOpen(doc.id);
+    // By a second click the document has taken the list's place, and must not take the click as well.
+    const pin = (event: MouseEvent) => {
+      if (event.detail < 2) return;
+      event.preventDefault();
+      event.stopPropagation();
+      onOpenPinned(doc.id);
+    };
+    window.addEventListener('click', pin, { capture: true, once: true });
+    setTimeout(() => window.removeEventListener('click', pin, true), DOUBLE_CLICK_MS);
   };
   return (
     <button

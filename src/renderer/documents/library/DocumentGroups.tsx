@@ -1,7 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { api } from '#renderer/shell/procedures/index.ts';
-import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { DocRow, DocTile, ROW_COLUMNS } from './DocTile.tsx';
 import { useDocumentActions } from './documentActions.ts';
@@ -28,10 +26,6 @@ interface Line {
 /** Only the lines in view are drawn. */
 export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }: DocumentGroupsProps) {
   const { onRename } = useDocumentActions();
-  const previews = api.artifacts.previews.useQuery(
-    { workspaceId: useActiveProjectId() },
-    { staleTime: 0 },
-  ).data;
   const [renamingId, setRenamingId] = useState<string>();
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
   const width = useWidth(scroller);
@@ -106,7 +100,6 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
                   <Doc
                     key={doc.id}
                     {...{ doc, now, showFolder }}
-                    preview={previews?.[doc.id]}
                     revealed={doc.id === revealedId}
                     renaming={doc.id === renamingId}
                     onRenameStart={() => setRenamingId(doc.id)}

@@ -10,7 +10,6 @@ import { folderLabel } from '#renderer/knowledge/library/model.ts';
 import { useHasOrganization } from '#renderer/sharing/queries.ts';
 import { ShareEntityDialog } from '#renderer/sharing/ShareEntityDialog.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useLibraryEnabled } from '#renderer/shell/useLibraryEnabled.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
@@ -24,7 +23,6 @@ import { optionsOf, Select } from '#renderer/ui/Select.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { forgetSession } from '../session/artifactSessionStore.ts';
 import { flushDraft } from '../session/draftPersistence.ts';
-import { documentPath } from './documentActions.ts';
 import type { ListedDocument } from './documentList.ts';
 
 interface LibraryAction {
@@ -120,7 +118,7 @@ function KeepForRoomDialog({ doc }: { doc: LibraryAction }) {
       }
     >
       <div className="grid gap-2.5">
-        {error && <ErrorState detail={error.message} onRetry={() => void utils.programs.invalidate()} />}
+        {error && <ErrorState text={error.message} onRetry={() => void utils.programs.invalidate()} />}
         {rooms?.length === 0 && <p className="text-ui text-ink-2">No program rooms yet.</p>}
         {rooms?.map(({ id, name }) => (
           <Checkbox
@@ -161,13 +159,10 @@ function MoveToKnowledgeDialog({ doc: { id, name } }: { doc: LibraryAction }) {
       useWorkbenchTabs.getState().close(id);
       forgetSession(id);
       void utils.artifacts.list.invalidate();
-      void utils.artifacts.previews.invalidate();
       void utils.knowledgeDocs.invalidate();
       toast.success(`Moved “${name}” to Knowledge`);
       dismiss();
-      void navigate(
-        hasScreen('/knowledge') ? `/knowledge?doc=${encodeURIComponent(moved.id)}` : documentPath(null),
-      );
+      void navigate(`/knowledge?doc=${encodeURIComponent(moved.id)}`);
     },
   });
 

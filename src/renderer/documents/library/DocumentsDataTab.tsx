@@ -42,7 +42,7 @@ export function DocumentsDataTab({ query, now }: { query: string; now: number })
   const { data, error, refetch } = api.datasets.listAll.useQuery({ workspaceId: useActiveProjectId() });
   const [limit, setLimit] = useState(PAGE_SIZE);
   if (!data)
-    return error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />;
+    return error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />;
   const found = data.filter(({ name }) => name.toLowerCase().includes(query.trim().toLowerCase()));
   if (found.length === 0) {
     return (

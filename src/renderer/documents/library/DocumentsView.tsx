@@ -98,7 +98,7 @@ export function DocumentsView({ revealedId }: { revealedId?: string }) {
           {rows && rows.length > 0 && <FilterBar {...{ rows, filter, narrow }} />}
           {!rows &&
             (error ? (
-              <ErrorState detail={error.message} onRetry={() => void refetch()} />
+              <ErrorState text={error.message} onRetry={() => void refetch()} />
             ) : (
               <LoadingRows rows={4} />
             ))}

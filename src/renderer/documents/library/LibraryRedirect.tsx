@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { Navigate, useLocation } from 'react-router';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useLibraryEnabled } from '#renderer/shell/useLibraryEnabled.ts';
 
 const SECTIONS: Record<string, string> = { documents: '/artifacts', skills: '/skills' };
@@ -11,7 +10,7 @@ function libraryRedirect(pathname: string, search: string): string | null {
   const query = new URLSearchParams(search);
   const path = SECTIONS[query.get('section') ?? ''] ?? '/knowledge';
   query.delete('section');
-  return hasScreen(path) ? `${path}${query.size > 0 ? `?${query}` : ''}` : null;
+  return `${path}${query.size > 0 ? `?${query}` : ''}`;
 }
 
 export function LibraryRedirect({ children }: { children: ReactNode }) {

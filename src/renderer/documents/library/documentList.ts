@@ -16,6 +16,7 @@ export interface ListedDocument {
   folder: string | null;
   fileFormat: string | null;
   lastModified: string | null;
+  contentModifiedAt?: string | null;
   /** Null for what the owner wrote or imported. */
   origin: Origin | null;
 }

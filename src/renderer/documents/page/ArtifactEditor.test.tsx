@@ -102,3 +102,20 @@ test('text that was never converted is read-only, under the warnings that concer
   await press('Verification warnings (1)');
   await see('URL not verified: https://a.example (repair failed)');
 });
+
+test('an earlier version comes back once what was typed since is saved', async () => {
+  const { main, sent } = await open('versions');
+  const kept = { id: 'v1', changeSummary: 'Before: improve_writing', createdAt: '2026-03-01T09:00:00.000Z' };
+  const preview = { kind: 'text', lines: [{ kind: 'paragraph', text: 'Steel letters' }] };
+  main.answer('artifacts.listVersions', () => [{ ...kept, preview }]);
+  main.answer('artifacts.restoreVersion', () => ({ success: true }));
+  await page.getByText('Brass letters').click();
+  await userEvent.keyboard('{End}, polished');
+  await press('More');
+  await page.getByRole('menuitem', { name: 'Versions…' }).click();
+  await see('Steel letters');
+  await press('Restore: Before: improve writing');
+  await see('Version restored');
+  expect(JSON.stringify(sent('update'))).toContain('polished');
+  expect(sent('restoreVersion')).toEqual([{ artifactId: 'versions', versionId: 'v1' }]);
+});

@@ -61,7 +61,7 @@ function StoredDocument({ id, ...frame }: ArtifactEditorProps) {
   useSetPageContext('artifacts', 'artifact', id, query.data?.lifecycle ?? undefined);
 
   if (query.data && session) return <OpenDocument artifact={query.data} session={session} {...frame} />;
-  if (query.isError) return <ErrorState detail={query.error.message} onRetry={() => void query.refetch()} />;
+  if (query.isError) return <ErrorState text={query.error.message} onRetry={() => void query.refetch()} />;
   if (query.data !== null) return <Loading />;
   return (
     <EmptyState

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
@@ -69,7 +68,7 @@ export function SaveNotice({ session, onSave }: { session: ArtifactSession; onSa
     >
       {isAgentActive
         ? 'An agent is editing this document. Your changes are kept, and you can save when it has finished.'
-        : 'This document was changed while you were editing. You see your version; saving it replaces the other.'}
+        : 'This document was changed while you were editing. You see your version. Saving it replaces the other, which stays under More, Versions.'}
     </Notice>
   );
 }
@@ -122,12 +121,9 @@ function ArtifactRunProvenance({ runId }: { runId: string }) {
   const { data: run } = api.runs.getById.useQuery({ id: runId });
   if (!run?.playbookId) return <Pill>Created by Run</Pill>;
   const address = `/playbooks/${encodeURIComponent(run.playbookId)}?runId=${encodeURIComponent(runId)}`;
-  const text = `${run.playbookName} run on ${formatDate(run.startTime)}`;
-  return hasScreen(address) ? (
+  return (
     <Link to={address} className="text-small text-accent-ink underline">
-      {text}
+      {run.playbookName} run on {formatDate(run.startTime)}
     </Link>
-  ) : (
-    <Pill>{text}</Pill>
   );
 }

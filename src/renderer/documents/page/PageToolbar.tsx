@@ -1,4 +1,4 @@
-import { ChevronDown, ChevronRight, Copy, Ellipsis, Presentation, Sparkles } from 'lucide-react';
+import { ChevronDown, ChevronRight, Copy, Ellipsis, History, Presentation, Sparkles } from 'lucide-react';
 import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { isEffectivelyEmpty } from '#shared/documents/index.ts';
@@ -19,6 +19,7 @@ import { ExportMenu } from './ExportMenu.tsx';
 import { Tags, Title } from './TitleAndTags.tsx';
 import type { AiActions } from './useAiActions.ts';
 import type { DocumentSaving } from './useDocumentSaving.ts';
+import { VersionsDialog } from './VersionsDialog.tsx';
 
 const COUNT_PAUSE_MS = 300;
 
@@ -62,6 +63,7 @@ export function PageToolbar({
   const isSaving = session.status === 'saving';
   const isUnsaved = session.draft.kind === 'pending' || saving.isRefused;
   const folder = artifact.folder?.split('/').at(-1);
+  const [showsVersions, setShowsVersions] = useState(false);
 
   const copyFormatted = () =>
     void navigator.clipboard
@@ -109,7 +111,19 @@ export function PageToolbar({
         <MenuItem icon={Copy} onSelect={copyFormatted}>
           Copy formatted
         </MenuItem>
+        {kind !== 'file' && (
+          <MenuItem icon={History} disabled={isBusy} onSelect={() => setShowsVersions(true)}>
+            Versions…
+          </MenuItem>
+        )}
       </Menu>
+      {showsVersions && (
+        <VersionsDialog
+          artifact={artifact}
+          saveIfDirty={saving.saveIfDirty}
+          onClose={() => setShowsVersions(false)}
+        />
+      )}
       {children}
     </Toolbar>
   );

@@ -195,7 +195,6 @@ function useDocumentRows(workspaceId: string): ListedDocument[] | undefined {
       timer.current ??= setTimeout(() => {
         timer.current = undefined;
         void utils.artifacts.list.invalidate();
-        void utils.artifacts.previews.invalidate();
       }, LIST_REFRESH_MS);
     },
   });

@@ -21,7 +21,7 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
   const promote = api.datasets.promote.useMutation(outcome);
   const drop = api.datasets.drop.useMutation(outcome);
 
-  if (error) return <ErrorState detail={error.message} onRetry={() => void refetch()} />;
+  if (error) return <ErrorState text={error.message} onRetry={() => void refetch()} />;
   if (!datasets) {
     return (
       <p role="status" className="flex items-center gap-2 text-ui text-ink-2">

@@ -63,7 +63,7 @@ export function CompanyFactsView({ workspaceId }: { workspaceId: string }) {
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto">
         {facts.isPending && <LoadingRows />}
-        {facts.isError && <ErrorState detail={facts.error.message} onRetry={() => void facts.refetch()} />}
+        {facts.isError && <ErrorState text={facts.error.message} onRetry={() => void facts.refetch()} />}
         {facts.isSuccess && about.length + proposed.length + entities.length === 0 && (
           <EmptyState
             icon={BadgeCheck}

@@ -39,7 +39,7 @@ export function KnowledgeStructuredPanel({ workspaceId, only }: { workspaceId: s
       projections: [projections],
     }[id];
     const failed = queries.find((query) => query.isError);
-    if (failed) return <ErrorState detail={failed.error.message} onRetry={() => void failed.refetch()} />;
+    if (failed) return <ErrorState text={failed.error.message} onRetry={() => void failed.refetch()} />;
     if (queries[0]?.isPending) return <LoadingRows />;
     if (id === 'claims') return <ClaimsTab claims={allClaims} />;
     if (id === 'entities') return <EntitiesTab entities={entities.data ?? []} claims={active.data ?? []} />;

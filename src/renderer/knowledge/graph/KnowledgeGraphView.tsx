@@ -56,7 +56,7 @@ export function KnowledgeGraphView({ workspaceId }: { workspaceId: string }) {
   const props = { workspaceId, build };
 
   if (!graph.data && graph.error)
-    return <ErrorState detail={graph.error.message} onRetry={() => void graph.refetch()} />;
+    return <ErrorState text={graph.error.message} onRetry={() => void graph.refetch()} />;
   if (!graph.data || claims.isPending) return <LoadingRows />;
   if (graph.data.entities.length === 0) return <EmptyGraph {...props} />;
   return <Explorer {...props} data={graph.data} claims={claims.data ?? NO_CLAIMS} />;

@@ -149,7 +149,7 @@ export function LibraryFrame({ search, onSearch, listed, count, children }: Libr
           </Button>
         </div>
         {listed.isPending && <LoadingRows rows={4} />}
-        {listed.isError && <ErrorState detail={listed.error.message} onRetry={() => void listed.refetch()} />}
+        {listed.isError && <ErrorState text={listed.error.message} onRetry={() => void listed.refetch()} />}
         {listed.isSuccess && count === 0 && (
           <EmptyState
             title={search.trim() ? 'Nothing found' : 'Nothing here yet'}

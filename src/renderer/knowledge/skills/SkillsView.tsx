@@ -89,9 +89,7 @@ export function SkillsView({ workspaceId }: { workspaceId: string }) {
           className="min-h-0 flex-1 overflow-y-auto rounded-none -outline-offset-2"
         >
           {listed.isPending && <LoadingRows />}
-          {listed.isError && (
-            <ErrorState detail={listed.error.message} onRetry={() => void listed.refetch()} />
-          )}
+          {listed.isError && <ErrorState text={listed.error.message} onRetry={() => void listed.refetch()} />}
           {rows?.length === 0 && (
             <p className="px-4 py-2 text-ui text-ink-2">{words ? 'No matching skills.' : 'No skills yet.'}</p>
           )}

@@ -73,9 +73,7 @@ export function CatalogRow({
         <TierBadge tier={entry.tier} hasScripts={entry.hasScripts} />
       </span>
       <span className="line-clamp-2 text-ui text-ink-2">{entry.description}</span>
-      <CategoryLine category={entry.category}>
-        · <span className="kind">{entry.publisher}</span>
-      </CategoryLine>
+      <CategoryLine category={entry.category}>· {entry.publisher}</CategoryLine>
     </Row>
   );
 }

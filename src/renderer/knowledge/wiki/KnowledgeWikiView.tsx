@@ -36,7 +36,7 @@ export function KnowledgeWikiView({ workspaceId }: { workspaceId: string }) {
   const findEntity = useMemo(() => entityFinder(entities.data ?? []), [entities.data]);
 
   const failed = [entities, projections].find((query) => query.isError && !query.data);
-  if (failed) return <ErrorState detail={failed.error?.message} onRetry={() => void failed.refetch()} />;
+  if (failed) return <ErrorState text={failed.error?.message} onRetry={() => void failed.refetch()} />;
   if (!entities.data || !projections.data) return <LoadingRows />;
 
   const entity = entities.data.find(({ id }) => id === params.get('entity'));

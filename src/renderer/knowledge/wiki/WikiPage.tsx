@@ -107,7 +107,7 @@ export function EntityPage({
     <>
       <EntityHeader entity={entity} />
       {page.isPending && <LoadingRows className="-mx-4" />}
-      {page.isError && <ErrorState detail={page.error.message} onRetry={() => void page.refetch()} />}
+      {page.isError && <ErrorState text={page.error.message} onRetry={() => void page.refetch()} />}
       {page.isSuccess && (
         <>
           {page.data ? (

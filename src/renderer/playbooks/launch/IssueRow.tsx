@@ -1,7 +1,6 @@
 import { Sparkles } from 'lucide-react';
 import type { PlaybookIssue, PlaybookIssueFix } from '#main/contracts/playbookChecks.ts';
 import type { PlaybookSuggestion } from '#main/plans/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -56,10 +55,7 @@ interface IssueRowProps {
 
 export function IssueRow({ issue, onFix, inEditor = false, onAskAIToFix, onApplyPatch }: IssueRowProps) {
   const isModels = issue.origin === 'llm';
-  const isOffered = (fix: PlaybookIssueFix) => {
-    const address = addressOf(fix);
-    return address ? hasScreen(address) : inEditor;
-  };
+  const isOffered = (fix: PlaybookIssueFix) => inEditor || addressOf(fix) !== undefined;
   const fixes = [issue.secondaryFix, issue.fix].filter((fix) => fix !== undefined).filter(isOffered);
   const apply = isModels && issue.proposedPatch ? onApplyPatch : undefined;
   const ask = isModels && !issue.fix && !apply ? onAskAIToFix : undefined;

@@ -75,7 +75,7 @@ export function PlaybooksView() {
             />
           )}
           {!isEmpty &&
-            (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
+            (error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
         </Sheet>
       )}
     </PlaybooksLayout>

@@ -31,7 +31,9 @@ export function PlaybooksGrid({ playbooks, agentsMap, actionsOf }: SavedWorkflow
             <PlaybookAvatar name={playbook.name} />
             <Name {...playbook} />
           </div>
-          <p className="mb-auto line-clamp-2 text-ink-2">{playbook.description}</p>
+          <p className="mb-auto line-clamp-2 text-ink-2">
+            {playbook.description !== playbook.name && playbook.description}
+          </p>
           <Agent agent={agentsMap.get(playbook.defaultAgentId ?? '')} />
           <Trigger {...playbook} />
           <div className="mt-1 flex items-center justify-between gap-2">

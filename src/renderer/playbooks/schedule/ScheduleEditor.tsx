@@ -58,8 +58,6 @@ const POLICIES = [
   },
 ] as const;
 
-const AT_NINE = 'At 09:00. Choose Custom for another time.';
-
 interface ScheduleEditorFieldsProps {
   state: ScheduleEditorState;
   /** False where the approval policy is chosen later. */
@@ -79,9 +77,9 @@ export function ScheduleEditorFields({ state, hasPolicy = true, onChange }: Sche
         <Field label="How often">
           <Select options={optionsOf(KINDS)} value={kind} onValueChange={bind('kind').onChange} />
         </Field>
-        {kind === 'daily' && <TimeField {...bind('timeOfDay')} />}
-        {kind === 'weekly' && <WeekdayField {...bind('dayOfWeek')} hint={AT_NINE} />}
-        {kind === 'monthly' && <MonthDayField {...bind('dayOfMonth')} hint={AT_NINE} />}
+        {kind === 'weekly' && <WeekdayField {...bind('dayOfWeek')} />}
+        {kind === 'monthly' && <MonthDayField {...bind('dayOfMonth')} />}
+        {['daily', 'weekly', 'monthly'].includes(kind) && <TimeField {...bind('timeOfDay')} />}
         {kind === 'cron' && <CronField {...bind('cronExpr')} />}
         {kind === 'heartbeat' && (
           <NumberChoice

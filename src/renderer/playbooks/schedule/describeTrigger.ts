@@ -2,7 +2,7 @@ import cronstrue from 'cronstrue';
 import type { SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { WEEKDAYS } from '#shared/workflowSchedule.ts';
-import type { ScheduleEditorState } from './scheduleState.ts';
+import { USUAL_TIME, type ScheduleEditorState } from './scheduleState.ts';
 
 /** An expression that cannot be read stays as it is. */
 export function cronInWords(expression: string, timezone?: string): string {
@@ -27,6 +27,9 @@ const SUFFIXES: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'st', two:
 export const ordinal = (day: number): string =>
   `${day}${SUFFIXES[new Intl.PluralRules('en-US', { type: 'ordinal' }).select(day)] ?? 'th'}`;
 
+const unusualTime = ({ timeOfDay }: { timeOfDay?: string | undefined }): string =>
+  timeOfDay && timeOfDay !== USUAL_TIME ? ` at ${timeOfDay}` : '';
+
 export function describeCadenceLabel(cadence: SessionCadence): string {
   switch (cadence.kind) {
     case 'manual':
@@ -35,9 +38,9 @@ export function describeCadenceLabel(cadence: SessionCadence): string {
     case 'daily':
       return cadence.timeOfDay ? `Daily at ${cadence.timeOfDay}` : 'Daily';
     case 'weekly':
-      return `Weekly on ${WEEKDAYS[cadence.dayOfWeek]?.slice(0, 3) ?? `day ${cadence.dayOfWeek}`}`;
+      return `Weekly on ${WEEKDAYS[cadence.dayOfWeek]?.slice(0, 3) ?? `day ${cadence.dayOfWeek}`}${unusualTime(cadence)}`;
     case 'monthly':
-      return `Monthly on the ${ordinal(cadence.dayOfMonth)}`;
+      return `Monthly on the ${ordinal(cadence.dayOfMonth)}${unusualTime(cadence)}`;
     case 'cron':
       return 'Cron';
   }

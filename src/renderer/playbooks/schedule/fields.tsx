@@ -32,7 +32,7 @@ export const NumberChoice = ({ label, hint, choices, nameOf, value, onChange }: 
 export const everyMinutes = (minutes: number): string =>
   minutes === 60 ? 'Every hour' : minutes === 1 ? 'Every minute' : `Every ${minutes} minutes`;
 
-export const WeekdayField = (control: Control<number> & { hint?: string }) => (
+export const WeekdayField = (control: Control<number>) => (
   <NumberChoice
     {...control}
     label="Day of the week"
@@ -41,11 +41,11 @@ export const WeekdayField = (control: Control<number> & { hint?: string }) => (
   />
 );
 
-export const MonthDayField = ({ hint = '', ...control }: Control<number> & { hint?: string }) => (
+export const MonthDayField = (control: Control<number>) => (
   <NumberChoice
     {...control}
     label="Day of the month"
-    hint={`${hint} ${control.value > 28 ? 'Months without this day are left out.' : ''}`.trim()}
+    hint={control.value > 28 ? 'Months without this day are left out.' : undefined}
     choices={Array.from({ length: 31 }, (_, index) => index + 1)}
     nameOf={ordinal}
   />

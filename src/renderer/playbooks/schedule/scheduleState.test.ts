@@ -24,11 +24,11 @@ test.each([
   ['0 9 * * 0', 'Weekly on Sun'],
   ['0 9 22 * *', 'Monthly on the 22nd'],
   ['0 9 11 * *', 'Monthly on the 11th'],
+  ['0 8 * * 1', 'Weekly on Mon at 08:00'],
+  ['30 14 15 * *', 'Monthly on the 15th at 14:30'],
   ['*/10 * * * *', 'heartbeat'],
   ['0 * * * *', 'heartbeat'],
-  ...['30 14 * * 2', '0 8 15 * *', '0 9 * * 7', '0 9 01 * *', '0 9 1 6 *', '*/15 * * * *', 'nonsense'].map(
-    (cron) => [cron, cron],
-  ),
+  ...['0 9 * * 7', '0 9 01 * *', '0 9 1 6 *', '*/15 * * * *', 'nonsense'].map((cron) => [cron, cron]),
 ])('%j opens as %j and is written back as it was', (cron, banner) => {
   const state = open(on(cron));
   expect([describeCadenceForBanner(state), buildCronExpression(state)]).toEqual([banner, cron]);

@@ -2,6 +2,7 @@ import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import type { OutputDestination, SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 
+export const USUAL_TIME = '09:00';
 export const HEARTBEAT_MINUTES = [1, 5, 10, 30, 60];
 
 export interface ScheduleEditorInitial {
@@ -34,19 +35,17 @@ type StoredTrigger = TriggerConfig | null | undefined;
 export const clockTime = (hour: number, minute: number): string =>
   [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
 
-/** Weekly and monthly mean nine o'clock, so a schedule at any other time stays an expression. */
 export function deriveCadenceFromTrigger(trigger: StoredTrigger): SessionCadence {
   const expression = trigger?.type === 'schedule' && trigger.enabled ? trigger.schedule?.trim() : '';
   if (!expression) return { kind: 'manual' };
   const fields = expression.split(/\s+/).join(' ');
-  const [, minute, hour] = /^(\d+) (\d+) \* \* \*$/.exec(fields) ?? [];
-  if (minute) {
-    return { kind: 'daily', timeOfDay: clockTime(Math.min(Number(hour), 23), Math.min(Number(minute), 59)) };
-  }
-  const [, dayOfWeek] = /^0+ 0*9 \* \* ([0-6])$/.exec(fields) ?? [];
-  if (dayOfWeek) return { kind: 'weekly', dayOfWeek: Number(dayOfWeek) };
-  const [, dayOfMonth] = /^0+ 0*9 ([1-9]|[12]\d|3[01]) \* \*$/.exec(fields) ?? [];
-  if (dayOfMonth) return { kind: 'monthly', dayOfMonth: Number(dayOfMonth) };
+  const [, minute, hour, days = ''] = /^(\d+) (\d+) (.+)$/.exec(fields) ?? [];
+  const timeOfDay = clockTime(Math.min(Number(hour), 23), Math.min(Number(minute), 59));
+  if (days === '* * *') return { kind: 'daily', timeOfDay };
+  const [, dayOfWeek] = /^\* \* ([0-6])$/.exec(days) ?? [];
+  if (dayOfWeek) return { kind: 'weekly', dayOfWeek: Number(dayOfWeek), timeOfDay };
+  const [, dayOfMonth] = /^([1-9]|[12]\d|3[01]) \* \*$/.exec(days) ?? [];
+  if (dayOfMonth) return { kind: 'monthly', dayOfMonth: Number(dayOfMonth), timeOfDay };
   return { kind: 'cron', expression };
 }
 
@@ -67,7 +66,7 @@ export function buildScheduleEditorState({
   const kind = !cadence || cadence.kind === 'skipped' ? 'manual' : cadence.kind;
   return {
     kind: heartbeatOf(cadence) ? 'heartbeat' : kind,
-    timeOfDay: (cadence?.kind === 'daily' && cadence.timeOfDay) || '09:00',
+    timeOfDay: (cadence && 'timeOfDay' in cadence && cadence.timeOfDay) || USUAL_TIME,
     dayOfWeek: cadence?.kind === 'weekly' ? cadence.dayOfWeek : 1,
     dayOfMonth: cadence?.kind === 'monthly' ? cadence.dayOfMonth : 1,
     cronExpr: cadence?.kind === 'cron' ? cadence.expression : '',
@@ -81,20 +80,23 @@ export function buildScheduleEditorState({
 const numberOr = (text: string | undefined, fallback: number) =>
   text && /^\d+$/.test(text) ? Number(text) : fallback;
 
+function cronTime({ timeOfDay }: ScheduleEditorState): string {
+  const [hour, minute] = timeOfDay.split(':');
+  return `${numberOr(minute, 0)} ${numberOr(hour, 9)}`;
+}
+
 export function buildCronExpression(state: ScheduleEditorState): string | null {
   switch (state.kind) {
     case 'manual':
       return null;
     case 'cron':
       return state.cronExpr.trim() || null;
-    case 'daily': {
-      const [hour, minute] = state.timeOfDay.split(':');
-      return `${numberOr(minute, 0)} ${numberOr(hour, 9)} * * *`;
-    }
+    case 'daily':
+      return `${cronTime(state)} * * *`;
     case 'weekly':
-      return `0 9 * * ${state.dayOfWeek}`;
+      return `${cronTime(state)} * * ${state.dayOfWeek}`;
     case 'monthly':
-      return `0 9 ${Math.min(Math.max(state.dayOfMonth, 1), 31)} * *`;
+      return `${cronTime(state)} ${Math.min(Math.max(state.dayOfMonth, 1), 31)} * *`;
     case 'heartbeat':
       return heartbeatCron(state.heartbeatIntervalMinutes);
   }

@@ -37,7 +37,7 @@ export function AutomationsScreen() {
     if (!data || (hookId && !isFetchedAfterMount)) {
       return (
         <Sheet>
-          {error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />}
+          {error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />}
         </Sheet>
       );
     }

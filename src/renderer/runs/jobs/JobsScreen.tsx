@@ -84,7 +84,7 @@ export function JobsScreen() {
               )}
               {!jobs &&
                 (error ? (
-                  <ErrorState detail={error.message} onRetry={() => void refetch()} />
+                  <ErrorState text={error.message} onRetry={() => void refetch()} />
                 ) : (
                   <LoadingRows />
                 ))}

@@ -108,7 +108,7 @@ export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTablePr
           />
         )}
         {!runs &&
-          (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
+          (error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
       </Sheet>
     );
   }

@@ -107,7 +107,7 @@ export function LegacyRunCanvas({
   );
 
   if (run === null) return <EmptyState title="This run is gone" text="It was deleted, with its logs." />;
-  if (!run && connectionError) return <ErrorState detail={connectionError} onRetry={reconnect} />;
+  if (!run && connectionError) return <ErrorState text={connectionError} onRetry={reconnect} />;
   if (!run) {
     return (
       <p role="status" className="grid h-full flex-1 place-content-center text-ui text-ink-2">

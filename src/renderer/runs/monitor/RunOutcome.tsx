@@ -1,12 +1,15 @@
-import { MessageSquare } from 'lucide-react';
+import { FileText, MessageSquare } from 'lucide-react';
 import { useState } from 'react';
-import { useNavigate } from 'react-router';
+import { Link, useNavigate } from 'react-router';
+import { toast } from 'sonner';
 import { ActionButton, DraftReplyButton, SourceLinkChip } from '#renderer/cards/cardActions.tsx';
 import { CardActionPanels } from '#renderer/cards/CardActionPanels.tsx';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
+import { playbookPath } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Input } from '#renderer/ui/Input.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
@@ -83,6 +86,14 @@ function Failure({ run }: { run: RunState }) {
       >
         {run.error || (hasFailed ? 'Run failed' : 'The result did not pass all of its checks.')}
       </p>
+      {offered.length === 0 && run.playbookId && (
+        <>
+          <p className="text-ink-2">No step had begun. Mend the cause, then run the workflow again.</p>
+          <Link to={playbookPath(run.playbookId)} className={buttonStyles({ size: 'sm' })}>
+            Open workflow
+          </Link>
+        </>
+      )}
       {offered.map((step) => (
         <form
           key={step.id}
@@ -124,6 +135,15 @@ function Result({ run }: { run: RunState }) {
     },
     onError: toastError,
   });
+  const save = api.runs.saveOutputAsDocument.useMutation({
+    onSuccess({ artifactId, name, created }) {
+      void utils.artifacts.list.invalidate();
+      toast.success(created ? `Saved as “${name}”` : `This is already saved as “${name}”`, {
+        action: { label: 'Open', onClick: () => void navigate(`/artifacts/${artifactId}`) },
+      });
+    },
+    onError: toastError,
+  });
   const openChat = () =>
     chat.mutate({
       workspaceId: run.workspaceId,
@@ -145,6 +165,14 @@ function Result({ run }: { run: RunState }) {
       )}
       <CardActionPanels runId={run.id}>
         <DraftReplyButton run={run} />
+        {extractRunOutputText(run.outputs)?.trim() && (
+          <ActionButton
+            icon={FileText}
+            label="Save as document"
+            pending={save.isPending}
+            onClick={() => save.mutate({ runId: run.id, workspaceId: run.workspaceId })}
+          />
+        )}
         <ActionButton
           icon={MessageSquare}
           label="Continue in chat"

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Link } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
@@ -167,13 +166,7 @@ function SkillGuidancePicker({
             />
           ))}
         </div>
-        {hasScreen(SKILLS) ? (
-          <p>
-            {skills.length > 0 ? link('Manage skills →') : <>{link('Create a skill')} to reuse it here.</>}
-          </p>
-        ) : (
-          skills.length === 0 && <p>You have no saved skills yet.</p>
-        )}
+        <p>{skills.length > 0 ? link('Manage skills →') : <>{link('Create a skill')} to reuse it here.</>}</p>
       </Disclosure>
       {chosen.length > 0 && (
         <p className="mt-1 text-small text-ink-2">{countOf(chosen.length, 'skill')} attached.</p>

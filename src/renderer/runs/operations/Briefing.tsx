@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Link } from 'react-router';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { runNotificationName, runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { runNotificationName, runNotificationUrl, withoutMarkdown } from '#renderer/shell/runs/watchedRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
@@ -46,7 +46,9 @@ export function Briefing({
           Open run
         </Link>
       </div>
-      <p className="my-1 line-clamp-3 max-w-176 text-ink-2 wrap-anywhere">{run.outputSnippet}</p>
+      <p className="my-1 line-clamp-3 max-w-176 text-ink-2 wrap-anywhere">
+        {withoutMarkdown(run.outputSnippet ?? '')}
+      </p>
       <Disclosure label="Output" open={isOpen} onOpenChange={onToggle} contentClassName="max-w-176">
         <Output runId={run.id} />
       </Disclosure>

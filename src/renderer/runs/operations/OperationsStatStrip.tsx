@@ -3,7 +3,7 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { countOf } from '#shared/countOf.ts';
-import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { LIST_POLL } from '../jobs/runAttention.ts';
 
 interface OperationsStatStripProps {
@@ -31,7 +31,7 @@ export function OperationsStatStrip({
     { ...LIST_POLL, refetchInterval: 10_000 },
   );
   const active = counts.reduce(
-    (sum, { status, count }) => sum + (ACTIVE_RUN_STATUSES.has(status) ? count : 0),
+    (sum, { status, count }) => sum + (IN_PROGRESS_RUN_STATUSES.has(status) ? count : 0),
     0,
   );
   const rate = week?.successRate;
@@ -56,16 +56,14 @@ export function OperationsStatStrip({
         </button>
       )}
       {needsYouCount > 0 && (
-        <button
-          type="button"
-          aria-label={`${needsYouCount} ${needsYouCount === 1 ? 'item needs' : 'items need'} your attention`}
-          className="flex rounded-1"
-          onClick={onAttentionClick}
-        >
-          <Pill tone="needs">
+        <button type="button" className="relative flex rounded-1" onClick={onAttentionClick}>
+          <Pill tone="needs" aria-hidden>
             <span className="size-1.5 rounded-full bg-needs-ink" />
             {needsYouCount} need you
           </Pill>
+          <span className="sr-only">
+            {needsYouCount} {needsYouCount === 1 ? 'item needs' : 'items need'} your attention
+          </span>
         </button>
       )}
     </div>

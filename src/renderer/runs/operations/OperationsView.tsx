@@ -111,7 +111,7 @@ export function OperationsView() {
 
   function nothing() {
     const { isPending, error, refetch } = scope === 'todos' ? todos.status : newest;
-    if (error) return <ErrorState detail={error.message} onRetry={() => void refetch()} />;
+    if (error) return <ErrorState text={error.message} onRetry={() => void refetch()} />;
     if (isPending) return <LoadingRows rows={3} />;
     if ({ active: inFlightRuns, feed: briefings, todos: todos.open }[scope].length === 0)
       return <EmptyState {...EMPTY[scope]} />;

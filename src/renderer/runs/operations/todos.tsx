@@ -1,10 +1,8 @@
 import { Check, MessageSquare } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
-import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
-import { useAskChat } from '#renderer/shell/askChat.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -93,9 +91,7 @@ export function OperationsTodoRow({
   onToggle: () => void;
 }) {
   const { id, title, description, status, dueDate } = todo;
-  const navigate = useNavigate();
-  const askChat = useAskChat();
-  const { canUseLLM, isLoading } = useModelAccess();
+  const handToAgent = useHandToAgent();
   const { client, todos } = api.useUtils();
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -112,13 +108,7 @@ export function OperationsTodoRow({
     },
     onError: toastError,
   });
-  function run() {
-    if (canUseLLM || isLoading) return askChat(todoRunPrompt(todo));
-    toast.warning('Add an AI key to get started', {
-      description: 'Agents need an API key to run. You add one in Settings.',
-      action: { label: 'Open Settings', onClick: () => void navigate('/settings') },
-    });
-  }
+  const run = () => handToAgent(todoRunPrompt(todo));
 
   const isOver = status === 'done' || status === 'cancelled';
   return (

@@ -65,7 +65,9 @@ function StepRow({ step, status }: { step: PlanStepView; status: StepProgress | 
         <p className="font-semibold">
           {ordinal}. {title}
         </p>
-        {description && <p className="line-clamp-2 text-ink-2">{description}</p>}
+        {description && withoutStop(description) !== withoutStop(title) && (
+          <p className="line-clamp-2 text-ink-2">{description}</p>
+        )}
         <p className="flex flex-wrap items-center gap-1.5 text-small text-ink-2">
           {toolName && <Chip>{getToolLabel(toolName)}</Chip>}
           {step.stepType === 'judgment' && <Chip>Judgment</Chip>}
@@ -94,6 +96,8 @@ function StepRow({ step, status }: { step: PlanStepView; status: StepProgress | 
     </li>
   );
 }
+
+const withoutStop = (text: string) => text.trim().replace(/\.$/, '');
 
 const Chip = ({ children }: { children: ReactNode }) => (
   <Pill className="border border-line-2 bg-transparent">{children}</Pill>

@@ -57,7 +57,7 @@ export function PlaybookDetailScreen() {
           <EmptyState title="This workflow no longer exists" text="It may have been deleted." />
         )}
         {data === undefined &&
-          (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
+          (error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />)}
       </Sheet>
     </Page>
   );
@@ -90,7 +90,7 @@ function PlaybookDetail({ playbook, isFresh }: { playbook: StoredPlaybook; isFre
     <Page strip={back}>
       <PageHeading
         title={<Name playbook={playbook} />}
-        subtitle={playbook.description}
+        subtitle={playbook.description !== playbook.name && playbook.description}
         actions={
           <>
             <Button variant="accent" pending={runStarting} onClick={runNow}>
@@ -143,10 +143,16 @@ function Name({ playbook: { id, name } }: { playbook: StoredPlaybook }) {
   }
   if (edited === undefined) {
     return (
-      <span className="flex items-center gap-1 wrap-anywhere">
-        {name}
-        <IconButton icon={Pencil} label="Rename" autoFocus={wasEdited} onClick={() => setEdited(name)} />
-      </span>
+      <>
+        {name}{' '}
+        <IconButton
+          icon={Pencil}
+          label="Rename"
+          className="align-middle"
+          autoFocus={wasEdited}
+          onClick={() => setEdited(name)}
+        />
+      </>
     );
   }
   return (

@@ -46,7 +46,9 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
     <>
       <PageGroup title="Current schedule">
         <Sheet className="flex min-h-14 items-center gap-3 px-4 py-2.5">
-          <StatusPill variant={isActive ? 'success' : 'neutral'} label={isActive ? 'Active' : 'Paused'} />
+          {trigger && trigger.type !== 'manual' && (
+            <StatusPill variant={isActive ? 'success' : 'neutral'} label={isActive ? 'Active' : 'Paused'} />
+          )}
           <p className="flex-1">
             {stored ? cronInWords(stored, trigger.timezone) : other}
             {stored && recurrencePausedAt && (

@@ -213,7 +213,7 @@ function UsageTable<Row extends Usage>({ title, aside, empty, rows, idOf, column
         <p className="px-4 pt-1 pb-3 text-ui text-ink-2">{empty}</p>
       ) : (
         <div className="overflow-x-auto">
-          <Table aria-label={title} className="min-w-160">
+          <Table aria-label={title} className="min-w-136">
             <thead>
               <tr>
                 {columns.map(({ head, width }, at) => (

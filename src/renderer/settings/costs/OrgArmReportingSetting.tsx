@@ -1,12 +1,14 @@
 import { useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
 import { SettingRow } from '#renderer/ui/SettingRow.tsx';
 import { Switch } from '#renderer/ui/Switch.tsx';
+import { countOf } from '#shared/countOf.ts';
 
 /** Nothing is reported before the owner has read what leaves and has agreed. */
 export function OrgArmReportingSetting() {
@@ -81,6 +83,7 @@ function CodingAgentsSetting({ org }: { org: { id: string; name: string } | null
       return refetch();
     },
   });
+  const { data: found } = api.orgArm.codingPreview.useQuery(undefined, { enabled: isAsking });
   const disable = api.orgArm.codingDisable.useMutation({ onSuccess: () => refetch() });
   const isOn = status?.enabled ?? false;
   return (
@@ -114,7 +117,7 @@ function CodingAgentsSetting({ org }: { org: { id: string; name: string } | null
           variant="go"
           pending={enable.isPending}
           description="It receives daily counts of sessions, tokens and cost, for repositories of the owners you name."
-          onConfirm={() => enable.mutate({ workspaceId, orgId: org.id, allowedOwners: owners.split(',') })}
+          onConfirm={() => enable.mutate({ workspaceId, orgId: org.id, allowedOwners: namedIn(owners) })}
         >
           <Field
             className="mt-3"
@@ -128,8 +131,30 @@ function CodingAgentsSetting({ org }: { org: { id: string; name: string } | null
               onChange={(event) => setOwners(event.target.value)}
             />
           </Field>
+          {found && found.owners.length > 0 && (
+            <div className="mt-2 flex flex-wrap items-center gap-1.5 text-small text-ink-2">
+              On this computer:
+              {found.owners.map(({ owner, sessions }) => (
+                <Button
+                  key={owner}
+                  size="sm"
+                  aria-label={`Add ${owner}`}
+                  disabled={namedIn(owners).includes(owner)}
+                  onClick={() => setOwners([...namedIn(owners), owner].join(', '))}
+                >
+                  {owner} · {countOf(sessions, 'session')}
+                </Button>
+              ))}
+            </div>
+          )}
         </ConfirmDialog>
       )}
     </SettingRow>
   );
 }
+
+const namedIn = (owners: string): string[] =>
+  owners
+    .split(',')
+    .map((owner) => owner.trim())
+    .filter(Boolean);

@@ -4,7 +4,6 @@ import { Link } from 'react-router';
 import { toast } from 'sonner';
 import { ExternalLink } from '#renderer/chat/results/ExternalLink.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -64,20 +63,13 @@ export function CredentialEditor({ row, workspaceId, onChanged, onClose }: Crede
         {row.usedBy.length > 0 && (
           <div className="flex flex-wrap gap-1.5">
             <h3 className="w-full">Used by</h3>
-            {row.usedBy.map(({ id, name }) => {
-              const address = `/playbooks/${encodeURIComponent(id)}`;
-              return (
-                <Pill key={id}>
-                  {hasScreen(address) ? (
-                    <Link to={address} className="underline">
-                      {name}
-                    </Link>
-                  ) : (
-                    name
-                  )}
-                </Pill>
-              );
-            })}
+            {row.usedBy.map(({ id, name }) => (
+              <Pill key={id}>
+                <Link to={`/playbooks/${encodeURIComponent(id)}`} className="underline">
+                  {name}
+                </Link>
+              </Pill>
+            ))}
           </div>
         )}
         <p className="text-small text-ink-3">

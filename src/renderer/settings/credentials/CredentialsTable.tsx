@@ -178,11 +178,7 @@ export function CredentialsTable() {
           </Table>
         )}
         {error && (
-          <ErrorState
-            title="Some credentials could not be read"
-            detail={error.message}
-            onRetry={refreshAll}
-          />
+          <ErrorState title="Some credentials could not be read" text={error.message} onRetry={refreshAll} />
         )}
       </Sheet>
       {sourceErrors.map(({ mcpId, mcpName, error: reason }) => (

@@ -80,6 +80,7 @@ export function MemoryView() {
     });
   }
 
+  const choices = { journal, topics: MEMORY_TOPIC_CATEGORIES, facts: about?.facts }[tab];
   const list = { selection, onSelect: setSelection };
   return (
     <>
@@ -95,7 +96,7 @@ export function MemoryView() {
               {tab !== 'facts' &&
                 !items &&
                 (error ? (
-                  <ErrorState detail={error.message} onRetry={() => void refetch()} />
+                  <ErrorState text={error.message} onRetry={() => void refetch()} />
                 ) : (
                   <LoadingRows />
                 ))}
@@ -126,7 +127,7 @@ export function MemoryView() {
               />
             )}
             {fact && <FactEditor key={fact.factKey} workspaceId={workspaceId} {...fact} />}
-            {!item && !fact && (
+            {!item && !fact && Boolean(choices?.length) && (
               <EmptyState
                 className="self-center"
                 icon={Brain}

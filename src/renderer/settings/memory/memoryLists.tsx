@@ -30,12 +30,12 @@ export function MemoryRow({ label, text, on, onClick, mark }: MemoryRowProps) {
       aria-current={on}
       onClick={onClick}
       className={cn(
-        'flex h-12 w-full items-center gap-2 rounded-2 px-2.5 text-left text-ui -outline-offset-2',
+        'flex min-h-12 w-full items-center py-1.5 gap-2 rounded-2 px-2.5 text-left text-ui -outline-offset-2',
         on ? 'bg-selected' : 'hover:bg-hover',
       )}
     >
       <span className="grid min-w-0 flex-1">
-        <span title={label} className="truncate font-semibold">
+        <span title={label} className="line-clamp-2 font-semibold wrap-anywhere">
           {label}
         </span>
         <span title={text} className="truncate text-small text-ink-2">

@@ -104,7 +104,7 @@ const Pending = ({
   of: { error, refetch },
 }: {
   of: { error: { message: string } | null; refetch: () => unknown };
-}) => (error ? <ErrorState detail={error.message} onRetry={() => void refetch()} /> : <LoadingRows />);
+}) => (error ? <ErrorState text={error.message} onRetry={() => void refetch()} /> : <LoadingRows />);
 
 interface CustomToolsProps {
   selection: ToolSelection | undefined;

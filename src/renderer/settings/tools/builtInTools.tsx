@@ -47,7 +47,7 @@ export function BuiltInToolsList({
         <button
           type="button"
           onClick={() => onSelect(id)}
-          className="flex h-8 min-w-0 flex-1 items-center gap-2 rounded-2 pl-2 text-left"
+          className="flex min-h-8 min-w-0 flex-1 items-center gap-2 rounded-2 py-1 pl-2 text-left"
         >
           <span
             className={cn(
@@ -56,7 +56,7 @@ export function BuiltInToolsList({
             )}
           />
           <span className={cn('w-48 shrink-0 font-medium', isOff && 'text-ink-2')}>{displayName}</span>
-          <span className="truncate text-ink-2">{description}</span>
+          <span className="min-w-0 text-ink-2">{description}</span>
         </button>
         {contextual ? (
           <Lock role="img" aria-label="Cannot be switched off" className="mx-2 text-ink-3" />

@@ -11,6 +11,7 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { optionsOf, Select } from '#renderer/ui/Select.tsx';
 import { TabPanel, Tabs } from '#renderer/ui/Tabs.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { KNOWLEDGE_TEMPLATES } from '#shared/knowledge/templates.ts';
 import { SCHEDULE_LABEL } from '../model.ts';
 import { DraftMode, type ModeProps } from './DraftMode.tsx';
 import { ImportReveal } from './ImportReveal.tsx';
@@ -20,6 +21,7 @@ const MODES: { value: string; label: string; Mode: ComponentType<ModeProps> }[] 
   { value: 'paste', label: 'Drop / Paste', Mode: PasteMode },
   { value: 'link', label: 'Web page', Mode: LinkMode },
   { value: 'folder', label: 'Folder', Mode: FolderMode },
+  { value: 'template', label: 'Template', Mode: TemplateMode },
   { value: 'draft', label: 'Draft with AI', Mode: DraftMode },
 ];
 
@@ -163,6 +165,32 @@ function LinkMode({ adding, folder }: ModeProps) {
         Link page
       </Button>
     </form>
+  );
+}
+
+function TemplateMode({ adding, folder }: ModeProps) {
+  return (
+    <>
+      <p className="text-ui text-ink-2">
+        A page with the right questions on it. Fill in what stands in brackets, and your agents can rely on
+        it.
+      </p>
+      <ul className="mt-2 divide-y divide-line">
+        {KNOWLEDGE_TEMPLATES.map(({ id, filename }) => (
+          <li key={id} className="flex items-center gap-3 py-2 text-ui">
+            <b className="min-w-0 flex-1">{filename}</b>
+            <Button
+              size="sm"
+              aria-label={`Use ${filename}`}
+              disabled={adding.isPending}
+              onClick={() => adding.addTemplate(id, folder)}
+            >
+              Use
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }
 

@@ -75,6 +75,14 @@ export function useAdding({ onCreated, onClose }: AddingHost, onReveal: (vaultId
         announce(row);
       }),
 
+    addTemplate: (templateId: string, folder: string) =>
+      start(async () => {
+        const row = await client.knowledgeDocs.createFromTemplate.mutate({ workspaceId, templateId, folder });
+        prime(row);
+        await refresh();
+        announce(row);
+      }),
+
     addSkill: (fields: Omit<SkillCreate, 'workspaceId'>) =>
       start(async () => {
         const { id } = await client.skills.create.mutate({ workspaceId, ...fields });

@@ -1,11 +1,11 @@
 import { Background, Handle, MiniMap, Position, ReactFlow, type Node, type NodeProps } from '@xyflow/react';
 import { useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import type { PlanStepStatus, PlanStepView } from '#shared/schemas/planView.ts';
-import { bareToolName } from '#shared/toolNames.ts';
 import { knownStatus, STATUS_LOOK as STATUS_DIALOG, stepNumber } from '../steps/stepWords.ts';
 import { inputRows, wholeValue, WorkflowValueRows } from '../steps/values.tsx';
 import { WorkflowCanvasControls } from './controls.tsx';
@@ -59,7 +59,7 @@ function StepFlowNode({ data: { status, index, label, toolName } }: NodeProps<Di
       {toolName && (
         <p className="mt-auto flex items-center gap-2 text-ink-2">
           <span className="size-2 shrink-0 bg-edge" />
-          <span className="truncate">{bareToolName(toolName)}</span>
+          <span className="truncate">{getToolLabel(toolName)}</span>
         </p>
       )}
       <Handle type="source" position={Position.Bottom} isConnectable={false} className="invisible" />
@@ -160,7 +160,7 @@ function StepDialog({
       </Pill>
       {detail.rationale && <DetailBlock title="Why this step">{detail.rationale}</DetailBlock>}
       {detail.instructions && <DetailBlock title="Instructions">{detail.instructions}</DetailBlock>}
-      {toolName && <DetailBlock title="Tool">{bareToolName(toolName)}</DetailBlock>}
+      {toolName && <DetailBlock title="Tool">{getToolLabel(toolName)}</DetailBlock>}
       {inputs.length > 0 && (
         <DetailBlock title="Inputs">
           <WorkflowValueRows rows={inputs} />

@@ -2,9 +2,9 @@ import { Handle, Position, type Node, type NodeProps } from '@xyflow/react';
 import { GripVertical, ShieldCheck, Sparkles, Wrench } from 'lucide-react';
 import { memo } from 'react';
 import { IntegrationIconBox } from '#renderer/connections/IntegrationIconBox.tsx';
+import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import type { PlanStepView } from '#shared/schemas/planView.ts';
-import { bareToolName } from '#shared/toolNames.ts';
 import { knownStatus, STATUS_LOOK, stepNumber, workflowStepStatusLabel } from '../steps/stepWords.ts';
 
 export type CanvasNode = Node<{
@@ -22,8 +22,7 @@ const NOT_EDITABLE = 'Connections are not editable for this step';
 const portStyles = 'size-3 rounded-full border-[1.5px] border-edge bg-raised after:absolute after:-inset-3';
 
 function meansOf({ toolName, detail }: PlanStepView): string {
-  if (toolName === 'llm_judgment') return 'Tavrin judgment';
-  if (toolName) return bareToolName(toolName);
+  if (toolName) return getToolLabel(toolName);
   if (detail?.approvalTarget) return 'Review by a person';
   return detail?.stepType === 'judgment' ? 'Tavrin judgment' : 'Setup being prepared';
 }

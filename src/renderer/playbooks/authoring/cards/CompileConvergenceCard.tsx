@@ -2,7 +2,7 @@ import { OctagonX, Pencil, RotateCw, SkipForward, TriangleAlert } from 'lucide-r
 import { Button } from '#renderer/ui/Button.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { countOf } from '#shared/countOf.ts';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import type { PendingInputEntry } from '#shared/schemas/planView.ts';
 import { CardActions, StopCard } from './StopCard.tsx';
 
@@ -35,7 +35,7 @@ const FAILURE_PHRASES = new Map([
 
 export const humanizeStepId = (stepId: string): string =>
   stepId.replace(/[_-]+/g, ' ').replace(/^./, (first) => first.toUpperCase());
-const formatSpend = (costUsd = 0): string => (costUsd > 0 ? formatUsd(costUsd) : '');
+const formatSpend = (costUsd = 0): string => (costUsd > 0 ? formatCredits(costUsd) : '');
 const describeFailureClass = ([latest = '']: string[] = []): string =>
   FAILURE_PHRASES.get(latest) ?? latest.replaceAll('_', ' ');
 

@@ -14,6 +14,8 @@ export interface CompileAdvisory {
   /** Anything but `caution` and `heads_up` is information. */
   severity?: string;
   message: string;
+  /** For the owner, where the message is written for the planner. */
+  plain?: string | undefined;
   stepId?: string | undefined;
   suggestion?: string | undefined;
 }
@@ -91,10 +93,10 @@ function AdvisoryRow({
   onLocateStep,
   onAskPlanner,
 }: AdvisoryHandlers & { advisory: CompileAdvisory }) {
-  const { message, stepId, suggestion } = advisory;
+  const { message, plain = message, stepId, suggestion } = advisory;
   return (
     <li className="grid grid-cols-1 gap-1 py-2 wrap-anywhere">
-      <p>{message}</p>
+      <p>{plain}</p>
       {suggestion && <p className="text-ink-2">{suggestion}</p>}
       <div className="flex flex-wrap gap-1">
         {onAskPlanner && <AskPlannerCTA advisory={advisory} onAskPlanner={onAskPlanner} />}

@@ -1,5 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts';
 import type { CompileAdvisory } from '../cards/advisories.tsx';
+import { humanizeStepId } from '../cards/CompileConvergenceCard.tsx';
 import type { CheckPlanStatus } from '../cards/CheckPlanStatusCard.tsx';
 import type { CompileProgressState } from '../cards/compileChat.tsx';
 import { BUILD_ENDINGS, newestOf, type Events } from './derivations.ts';
@@ -30,6 +31,27 @@ export function deriveCompileProgress(events: Events, activeBuildId: string | nu
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
+/** The planner needs the operations and fields by name; the owner needs to know what could go wrong. */
+const PLAIN_FINDINGS = new Map([
+  [
+    'semantic-conflated-search-fetch',
+    'may search where it should open a known page, or the other way round. Its test shows what it finds.',
+  ],
+  [
+    'semantic-missing-source-ref',
+    'does not say clearly which of your sources it reads. Its test shows where it looks.',
+  ],
+  [
+    'semantic-missing-field-shape',
+    'does not say which details to keep of each entry, so the result may hold little more than titles.',
+  ],
+]);
+
+function inPlainWords(code: string | undefined, operationId: string | undefined): string | undefined {
+  const finding = PLAIN_FINDINGS.get(code ?? '');
+  return finding && `${operationId ? `The step “${humanizeStepId(operationId)}”` : 'The plan'} ${finding}`;
+}
+
 /** What the compiler and the critic have found that stops nothing. */
 export function collectAdvisories({
   compileDiagnostics,
@@ -46,6 +68,10 @@ export function collectAdvisories({
   const criticised = (semanticCompileResult?.criticFindings ?? []).map((finding) => ({
     code: textOf(finding.code) ?? 'critique',
     message: textOf(finding.message) ?? '',
+    plain: inPlainWords(
+      textOf(finding.code),
+      isRecord(finding.target) ? textOf(finding.target.operationId) : undefined,
+    ),
     stepId: isRecord(finding.target) ? textOf(finding.target.stepId) : undefined,
     suggestion: textOf(finding.rationale),
     severity: 'heads_up',

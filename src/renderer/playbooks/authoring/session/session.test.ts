@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { AuthoringEvent, AuthoringEventType } from '#shared/schemas/authoringEvent.ts';
 import { deriveFooterCta } from '../view/footerCta.ts';
+import { collectAdvisories } from './compileProgress.ts';
 import {
   deriveCurrentStepReview,
   deriveLatestAutoRepair,
@@ -146,4 +147,18 @@ test.each([
     primaryLabel,
     primaryDisabled,
   });
+});
+
+test('a finding that is written for the planner is put plainly for the owner', () => {
+  const finding = {
+    code: 'semantic-conflated-search-fetch',
+    message: 'Op "find_invoices" is typed fetch_records',
+    target: { operationId: 'find_invoices' },
+  };
+  const criticFindings = [finding, { code: 'semantic-ambiguous', message: 'Which month?' }];
+  const advisories = collectAdvisories({ semanticCompileResult: { criticFindings } } as never);
+  expect(advisories.map(({ plain }) => plain)).toEqual([
+    expect.stringMatching(/^The step “Find invoices” may search/),
+    undefined,
+  ]);
 });

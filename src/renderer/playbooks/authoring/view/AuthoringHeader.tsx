@@ -1,14 +1,16 @@
-import { ArrowLeft, Pencil, ShieldCheck } from 'lucide-react';
+import { ArrowLeft, Pencil, RotateCcw, ShieldCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { OPEN_STATES } from '#shared/schemas/authoringSession.ts';
 import { pickAuthoringPlaybookHeaderTitle } from '#shared/schemas/playbookTitle.ts';
 import type { Authoring } from '../session/useAuthoringSession.ts';
@@ -66,6 +68,9 @@ export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; i
           onClick={() => setRenaming(true)}
         />
       )}
+      {!isRenaming && isOpen && authoring.steps.some(({ state }) => state !== 'demoted') && (
+        <Rethink authoring={authoring} />
+      )}
       <span className="ml-auto flex gap-1.5">
         {(syncPending || graphRecomputing) && <SyncingPill />}
         {isTask && <Pill className="border border-line-2">Task</Pill>}
@@ -75,6 +80,38 @@ export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; i
         </Pill>
       </span>
     </TopStrip>
+  );
+}
+
+/** Clears the steps, so that the planner can draft others for the same goal. */
+function Rethink({ authoring: { ids, revision, invalidateReadModel } }: { authoring: Authoring }) {
+  const [isAsking, setAsking] = useState(false);
+  const rethink = api.authoring.rethinkPlan.useMutation({
+    onError: toastError,
+    onSettled() {
+      setAsking(false);
+      return invalidateReadModel();
+    },
+  });
+  return (
+    <>
+      <IconButton
+        icon={RotateCcw}
+        label="Rethink the plan"
+        tooltipSide="bottom"
+        onClick={() => setAsking(true)}
+      />
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setAsking}
+        title="Start the plan over?"
+        description="All steps and their tests are cleared. The goal and the conversation stay: say there what should be different, and the planner drafts new steps."
+        confirmLabel="Clear the steps"
+        variant="danger"
+        pending={rethink.isPending}
+        onConfirm={() => rethink.mutate({ ...ids, expectedRevision: revision })}
+      />
+    </>
   );
 }
 

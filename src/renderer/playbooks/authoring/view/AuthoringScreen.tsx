@@ -109,7 +109,7 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
           <JobTabBar authoring={authoring} />
           <Sheet className="flex min-h-0 flex-1 flex-col">
             {planError && !planView && (
-              <ErrorState detail={planError} onRetry={() => void authoring.invalidateReadModel()} />
+              <ErrorState text={planError} onRetry={() => void authoring.invalidateReadModel()} />
             )}
             <div className="relative min-h-0 flex-1">
               {/* It keeps its size and its unsaved edits behind the other tabs. */}

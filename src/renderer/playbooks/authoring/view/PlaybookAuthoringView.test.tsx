@@ -106,7 +106,7 @@ test.each([
     };
     const sent = await openDraft({ writes, session: { activeCompileSessionId: 'b' }, pendingInput: [halt] });
     const card = page.getByRole('region', { name: '"Mail it" has used up its budget' });
-    await expect.element(card.getByText(/^Tavrin tried 1 time \(about \$2\.00 so far\)/)).toBeVisible();
+    await expect.element(card.getByText(/^Tavrin tried 1 time \(about 20 credits so far\)/)).toBeVisible();
     await expect.element(card.getByRole('button').first()).toHaveTextContent(recommended);
     await button('Stop build').click();
     await expect
@@ -173,4 +173,13 @@ test('running an untested task asks once, saves it as a task, and stops at error
   await expect.poll(() => sent('playbooks.validate')).toHaveLength(2);
   expect(sent('authoring.promote')).toMatchObject([{ listed: false, programId: 'room' }]);
   expect(sent('runs.start')).toEqual([]);
+});
+
+test('the owner can have a plan that does not work thought through again', async () => {
+  const sent = await openDraft({
+    answers: { 'authoring.rethinkPlan': () => ({ affected: 1, newRevision: 5 }) },
+  });
+  await button('Rethink the plan').click();
+  await button('Clear the steps').click();
+  await expect.poll(() => sent('authoring.rethinkPlan')).toMatchObject([{ expectedRevision: 4 }]);
 });

@@ -87,6 +87,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
           </Field>
           <Field label="Goal">
             <TextArea
+              autoFocus
               rows={3}
               placeholder="e.g. Send me a daily digest of new LinkedIn posts from competitors"
               value={goal}
