@@ -1,22 +1,51 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import { defineConfig } from 'vitest/config';
 import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
 
+/** Tests that replace modules, load them anew or spy on their exports. */
+const CHANGES_MODULES =
+  /\bvi\.(?:mock|doMock|hoisted|importActual|resetModules)\(|import \* as (\w+) from[^]*vi\.spyOn\(\1,/;
+
+const testFiles = globSync('{src,tests,scripts}/**/*.test.ts', { cwd: import.meta.dirname });
+/** The window's modules are no plain TypeScript. */
+const needVite = testFiles.filter(
+  (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
+);
+
+const inNode = {
+  environment: 'node',
+  // Generous: the real work of these tests is much shorter, but machines are busy.
+  testTimeout: 180_000,
+  expect: { poll: { timeout: 30_000 } },
+  hookTimeout: 180_000,
+  // Each test file has a process of its own, which would compile over a thousand modules again.
+  env: { NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled') },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
+        // As in the application, Node loads the sources as they stand: several times faster than through Vite.
         test: {
+          ...inNode,
           name: 'node',
-          environment: 'node',
-          include: ['src/**/*.test.ts', 'tests/**/*.test.ts', 'scripts/**/*.test.ts'],
+          include: ['{src,tests,scripts}/**/*.test.ts'],
+          exclude: needVite,
+          setupFiles: ['tests/support/setupLoading.js', 'tests/support/setup.ts'],
+          experimental: { viteModuleRunner: false, nodeLoader: false },
+        },
+      },
+      {
+        test: {
+          ...inNode,
+          name: 'node through vite',
+          include: needVite,
           setupFiles: ['tests/support/setup.ts'],
-          // Generous: the real work of these tests is much shorter, but machines are busy.
-          testTimeout: 180_000,
-          expect: { poll: { timeout: 30_000 } },
-          hookTimeout: 180_000,
         },
       },
       {

@@ -16,7 +16,10 @@ const builds = {
 /** The main process in a few files, which load several times faster than its sources. */
 export const mainProgram = inProject('dist/main/main.js');
 
-/** Builds what is missing or older than its sources. */
+/** Whether the main process was built with the packages of today, and so can at least be loaded. */
+export const canLoadMain = () => builtAt('main') > lastChange(inProject('package-lock.json'));
+
+/** Builds what is missing or older than its sources. Gives whether there was any. */
 export async function ensureBuilds(...names) {
   // Every start looks at thousands of files, so those that both builds are made of are looked at once.
   const sources = new Set(names.flatMap(sourcesOf));
@@ -24,7 +27,7 @@ export async function ensureBuilds(...names) {
   const stale = names.filter((name) =>
     sourcesOf(name).some((source) => changes.get(source) >= builtAt(name)),
   );
-  if (stale.length === 0) return;
+  if (stale.length === 0) return false;
   const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
   const codes = await withProgress(what, () => Promise.all(stale.map(build)));
   // Whoever ended it with a signal wants no Tavrin.
@@ -32,6 +35,7 @@ export async function ensureBuilds(...names) {
   if (signalled) process.exit(signalled);
   if (codes.some((code) => code !== 0))
     throw new SetupError('Tavrin could not be prepared; what went wrong stands above.');
+  return true;
 }
 
 const sourcesOf = (name) => [...builds[name].sources, builds[name].config, 'package-lock.json'];

@@ -38,8 +38,10 @@ export function spawnNode(args, { env, ...options } = {}) {
 export const nothingStarted = { env: {}, async close() {} };
 
 /** Runs a program in this one's place: same input and output, its signals, its exit code. */
-export async function runNode(args, env) {
-  const child = spawnNode(args, { env });
+export const runNode = (args, env) => follow(spawnNode(args, { env }));
+
+/** Hands this program's signals on to another that was started just now. Gives its exit code. */
+export async function follow(child) {
   const forward = (signal) => child.kill(signal);
   // A terminal sends Ctrl+C to the child as well; a second one would mean "at once".
   const onInterrupt = () => process.stdin.isTTY || forward('SIGINT');

@@ -10,7 +10,7 @@ import { openUserDataDir } from '../userData.js';
 /** Runs the tests on data and a keychain of their own, and closes with one line that counts them. */
 export async function run({ args }) {
   const browser = await ensureBrowser(openUserDataDir());
-  await ensureBuilds('window');
+  await ensureBuilds('window', 'main');
   const folder = mkdtempSync(path.join(tmpdir(), 'tavrin-test-'));
   const needsKeychain = process.platform === 'linux' && (await ensureKeychainTools());
   const keychain = needsKeychain ? await startOwnKeychain(path.join(folder, 'keychain')) : nothingStarted;

@@ -8,6 +8,7 @@ import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
 import { startEmailChannelWorker } from '#main/email/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
+import { startFeedUpkeep } from '#main/feed/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
@@ -29,6 +30,7 @@ export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
   { warning: 'Old evidence and staged records could not be removed (non-fatal)', run: startWorkbenchUpkeep },
   { warning: 'Expired datasets could not be removed (non-fatal)', run: startDatasetUpkeep },
+  { warning: 'Old cards of Home could not be archived (non-fatal)', run: startFeedUpkeep },
   {
     warning: 'Organization reporting could not initialize; local work is unaffected',
     run: () => startDesktopArmReporting(account),
