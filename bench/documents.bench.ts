@@ -1,9 +1,9 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { setConnection } from '#main/db/connection/current.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
-import { listArtifactPreviews, listArtifacts } from '#main/documents/index.ts';
+import { getArtifactPreview, listArtifacts } from '#main/documents/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+
+const SCREENFUL = 20;
 
 /** About 100 KB. */
 const CONTENT = JSON.stringify({
@@ -17,33 +17,21 @@ const CONTENT = JSON.stringify({
   })),
 });
 
-/** How long the library waits for its list, and how long its previews hold everything else up. */
+/** How long the library waits for its list and for what it draws of the documents in view. */
 export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
     // Only slows the filling down.
     connection.sqlite.exec('DROP TRIGGER fts_artifacts_insert');
-    fill(0, 2_000);
-    await listArtifactPreviews('empty');
-    await sleep(50);
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    await sleep(10);
-    await listArtifactPreviews('w');
-    delay.disable();
-    const again = await median(() => listArtifactPreviews('w'));
-    fill(2_000, 5_000);
+    fill(0, 5_000);
+    await getArtifactPreview('d0');
+    const screenful = Array.from({ length: SCREENFUL }, (_, i) => `d${i}`);
+    const previews = await median(() => Promise.all(screenful.map(getArtifactPreview)));
     const list = await median(() => listArtifacts('w'));
     return [
       { name: 'documents: list of 5,000 at 100 KB', value: list, unit: 'ms', limit: 50 },
-      {
-        name: 'documents: 2,000 previews, 99 in 100 slices',
-        value: delay.percentile(99) / 1e6,
-        unit: 'ms',
-        limit: 20,
-      },
-      { name: 'documents: 2,000 previews again', value: again, unit: 'ms', limit: 20 },
+      { name: 'documents: the previews in view', value: previews, unit: 'ms', limit: 50 },
     ];
   } finally {
     setConnection(undefined, false);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { countRunsByStatus, listBriefNotifications, listRuns } from '#main/engine/index.ts';
 import { computeJobs } from '#main/home/index.ts';
+import { measureBlocks } from './measureBlocks.ts';
 
 const RUNS = 50_000;
 const RUNS_A_DAY = 500;
@@ -34,7 +35,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
       measure('a page of failed ones', 50, () => listRuns({ workspaceId, limit: PAGE, status: 'failed' })),
       measure('the notifications of the brief', 10, () => listBriefNotifications(workspaceId)),
       measure('the counts by status', 10, () => countRunsByStatus(workspaceId)),
-      measure('the jobs with their trust', 50, () => computeJobs(workspaceId)),
+      ...(await measureBlocks('50,000 runs: the jobs with their trust', () => computeJobs(workspaceId), 50)),
     ];
   } finally {
     closeDb();

@@ -38,7 +38,7 @@ function fill(): void {
 }
 
 /** How long the window waits for what its rooms cost and got done. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const rooms = Array.from({ length: PROGRAMS }, (_, index) => ({
     id: `r${index}`,
@@ -56,14 +56,17 @@ export function run(): { name: string; value: number; unit: string; limit: numbe
       ['usage report of 90 days', () => buildArmReport('default', '90d')],
       ['usage line of a room', () => buildRoomSummaryLine('default', 'p1')],
     ];
-    return questions.map(([name, ask]) => {
-      const times = [1, 2, 3].map(() => {
+    const figures = [];
+    for (const [name, ask] of questions) {
+      const times = [];
+      for (let round = 0; round < 3; round++) {
         const start = performance.now();
-        ask();
-        return performance.now() - start;
-      });
-      return { name: `${name}, 10,000 cards`, value: Math.min(...times), unit: 'ms', limit: 300 };
-    });
+        await ask();
+        times.push(performance.now() - start);
+      }
+      figures.push({ name: `${name}, 10,000 cards`, value: Math.min(...times), unit: 'ms', limit: 300 });
+    }
+    return figures;
   } finally {
     closeDb();
     rmSync(folder, { recursive: true, force: true });
