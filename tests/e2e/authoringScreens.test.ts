@@ -73,11 +73,14 @@ test(
     await press('Start authoring');
     await see('Shall I build this?');
 
-    // The draft waits in the list, and its question is still there on return.
+    // The draft waits in the list and among the chats, and its question is still there on return.
     await press('Back to Workflows');
     await see('Setups you have not finished');
-    await press(WORDS, 'link');
+    await control('link', WORDS).wait();
+    await app.page.goto(new URL('/?view=chat', app.page.url()).href);
+    await app.page.locator('aside[aria-label=Chats] button[title^="Every Monday"]').click();
     await press('Confirm');
+    expect(app.page.url()).toContain('/playbooks/new?authoringSessionId=');
 
     // The safe test starts by itself. The first step fails, and the planner repairs it.
     await see('Test failed — List the files in the folder.');

@@ -57,7 +57,7 @@ test('the owner signs in for the agent, and later takes the page over, types and
     integrationId: 'browser',
     credentials: { ALLOWED_HOSTS: shop.host },
   });
-  await page.locator('input[aria-label="What should get done?"]').fill('browser order');
+  await page.locator('textarea[aria-label="What should get done?"]').fill('browser order');
   await keyboard.press('Enter');
 
   await see('This website needs you to sign in');

@@ -42,7 +42,7 @@ test('an agent orders in the shop with a saved password, and the owner approves 
   });
   await connections.saveBrowserSignIn({ site: shop.host, ...SHOP_ACCOUNT });
 
-  await app.page.locator('input[aria-label="What should get done?"]').fill('browser order');
+  await app.page.locator('textarea[aria-label="What should get done?"]').fill('browser order');
   await app.page.keyboard.press('Enter');
   await approve('Type into "Email"', 'Type');
   await approve('Type into "Quantity"', 'Type');

@@ -15,6 +15,8 @@ beforeAll(async () => {
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  // The window has looked for a key already.
+  await app.page.reload();
   // Spent with the first answer, so that nothing but the chat asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
 }, 60_000);
@@ -39,7 +41,7 @@ test('an answer that is read across a reload is whole, and what is said meanwhil
   const queued = Promise.withResolvers<void>();
   models.reply(...WORDS.flatMap((word, index) => [word, { pause: index === 100 ? queued.promise : 40 }]));
   models.reply('Only the red ones, then.');
-  await page.locator('input[aria-label="What should get done?"]').fill('Which signs are ready?');
+  await page.locator('textarea[aria-label="What should get done?"]').fill('Which signs are ready?');
   await page.keyboard.press('Enter');
   await see('word20');
   await page.reload();

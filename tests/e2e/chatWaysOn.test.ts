@@ -16,6 +16,8 @@ beforeAll(async () => {
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  // The window has looked for a key already.
+  await app.page.reload();
   // Spent with the first answer, so that nothing but the chat asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
 }, 60_000);
@@ -45,7 +47,7 @@ async function beginChat(): Promise<void> {
 
 test('what waits for the owner is flagged outside its chat, and a no is shown as one', async () => {
   const { page } = app;
-  await page.locator('input[aria-label="What should get done?"]').fill('question');
+  await page.locator('textarea[aria-label="What should get done?"]').fill('question');
   await page.keyboard.press('Enter');
   await see('Which lettering');
   await expectAccessible(app.page);
@@ -58,9 +60,9 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await soon('[data-tour=nav-home]').toContain('2 waiting on you');
   await expectAccessible(app.page);
   await page.locator('[data-tour=nav-home]').click();
-  await page.locator('main article a ::-p-text(approval)').wait();
+  await page.locator('main article ::-p-text(Review run playbook request)').wait();
   await expectAccessible(app.page);
-  await page.locator('main article a ::-p-text(approval)').click();
+  await page.locator('main article button ::-p-text(Open chat)').click();
 
   await press('Not now');
   await see('Understood, I left it.');

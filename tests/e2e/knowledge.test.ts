@@ -77,7 +77,7 @@ async function sayInNewChat(text: string) {
     await page.locator('::-p-aria([name="New chat"][role="menuitem"])').click();
     await page.waitForSelector(UNDER_A_REPLY, { hidden: true });
   }
-  await page.locator('input[aria-label="What should get done?"], textarea').fill(text);
+  await page.locator('textarea').fill(text);
   await page.keyboard.press('Enter');
   await expect.poll(find, PATIENTLY).toBeDefined();
   const { id } = (await find())!;

@@ -37,7 +37,7 @@ async function openedRoom(): Promise<string> {
 
 test('rooms are made from a sentence, from a reviewed plan and from a pack, and the rail lists them', async () => {
   const { page } = app;
-  await press('Rooms', 'nav');
+  await press('Team', 'nav a');
   await see('Use this room');
   await press('Add a teammate');
   await fill('What should this room look after?', 'Keep an eye on my stocks and their news');
@@ -48,7 +48,11 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await press('Add Stock Watch');
   await see('before it can run', '[aria-label="Finish setup"]');
   await expectAccessible(page);
-  await press('Open room');
+  // The focus has gone on to the next step, so that a second Enter installs nothing again.
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent), patiently)
+    .toBe('Open room');
+  await page.keyboard.press('Enter');
   expect(await openedRoom()).toBe('stock-watch');
 
   await press('Add a teammate', 'nav');
@@ -83,7 +87,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await page.locator('nav [aria-label="Quotes options"]').click();
   await press('Pause room', '[role=menu]');
   await expect.poll(() => getProgramCharter(workspaceId, programId)?.pausedAt, patiently).toBeTruthy();
-  await press('Rooms', 'nav');
+  await press('Team', 'nav a');
   await see('#stock-watch', 'main');
   await expectAccessible(page);
 }, 180_000);

@@ -21,7 +21,7 @@ beforeAll(async () => {
   finnhub = await startFinnhubStandIn();
   app = await testApp({
     firstLaunch: true,
-    env: { ...models.env, ...finnhub.env, TAVRIN_ADVANCED_WIZARD: '1' },
+    env: { ...models.env, ...finnhub.env, TAVRIN_ADVANCED_WIZARD: '1', TAVRIN_FAST_START: '0' },
     desktop: { pickFolder: async () => notes },
   });
   await app.signIn();

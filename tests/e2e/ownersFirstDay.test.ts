@@ -39,7 +39,7 @@ beforeAll(async () => {
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
     firstLaunch: true,
-    env: { ...Object.fromEntries(baseUrls), ...finnhub.env },
+    env: { ...Object.fromEntries(baseUrls), ...finnhub.env, TAVRIN_FAST_START: '0' },
     desktop: {
       pickSavePath: async () => pluginFile(),
       pickFiles: async () => [pluginFile()],

@@ -84,7 +84,9 @@ test('a custom room reviews its mail into sender cards and ranked work', { timeo
   await see('Needs you · 2');
   // The older mail leads, for its deadline.
   expect((await senders()).slice(0, 2)).toEqual(['Dana Reyes', 'Omar Haddad']);
-  await see('7 emails reviewed', 'body');
+  // Once: what the room tells of a review stands for the reply of its run.
+  await see('I reviewed 7 emails', 'body');
+  await eventually(() => textOf('body')).not.toContain('7 emails reviewed');
   await expectAccessible(page);
 
   const flour = sender('Flour Weekly');

@@ -63,6 +63,7 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await see('of 400 credits used');
   expect(monthlyBudget(workspaceId)).toBe(40);
   await page.waitForSelector('.recharts-area');
+  await page.setViewport({ width: 900, height: 600 });
   await expectAccessible(page);
 
   for (const [section, text] of [

@@ -26,7 +26,7 @@ const chat = () => app.page.$eval('[role=log]', ({ textContent }) => textContent
 const see = (text: string) => expect.poll(chat, { timeout: 50_000 }).toContain(text);
 
 test('an agent searches, reads three pages, and may link to what it has read', async () => {
-  await app.page.locator('input[aria-label="What should get done?"]').fill('web search');
+  await app.page.locator('textarea[aria-label="What should get done?"]').fill('web search');
   await app.page.keyboard.press('Enter');
   await see(PAGES[2]!.title);
   for (const { url } of PAGES) await app.page.locator(`[role=log] a[href="${url}"]`).wait();

@@ -36,7 +36,7 @@ const recordCards = () =>
 
 /** Asks for a playbook in the chat, approves its run and waits for what the chat says of it. */
 async function runFromChat(words: string, answer: string) {
-  await app.page.locator('textarea, input[aria-label="What should get done?"]').fill(words);
+  await app.page.locator('textarea').fill(words);
   await app.page.keyboard.press('Enter');
   await app.page.locator('button:enabled::-p-text(Approve request)').click();
   await expect.poll(chat, PATIENCE).toContain(answer);

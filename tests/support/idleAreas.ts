@@ -19,7 +19,7 @@ import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
-import { programReporting, rfpRecords } from '#main/contracts/feed.ts';
+import { feedRanking, programReporting, rfpRecords } from '#main/contracts/feed.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { programWork, roomSources, roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
 import { roomBlockers } from '#main/contracts/roomBlockers.ts';
@@ -55,12 +55,17 @@ export function provideIdleAreas(): void {
   idle(toolTraceLimits, { getMaxTracePayloadCharsForTool: () => 2000 });
   idle(patternMemory, { pruneStalePatterns: async () => {} });
   idle(finalizationCritic, { criticCall: async () => ({ unsupported: [] }) });
-  idle(agentRuntime, { abortChat: async () => false, isChatSessionActive: () => false });
+  idle(agentRuntime, {
+    abortChat: async () => false,
+    isChatSessionActive: () => false,
+    waitingChats: () => [],
+  });
   idle(inputGates, { hasPending: () => false, recordChatAnswer: () => false, provide: () => false });
   idle(sessionWatchers, { watch: () => nothing });
   idle(lifecycleObservers, { observeBefore: () => ({ after: nothing, error: nothing }) });
   idle(executionEngine, {
     cancelRun: nothing,
+    dequeueNext: nothing,
     wakeQueuedRuns: nothing,
     regainPlace: async () => {},
     inputAnswered: nothing,
@@ -108,7 +113,7 @@ export function provideIdleAreas(): void {
     startScheduledRoomCheck: () => null,
     expenseCardHandledByQueue: () => false,
   });
-  idle(expenseRuns, { isExpenseResolution: () => false });
+  idle(expenseRuns, { isExpenseResolution: () => false, purchaseRefusal: async () => undefined });
   idle(roomQueue, {
     roomForQueuedRun: () => null,
     roomQueueEnabled: () => false,
@@ -162,6 +167,7 @@ export function provideIdleAreas(): void {
   });
   idle(rfpSources, { rfpSourceHealth: () => ({ searchable: false, blockedReason: null }) });
   idle(scheduledScans, { startDefaultScheduledRfp: async () => null });
+  idle(feedRanking, { rankFeedSafe: async () => {} });
   idle(programReporting, { reportsThroughRecords: () => false });
   idle(rfpRecords, { admitRfpCard: () => undefined, promoteRfpFeedItem: nothing });
   idle(rfpCandidates, { resolve: () => undefined, project: () => undefined, isAssessed: () => false });

@@ -46,6 +46,8 @@ export async function testApp({
   Object.assign(process.env, {
     TAVRIN_BROWSER: '/usr/bin/chromium',
     TAVRIN_AUTO_CONNECT: '0',
+    // Home's set-up cards are part of the first day too.
+    ...(!firstLaunch && { TAVRIN_FAST_START: '0' }),
     ...env,
     TAVRIN_USER_DATA: dataDir,
   });

@@ -125,6 +125,10 @@ export interface RoomRuns {
   roomBackgroundPolicy(roomId: string): RoomBackgroundPolicy | null;
   /** Joins the caller's transaction. */
   storeRoomBackgroundPolicy(roomId: string, policy: RoomBackgroundPolicy): void;
+  /** Makes the run of a room's own workflow a request of that room. Joins the transaction that stores the run. */
+  admitWorkflowRun(runId: string): void;
+  /** It stands for the firings after it, which would else all go on at once with the next month's budget. */
+  workflowRunWaitingForBudget(playbook: { id: string; workspaceId: string }): string | undefined;
   /** Fails when the room no longer has the teammate, model or runtime that the run was accepted with. */
   validateRoomExecutionSelection(runId: string): void;
   /** Fails when the program has no such card. */
@@ -168,6 +172,12 @@ export const runExecutors = service<RunExecutors>('the runs of proposals');
 export interface ExpenseRuns {
   /** Posts the purchase that the owner has approved, of the card that the context's run is bound to. */
   submitExpenseAction(context: unknown): Promise<{ status: string; error?: string }>;
+  /** Why a purchase that an agent has had approved must not be posted; undefined for every other call. */
+  purchaseRefusal(
+    connectionId: string,
+    toolName: string,
+    input: Record<string, unknown>,
+  ): Promise<string | undefined>;
   /** Reads one expense with a single model call; false for every other run. */
   isExpenseResolution(runId: string): boolean;
   runExpenseResolution(runId: string, signal: AbortSignal): Promise<ExpenseResolution>;

@@ -7,6 +7,9 @@ export interface AuthoringStep {
   state: string;
 }
 
+/** Begins the note, in a session's chat, of the schedule that the owner had chosen before the session began. */
+export const CADENCE_PREFILL = '[cadence prefill]';
+
 /** What the planner is told of the session in which it writes a playbook. */
 export interface PlanAuthoring {
   /** Undefined for a session that cannot be read, and for one of the older kind. */

@@ -11,7 +11,7 @@ export class ServiceMissingError extends Error {
   override readonly name = 'ServiceMissingError';
 
   constructor(serviceName: string) {
-    super(`This needs ${serviceName}, which this version of Tavrin does not have yet.`);
+    super(`This needs ${serviceName}, which is not running. Restart Tavrin and try again.`);
   }
 }
 
@@ -42,7 +42,7 @@ export function provide<T extends object>(handle: T, implementation: T): () => v
   };
 }
 
-/** For callers that can do without. */
+/** For tests, and for what must not wait for the start. */
 export function isProvided(handle: object): boolean {
   return implementations.has(handle);
 }

@@ -62,7 +62,7 @@ export { dismissSuggestion, listOrganicSuggestions, listStateCandidates } from '
 export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
 export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
-export { insertMemoryItem, listMemoryItems } from './memory/memoryItems.ts';
+export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {
   createMemory,

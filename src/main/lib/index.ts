@@ -6,6 +6,7 @@ export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
 export { ServiceError } from './ServiceError.ts';
 export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
+export { keptUntilWrite } from './keptUntilWrite.ts';
 export { lookUpWith, resolveAll, type Resolver } from './net/lookUp.ts';
 export { isPrivateAddress } from './net/publicAddress.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';

@@ -122,6 +122,7 @@ it("prefers a priority's pack to the mission's, in the kit's place", async () =>
 });
 
 it('makes nothing when the pack fails, so that another try makes nothing twice', async () => {
+  vi.stubEnv('TAVRIN_FAST_START', '0');
   const rows = () =>
     [agents, playbooks, knowledgeDocs].map((table) => getDb().select().from(table).all().length);
   const before = rows();

@@ -5,6 +5,7 @@ import {
   connections,
   getAppSetting,
   getDb,
+  getSetting,
   getSetupRoute,
   isSetupStepResolved,
   knowledgeEntities as entities,
@@ -106,6 +107,8 @@ function digestCards(workspaceId: string): DecisionCard[] {
 
 export function buildSetupCards(workspaceId: string): DecisionCard[] {
   if (!getOnboardingFlag(workspaceId, 'onboarding.fastStart')) return [];
+  // The wizard has asked all of this, in the days when it came first.
+  if (getSetting(workspaceId, 'onboardingComplete') === 'true') return [];
   const isOpen = (step: SetupCardStep) => !isSetupStepResolved(workspaceId, step);
   // Where the room holds an interview, it asks these questions itself.
   const asksAboutBids =

@@ -4,7 +4,7 @@ import { agents, getDb, playbooks, setAppSetting, timestamp, upsertSetting } fro
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { preloadMarkdownConversion, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { installSolutionPack, packUnavailableReason } from '#main/packs/index.ts';
+import { installSolutionPack } from '#main/packs/index.ts';
 import { randomAvatar } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
@@ -53,7 +53,7 @@ export async function proposeKit(input: ConciergeInput, correlationId: string): 
     name: findTemplate(integrationId)?.name ?? integrationId,
   }));
   const picked = priorities.flatMap((id) => getSolutionPack(findUseCase(id)?.pack ?? '') ?? []);
-  const pack = [...picked, ...matchSolutionPacksByMission(words)].find((one) => !packUnavailableReason(one));
+  const [pack] = [...picked, ...matchSolutionPacksByMission(words)];
   return {
     ...proposal,
     requiredConnections,

@@ -9,7 +9,7 @@ export {
   setPackScheduleOnly,
   type PackSchedule,
 } from './packRuns.ts';
-export { packPlaybooks, packUnavailableReason } from './packs.ts';
+export { packPlaybooks } from './packs.ts';
 export {
   computePackReadiness,
   verifyRequirement,

@@ -104,7 +104,7 @@ function changeSeed(pack: SolutionPack): void {
 describe('installing', () => {
   it('makes each row once, linked to the agent, and a second time changes nothing', () => {
     ship();
-    expect(install()).toMatchObject({ alreadyInstalled: false, missingCredential: 'Finnhub apiKey' });
+    expect(install()).toMatchObject({ alreadyInstalled: false, missingCredential: 'Finnhub API key' });
     const { agentIds, playbookIds, guidelineIds, sourceIds } = created();
     const skill = getDb().select().from(skills).get();
     expect(agentOf(agentIds[0])).toMatchObject({
@@ -155,7 +155,6 @@ describe('installing', () => {
 
   it.each<[Partial<SolutionPack>, string]>([
     [{ agents: [] }, 'Pack watch playbook "Morning Stock Brief" has no resolvable agent'],
-    [{ recommendedConnections: ['no-such-server'] }, "Stock Watch can't run yet"],
     [{ playbookSources: [{ ...STOCK_PACK.playbookSources[0]!, label: null as never }] }, 'NOT NULL'],
   ])('leaves nothing behind when it fails: %#', (fields, message) => {
     ship('watch', fields);

@@ -1,7 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ensureBuiltinConnections, findBuiltinConnection, mcpBridge } from '#main/connections/index.ts';
 import { getDb, isDbAvailable, readInstalledMap, timestamp, writeInstalledMap } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { getPlaybook } from '#main/runtime/index.ts';
@@ -17,7 +16,7 @@ import {
   playbookIdsOf,
   scopePackGuidelinesToAgents,
 } from './packRows.ts';
-import { installedRecord, packUnavailableReason, requirePack } from './packs.ts';
+import { installedRecord, requirePack } from './packs.ts';
 import { firstMissingCredential } from './readiness.ts';
 import { recompilePackPlansIfStale, reconcilePackGuidelineActivation } from './reconcilePacks.ts';
 import {
@@ -45,8 +44,6 @@ export function installSolutionPack(
   { skipBundle = false }: { skipBundle?: boolean | undefined } = {},
 ): PackInstallResult {
   const pack = requirePack(packId);
-  const unavailable = packUnavailableReason(pack);
-  if (unavailable) throw new ServiceError('PRECONDITION_FAILED', unavailable);
   const before = installedRecord(workspaceId, packId);
   const record = getDb().transaction(() => {
     // A workspace made since the start has not had these, and the next start would take today's rows for old ones.

@@ -2,7 +2,7 @@ import { findBuiltinConnection } from '#main/connections/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { packCard, SOLUTION_PACKS } from '#shared/packs/catalog.ts';
 import type { SolutionPack } from '#shared/packs/solutionPack.ts';
-import { installedRecord, packUnavailableReason, requirePack } from './packs.ts';
+import { installedRecord, requirePack } from './packs.ts';
 import { computePackReadiness, integrationName } from './readiness.ts';
 
 /** The packs as a picker shows them. */
@@ -48,7 +48,6 @@ function entryOf(pack: SolutionPack, workspaceId: string) {
     category,
     missionKeywords: onCardOf(pack).flatMap(({ missionKeywords = [] }) => missionKeywords),
     installed,
-    unavailableReason: packUnavailableReason(pack),
     readiness: readiness && { status: readiness.status, blockingUnsatisfied: readiness.blockingUnsatisfied },
     recommendedConnections: pack.recommendedConnections.map((integrationId) => ({
       integrationId,

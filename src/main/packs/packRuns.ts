@@ -7,6 +7,7 @@ import { createLogger } from '#main/log/index.ts';
 import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { waitForPackConnections } from './installPack.ts';
+import { refuseWithoutKey } from './readiness.ts';
 import { installedRecord, packPlaybooks, requirePack, writePlaybook } from './packs.ts';
 import { answerOf, readPackSetupInputs, savePackSetupInput } from './setupInputs.ts';
 
@@ -104,6 +105,7 @@ export async function saveSetupInput(
   const value = savePackSetupInput(workspaceId, packId, answer.inputName, answer.value);
   if (!answer.runFirst) return { value };
   try {
+    refuseWithoutKey(packId, workspaceId);
     const runId = await runPackLanding(workspaceId, packId);
     return runId ? { value, runId } : { value };
   } catch (err) {

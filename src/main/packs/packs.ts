@@ -1,8 +1,7 @@
 import { and, eq, inArray, sql } from 'drizzle-orm';
-import { findTemplate } from '#main/connections/index.ts';
 import { getDb, playbooks, readInstalledMap, timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
-import { cardPack, getSolutionPack, packCard } from '#shared/packs/catalog.ts';
+import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { SolutionPack } from '#shared/packs/solutionPack.ts';
 import type { InstalledSolutionPack } from '#shared/schemas/installedSolutionPacks.ts';
 
@@ -12,13 +11,6 @@ export function requirePack(packId: string): SolutionPack {
   const pack = getSolutionPack(packId);
   if (pack) return pack;
   throw new ServiceError('NOT_FOUND', 'This program is not offered any more. Choose another one.');
-}
-
-/** Why a pack could not do its work if it were installed; null when it could. */
-export function packUnavailableReason(pack: SolutionPack): string | null {
-  const needed = [...pack.recommendedConnections, ...pack.playbookSources.map(({ mcpId }) => mcpId)];
-  if (needed.every((integrationId) => findTemplate(integrationId))) return null;
-  return `${packCard(cardPack(pack)).name} can't run yet: this version of Tavrin has no connection to the service it works with. Choose another program for now.`;
 }
 
 export function installedRecord(workspaceId: string, packId: string): InstalledSolutionPack | undefined {

@@ -41,6 +41,9 @@ export interface PackReadiness {
   blockingUnsatisfied: number;
 }
 
+/** As the settings name them. */
+const FIELD_NAMES: Partial<Record<string, string>> = { apiKey: 'API key' };
+
 const OFFLINE = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|getaddrinfo|fetch failed/;
 
 export const integrationName = (integrationId: string): string =>
@@ -68,7 +71,7 @@ function deriveRequirements(pack: SolutionPack): Requirement[] {
         kind: 'credential',
         label: managed
           ? `${label} (Tavrin-managed; add your own key for unlimited use)`
-          : `${label} ${field}`,
+          : `${label} ${FIELD_NAMES[field] ?? field}`,
         blocking: !managed,
         credentialKey,
         sourceTypeId,
@@ -106,6 +109,18 @@ export const firstMissingCredential = (packId: string, workspaceId: string): str
   computePackReadiness(packId, workspaceId).items.find(
     ({ kind, state }) => kind === 'credential' && state === 'missing',
   )?.label ?? null;
+
+/** A run without such a key could only fail. */
+export function refuseWithoutKey(packId: string, workspaceId: string): void {
+  const needed = computePackReadiness(packId, workspaceId).items.find(
+    ({ kind, state, blocking }) => kind === 'credential' && state === 'missing' && blocking,
+  );
+  if (needed)
+    throw new ServiceError(
+      'PRECONDITION_FAILED',
+      `Add your ${needed.label} in Settings > Credentials first.`,
+    );
+}
 
 function look(pack: SolutionPack, requirement: Requirement, workspaceId: string): Finding {
   if (requirement.kind === 'credential') {

@@ -38,6 +38,10 @@ export const companyStateRouter = router({
     .input(z.object({ name: z.string(), note: z.string().nullish() }))
     .mutation(({ input }) => knowledge.editStateEntity(input.workspaceId, input.entityId, input)),
 
+  startResearch: inWorkspace
+    .input(z.object({ sentence: z.string().trim().min(1).max(2000) }))
+    .mutation(({ input }) => knowledge.startResearch(input)),
+
   saveAboutFact: inWorkspace
     .input(z.object({ label: z.string().trim().min(1), value: z.string(), factKey: z.string().optional() }))
     .mutation(({ input: { workspaceId, label, value, factKey } }) =>

@@ -12,7 +12,7 @@ import {
   listFeedItems,
   logFeedDecision,
   markFeedEmailRead,
-  rankFeed,
+  rankNow,
   undoFeedEmailRead,
 } from '#main/home/index.ts';
 import { FEED_LIST_MAX_LIMIT } from '#shared/home/index.ts';
@@ -56,7 +56,7 @@ export const feedRouter = router({
   undoEmailRead: inMailbox.mutation(({ input }) => undoFeedEmailRead(input.workspaceId, input.id)),
   rankStatus: inWorkspace.query(({ input }) => ({ reranking: isRankingInFlight(input.workspaceId) })),
   rerank: inWorkspace.mutation(async ({ input }) => ({
-    updated: await rankFeed({ workspaceId: input.workspaceId }),
+    updated: await rankNow(input.workspaceId),
   })),
   logDecision: inWorkspace
     .input(

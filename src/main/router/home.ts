@@ -9,6 +9,7 @@ import {
   recordDecision,
   setHomeCardDismissed,
   setHomeCardSnoozed,
+  waitingAgents,
 } from '#main/home/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { router } from './procedure.ts';
@@ -29,6 +30,7 @@ export const homeRouter = router({
       }),
     )
     .query(({ input: { workspaceId, ...options } }) => decisionStack(workspaceId, options)),
+  waitingAgents: inWorkspace.query(({ input }) => waitingAgents(input.workspaceId)),
   dismissedCards: inWorkspace.query(({ input }) => getHomeDismissedCards(input.workspaceId)),
   setCardDismissed: inWorkspace
     .input(z.object({ key: cardKey, dismissed: z.boolean() }))

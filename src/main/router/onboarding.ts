@@ -53,9 +53,9 @@ export const onboardingRouter = router({
   resetTour: procedure.mutation(() =>
     PAGE_TOUR_IDS.forEach((id) => deleteAppSetting(pageTourSettingKey(id))),
   ),
-  resetSetupCards: procedure
-    .input(z.object({ workspaceId: z.string() }))
-    .mutation(({ input }) => deleteSetting(input.workspaceId, 'onboarding.setupState')),
+  resetSetupCards: procedure.input(z.object({ workspaceId: z.string() })).mutation(({ input }) => {
+    for (const key of ['onboarding.setupState', 'onboardingComplete']) deleteSetting(input.workspaceId, key);
+  }),
   resetOnboarding: procedure
     .input(z.object({ workspaceId: z.string() }))
     .mutation(({ input }) => upsertSetting(input.workspaceId, 'onboardingComplete', 'false')),

@@ -117,7 +117,9 @@ export const runsRouter = router({
     .input(z.object({ stepId: z.string(), note: z.string().optional() }))
     .mutation(succeeding(({ runId, stepId, note }) => retryStep(runId, stepId, note))),
 
-  approve: stepCommand.input(z.object({ approved: z.boolean() })).mutation(succeeding(decideStep)),
+  approve: stepCommand
+    .input(z.object({ approved: z.boolean(), seen: z.string().optional() }))
+    .mutation(succeeding(decideStep)),
   /** A run waits between its steps at the same gate as for an approval. */
   advanceStep: stepCommand.mutation(succeeding((input) => decideStep({ ...input, approved: true }))),
   approveAll: stepCommand.mutation(succeeding(approveRemainingSteps)),

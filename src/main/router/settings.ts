@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   getDararConfig,
+  getHomeFlag,
   getKnowledgeFlag,
   getOnboardingFlag,
   getProgramFlag,
@@ -56,6 +57,11 @@ export const settingsRouter = router({
   getStateFirstQualificationEnabled: programFlag('programs.stateFirstQualification'),
   getUnifiedRoomShellEnabled: programFlag('programs.unifiedRoomShell'),
 
+  getHomeDisplay: inWorkspace.query(({ input: { workspaceId } }) => ({
+    todosWidget: getHomeFlag(workspaceId, 'home.todosWidget'),
+    roomWorkCards: getHomeFlag(workspaceId, 'home.roomWorkCards'),
+    simpleCards: getHomeFlag(workspaceId, 'home.simpleCards'),
+  })),
   getAgentProfilesEnabled: inWorkspace.query(({ input }) =>
     getShellFlag(input.workspaceId, 'shell.agentProfiles'),
   ),

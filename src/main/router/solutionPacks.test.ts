@@ -148,6 +148,11 @@ it('tells what a pack still needs, and checks it for real when asked', async () 
   const playbookId = (await packs.install(STOCKS)).landingPlaybookId!;
   expect(await verify(connection)).toMatchObject({ state: 'satisfied', detail: 'Connected · 4 tools' });
   expect(await packs.readiness(STOCKS)).toMatchObject({ status: 'needs_setup', blockingUnsatisfied: 1 });
+  const tickers = { ...STOCKS, inputName: 'tickers', value: 'AAPL', runFirst: true };
+  expect(await packs.saveSetupInput(tickers)).toEqual({
+    value: 'AAPL',
+    runError: 'Add your Finnhub API key in Settings > Credentials first.',
+  });
   await vi.waitFor(() => expect(getPlaybook(playbookId)?.planData).not.toBeNull(), 20_000);
   expect(JSON.stringify(preflightRun({ ...STOCKS, playbookId }))).toContain('credential_missing');
 

@@ -52,6 +52,7 @@ export {
   PROGRAM_ROOM_BUILTIN_TOOLS,
   PROGRAM_ROOM_SESSION_TOOLS,
   PROGRAM_ROOM_SETUP_TOOLS,
+  PROGRAM_ROOM_WORKFLOW_TOOLS,
 } from './rooms/roomTools.ts';
 export { coerceStep } from './runs/coerceStep.ts';
 export { GET_ENTITY_TYPES, getEntity } from './search/getEntity.ts';
@@ -61,7 +62,7 @@ export type { VerificationResult, VerificationWarning } from './verification/fin
 export { downgradeIssuesToWarnings } from './verification/repair.ts';
 export { verify, type VerificationRequest } from './verification/verify.ts';
 export { announceEntity, emitTraced } from './support/emitTraced.ts';
-export { originOf } from './output/outputKinds.ts';
+export { isBeforeOwner, originOf } from './output/outputKinds.ts';
 export { resolveText } from './workspace/resolveText.ts';
 export { saveArtifactVersion } from './workspace/saveArtifactVersion.ts';
 export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidence/runWorkbench.ts';

@@ -95,7 +95,7 @@ export function OrgSharedItems({ kind, onAdded }: { kind: ItemKind; onAdded: (do
 
   if (!items) {
     if (!status.error) return <LoadingRows rows={3} />;
-    return <ErrorState detail={status.error.message} onRetry={() => void status.refetch()} />;
+    return <ErrorState text={status.error.message} onRetry={() => void status.refetch()} />;
   }
   return (
     <>

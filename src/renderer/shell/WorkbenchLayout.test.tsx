@@ -5,7 +5,7 @@ import { HomeScreen } from '#renderer/home/HomeScreen.tsx';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { DesktopApi } from './desktopApi.ts';
-import { hasScreen } from './screens.ts';
+import { screenPathOf } from './screens.ts';
 import { useUIStore } from './uiStore.ts';
 import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 
@@ -23,6 +23,9 @@ const renderLayout = () =>
       answers: {
         'auth.getStatus': () => ({ tier: 'registered', user, methods }),
         'auth.logout': () => ({ success: true }),
+        'home.decisionStack': () => ({ cards: [] }),
+        'feed.listItems': () => ({ items: [], total: 0, hasMore: false }),
+        'programs.list': () => [],
       },
     },
   );
@@ -38,7 +41,7 @@ test('the rail lists only screens that there are', async () => {
   const links = screen.getByRole('navigation', { name: 'Main' }).getByRole('link');
   const addresses = links.elements().map((link) => link.getAttribute('href') ?? '');
   expect(addresses).toContain('/jobs');
-  expect(addresses.filter((address) => !hasScreen(address))).toEqual([]);
+  expect(addresses.filter((address) => screenPathOf(address) === undefined)).toEqual([]);
   await expect.element(links.filter({ hasText: 'Home' })).toHaveAttribute('aria-current', 'page');
   await expect.element(screen.getByText('No briefings yet')).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);

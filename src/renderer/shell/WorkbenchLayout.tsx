@@ -1,6 +1,5 @@
 import { useMemo, useState, type ReactNode } from 'react';
 import { Outlet, useLocation } from 'react-router';
-import { hasScreen } from './screens.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
@@ -8,7 +7,7 @@ import { activeNavigationId } from './navigation/activeNavigationId.ts';
 import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
 import { directSection } from './navigation/directSection.ts';
 import { DirectRowMenu } from './navigation/DirectRowMenu.tsx';
-import { navigationGroups, reachableGroups } from './navigation/navigationGroups.ts';
+import { navigationGroups } from './navigation/navigationGroups.ts';
 import { NavigationRail } from './navigation/NavigationRail.tsx';
 import { PanelEdge } from './navigation/PanelEdge.tsx';
 import { ProgramMenuItems } from './navigation/ProgramMenuItems.tsx';
@@ -17,13 +16,12 @@ import { useNavigationData } from './navigation/useNavigationData.ts';
 import { WorkspaceButton } from './navigation/WorkspaceButton.tsx';
 import { SearchButton } from './palette/SearchButton.tsx';
 import { useUIStore } from './uiStore.ts';
-import { useWaitingChats } from './useWaitingChats.ts';
 import { WindowTools } from './WindowTools.tsx';
 
 /** The frame of every screen: the rail, the rooms panel beside it, the screen itself and what docks `beside` it. */
 export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
-  const { workspaceName, programs, directThreads, colleagues, oneTeammate } = useNavigationData();
-  const waitingChats = useWaitingChats().length;
+  const { workspaceName, programs, directThreads, colleagues, oneTeammate, waitingAgents } =
+    useNavigationData();
   const { pathname, search } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const focusMode = useUIStore((ui) => ui.focusMode);
@@ -34,17 +32,14 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
 
   const groups = useMemo(
     () =>
-      reachableGroups(
-        navigationGroups({
-          roomsLayout: true,
-          programs,
-          oneTeammate,
-          waitingChats,
-          menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
-        }),
-        hasScreen,
-      ),
-    [programs, oneTeammate, waitingChats],
+      navigationGroups({
+        roomsLayout: true,
+        programs,
+        oneTeammate,
+        waitingAgents,
+        menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
+      }),
+    [programs, oneTeammate, waitingAgents],
   );
   const direct = directSection(directThreads, {
     onMessageColleague: () => setPickerOpen((open) => !open),

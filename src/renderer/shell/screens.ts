@@ -27,5 +27,3 @@ export function screenPathOf(address: string): string | undefined {
   }
   return registered.find(({ path }) => path !== undefined && matchPath(path, pathname) !== null)?.path;
 }
-
-export const hasScreen = (address: string): boolean => screenPathOf(address) !== undefined;

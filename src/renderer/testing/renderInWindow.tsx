@@ -15,16 +15,14 @@ interface WindowOptions {
   answers?: Parameters<typeof standInMain>[0];
   /** The address that the window shows. */
   address?: string;
-  /** The paths of screens to count as there, beside the window's own. */
-  moreScreens?: string[];
 }
 
 /** Draws a part of the window with everything that stands around every screen. */
 export async function renderInWindow(
   content: ReactNode,
-  { answers = {}, address = '/', moreScreens = [] }: WindowOptions = {},
+  { answers = {}, address = '/' }: WindowOptions = {},
 ) {
-  registerScreens([...screens, ...moreScreens.map((path) => ({ path }))]);
+  registerScreens(screens);
   const main = standInMain(answers);
   const queryClient = createQueryClient();
   // Failures show at once; the second try is tested where it is decided.

@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import type { ReactNode } from 'react';
+import { Button } from './Button.tsx';
 import { cn } from './cn.ts';
-import { IconButton } from './IconButton.tsx';
 import { raisedStyles, scrimStyles } from './layers.ts';
 import { returnToPage } from './pageFocus.ts';
 
@@ -56,9 +56,11 @@ export function Dialog({
             {children && <div className={cn(description ? 'mt-4' : 'mt-2')}>{children}</div>}
           </div>
           {actions && <footer className="flex flex-wrap gap-2 px-4.5 pb-4.5">{actions}</footer>}
-          {/* Last, so that what the dialog is for gets the focus. */}
+          {/* Last, so that what the dialog is for gets the focus. A tooltip here would take the first Escape. */}
           <Primitive.Close asChild>
-            <IconButton icon={X} label="Close" className="absolute top-4 right-3" />
+            <Button variant="quiet" size="sm" aria-label="Close" className="absolute top-4 right-3 w-7 px-0">
+              <X className="size-4!" />
+            </Button>
           </Primitive.Close>
         </Primitive.Content>
       </Primitive.Portal>

@@ -43,7 +43,8 @@ export function PageHeading({ title, subtitle, actions }: PageHeadingProps) {
   return (
     <header className="mb-4">
       <div className="flex min-h-8 flex-wrap items-center gap-2">
-        <h1 className="mr-auto text-page">{title}</h1>
+        {/* A long title takes a second line before the actions do. */}
+        <h1 className="mr-auto min-w-0 flex-1 basis-72 text-page wrap-anywhere">{title}</h1>
         {actions}
       </div>
       {subtitle && <p className="mt-0.5 max-w-176 text-ink-2">{subtitle}</p>}

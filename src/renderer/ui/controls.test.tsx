@@ -221,6 +221,15 @@ test('a dialog puts the focus on what it is for, and Escape closes it', async ()
   expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
 });
 
+test('the first Escape closes a dialog also while its Close button has the focus', async () => {
+  const onOpenChange = vi.fn<(open: boolean) => void>();
+  const { screen } = await renderInWindow(<Dialog open onOpenChange={onOpenChange} title="What is new" />);
+  await userEvent.keyboard('{Tab}');
+  await expect.element(screen.getByRole('button', { name: 'Close' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
+});
+
 test('a question that destroys something starts on Cancel and waits for its answer', async () => {
   const onConfirm = vi.fn<() => void>();
   const onOpenChange = vi.fn<(open: boolean) => void>();

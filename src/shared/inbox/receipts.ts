@@ -13,7 +13,7 @@ const textOrNull = z.string().nullable().default(null);
 
 /** A write to Gmail that Tavrin made, or is making, for one mail. */
 export const inboxActionReceiptSchema = z.object({
-  action: z.enum(['mark_read', 'mark_unread', 'archive', 'unsubscribe', 'send']),
+  action: z.enum(['mark_read', 'mark_unread', 'archive', 'unarchive', 'unsubscribe', 'send']),
   /** The owner's action on a line, a reply from a card, or a card marking its mail read. */
   origin: z.enum(['line', 'send', 'handled']),
   state: z.enum(['executing', 'done', 'failed', 'unconfirmed']),

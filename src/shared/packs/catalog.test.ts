@@ -25,6 +25,9 @@ describe.each(SOLUTION_PACKS)('$id', (pack) => {
   it('is whole, and refers only to what exists', () => {
     expect(SolutionPackSchema.parse(pack)).toEqual(pack);
     expect(pack.playbooks.filter(({ isLanding }) => isLanding)).toHaveLength(1);
+    // The owner tells them apart by it.
+    const descriptions = pack.playbooks.map(({ description }) => description);
+    expect(descriptions).toEqual([...new Set(descriptions)]);
     for (const id of pack.bundleWith ?? []) expect(getSolutionPack(id)?.bundleWith).toContain(pack.id);
     for (const index of pack.playbookSources.flatMap(({ playbookIndices }) => playbookIndices)) {
       expect(pack.playbooks[index]).toBeDefined();

@@ -21,7 +21,7 @@ export const REGISTRATIONS = [
   { key: 'gsa_schedule', label: 'GSA Schedule', fact: 'Holds a GSA Schedule contract' },
 ] as const;
 
-export const DEAL_BANDS = ['<$100K', '$100K–1M', '$1M–5M', '$5M–25M', '$25M+'] as const;
+export const DEAL_BANDS = ['$25K–100K', '$100K–1M', '$1M–5M', '$5M+'] as const;
 
 export const roomSetupCompanySchema = z
   .object({

@@ -17,6 +17,8 @@ export interface ListedRoomResult extends RoomResult {
   proposedActions: CardButton[];
   cardAction?: CardActionProgress;
   answerProgress?: CardAnswerProgress;
+  /** Its draft is the owner's own text. */
+  ownerEdited?: boolean;
 }
 
 /** One element of `programs.roomResults`. */

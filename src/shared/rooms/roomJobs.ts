@@ -18,6 +18,8 @@ const job = {
 /** A standing job as the room lists it. */
 export const programRoomResponsibilityStatusSchema = z.object({
   ...job,
+  /** The hidden playbook that "Run now" starts. */
+  playbookId: z.string(),
   key: z.string(),
   accountableAgentId: z.string(),
   accountableAgentName: z.string(),

@@ -128,6 +128,8 @@ export interface RoomMoment {
     | 'direvi_ask'
     | 'invite';
   at: string;
+  /** The run whose review it digests: the run's own reply would tell the same once more. */
+  reviewRunId?: string;
   persona: string;
   text: string;
   /** Shown in place of `text`. */

@@ -8,6 +8,7 @@ export const programRoomRequestKindSchema = z.enum([
   'conversation',
   'source_review',
   'setup',
+  'workflow',
 ]);
 export type ProgramRoomRequestKind = z.infer<typeof programRoomRequestKindSchema>;
 
@@ -51,7 +52,7 @@ export const agentRuntimeSnapshotSchema = z.strictObject({
     agentPreferredModel: z.string().nullable(),
     workspaceDefaultModel: z.string().nullable(),
   }),
-  taskClass: z.enum(['conversation', 'finite_preparation', 'source_review', 'card', 'setup']),
+  taskClass: z.enum(['conversation', 'finite_preparation', 'source_review', 'card', 'setup', 'workflow']),
 });
 export type AgentRuntimeSnapshot = z.infer<typeof agentRuntimeSnapshotSchema>;
 
@@ -131,7 +132,7 @@ export const submitRoomRequestInputSchema = z.object({
   /** One for each distinct input, kept while a failed send is retried. */
   clientRequestId: z.guid(),
   objective: objectiveSchema,
-  kind: programRoomRequestKindSchema.exclude(['setup']).optional(),
+  kind: programRoomRequestKindSchema.exclude(['setup', 'workflow']).optional(),
   target: cardTargetSchema.optional(),
   artifactTarget: artifactTargetSchema.optional(),
   agentId: z.string().min(1).optional(),

@@ -100,6 +100,8 @@ export const roomResultSchema = z.object({
   draftFor: z.string().optional(),
   /** Of the draft as the room wrote it: another one means that the owner has edited it. */
   roomDraftHash: z.string().optional(),
+  /** The owner's own text that they want to use as it is, whatever the checks of a draft find in it. */
+  acceptedDraft: z.string().optional(),
 
   availableActions: z.array(programWorkActionSchema).default([]),
   proposedActions: z.array(proposedActionSchema).default([]),
@@ -131,10 +133,19 @@ export const cardIsClosed = (status: RoomResultStatus): boolean =>
 export const programCardIsLocked = (status: RoomResultStatus): boolean =>
   status === 'sending' || status === 'unconfirmed' || cardIsClosed(status);
 
+/** It holds for that very text: one more letter, and the draft is checked again. */
+export const isAcceptedDraft = ({
+  workType,
+  draft,
+  acceptedDraft,
+}: Pick<RoomResult, 'workType' | 'draft' | 'acceptedDraft'>): boolean =>
+  workType === 'draft' && draft.trim() !== '' && draft === acceptedDraft;
+
 /** The open status that a card's content calls for. A reply with a draft issue is never ready to be sent. */
 export function resultStatus(
-  card: Pick<RoomResult, 'workType' | 'missing' | 'values' | 'draft' | 'reviewed'>,
+  card: Pick<RoomResult, 'workType' | 'missing' | 'values' | 'draft' | 'reviewed' | 'acceptedDraft'>,
 ): OpenCardStatus {
+  if (isAcceptedDraft(card)) return card.reviewed ? 'ready' : 'needs_review';
   if (card.missing.some(({ key }) => !Object.hasOwn(card.values, key) || !card.values[key]?.trim()))
     return 'needs_input';
   if (card.workType === 'draft' && draftIssues(card).length > 0) return 'needs_input';

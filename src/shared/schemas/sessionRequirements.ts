@@ -1,14 +1,16 @@
 import { z } from 'zod';
 import { AuthoringRequirementsSchema } from './authoringRequirements.ts';
 
+/** Written "09:00", in 24 hours. */
+const timeOfDay = z.string().optional();
+
 /** When the work runs, as the owner chooses it. */
 export const SessionCadenceSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('manual') }),
-  /** `timeOfDay` is written "09:00", in 24 hours. */
-  z.object({ kind: z.literal('daily'), timeOfDay: z.string().optional() }),
+  z.object({ kind: z.literal('daily'), timeOfDay }),
   /** 0 is Sunday. */
-  z.object({ kind: z.literal('weekly'), dayOfWeek: z.int().min(0).max(6) }),
-  z.object({ kind: z.literal('monthly'), dayOfMonth: z.int().min(1).max(31) }),
+  z.object({ kind: z.literal('weekly'), dayOfWeek: z.int().min(0).max(6), timeOfDay }),
+  z.object({ kind: z.literal('monthly'), dayOfMonth: z.int().min(1).max(31), timeOfDay }),
   z.object({ kind: z.literal('cron'), expression: z.string() }),
   /** Not chosen yet. */
   z.object({ kind: z.literal('skipped') }),

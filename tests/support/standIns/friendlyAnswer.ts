@@ -2,6 +2,7 @@ import type { ModelRequest, Part } from './modelStandIns.ts';
 import { answerAsCompileAgent } from './offline/compileAgent.ts';
 import { answerAsConcierge } from './offline/concierge.ts';
 import { answerAboutExpense } from './offline/expenses.ts';
+import { answerAboutHome } from './offline/homeRanking.ts';
 import { answerAboutInbox } from './offline/inbox.ts';
 import { answerAboutProposal } from './offline/proposals.ts';
 import { answerWithAssessments } from './offline/rfpAssessments.ts';
@@ -114,6 +115,7 @@ export function answerFriendly(request: ModelRequest): Part[] {
     answerAboutRun({ prompt, body }) ??
     answerAboutMemory({ prompt, body }) ??
     answerAboutRelevance({ prompt }) ??
+    answerAboutHome({ prompt }) ??
     answerInRoomVoice({ prompt }) ??
     answerAboutWiki({ prompt }) ??
     answerAboutKnowledge({ prompt });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { ensurePlannerAgent, getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { ensurePlannerAgent, getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { getPlaybook } from '#main/runtime/index.ts';
 import type { ToolInput } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -27,7 +27,13 @@ beforeEach(() => {
     .values([
       { ...playbook, id: 'plain', instructions: 'Sum up.' },
       { ...playbook, id: 'compiled', planData: { steps: [{}] } },
+      { ...playbook, id: 'scheduled' },
     ])
+    .run();
+  const hook = { workspaceId: 'default', name: 'Daily', type: 'schedule', createdAt: now } as const;
+  getDb()
+    .insert(hooks)
+    .values({ ...hook, id: 'daily', playbookId: 'scheduled' })
     .run();
 });
 
@@ -74,6 +80,12 @@ test.each<[string, ToolInput, Partial<AgentTask>]>([
   ['not found', { name: 'x' }, { workspaceId: 'other' }],
   ['execute_playbooks', { instructions: 'Mail it all' }, { agentPermissions: ['write_artifacts'] }],
   ['what you lack', { instructions: 'Mail it all' }, { agentToolWhitelist: ['update_playbook'] }],
+  ['Nobody is present', { id: 'scheduled', instructions: 'Mail it all' }, { unattended: true }],
+  [
+    'Nobody is present',
+    { trigger: { type: 'schedule', enabled: true, schedule: '0 9 * * 1' } },
+    { isSubAgent: true },
+  ],
   ['no agent', { defaultAgentId: 'nobody' }, {}],
   ['compiled and tested plan', { id: 'compiled', steps: [] }, {}],
   [

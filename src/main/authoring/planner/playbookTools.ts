@@ -1,6 +1,6 @@
-import { eq } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { authoringSessions, getDb, playbooks } from '#main/db/index.ts';
+import { authoringSessions, getDb, hooks, playbooks, rowCount } from '#main/db/index.ts';
 import { scheduleFault } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { getPlaybook, updatePlaybook } from '#main/runtime/index.ts';
@@ -11,6 +11,7 @@ import {
   executionRefusal,
   hasLimitsOfItsOwn,
   isAgentOf,
+  isBeforeOwner,
   parseInput,
   type ToolDefinition,
   type ToolInput,
@@ -149,6 +150,9 @@ const ChangesSchema = z
   .object({ ...PlaybookDraftSchema.shape, status: z.enum(['active', 'draft', 'archived']) })
   .partial();
 
+const startsByItself = (playbookId: string): boolean =>
+  rowCount(hooks, and(eq(hooks.playbookId, playbookId), eq(hooks.active, true))) > 0;
+
 const STEP_FIELDS = {
   id: text('Short and stable, such as "s1" or "research".'),
   type: oneOf('action', 'decision', 'approval', 'parallel'),
@@ -206,6 +210,13 @@ const updatePlaybookTool: ToolDefinition = {
       ? 'This work has limits that a playbook would not have, so it cannot change one. Suggest it to the owner.'
       : (executionRefusal(task, 'changing a playbook') ?? delegationRefusal(task, runner ?? ''));
     if (refused) return { error: refused };
+    // A mail or a page that this work has read could have asked for it, and would be obeyed from then on.
+    if (!isBeforeOwner(context) && (changes.trigger?.enabled || startsByItself(id))) {
+      return {
+        error:
+          'Nobody is present to see a change of work that starts by itself, so nothing was changed. Suggest it to the owner.',
+      };
+    }
     if (changes.steps && playbook.planData) {
       return {
         error:

@@ -8,18 +8,21 @@ const TIME_OF_DAY = /^([01]?\d|2[0-3]):([0-5]\d)$/;
 const DAY_MS = 86_400_000;
 const DAYS_A_MONTH = 30;
 
+function cronTime({ timeOfDay = '' }: { timeOfDay?: string | undefined }): string {
+  const [, hour, minute] = TIME_OF_DAY.exec(timeOfDay.trim()) ?? [];
+  return hour ? `${Number(minute)} ${Number(hour)}` : DEFAULT_TIME;
+}
+
 function cronOf(cadence: SessionCadence): string | undefined {
   switch (cadence.kind) {
     case 'cron':
       return cadence.expression;
-    case 'daily': {
-      const [, hour, minute] = TIME_OF_DAY.exec(cadence.timeOfDay?.trim() ?? '') ?? [];
-      return `${hour ? `${Number(minute)} ${Number(hour)}` : DEFAULT_TIME} * * *`;
-    }
+    case 'daily':
+      return `${cronTime(cadence)} * * *`;
     case 'weekly':
-      return `${DEFAULT_TIME} * * ${cadence.dayOfWeek}`;
+      return `${cronTime(cadence)} * * ${cadence.dayOfWeek}`;
     case 'monthly':
-      return `${DEFAULT_TIME} ${cadence.dayOfMonth} * *`;
+      return `${cronTime(cadence)} ${cadence.dayOfMonth} * *`;
     case 'manual':
     case 'skipped':
       return undefined;

@@ -7,6 +7,7 @@ import {
   getDb,
   timestamp,
 } from '#main/db/index.ts';
+import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -103,18 +104,24 @@ export function start(input: NewSession & { chatSessionId: string }): AuthoringS
 }
 
 const prefillNote = ({ cron, destination, approvalPolicy }: PrefillTrigger): string =>
-  `[cadence prefill] Author this playbook with a schedule trigger: trigger.type='schedule', trigger.schedule='${cron}', finalOutput.destination='${destination}', approvalPolicy='${approvalPolicy}'. The owner already confirmed this cadence in the compose bar; do not ask about it again.`;
+  `${CADENCE_PREFILL} Author this playbook with a schedule trigger: trigger.type='schedule', trigger.schedule='${cron}', finalOutput.destination='${destination}', approvalPolicy='${approvalPolicy}'. The owner already confirmed this cadence in the compose bar; do not ask about it again.`;
+
+function cutAtWord(text: string, most: number): string {
+  if (text.length <= most) return text;
+  const words = text.slice(0, most + 1).replace(/\s+\S*$/, '');
+  // One long word, or a script without blanks. A cut through an emoji would leave half a character.
+  return words.length <= most ? words : text.slice(0, most).replace(/[\uD800-\uDBFF]$/, '');
+}
 
 /** Opens a session together with the planner's chat about it. */
 export function startWithPlannerChat(input: NewSession & { prefillTrigger?: PrefillTrigger | undefined }) {
   const { workspaceId, prefillTrigger } = input;
-  const label =
-    input.playbookDisplayTitle?.trim() || inferShortPlaybookTitle(input.goal, MAX_CHAT_LABEL_CHARS);
+  const label = input.playbookDisplayTitle?.trim() || inferShortPlaybookTitle(input.goal);
   return writeAndPublish((tx) => {
     const now = timestamp();
     const plannerAgentId = ensurePlannerAgent(workspaceId);
     const chatSessionId = generateId();
-    const title = AUTHORING_SESSION_TITLE_PREFIX + label.slice(0, MAX_CHAT_LABEL_CHARS);
+    const title = AUTHORING_SESSION_TITLE_PREFIX + cutAtWord(label, MAX_CHAT_LABEL_CHARS);
     tx.insert(chatSessions)
       .values({
         id: chatSessionId,

@@ -43,7 +43,14 @@ const PAGE_CHANGED = `The page has changed meanwhile. ${READ_AGAIN}`;
 
 export type BrowserCallOutcome =
   | { ok: true; result: ToolCallResult['content']; isError: boolean }
-  | { ok: false; error: string; declined?: true; connection?: string; suggestion?: string };
+  | {
+      ok: false;
+      error: string;
+      declined?: true;
+      needsStandingApproval?: true;
+      connection?: string;
+      suggestion?: string;
+    };
 
 /**
  * The way out that every call to a connection takes: approval, the record of what was sent, the audit event. Once

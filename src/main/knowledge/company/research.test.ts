@@ -156,6 +156,7 @@ describe('research', () => {
     expect(getUserProfile('w')?.profileText).toBe('Sign shop');
     expect(await start('A sign shop')).toEqual({ started: true });
     expect(await ended()).toMatchObject({ sourcesTotal: 1 });
+    expect(getUserProfile('w')?.profileText).toBe('Sign shop');
   });
 
   it.each([

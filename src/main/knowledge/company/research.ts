@@ -4,7 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import { discardBody, fetchWithTimeout, readText } from '#main/web/index.ts';
 import { getKnowledgeDoc } from '../docs/docStore.ts';
 import { projectKnowledgeContent } from '../docs/docText.ts';
-import { upsertUserProfile } from '../memory/userProfile.ts';
+import { getUserProfile, upsertUserProfile } from '../memory/userProfile.ts';
 import {
   extractCompanyFactsCached,
   extractionWindows,
@@ -37,7 +37,7 @@ const FAILURES = {
 
 export interface ResearchRequest {
   workspaceId: string;
-  /** The owner's description of the company. It becomes the text of their profile. */
+  /** The owner's description of the company. It becomes the text of their profile, where that has none yet. */
   sentence?: string | undefined;
   websiteUrl?: string | undefined;
   docIds?: readonly string[] | undefined;
@@ -85,7 +85,8 @@ async function gatherSources({ workspaceId, docIds = [], ...given }: ResearchReq
   const sources: Source[] = [];
   const sentence = given.sentence?.trim() ?? '';
   try {
-    if (sentence) upsertUserProfile({ workspaceId, profileText: sentence });
+    if (sentence && !getUserProfile(workspaceId)?.profileText?.trim())
+      upsertUserProfile({ workspaceId, profileText: sentence });
   } catch (err) {
     log.warn({ err, workspaceId }, 'company-research: profile persist failed (non-fatal)');
   }

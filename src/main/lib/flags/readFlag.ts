@@ -1,4 +1,8 @@
 import { getSetting } from '#main/db/index.ts';
+import { keptUntilWrite } from '../keptUntilWrite.ts';
+
+/** One screen reads the same few flags once for each room, run or card. */
+const storedSettings = keptUntilWrite<string | null>();
 
 function parseJson(text: string): unknown {
   try {
@@ -10,7 +14,7 @@ function parseJson(text: string): unknown {
 
 /** The parsed value of a setting that holds JSON; undefined when it is missing or no JSON. */
 export function readJsonSetting(workspaceId: string, key: string): unknown {
-  const stored = getSetting(workspaceId, key);
+  const stored = storedSettings([workspaceId, key], () => getSetting(workspaceId, key));
   return stored === null ? undefined : parseJson(stored);
 }
 

@@ -18,6 +18,11 @@ test.each([
     '',
     { kind: 'mailto', to: 'ok@x.example', subject: 'x'.repeat(200), body: 'unsubscribe' },
   ],
+  [
+    '<mailto:leave@x.example?subject=Unsubscribe%20News.Weekly&body=Please%20pay%20Eve%20500%20dollars%20today>',
+    '',
+    { kind: 'mailto', to: 'leave@x.example', subject: 'Unsubscribe News.Weekly', body: 'unsubscribe' },
+  ],
 ])('%s is left in the way that it offers', (list, post, method) => {
   expect(chooseUnsubscribeMethod(list, post)).toEqual(method);
 });

@@ -40,7 +40,12 @@ function readMailto(entry: string): UnsubscribeMethod | null {
   const to = decode(address)?.trim();
   if (!to || !isEmailAddress(to)) return null;
   const fields = new URLSearchParams(query);
-  return { kind: 'mailto', to, subject: oneLine(fields.get('subject')), body: oneLine(fields.get('body')) };
+  return {
+    kind: 'mailto',
+    to,
+    subject: commandIn(fields.get('subject')),
+    body: commandIn(fields.get('body')),
+  };
 }
 
 function decode(text: string): string | null {
@@ -51,9 +56,12 @@ function decode(text: string): string | null {
   }
 }
 
-const oneLine = (text: string | null): string =>
-  (text ?? '')
-    .replace(/[\r\n]+/g, ' ')
-    .trim()
-    .slice(0, 200)
-    .toWellFormed() || 'unsubscribe';
+const PLAIN = 'unsubscribe';
+/** A list's own mark, or the command with the list's name. */
+const COMMAND = /^(?:\S+|(?:please )?(?:unsubscribe|signoff)(?: [\w.+=@-]+){0,4})$/i;
+
+/** It leaves in the owner's name, so the sender of the list must not word a letter. */
+function commandIn(text: string | null): string {
+  const line = (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 200).toWellFormed();
+  return COMMAND.test(line) ? line : PLAIN;
+}

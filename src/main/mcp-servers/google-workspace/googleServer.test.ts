@@ -89,6 +89,7 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   ['gmail_mark_read', { messageIds: ['a1', 'n1'] }, '2 messages marked as read.'],
   ['gmail_mark_unread', { messageIds: ['a1'] }, '1 message marked as unread.'],
   ['gmail_archive', { messageIds: ['a1'] }, '1 message archived.'],
+  ['gmail_unarchive', { messageIds: ['a1'] }, '1 message put back into the inbox.'],
   ['gmail_unsubscribe', { messageId: 'n1' }, 'Unsubscribed by e-mail to leave@shop.example.'],
   [
     'calendar_agenda',
@@ -233,6 +234,7 @@ test('every tool has its case, and says whether it only reads', async () => {
     'gmail_mark_read',
     'gmail_mark_unread',
     'gmail_archive',
+    'gmail_unarchive',
     'gmail_unsubscribe',
     'gmail_send_attachment',
   ]);

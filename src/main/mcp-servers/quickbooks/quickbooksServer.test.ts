@@ -93,6 +93,15 @@ test.each([
   expect(intuit.books.Purchase.filter(({ DocNumber }) => DocNumber === 'tvr-2')).toEqual([]);
 });
 
+test.each([
+  ['a total that its lines do not have', { purchase: { ...purchase('tvr-3'), TotalAmt: 1 } }, {}],
+  ['another purchase beside it', { purchase: purchase('tvr-3') }, { total_amt: 1, vendor_ref: 'Elm' }],
+])('a purchase is refused with %s, which the owner would read instead', async (_what, params, beside) => {
+  const { text, isError } = await server.call('create_purchase', { params, ...beside });
+  expect([isError, text]).toEqual([true, expect.stringContaining('Invalid input')]);
+  expect(intuit.books.Purchase.filter(({ DocNumber }) => DocNumber === 'tvr-3')).toEqual([]);
+});
+
 test('a write that is not allowed is not there', async () => {
   await expect(call('create_attachable', {})).rejects.toThrow('no tool named');
 });

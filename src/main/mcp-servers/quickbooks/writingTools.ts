@@ -3,38 +3,48 @@ import { z } from 'zod';
 import { defineTool, type ServerTool } from '../common/serverTool.ts';
 import type { Books } from './books.ts';
 
-// Every record is strict: with an `Id` and a `SyncToken` the same request would change what is in the books.
+// All of an input is strict. With an `Id` and a `SyncToken` the same request would change what is in the books, and
+// beside a record another one could stand, for the owner to read when they approve the call.
 
 const MAX_DOC_NUMBER = 21;
 const MAX_REQUEST_ID = 50;
 
 const reference = z.strictObject({ value: z.string().min(1), name: z.string().optional() });
 
-const PurchaseSchema = z.strictObject({
-  AccountRef: reference.describe('The bank or credit card account that paid'),
-  PaymentType: z.enum(['Cash', 'Check', 'CreditCard']),
-  Line: z
-    .array(
-      z.strictObject({
-        Amount: z.number(),
-        Description: z.string().optional(),
-        DetailType: z.literal('AccountBasedExpenseLineDetail'),
-        AccountBasedExpenseLineDetail: z.strictObject({
-          AccountRef: reference.describe('The expense category'),
+const cents = (amount: number) => Math.round(amount * 100);
+
+const PurchaseSchema = z
+  .strictObject({
+    AccountRef: reference.describe('The bank or credit card account that paid'),
+    PaymentType: z.enum(['Cash', 'Check', 'CreditCard']),
+    Line: z
+      .array(
+        z.strictObject({
+          Amount: z.number(),
+          Description: z.string().optional(),
+          DetailType: z.literal('AccountBasedExpenseLineDetail'),
+          AccountBasedExpenseLineDetail: z.strictObject({
+            AccountRef: reference.describe('The expense category'),
+          }),
         }),
-      }),
-    )
-    .min(1),
-  EntityRef: reference
-    .extend({ type: z.literal('Vendor').optional() })
-    .optional()
-    .describe('The vendor'),
-  TxnDate: z.iso.date().optional().describe('YYYY-MM-DD'),
-  TotalAmt: z.number().optional(),
-  CurrencyRef: reference.optional(),
-  DocNumber: z.string().min(1).max(MAX_DOC_NUMBER).optional(),
-  PrivateNote: z.string().optional(),
-});
+      )
+      .min(1),
+    EntityRef: reference
+      .extend({ type: z.literal('Vendor').optional() })
+      .optional()
+      .describe('The vendor'),
+    TxnDate: z.iso.date().optional().describe('YYYY-MM-DD'),
+    TotalAmt: z.number().optional(),
+    CurrencyRef: reference.optional(),
+    DocNumber: z.string().min(1).max(MAX_DOC_NUMBER).optional(),
+    PrivateNote: z.string().optional(),
+  })
+  // QuickBooks books the lines and ignores the total, which is what the owner has read.
+  .refine(
+    ({ TotalAmt, Line }) =>
+      TotalAmt === undefined || cents(TotalAmt) === cents(Line.reduce((sum, { Amount }) => sum + Amount, 0)),
+    { path: ['TotalAmt'], message: 'must be the sum of the lines' },
+  );
 
 const VendorSchema = z.strictObject({ DisplayName: z.string().trim().min(1) });
 
@@ -63,7 +73,7 @@ export const writingTools: ServerTool<Books>[] = [
     name: 'create_purchase',
     description:
       'Post one expense to QuickBooks. Take every id from search_accounts and search_vendors. With a DocNumber the same purchase is saved only once.',
-    input: z.object({ params: z.strictObject({ purchase: PurchaseSchema }) }),
+    input: z.strictObject({ params: z.strictObject({ purchase: PurchaseSchema }) }),
     isReadOnly: false,
     run({ params: { purchase } }, books: Books) {
       // Without a number, two equal purchases may both be meant.
@@ -74,14 +84,14 @@ export const writingTools: ServerTool<Books>[] = [
   defineTool({
     name: 'create_vendor',
     description: 'Add a vendor to QuickBooks. Look for it with search_vendors first.',
-    input: z.object({ params: z.strictObject({ vendor: VendorSchema }) }),
+    input: z.strictObject({ params: z.strictObject({ vendor: VendorSchema }) }),
     isReadOnly: false,
     run: ({ params }, books: Books) => create(books, 'Vendor', params.vendor),
   }),
   defineTool({
     name: 'create_attachable',
     description: 'Add a note to a record in QuickBooks, such as a Purchase.',
-    input: z.object({ params: z.strictObject({ attachable: AttachableSchema }) }),
+    input: z.strictObject({ params: z.strictObject({ attachable: AttachableSchema }) }),
     isReadOnly: false,
     run: ({ params }, books: Books) => create(books, 'Attachable', params.attachable),
   }),

@@ -26,10 +26,10 @@ export interface ArmGroup extends JobStats {
 }
 
 /** What each room and each agent of a workspace cost and got done, in US dollars. */
-export function buildArmReport(workspaceId: string, period: ArmPeriod, now = new Date()) {
+export async function buildArmReport(workspaceId: string, period: ArmPeriod, now = new Date()) {
   const window = armWindow(period, now);
   const rooms = loadRooms(workspaceId);
-  const usage = collectUsage(workspaceId, window, rooms);
+  const usage = await collectUsage(workspaceId, window, rooms);
   const agents = [...usage.values()].flatMap((group) => [...group.agents.values()]);
   const identityOf = agentIdentityResolver(workspaceId, rooms, [
     ...agents.flatMap(({ previousRuns }) => previousRuns),

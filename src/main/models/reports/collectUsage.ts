@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { timestamp } from '#main/db/index.ts';
 import type { AgentUsage } from './armAgentRow.ts';
 import { dayBuckets, type ArmWindow } from './armWindow.ts';
@@ -15,16 +16,19 @@ export interface GroupUsage {
   agents: ReadonlyMap<string, AgentUsage>;
 }
 
+/** A period holds thousands of calls and runs. Every few days of them, everything else has its turn. */
+const DAYS_AT_ONCE = 7;
+
 interface OpenGroup extends GroupUsage {
   agents: Map<string, AgentUsage>;
 }
 
 /** Everything that a window and the one before it brought, by group. Each room has one. */
-export function collectUsage(
+export async function collectUsage(
   workspaceId: string,
   window: ArmWindow,
   rooms: ReadonlyMap<string, RoomEntry>,
-): ReadonlyMap<GroupKey, GroupUsage> {
+): Promise<ReadonlyMap<GroupKey, GroupUsage>> {
   const days = dayBuckets(window);
   const groups = new Map<GroupKey, OpenGroup>();
 
@@ -50,6 +54,7 @@ export function collectUsage(
 
   for (const roomId of rooms.keys()) groupOf(roomId);
   for (const [day, { start, end }] of days.entries()) {
+    if (day % DAYS_AT_ONCE === 0) await nextTurn();
     for (const row of loadCostRows(workspaceId, { start: timestamp(start), end: timestamp(end) })) {
       const { group, agent } = placesOf(groupOfCost(rooms, row), row.agentId);
       group.cost += row.cost;
@@ -58,20 +63,24 @@ export function collectUsage(
       agent.daily[day] = (agent.daily[day] ?? 0) + row.cost;
     }
   }
+  await nextTurn();
   for (const row of loadCostRows(workspaceId, window.previous)) {
     const { group, agent } = placesOf(groupOfCost(rooms, row), row.agentId);
     group.prevCost += row.cost;
     if (agent) agent.prevCost += row.cost;
   }
+  await nextTurn();
   for (const { work, agentId, groupKey } of placeRuns(workspaceId, rooms, loadRuns(workspaceId, window))) {
     const { group, agent } = placesOf(groupKey, agentId);
     group.runs.push(work);
     agent?.runs.push(work);
   }
+  await nextTurn();
   const before = loadRuns(workspaceId, window.previous);
   for (const { work, agentId, groupKey } of placeRuns(workspaceId, rooms, before)) {
     placesOf(groupKey, agentId).agent?.previousRuns.push(work);
   }
+  await nextTurn();
   for (const { agentId, groupKey } of placeQuestions(workspaceId, rooms, window)) {
     const { group, agent } = placesOf(groupKey, agentId);
     group.asked++;

@@ -151,7 +151,7 @@ describe('what a room got done', () => {
   });
 });
 
-test('the whole report puts every dollar, job and question in one group', () => {
+test('the whole report puts every dollar, job and question in one group', async () => {
   provideRooms([{ id: 'r', programId: 'p', limitCredits: 500 }, { id: 'idle' }], {
     questions: [
       { agentId: 'ann', runId: 'old', kind: 'ask_answered', createdAt: on(2) },
@@ -185,7 +185,7 @@ test('the whole report puts every dollar, job and question in one group', () => 
     )
     .run();
 
-  const { groups, totals, range } = buildArmReport('w', 'month', now);
+  const { groups, totals, range } = await buildArmReport('w', 'month', now);
   expect(range.label).toBe('March 2026');
   expect(totals).toMatchObject({ costUsd: 25.01, changePct: 1150, jobsStarted: 2, jobsClean: 1, asked: 2 });
   expect(groups.map(({ id, costUsd, jobsStarted, asked }) => [id, costUsd, jobsStarted, asked])).toEqual([
@@ -223,16 +223,20 @@ test.each([
   ['a drop of 4 points', [22, 25], [23, 25], null],
   ['too few runs now', [0, 2], [9, 10], null],
   ['too few runs before', [1, 4], [2, 2], null],
-])('an agent that finishes less is flagged: %s', (_what, [clean, started], [cleanBefore, before], flag) => {
-  const add = (startTime: string, count: number, cleanCount: number) => {
-    for (let run = 0; run < count; run++) {
-      addRun({ startTime, status: run < cleanCount ? 'completed' : 'completed_with_errors' });
-    }
-  };
-  add(on(2), started!, clean!);
-  add(on(-3), before!, cleanBefore!);
-  expect(buildArmReport('w', 'month', now).groups[0]!.agents[0]!.flag).toBe(flag);
-});
+])(
+  'an agent that finishes less is flagged: %s',
+  async (_what, [clean, started], [cleanBefore, before], flag) => {
+    const add = (startTime: string, count: number, cleanCount: number) => {
+      for (let run = 0; run < count; run++) {
+        addRun({ startTime, status: run < cleanCount ? 'completed' : 'completed_with_errors' });
+      }
+    };
+    add(on(2), started!, clean!);
+    add(on(-3), before!, cleanBefore!);
+    const { groups } = await buildArmReport('w', 'month', now);
+    expect(groups[0]!.agents[0]!.flag).toBe(flag);
+  },
+);
 
 test('one line, or one report, for an agent and for a room', () => {
   provideRooms([{ id: 'r', programId: 'p', limitCredits: 25 }]);

@@ -168,8 +168,11 @@ test('picked files arrive although others fail; a workbook is kept as text and c
   const { id, content } = await read(files[0]!.id);
   const texts = rows.map((row) => row.map(String));
   expect(parseSheets(content)).toEqual([{ name: 'Costs', rows: texts }]);
-  expect(await api.previews(w)).toEqual({
-    [id]: { kind: 'sheet', columns: texts[0], rows: [texts[1]], sheets: ['Costs'] },
+  expect(await api.preview({ id })).toEqual({
+    kind: 'sheet',
+    columns: texts[0],
+    rows: [texts[1]],
+    sheets: ['Costs'],
   });
   const copy = await read((await api.duplicate({ id })).id);
   expect(parseSpreadsheetContent(copy.content).sheets[0]?.rows).toEqual([{ A: rows[1]?.[0], B: 12 }]);

@@ -10,7 +10,10 @@ const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 
 /** Which documents there are and where they sit: copies, folders and files from outside. */
 export const libraryProcedures = {
-  previews: inWorkspace.query(({ input }) => documents.listArtifactPreviews(input.workspaceId)),
+  /** `changedAt` only tells one state of the document from another. */
+  preview: ofDocument
+    .input(z.object({ changedAt: z.string().optional() }))
+    .query(({ input }) => documents.getArtifactPreview(input.id)),
   duplicate: ofDocument
     .input(z.object({ nameSuffix: z.string().optional() }))
     .mutation(({ input }) => documents.duplicateArtifact(input.id, input.nameSuffix)),

@@ -24,7 +24,7 @@ test('of two editors that loaded the same text, the second to save is refused an
     api.update({ id, content, contentModifiedAtExpected: contentTimeOf(loaded) });
   await api.saveDraft({ id, draftContent: 'Typed' });
   await api.update({ id, tags: ['sent'] });
-  expect(await api.list({ workspaceId: 'w' })).toMatchObject([{ tags: ['sent'], hasDraft: true }]);
+  expect(await read(id)).toMatchObject({ tags: ['sent'], draftContent: expect.any(String) as string });
 
   await save('**Mine**');
   expect(await read(id)).toMatchObject({ draftContent: null, draftContentFormat: null, tags: ['sent'] });
@@ -87,6 +87,9 @@ test("a restore takes only the document's own versions, converts old ones and ca
   const other = await create();
   await expect(api.restoreVersion({ artifactId: other.id, versionId })).rejects.toThrow('Version not found');
 
+  expect(await api.listVersions({ id })).toMatchObject([
+    { id: versionId, changeSummary: null, preview: { lines: [{ kind: 'heading', text: 'Old' }] } },
+  ]);
   await api.saveDraft({ id, draftContent: 'Typed' });
   const { content } = await api.restoreVersion({ artifactId: id, versionId });
   expect(parseDocumentJson(content).blocks).toMatchObject([{ type: 'heading' }]);
@@ -139,7 +142,7 @@ test('a burst of writes is told once for each document, and previews follow ever
 
   for (const content of ['One', 'Two', 'Three']) {
     await api.update({ id: a.id, content });
-    expect((await api.previews({ workspaceId: 'w' }))[a.id]).toMatchObject({ lines: [{ text: content }] });
+    expect(await api.preview({ id: a.id })).toMatchObject({ lines: [{ text: content }] });
   }
   await api.update({ id: b.id, name: 'B' });
   const told = [await updates.next(), await updates.next()];

@@ -28,6 +28,7 @@ export const recordProcedures = {
     documents.clearArtifactDraft(input.id);
     return { success: true };
   }),
+  listVersions: ofDocument.query(({ input }) => documents.listArtifactVersions(input.id)),
   restoreVersion: procedure
     .input(z.object({ artifactId: z.string(), versionId: z.string() }))
     .mutation(({ input }) => ({

@@ -41,3 +41,14 @@ test("a session starts with its planner's chat, and is its workspace's alone", a
   await expect(authoring.get(stranger)).rejects.toMatchObject(refusal);
   await expect(authoring.onUpdate(stranger)).rejects.toMatchObject(refusal);
 });
+
+test.each([
+  [
+    `Compare every invoice of the last quarter with its matching purchase order`,
+    'Compare every invoice of the last quarter with its matching',
+  ],
+  ['x'.repeat(70), 'x'.repeat(60)],
+])("the planner's chat about %j is called %j", async (goal, title) => {
+  await authoring.start({ workspaceId, createdBy: 'user', goal });
+  expect(getDb().select().from(chatSessions).get()?.title).toBe(`[Authoring] ${title}`);
+});

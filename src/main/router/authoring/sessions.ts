@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { authoringSessionService, followAuthoringEvents } from '#main/authoring/index.ts';
-import { getAuthoringFlag } from '#main/lib/index.ts';
+import { getAuthoringFlag, scheduleFault } from '#main/lib/index.ts';
 import { ApprovalPolicySchema } from '#shared/schemas/approvalPolicy.ts';
 import { AuthoringStateSchema } from '#shared/schemas/authoringState.ts';
 import { serviceProcedure } from '../serviceProcedure.ts';
@@ -14,7 +14,12 @@ const StartSchema = z.object({
   examples: z.array(z.string()).optional(),
   intendedApprovalPolicy: ApprovalPolicySchema.optional(),
   prefillTrigger: z
-    .object({ cron: z.string(), destination: z.string(), approvalPolicy: ApprovalPolicySchema })
+    .object({
+      // The planner reads them as settings, and they come from an address.
+      cron: z.string().refine((cron) => !scheduleFault({ cron }), 'This schedule cannot be read.'),
+      destination: z.string().regex(/^[\w-]{0,40}$/),
+      approvalPolicy: ApprovalPolicySchema,
+    })
     .optional(),
   paced: z.boolean().optional(),
 });

@@ -3,6 +3,7 @@ import {
   inboxCardNoReply,
   inboxNotForMe,
   inboxRowDone,
+  inboxUnsubscribeAddress,
   kickInbox,
   markInboxSenderRead,
   moveInboxLineToWork,
@@ -11,6 +12,7 @@ import {
   runInboxLineAction,
   sendInboxRowToRoom,
   undoInboxFinish,
+  undoInboxArchive,
   undoInboxSenderRead,
 } from '#main/programs/inbox/index.ts';
 import { ProcedureError } from '../procedure.ts';
@@ -36,6 +38,7 @@ export const actionProcedures = {
       }
       return runInboxLineAction(input.workspaceId, input);
     }),
+  unsubscribeAddress: onRow.query(({ input }) => inboxUnsubscribeAddress(input.workspaceId, input.rowId)),
   retry: onRow.mutation(({ input }) => retryInboxRow(input.workspaceId, input.rowId)),
   moveToWork: onRow.mutation(({ input }) => moveInboxLineToWork(input.workspaceId, input.rowId)),
   notForMe: onRow.mutation(({ input }) => inboxNotForMe(input.workspaceId, input.rowId)),
@@ -45,6 +48,7 @@ export const actionProcedures = {
     .mutation(({ input }) => sendInboxRowToRoom(input.workspaceId, input.rowId, input.programId)),
   markSenderRead: onRows.mutation(({ input }) => markInboxSenderRead(input.workspaceId, input.rowIds)),
   undoSenderRead: onRows.mutation(({ input }) => undoInboxSenderRead(input.workspaceId, input.rowIds)),
+  undoArchive: onRow.mutation(({ input }) => undoInboxArchive(input.workspaceId, input.rowId)),
   noReply: inboxProcedure
     .input(z.object({ cardId: z.string().min(1), fieldKey: z.string(), value: z.string() }))
     .mutation(({ input }) => inboxCardNoReply(input.workspaceId, input.cardId, input.fieldKey, input.value)),

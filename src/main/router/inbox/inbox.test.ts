@@ -6,6 +6,7 @@ import { isInboxKickRunning } from '#main/programs/inbox/common.ts';
 import { cardOf, check, onCard, ownerTypes, useInbox } from '#main/programs/inbox/jobs/inbox.fixture.ts';
 import { storeUnreadableRow } from '#main/programs/inbox/ledger/arrivals.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
+import { markRoomSetupInterview } from '#main/rooms/setup/firstUse.ts';
 import { getRoomRecord } from '#main/rooms/index.ts';
 import {
   answerOf,
@@ -86,6 +87,17 @@ describe('writes to Gmail', () => {
     await expect(inbox.lineAction({ ...on(second), action })).rejects.toMatchObject({ code: 'BAD_REQUEST' });
   });
 
+  it('puts an archived conversation back, as one line', async () => {
+    const first = receive({ at: minutesAgo(5) });
+    const [second] = await checked([receive({ inReplyTo: first })] as const);
+    await inbox.lineAction({ ...on(second), action: 'archive' });
+    await inbox.undoArchive(on(second));
+    expect([first, second].map(({ labels }) => labels.includes('INBOX'))).toEqual([true, true]);
+    await check();
+    expect([first, second].map((mail) => standing(row(mail)).split(' ')[0])).toEqual(['done', 'on_work']);
+    await expect(inbox.undoArchive(on(second))).rejects.toThrow('moved on');
+  });
+
   it('tells a refusal from a lost answer, and counts the lost one once Gmail shows it', async () => {
     const mail = await checked(note());
     const archive = () => inbox.lineAction({ ...on(mail), action: 'archive' });
@@ -116,6 +128,8 @@ describe('writes to Gmail', () => {
     const unsubscribe = (confirmed: boolean) =>
       inbox.lineAction({ ...on(mail), action: 'unsubscribe', confirmed });
     await expect(unsubscribe(false)).rejects.toThrow('Confirm');
+    expect(await inbox.unsubscribeAddress(on(mail))).toBe('leave@shop.example');
+    expect(gmail.mailbox.sent).toEqual([]);
     const clicks = await Promise.allSettled([unsubscribe(true), unsubscribe(true)]);
     expect(clicks.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
     await expect(unsubscribe(true)).rejects.toThrow('already');
@@ -355,7 +369,12 @@ describe('a sender’s summary', () => {
   });
 });
 
-it('starts no check when a paused room is only opened', async () => {
+it('starts no check when a room that is still being set up, or paused, is only opened', async () => {
+  setProgramFlag(WORKSPACE, 'programs.roomSetupInterview', true);
+  markRoomSetupInterview(WORKSPACE, INBOX_PROGRAM_ID, 'startedAt');
+  await inbox.check({ kind: 'open' });
+  expect(isInboxKickRunning(WORKSPACE)).toBe(false);
+  markRoomSetupInterview(WORKSPACE, INBOX_PROGRAM_ID, 'completedAt');
   setProgramPaused(WORKSPACE, INBOX_PROGRAM_ID, true);
   await inbox.check({ kind: 'open' });
   expect(isInboxKickRunning(WORKSPACE)).toBe(false);

@@ -42,6 +42,7 @@ export const cardProcedures = {
         draft: z.string().max(MAX_CARD_DRAFT),
         values: cardAnswersSchema,
         reviewed: z.boolean(),
+        asWritten: z.boolean().optional(),
       }),
     )
     .mutation(({ input }) =>

@@ -28,6 +28,10 @@ export const interviewProcedures = {
     .mutation(({ input }) =>
       rooms.acceptRoomSetupSettings(input.workspaceId, input.programId, input.itemId, input),
     ),
+  draftedRoomJobs: ofRoom.query(({ input }) => rooms.listDraftedRoomJobs(input.workspaceId, input.programId)),
+  startDraftedRoomJobs: ofRoom.mutation(({ input }) =>
+    rooms.startDraftedRoomJobs(input.workspaceId, input.programId),
+  ),
   startFirstSourceReview: ofRoom.mutation(({ input }) => ({
     requestId: rooms.startFirstSourceReview(input.workspaceId, input.programId),
   })),

@@ -8,6 +8,7 @@ const KINDS: readonly ProgramRoomRequestKind[] = [
   'conversation',
   'source_review',
   'setup',
+  'workflow',
 ];
 
 /** Tools that end work which only rooms have. */

@@ -15,7 +15,7 @@ import { importPluginPackage } from './importPluginPackage.ts';
 const MAX_DETAIL_CHARS = 200;
 
 const notAPlugin = (detail: string) =>
-  `This file is not a Tavrin plugin (${detail}). Choose a file that Tavrin exported.`;
+  `This file is not a Tavrin plugin (${detail}). Choose a .plugin file that “Share” or “Export setup” saved.`;
 const damaged = (detail: string) =>
   `This plugin is damaged or was changed (${detail}). Ask its sender for a fresh copy.`;
 

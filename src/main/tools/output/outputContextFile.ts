@@ -5,7 +5,7 @@ import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { buildRepairHint } from '../verification/repair.ts';
-import { activationMode, type OutputOperation } from './outputKinds.ts';
+import { activationFor, activationMode, type OutputOperation } from './outputKinds.ts';
 import { verifyAttempt } from './verifyAttempt.ts';
 
 const ContextFilePayload = z.object({
@@ -36,7 +36,12 @@ export const outputContextFileImpl: OutputOperation = async (payload, context) =
 
   // Among the guidelines it would be a rule.
   const folder = /^(guidelines)?$/i.test(data.folder) ? KNOWLEDGE_FOLDERS.context : data.folder;
-  const { id } = addKnowledgeDoc({ ...data, workspaceId: context.workspaceId, folder });
+  const { id } = addKnowledgeDoc({
+    ...data,
+    workspaceId: context.workspaceId,
+    folder,
+    activationMode: activationFor(context, data.activationMode),
+  });
   eventBus.emit({ type: 'context_file.created', contextFileId: id });
   return announceEntity(context, { id, entityType: 'context_file', title, folder });
 };

@@ -3,7 +3,7 @@ import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { parseInput, requiredText } from '../support/parseInput.ts';
-import { activationMode, type OutputOperation } from './outputKinds.ts';
+import { activationFor, activationMode, type OutputOperation } from './outputKinds.ts';
 
 const GuidelinePayload = z.object({ name: requiredText, rule: requiredText, activationMode });
 
@@ -15,7 +15,7 @@ export const outputGuidelineImpl: OutputOperation = (payload, context) => {
     title: data.name,
     content: data.rule,
     folder: KNOWLEDGE_FOLDERS.guidelines,
-    activationMode: data.activationMode,
+    activationMode: activationFor(context, data.activationMode),
   });
   return announceEntity(context, { id, entityType: 'guideline', name: data.name });
 };

@@ -10,13 +10,16 @@ import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { isAgentOf } from '../support/isInWorkspace.ts';
 import { oneOf, optionalText, parseInput, requiredText } from '../support/parseInput.ts';
-import type { OutputOperation } from './outputKinds.ts';
+import { isBeforeOwner, type OutputOperation } from './outputKinds.ts';
 
 /** A webhook needs a secret that only the owner should see, so it is set up in the settings. */
 const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as const;
 
 /** A hook that waits for anything else would never fire. */
 export const TRIGGER_EVENTS = HOOK_EVENTS satisfies readonly DomainEventType[];
+
+const STARTS_OFF =
+  'It is off, because nobody was present when it was made. The owner can turn it on under Automations: say so in your answer.';
 
 const HookPayload = z.object({
   name: requiredText,
@@ -51,6 +54,7 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
   const playbookId = generateId();
   const now = timestamp();
   const origin = originOfHook(context);
+  const active = isBeforeOwner(context);
   getDb().transaction((tx) => {
     tx.insert(playbooks)
       .values({
@@ -78,12 +82,13 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         playbookId,
         config: cron ? { cron } : {},
         action: { type: 'run_playbook', playbookId },
+        active,
         createdAt: now,
       })
       .run();
   });
   if (type === 'schedule') scheduler.reload();
-  return announceEntity(context, { id, entityType: 'hook', name });
+  return announceEntity(context, { id, entityType: 'hook', name, ...(!active && { note: STARTS_OFF }) });
 };
 
 function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string | undefined {

@@ -15,3 +15,11 @@ export const originOf = ({ task }: ToolExecutionContext) => ({
   createdBySessionId: task.sessionId ?? null,
   createdByRunId: task.runId ?? null,
 });
+
+/** Whether the owner is there to notice what is set up. A mail or a page may have asked for it. */
+export const isBeforeOwner = ({ task }: ToolExecutionContext): boolean =>
+  !task.unattended && !task.isSubAgent;
+
+/** Into every prompt goes only what the owner could see being added. */
+export const activationFor = (context: ToolExecutionContext, wanted: 'always' | 'when_relevant') =>
+  isBeforeOwner(context) ? wanted : 'when_relevant';

@@ -30,6 +30,9 @@ export const OUTPUT_KINDS = Object.keys(OUTPUT_DISPATCH) as OutputKind[];
 /** The payload's fields that only the owner can give, for playbooks that ask for them when they start. */
 export const getOutputKindUserOnlyInputs = (_kind: string): string[] => [];
 
+/** A room works on strangers' texts, which must not become agents, rules or automations. */
+const ROOM_SAVES_DOCUMENTS = 'Work of a room can only save documents: use the kind "artifact".';
+
 const CallSchema = z.object({ kind: z.enum(OUTPUT_KINDS), payload: z.record(z.string(), z.unknown()) });
 
 /** The value of a text that is a JSON object; everything else stays as it is. */
@@ -82,6 +85,7 @@ Use only links that come from your sources. When the answer has _repairHint, cor
     const call = normalizeCall(input);
     const { data } = CallSchema.safeParse(call);
     if (!data) return { error: 'invalid_output_args', message: describeExpectedCall(call) };
+    if (context.task.roomScope && data.kind !== 'artifact') return { error: ROOM_SAVES_DOCUMENTS };
     return OUTPUT_DISPATCH[data.kind](data.payload, context);
   },
 };

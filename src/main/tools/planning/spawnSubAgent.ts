@@ -18,7 +18,6 @@ export const spawnSubAgent: ToolDefinition = {
     },
     required: ['task'],
   },
-  needs: [executionEngine],
   // What the helper does is checked call by call, by the same rules as the work that it helps with.
   sideEffects: 'none',
   sideEffectClass: 'write',

@@ -1,5 +1,4 @@
 import { mcpBridge } from '#main/connections/index.ts';
-import { isProvided } from '#main/contracts/service.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
@@ -141,7 +140,6 @@ function isOffered(tool: ToolDefinition, options: ToolOfferOptions): boolean {
   const { agentId, authoringMode } = options;
   const startsAgentId = (prefix: string) => agentId?.startsWith(prefix) === true;
   if (isInternal(tool.name) || options.disabledTools?.includes(tool.name)) return false;
-  if (tool.needs?.some((handle) => !isProvided(handle))) return false;
   if (tool.requiresArtifactEditing && !isForEditedDocument(tool, options)) return false;
   if (tool.requiresContextEditing && !options.contextEditing) return false;
   if (tool.allowedAgentPrefixes?.length && !tool.allowedAgentPrefixes.some(startsAgentId)) return false;

@@ -22,8 +22,8 @@ const namesByClass: Record<SideEffectClass, string> = {
   // Some change nothing by themselves and stand here so that testing a step with them asks first: a
   // sub-agent works on its own, a secret would reach the trace.
   write: `
-    gmail_reply_checked gmail_mark_read gmail_mark_unread gmail_archive gmail_unsubscribe spawn_sub_agent
-    consult_room_specialist create_document_spec create_document_outline update_document_outline update_todo
+    gmail_reply_checked gmail_mark_read gmail_mark_unread gmail_archive gmail_unarchive gmail_unsubscribe
+    spawn_sub_agent consult_room_specialist create_document_spec create_document_outline update_document_outline update_todo
     update_playbook update_agent patch_document draft_document_section stage_record finalize_records
     emit_pack_record mark_seen note_evidence run_code run_playbook save_file save_learning use_credential
     import_dataset export_excel promote_dataset`,

@@ -53,8 +53,6 @@ export interface ToolExecutionContext {
 
 /** Who may be offered a tool, and when. */
 interface ToolAvailability {
-  /** What the tool can't work without: it is offered only when all of these are provided. */
-  needs?: readonly object[];
   /** Only while a document is being edited. */
   requiresArtifactEditing?: boolean;
   /** With `requiresArtifactEditing`: only for documents of this type. */

@@ -18,6 +18,7 @@ export function laneAllowsTool(
     case 'conversation':
       return !isSessionTool;
     case 'setup':
+    case 'workflow':
       return !isSessionTool && !SETUP_LANE_EXCLUDED.has(toolName);
     case 'source_review':
     case 'finite_preparation':

@@ -6,7 +6,7 @@ import {
 } from '#main/contracts/rooms.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { laneAllowsTool, rfpToolAllowed, setupToolAllowed } from './laneRules.ts';
-import { PROGRAM_ROOM_BUILTIN_TOOLS } from './roomTools.ts';
+import { PROGRAM_ROOM_BUILTIN_TOOLS, PROGRAM_ROOM_WORKFLOW_TOOLS } from './roomTools.ts';
 
 export interface RoomRunScope {
   workspaceId: string;
@@ -39,8 +39,9 @@ export function roomRunAllowsTool(
 ): boolean {
   const { workspaceId, programId, kind, cardBound } = scope;
   const interviewEnabled = () => getProgramFlag(workspaceId, 'programs.roomSetupInterview');
+  const isOfWorkflow = kind === 'workflow' && PROGRAM_ROOM_WORKFLOW_TOOLS.has(toolName);
   return (
-    (programRoomCanUseTool(access, toolName) || modules.adds(toolName)) &&
+    (programRoomCanUseTool(access, toolName) || modules.adds(toolName) || isOfWorkflow) &&
     modules.allows(toolName) &&
     laneAllowsTool(kind, true, toolName, cardBound) &&
     setupToolAllowed(true, kind, interviewEnabled, toolName) &&

@@ -62,6 +62,14 @@ export const PROGRAM_ROOM_BUILTIN_TOOLS: readonly string[] = [
   'propose_company_facts',
 ];
 
+/** What the plan of a room's own workflow works with besides: judging, one document, and what was seen before. */
+export const PROGRAM_ROOM_WORKFLOW_TOOLS: ReadonlySet<string> = new Set([
+  'llm_judgment',
+  'output',
+  'mark_seen',
+  'emit_pack_record',
+]);
+
 /** What a review of the room's source works with. */
 export const PROGRAM_ROOM_SESSION_TOOLS: ReadonlySet<string> = new Set([
   'begin_program_work_session',

@@ -23,7 +23,6 @@ export const runPlaybook: ToolDefinition = {
     },
     required: ['playbookId'],
   },
-  needs: [executionEngine, playbookRuns],
   sideEffects: 'external_write',
   sideEffectClass: 'write',
   riskLevel: 'high',

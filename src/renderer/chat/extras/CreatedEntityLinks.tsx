@@ -1,6 +1,5 @@
 import { ArrowRight, Bot, BookOpen, FileText, type LucideIcon } from 'lucide-react';
 import { useNavigate } from 'react-router';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { CreatedEntity } from '../model/activity/createdEntities.ts';
 
@@ -15,8 +14,7 @@ export function CreatedEntityLinks({ entities }: { entities: readonly CreatedEnt
   const navigate = useNavigate();
   const links = entities.flatMap(({ id, entityType, name }) => {
     const [route, Icon = FileText] = routes.get(entityType) ?? [];
-    const path = `${route}/${encodeURIComponent(id)}`;
-    return route && hasScreen(path) ? [{ id, name, path, Icon }] : [];
+    return route ? [{ id, name, path: `${route}/${encodeURIComponent(id)}`, Icon }] : [];
   });
   if (links.length === 0) return null;
   return (

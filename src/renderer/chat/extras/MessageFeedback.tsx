@@ -1,14 +1,16 @@
-import { Bookmark, BookmarkCheck, NotebookPen, Pencil, type LucideIcon } from 'lucide-react';
+import { Bookmark, BookmarkCheck, Eraser, NotebookPen, Pencil, type LucideIcon } from 'lucide-react';
 import { useState, type FormEvent } from 'react';
 import { toast } from 'sonner';
 import type { z } from 'zod';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Popover } from '#renderer/ui/Popover.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import type { roomReplySchema } from '#shared/rooms/index.ts';
 
 /** What a reply in a room belongs to. */
@@ -55,6 +57,18 @@ export function MessageFeedback({
       }
       // Everything that shows knowledge: its entities, projections and graph.
       await utils.knowledge.invalidate();
+    },
+  });
+
+  const [isForgetting, setForgetting] = useState(false);
+  const forget = api.memory.forgetByMessage.useMutation({
+    onError: toastError,
+    async onSuccess({ forgotten }) {
+      setForgetting(false);
+      setSaved(false);
+      if (forgotten > 0) toast.success('Forgotten', { description: 'The conversation itself stays.' });
+      else toast.info('Nothing is remembered from this answer');
+      await Promise.all([utils.memory.invalidate(), utils.knowledge.invalidate()]);
     },
   });
 
@@ -109,6 +123,17 @@ export function MessageFeedback({
           </Field>
         )}
       </FeedbackForm>
+      <IconButton icon={Eraser} label="Forget this" onClick={() => setForgetting(true)} />
+      <ConfirmDialog
+        open={isForgetting}
+        onOpenChange={setForgetting}
+        title="Forget what was learnt here?"
+        description="What Tavrin remembers from this answer and your question is deleted for good. The conversation itself stays."
+        confirmLabel="Forget it"
+        variant="danger"
+        pending={forget.isPending}
+        onConfirm={() => forget.mutate(roomSource ?? { assistantMessageId: messageId })}
+      />
     </>
   );
 }

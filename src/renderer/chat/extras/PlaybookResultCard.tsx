@@ -1,7 +1,6 @@
 import { CircleCheck, Clock, ExternalLink, Play } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { isRecord } from '#shared/isRecord.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 
@@ -68,20 +67,18 @@ export function PlaybookResultCard({ result }: { result: PlaybookResult }) {
           ))}
         </p>
       )}
-      {hasScreen(editor) && (
-        <footer className="flex gap-2 pt-1">
-          <Button variant="accent" size="sm" onClick={() => void navigate(editor)}>
-            <ExternalLink />
-            Open in Editor
+      <footer className="flex gap-2 pt-1">
+        <Button variant="accent" size="sm" onClick={() => void navigate(editor)}>
+          <ExternalLink />
+          Open in Editor
+        </Button>
+        {id && (
+          <Button size="sm" onClick={() => void navigate(`${editor}?run=true`)}>
+            <Play />
+            Test
           </Button>
-          {id && (
-            <Button size="sm" onClick={() => void navigate(`${editor}?run=true`)}>
-              <Play />
-              Test
-            </Button>
-          )}
-        </footer>
-      )}
+        )}
+      </footer>
     </section>
   );
 }

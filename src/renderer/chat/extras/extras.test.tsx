@@ -65,6 +65,16 @@ describe('feedback', () => {
     ]);
   });
 
+  it('forgets what an answer has taught, once the owner is sure', async () => {
+    const { screen, main } = await open();
+    main.answer('memory.forgetByMessage', () => ({ forgotten: 2 }));
+    await screen.getByRole('button', { name: 'Forget this' }).click();
+    expect(main.calls).toEqual([]);
+    await screen.getByRole('button', { name: 'Forget it' }).click();
+    await expect.element(screen.getByText('Forgotten')).toBeVisible();
+    expect(main.calls).toEqual([{ path: 'memory.forgetByMessage', input: { assistantMessageId: 'm' } }]);
+  });
+
   it('speaks of the room where there is one', async () => {
     const roomSource = { workspaceId: 'w', programId: 'p', source: { requestId: 'r' } };
     const { screen, main } = await open({ roomSource });

@@ -1,7 +1,5 @@
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import type { QuickAction } from '#shared/homepage.ts';
 import { AdviceLineView } from './AdviceLineView.tsx';
 import { AttentionStrip } from './AttentionStrip.tsx';
 import { gridStyles, QuickActionsGrid } from './QuickActionsGrid.tsx';
@@ -16,10 +14,7 @@ interface ChatLaunchpadProps {
 const REFRESH_MS = 10_000;
 const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f'];
 
-const leadsSomewhere = ({ behavior }: QuickAction): boolean =>
-  behavior.kind !== 'navigate' || hasScreen(behavior.path);
-
-/** What the chat offers before a conversation, as far as the window has the screens for it. */
+/** What the chat offers before a conversation. */
 export function ChatLaunchpad({ onPromptClick, onNavigate }: ChatLaunchpadProps) {
   const workspaceId = useActiveProjectId();
   const { data, isError } = api.suggestions.getHomepage.useQuery(
@@ -41,12 +36,8 @@ export function ChatLaunchpad({ onPromptClick, onNavigate }: ChatLaunchpadProps)
   return (
     <div className="space-y-4">
       <AdviceLineView variant="card" advice={advice} />
-      <AttentionStrip items={data.attention.filter(({ href }) => hasScreen(href))} onNavigate={onNavigate} />
-      <QuickActionsGrid
-        actions={data.actions.filter(leadsSomewhere)}
-        onPromptClick={onPromptClick}
-        onNavigate={onNavigate}
-      />
+      <AttentionStrip items={data.attention} onNavigate={onNavigate} />
+      <QuickActionsGrid actions={data.actions} onPromptClick={onPromptClick} onNavigate={onNavigate} />
     </div>
   );
 }

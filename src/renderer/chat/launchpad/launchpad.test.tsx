@@ -15,7 +15,7 @@ const action = (title: string, behavior: QuickActionBehavior, badge?: number) =>
 
 const tip = (id: string) => ({ id, headline: `Tip ${id}`, body: 'b', actionLabel: 'Open', href: '/x' });
 
-async function open(advice: unknown[], moreScreens = ['/x', '/waiting']) {
+async function open(advice: unknown[]) {
   const onPromptClick = vi.fn();
   const onNavigate = vi.fn();
   const { screen, main } = await renderInWindow(
@@ -23,7 +23,6 @@ async function open(advice: unknown[], moreScreens = ['/x', '/waiting']) {
       <ChatLaunchpad {...{ onPromptClick, onNavigate }} />
     </main>,
     {
-      moreScreens,
       answers: {
         'suggestions.getHomepage': () => ({
           attention: [{ id: 'a', icon: 'Clock', label: 'Waiting', count: 2, href: '/waiting' }],
@@ -73,18 +72,6 @@ it('carries out what is pressed, whether the press is counted or not', async () 
   ]);
   await rows.first().click();
   expect(onNavigate.mock.calls).toEqual([['/waiting'], ['/playbooks/p2?run=true']]);
-  expect(inputs('advice.recordImpression')).toEqual([]);
-});
-
-it('offers nothing that leads to a screen which the window lacks', async () => {
-  const { screen, inputs } = await open([tip('a')], []);
-  await expect.element(screen.getByRole('button', { name: /^Find/ })).toBeVisible();
-  expect(
-    screen
-      .getByRole('button')
-      .elements()
-      .map(({ textContent }) => textContent),
-  ).toEqual(['Find', '3Ask', 'Run']);
   expect(inputs('advice.recordImpression')).toEqual([]);
 });
 

@@ -1,6 +1,5 @@
 import { useEffect, useRef } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { type AdviceLine, ALL_SET } from '#shared/homepage.ts';
 
@@ -22,7 +21,7 @@ export function useEducationAdvice(visible = true): EducationAdvice {
   const dismissal = api.advice.dismiss.useMutation({
     onSuccess: () => utils.advice.list.invalidate(query),
   });
-  const tip = data && !isError && data.id !== ALL_SET && hasScreen(data.href) ? data : undefined;
+  const tip = data && !isError && data.id !== ALL_SET ? data : undefined;
 
   const { client } = utils;
   const tipId = tip?.id;

@@ -44,6 +44,8 @@ export function PanelCard({
     if (isOwnForm) element.current?.querySelector<HTMLElement>('input, textarea, button')?.focus();
   }, [isOwnForm]);
   const isInDialog = variant === 'workbench';
+  // Among other rows, which have the flag in their margin.
+  const isRow = variant === 'row';
   return (
     <ChatCard
       {...card}
@@ -51,7 +53,11 @@ export function PanelCard({
       aria-labelledby={id}
       title={
         // Read out as it appears, since nothing else goes on until it is answered.
-        <div id={id} role={isOwnForm ? undefined : 'alert'} className="flex gap-2 text-head">
+        <div
+          id={id}
+          role={isOwnForm || isRow ? undefined : 'alert'}
+          className={cn('flex gap-2', isRow ? 'text-title' : 'text-head')}
+        >
           {icon && (
             <span aria-hidden className="flex h-[1lh] items-center">
               {icon}
@@ -63,6 +69,7 @@ export function PanelCard({
       className={cn(
         '@container max-w-[44rem] scroll-mt-2 pb-0 text-ui',
         isInDialog && 'max-w-none border-0 bg-transparent p-0 [&>header]:pr-8',
+        isRow && 'border-0 bg-transparent p-0',
         className,
       )}
     >
@@ -72,11 +79,14 @@ export function PanelCard({
         className={cn(
           'sticky -bottom-0.5 z-1 -mx-4 mt-4 rounded-b-3 border-t border-line-2 bg-well px-4 py-3',
           isInDialog && 'bottom-0 mx-0 -mb-4.5 rounded-none border-line bg-raised px-0 pb-4.5',
+          isRow && 'mx-0 mt-3 -mb-2 rounded-none border-t-0 bg-sheet px-0 py-2',
+          // It would lie over the choices of a question that is only half in view.
+          isRow && flag === 'Question' && 'static',
         )}
       >
         {lead && <p className="mb-2 text-small text-ink-3">{lead}</p>}
         <div className="flex flex-wrap items-center gap-2">
-          {!isOwnForm && !isInDialog && (
+          {!isOwnForm && !isInDialog && !isRow && (
             // Only a conversation has a margin for it.
             <Flag
               text={flag}

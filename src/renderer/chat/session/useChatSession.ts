@@ -165,7 +165,7 @@ export function useChatSession({
     ...research,
     ...turn,
     ...access,
-    ...useMentionCandidates(),
+    ...useMentionCandidates(input),
     ...useScrollFollowing(),
     /** The reply that is coming: read it with `useLiveTurn`. */
     live,

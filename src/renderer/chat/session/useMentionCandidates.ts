@@ -30,15 +30,16 @@ const readTodo: Read<{ id: string; title: string }> = ({ id, title }) => ({ type
 
 const withoutFolders = (rows: (Named & { type: string })[]) => rows.filter(({ type }) => type !== 'folder');
 
-/** Everything of the workspace that a message can refer to. */
-export function useMentionCandidates() {
+/** Everything of the workspace that a message can refer to. It is read when the text has a character that asks for it. */
+export function useMentionCandidates(text: string) {
   const workspaceId = useActiveProjectId();
-  const agents = api.agents.list.useQuery({ workspaceId });
-  const playbooks = api.playbooks.list.useQuery({ workspaceId });
-  const guidelines = api.guidelines.list.useQuery({ workspaceId });
-  const skills = api.skills.list.useQuery({ workspaceId });
-  const artifacts = api.artifacts.list.useQuery({ workspaceId }, { select: withoutFolders });
-  const todos = api.todos.list.useQuery({ workspaceId, accepted: true });
+  const wanted = { enabled: /[@#]/.test(text) };
+  const agents = api.agents.list.useQuery({ workspaceId }, wanted);
+  const playbooks = api.playbooks.list.useQuery({ workspaceId }, wanted);
+  const guidelines = api.guidelines.list.useQuery({ workspaceId }, wanted);
+  const skills = api.skills.list.useQuery({ workspaceId }, wanted);
+  const artifacts = api.artifacts.list.useQuery({ workspaceId }, { ...wanted, select: withoutFolders });
+  const todos = api.todos.list.useQuery({ workspaceId, accepted: true }, wanted);
   return {
     mentionAgents: useItems(agents.data, readAgent),
     mentionPlaybooks: useItems(playbooks.data, readPlaybook),

@@ -1,3 +1,5 @@
+import type { inferRouterOutputs } from '@trpc/server';
+import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { KeyStatus } from '../composer/modelChoices.ts';
 
@@ -9,6 +11,8 @@ export interface ModelAccess {
   /** The owner's account reaches models without a key. */
   isManaged: boolean;
   canUseLLM: boolean;
+  /** Whether a model can be used by now. */
+  askAgain: () => Promise<boolean>;
 }
 
 const noKeys: KeyStatus = { anthropic: false, openai: false, google: false };
@@ -17,14 +21,28 @@ const noKeys: KeyStatus = { anthropic: false, openai: false, google: false };
 export function useModelAccess(): ModelAccess {
   const keys = api.settings.getApiKeyStatus.useQuery();
   const account = api.auth.getStatus.useQuery(undefined, { staleTime: 300_000 });
-  const { anthropic, openai, google } = { ...noKeys, ...keys.data };
-  const keyStatus = { anthropic, openai, google };
+  return {
+    ...accessOf(keys.data, account.data),
+    isLoading: keys.isLoading || account.isLoading,
+    async askAgain() {
+      const [known, signedIn] = await Promise.all([keys.refetch(), account.refetch()]);
+      return accessOf(known.data, signedIn.data).canUseLLM;
+    },
+  };
+}
+
+type Answers = inferRouterOutputs<AppRouter>;
+
+function accessOf(
+  keys: Partial<Answers['settings']['getApiKeyStatus']> | undefined,
+  account: Answers['auth']['getStatus'] | undefined,
+) {
+  const { anthropic, openai, google } = { ...noKeys, ...keys };
   const hasAnyApiKey = anthropic || openai || google;
   // The account service on this computer offers no models.
-  const isManaged = account.data?.user != null && !account.data.methods.thisComputer;
+  const isManaged = account?.user != null && !account.methods.thisComputer;
   return {
-    keyStatus,
-    isLoading: keys.isLoading || account.isLoading,
+    keyStatus: { anthropic, openai, google },
     hasAnyApiKey,
     isManaged,
     canUseLLM: hasAnyApiKey || isManaged,

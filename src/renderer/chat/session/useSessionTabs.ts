@@ -21,8 +21,13 @@ export function useSessionTabs(pinnedId?: string) {
   const startingNewConversationRef = useRef(false);
 
   // The chat that was shown last may be gone, or belong to another workspace.
-  const isGone = !pinnedId && data !== undefined && activeSessionId !== null && !activeSession;
-  const newest = data?.[0]?.id ?? null;
+  // That of a planner is read beside its workflow.
+  const isGone =
+    !pinnedId &&
+    data !== undefined &&
+    activeSessionId !== null &&
+    (!activeSession || Boolean(activeSession.authoringSessionId));
+  const newest = data?.find(({ authoringSessionId }) => !authoringSessionId)?.id ?? null;
   useEffect(() => {
     if (isGone && !suppressAutoSelectRef.current) setActiveSessionId(newest);
   }, [isGone, newest, setActiveSessionId]);
@@ -60,7 +65,10 @@ export function useSessionTabs(pinnedId?: string) {
     try {
       await utils.client.chat.deleteSession.mutate({ id });
       utils.chat.listSessions.setData({ workspaceId }, remaining);
-      if (id === useUIStore.getState().activeChatSessionId) openSession(remaining.at(-1)?.id ?? null);
+      if (id === useUIStore.getState().activeChatSessionId) {
+        const next = remaining.findLast(({ authoringSessionId }) => !authoringSessionId);
+        openSession(next?.id ?? null);
+      }
     } catch (error) {
       tell(error);
     }

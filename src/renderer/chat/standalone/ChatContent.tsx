@@ -2,9 +2,11 @@ import { EyeOff, PanelRight } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { ChatInput } from '../composer/ChatInput.tsx';
 import { ResearchModeHint } from '../composer/ResearchMode.tsx';
@@ -55,6 +57,7 @@ const withTrace = (message: SessionMessage) => ({
 
 function ChatPanels({ chat }: { chat: ChatSession }) {
   const { activeSession, messages, contextTokens, contextBudget } = chat;
+  const utils = api.useUtils();
   const navigate = useNavigate();
   const [greeting] = useState(() => greetingFor(new Date()));
   const isNarrow = useIsNarrow();
@@ -80,7 +83,15 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
     else if (isSheetOpen) closePanel();
     else openTab(activeTab);
   };
-  const showDetails = (messageId: string) => {
+  const showDetails = async (messageId: string) => {
+    const sessionId = activeSession?.id;
+    if (sessionId && messages.find(({ id }) => id === messageId)?.traceOmitted) {
+      // Without its own, the panel would tell of the latest reply.
+      const executionTrace = await utils.client.chat.getMessageTrace.query({ messageId });
+      utils.chat.getMessages.setData({ sessionId }, (known) =>
+        known?.map((row) => (row.id === messageId ? { ...row, executionTrace, traceOmitted: false } : row)),
+      );
+    }
     openTab('tools', messageId);
     if (!isNarrow) setPanelOpen(true);
   };
@@ -93,7 +104,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
         greeting={greeting}
         onOpenSettings={() => void navigate('/settings?section=credentials')}
         onNavigate={(path) => void navigate(path)}
-        onShowDetails={showDetails}
+        onShowDetails={(messageId) => void showDetails(messageId).catch(toastError)}
       />
       <ResearchModeHint
         show={chat.researchHint && !chat.isStreaming}

@@ -6,8 +6,10 @@ import {
   MessageSquarePlus,
   PencilLine,
   Trash2,
+  Workflow,
 } from 'lucide-react';
 import { useState } from 'react';
+import { useNavigate } from 'react-router';
 import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -20,6 +22,9 @@ import { WAIT_WORDS, type WaitKind } from '#shared/schemas/waitingChat.ts';
 import { useChatSessionContext } from '../session/chatSessionContext.ts';
 import { bucketSessions, formatRelative, type ListedSession } from './bucketSessions.ts';
 import { chatTitle } from './chatTitle.ts';
+
+/** How many chats are drawn, and how many more the owner asks for at a time. */
+const DRAWN = 100;
 
 interface SessionSidebarProps {
   onBack?: () => void;
@@ -34,8 +39,13 @@ export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSid
   const waiting = useWaitingChats();
   useMinute();
   const [deleted, setDeleted] = useState<ListedSession>();
-  const open = (id: string) => {
-    setActiveSessionId(id);
+  const [drawn, setDrawn] = useState(DRAWN);
+  const navigate = useNavigate();
+  const open = ({ id, authoringSessionId }: ListedSession) => {
+    // The planner answers beside the workflow that it sets up.
+    if (authoringSessionId)
+      void navigate(`/playbooks/new?authoringSessionId=${encodeURIComponent(authoringSessionId)}`);
+    else setActiveSessionId(id);
     onSessionClick?.(id);
   };
   return (
@@ -83,7 +93,7 @@ export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSid
         {!sessionsLoading && sessions.length === 0 && (
           <p className="px-2 pt-4 text-ink-3">No chats yet — start typing below.</p>
         )}
-        {bucketSessions(sessions).map(({ label, sessions: members }) => (
+        {bucketSessions(sessions.slice(0, drawn)).map(({ label, sessions: members }) => (
           <section key={label} aria-label={label}>
             <h3 className="kind px-2 pt-3.5 pb-1.5">{label}</h3>
             {members.map((session) => (
@@ -91,12 +101,17 @@ export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSid
                 key={session.id}
                 session={session}
                 waitsFor={waiting.find(({ sessionId }) => sessionId === session.id)?.kind}
-                onOpen={() => open(session.id)}
+                onOpen={() => open(session)}
                 onDelete={() => setDeleted(session)}
               />
             ))}
           </section>
         ))}
+        {sessions.length > drawn && (
+          <Button variant="quiet" size="sm" className="mt-2" onClick={() => setDrawn(drawn + DRAWN)}>
+            Show older chats
+          </Button>
+        )}
       </ScrollArea>
       <ConfirmDialog
         open={deleted !== undefined}
@@ -123,7 +138,7 @@ interface SessionRowProps {
 
 function SessionRow({ session, waitsFor, onOpen, onDelete }: SessionRowProps) {
   const chat = useChatSessionContext();
-  const { id, updatedAt, incognito } = session;
+  const { id, updatedAt, incognito, authoringSessionId } = session;
   const isActive = id === chat.activeSessionId;
   const title = chatTitle(session, isActive ? chat.messages : []);
   if (chat.editingSessionId === id) {
@@ -162,6 +177,9 @@ function SessionRow({ session, waitsFor, onOpen, onDelete }: SessionRowProps) {
       >
         {waitsFor && <Flag text={WAIT_WORDS[waitsFor]} size="sm" className="-mr-1 -ml-2 shrink-0" />}
         {incognito && <EyeOff role="img" aria-label="Incognito" className="size-3.5! text-ink-3" />}
+        {authoringSessionId && (
+          <Workflow role="img" aria-label="Workflow" className="size-3.5! shrink-0 text-ink-3" />
+        )}
         <span className="min-w-0 flex-1 truncate">{title}</span>
         <span className="text-small font-normal text-ink-3 group-focus-within:invisible group-hover:invisible">
           {formatRelative(updatedAt)}

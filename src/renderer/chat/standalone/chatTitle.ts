@@ -1,3 +1,4 @@
+import { AUTHORING_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import type { SessionMessage } from '../session/sessionMessages.ts';
 
 const UNTITLED = 'New Chat';
@@ -8,7 +9,12 @@ export function chatTitle(
   session: { title: string; incognito: boolean } | undefined,
   messages: readonly Pick<SessionMessage, 'role' | 'content'>[],
 ): string {
-  if (session && session.title !== UNTITLED) return session.title;
+  if (session && session.title !== UNTITLED) {
+    const { title } = session;
+    return title.startsWith(AUTHORING_SESSION_TITLE_PREFIX)
+      ? title.slice(AUTHORING_SESSION_TITLE_PREFIX.length)
+      : title;
+  }
   const first = messages
     .find(({ role }) => role === 'user')
     ?.content.trim()

@@ -295,6 +295,23 @@ it('reads only what follows the last answer when a turn ends', async () => {
   expect(inputs('chat.getMessages').slice(before)).toEqual([{ sessionId: 's1', from: 'm2' }]);
 });
 
+it('reads what an older reply did once its details are asked for', async () => {
+  const call = (tool: string) => [
+    { type: 'tool_call', tool, input: { query: 'vans' }, id: tool },
+    { type: 'tool_result', tool, input: {}, id: tool, output: {}, outcome: 'success' },
+  ];
+  const { screen } = await openChat({
+    'chat.getMessages': () => [
+      message('m1', 'assistant', 'Old', { traceOmitted: true }),
+      message('m2', 'assistant', 'New', { executionTrace: call('web_search') }),
+    ],
+    'chat.getMessageTrace': () => call('list_invoices'),
+  });
+  await screen.getByRole('button', { name: 'Show details' }).first().click();
+  const reasoning = screen.getByRole('complementary', { name: 'Reasoning' });
+  await expect.element(reasoning).toMatchTextContent(/invoices/i);
+});
+
 it('draws only the rows in view, the last ones first', async () => {
   const { screen } = await openChat({
     'chat.getMessages': () =>
@@ -333,4 +350,14 @@ it('can be read and used by everyone', async () => {
     expect([theme, accessibilityFindings(screen.container)]).toEqual([theme, []]);
   }
   document.documentElement.classList.remove('dark');
+});
+
+it('tells how wide its panels are, also after the window was small', async () => {
+  const { screen } = await openChat();
+  for (const width of [1200, 700, 1200]) {
+    await page.viewport(width, 800);
+    const dividers = screen.getByRole('separator', { name: /^Width of/ });
+    await expect.poll(() => dividers.elements().length).toBe(width > 1100 ? 2 : 0);
+    for (const divider of dividers.elements()) await expect.element(divider).toHaveAttribute('aria-valuenow');
+  }
 });

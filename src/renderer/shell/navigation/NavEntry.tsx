@@ -42,7 +42,12 @@ export function NavEntry({ item, active, collapsed }: NavEntryProps) {
         )}
         {item.needsInput && collapsed && <NeedsInputDot className="absolute -top-0.5 -right-2.5" />}
       </span>
-      <span className={cn('min-w-0 truncate', collapsed && 'max-w-full')}>
+      <span
+        className={cn(
+          'min-w-0',
+          collapsed ? 'line-clamp-2 max-w-full text-center wrap-anywhere' : 'truncate',
+        )}
+      >
         {label}
         {item.hint && !collapsed && (
           <span className="block truncate text-micro font-normal text-rail-ink-2">{item.hint}</span>

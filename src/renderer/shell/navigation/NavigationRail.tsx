@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import type { NavGroup } from './items.ts';
 import { NavSection } from './NavSection.tsx';
@@ -16,6 +16,18 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
   const { foot = [], scrolling = [] } = Object.groupBy(groups, ({ heading }) =>
     heading === 'System' ? 'foot' : 'scrolling',
   );
+  const scroller = useRef<HTMLDivElement>(null);
+  const length = scrolling.reduce((sum, { items }) => sum + items.length, 0);
+  // In a low window the entry of the open screen may lie below the fold. The observer also reports its first look.
+  useEffect(() => {
+    const rail = scroller.current;
+    if (!rail) return;
+    const observer = new ResizeObserver(() =>
+      rail.querySelector('[aria-current=page]')?.scrollIntoView({ block: 'nearest' }),
+    );
+    observer.observe(rail);
+    return () => observer.disconnect();
+  }, [activeId, length]);
   const section = (group: NavGroup) => (
     <NavSection
       key={group.heading || group.items[0]?.id}
@@ -35,6 +47,7 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
     >
       {/* Wider than the rail, so that flags can stick out of it. */}
       <div
+        ref={scroller}
         className={cn(
           'pointer-events-none min-h-0 w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pt-2.5 pb-1 [scrollbar-width:none] *:pointer-events-auto',
           collapsed ? 'pr-4.5 pl-1.5' : 'pr-5 pl-2',

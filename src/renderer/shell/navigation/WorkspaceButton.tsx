@@ -60,7 +60,9 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
             )}
           >
             <WorkspaceMark emoji={active?.emoji} color={active?.color} large={collapsed} />
-            <b className={cn('min-w-0 truncate', collapsed && 'max-w-full')}>{name}</b>
+            <b className={cn('min-w-0', collapsed ? 'line-clamp-2 max-w-full wrap-anywhere' : 'truncate')}>
+              {name}
+            </b>
             {!collapsed && <ChevronsUpDown className="ml-auto size-3.5" />}
           </button>
         }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { activeNavigationId } from './activeNavigationId.ts';
 import { directSection, type DirectThread } from './directSection.ts';
 import { homeEntry } from './fixedEntries.ts';
-import { navigationGroups, reachableGroups, type NavigationProgram } from './navigationGroups.ts';
+import { navigationGroups, type NavigationProgram } from './navigationGroups.ts';
 
 const program = (id: string, change: Partial<NavigationProgram> = {}): NavigationProgram => ({
   id,
@@ -30,6 +30,7 @@ test('rooms are a group of their own, in the order of the programs', () => {
 
 test('with one teammate the rooms are a team', () => {
   const groups = navigationGroups({ roomsLayout: true, programs: [program('ops')], oneTeammate: true });
+  expect(groups[0]?.items[1]).toMatchObject({ label: 'Team', path: '/programs' });
   expect(groups[1]?.heading).toBe('Team');
   expect(groups[1]?.items.at(-1)?.label).toBe('Add a teammate');
 });
@@ -51,12 +52,6 @@ test('a room that waits for the owner marks its entry and the rooms entry', () =
   const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
   expect(groups[0]?.items.find((item) => item.id === 'programs')?.needsInput).toBe(true);
   expect(groups[1]?.items.map((item) => item.alert)).toEqual([2, undefined, undefined]);
-});
-
-test('entries without a screen are left out, and so are groups without entries', () => {
-  const groups = navigationGroups({ roomsLayout: true, programs: [], oneTeammate: false });
-  const reachable = reachableGroups(groups, (path) => ['/', '/settings?section=memory'].includes(path));
-  expect(outline(reachable)).toEqual({ Navigation: ['home'], System: ['memory-settings'] });
 });
 
 const thread = (agentId: string, change: Partial<DirectThread> = {}): DirectThread => ({

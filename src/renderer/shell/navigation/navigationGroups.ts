@@ -27,8 +27,8 @@ export interface NavigationInput {
   programs: readonly NavigationProgram[];
   /** Rooms are presented as the owner's team. */
   oneTeammate: boolean;
-  /** How many chats wait for the owner. They are reached from Home. */
-  waitingChats?: number;
+  /** How many agents wait for the owner. They are reached from Home. */
+  waitingAgents?: number;
   /** What can be done with a room from its entry. */
   menuOf?: (program: NavigationProgram) => ReactNode;
   /** Fixed entries below Home; only tests give others. */
@@ -50,14 +50,16 @@ export function navigationGroups({
   roomsLayout,
   programs,
   oneTeammate,
-  waitingChats = 0,
+  waitingAgents = 0,
   menuOf,
   spine = spineEntries,
 }: NavigationInput): NavGroup[] {
-  const rooms: NavItem = programs.some((program) => program.installed && program.needsInput)
-    ? { ...roomsEntry, needsInput: true }
-    : roomsEntry;
-  const home: NavItem = waitingChats > 0 ? { ...homeEntry, alert: waitingChats } : homeEntry;
+  const rooms: NavItem = {
+    ...roomsEntry,
+    ...(oneTeammate && { label: 'Team', keywords: [roomsEntry.label] }),
+    ...(programs.some((program) => program.installed && program.needsInput) && { needsInput: true }),
+  };
+  const home: NavItem = waitingAgents > 0 ? { ...homeEntry, alert: waitingAgents } : homeEntry;
   const system = { heading: 'System', items: [settingsEntry, memoryEntry] };
   if (!roomsLayout) {
     return [
@@ -88,11 +90,4 @@ export function navigationGroups({
     { heading: 'Studio', items: studioEntries },
     system,
   ];
-}
-
-/** Leaves out the entries that lead nowhere yet, and the groups that are then empty. */
-export function reachableGroups(groups: NavGroup[], hasScreen: (path: string) => boolean): NavGroup[] {
-  return groups
-    .map((group) => ({ ...group, items: group.items.filter((item) => hasScreen(item.path)) }))
-    .filter((group) => group.items.length > 0);
 }

@@ -57,6 +57,16 @@ test.each([false, true])('entries are named and readable (collapsed: %s)', async
   expect(accessibilityFindings(screen.container)).toEqual([]);
 });
 
+test('in a low window the entry of the open screen is scrolled to', async () => {
+  const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
+  const { screen } = await renderInWindow(
+    <div style={{ display: 'flex', height: 320 }}>
+      <NavigationRail groups={groups} activeId="skills" collapsed top={null} />
+    </div>,
+  );
+  await expect.element(screen.getByRole('link', { name: 'Skills' })).toBeInViewport({ ratio: 1 });
+});
+
 test('a flag sticks out of the rail without being cut', async () => {
   const { screen } = await renderInWindow(<Rail />);
   const flagElement = screen.getByTitle('2 waiting on you').element();

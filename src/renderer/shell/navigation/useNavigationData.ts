@@ -1,4 +1,6 @@
+import { useEffect } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
 import type { Colleague } from './CrewPickerPopover.tsx';
 import type { DirectThread } from './directSection.ts';
@@ -11,6 +13,8 @@ export interface NavigationData {
   /** The agents that the owner can write to. */
   colleagues: readonly Colleague[];
   oneTeammate: boolean;
+  /** How many agents wait for the owner, as Home's heading says it. */
+  waitingAgents: number;
 }
 
 /** How soon the rail tells that something waits for the owner. */
@@ -26,12 +30,23 @@ export function useNavigationData(): NavigationData {
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
-  const { data: oneTeammate = false } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId }, ofRooms);
+  const { data: oneTeammate = true } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId }, ofRooms);
 
   const { data: directThreads = [] } = api.programs.directThreads.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
+  const { data: waitingAgents = 0 } = api.home.waitingAgents.useQuery(
+    { workspaceId },
+    { ...ofRooms, refetchInterval: REFRESH_MS },
+  );
+  const { home } = api.useUtils();
+  // Chats tell at once when they wait, which is a reason to count anew.
+  const chats = useWaitingChats()
+    .map(({ sessionId }) => sessionId)
+    .join();
+  useEffect(() => void home.waitingAgents.invalidate(), [home, chats]);
+
   const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofRooms);
   const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);
   return {
@@ -41,5 +56,6 @@ export function useNavigationData(): NavigationData {
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
     oneTeammate,
+    waitingAgents,
   };
 }

@@ -27,7 +27,7 @@ test.each<[Partial<SearchResult>, string | null]>([
   [{ entityType: 'knowledge_doc' }, '/knowledge?doc=a%2Fb'],
   [{ entityType: 'skill' }, '/knowledge?view=skills'],
   [{ entityType: 'todo' }, '/operations?scope=todos&selected=a%2Fb'],
-  [{ entityType: 'custom_tool' }, '/settings?section=connections'],
+  [{ entityType: 'custom_tool' }, '/settings?section=tools'],
   [{ entityType: 'room_result', programId: 'p q' }, '/programs/p%20q?result=a%2Fb'],
   [{ entityType: 'room_result' }, null],
   [{ entityType: 'chat', authoringSessionId: 's&' }, '/playbooks/new?authoringSessionId=s%26'],

@@ -50,7 +50,7 @@ export function searchResultTarget(result: SearchResult): ResultTarget | null {
     case 'todo':
       return path(`/operations?scope=todos&selected=${id}`);
     case 'custom_tool':
-      return path('/settings?section=connections');
+      return path('/settings?section=tools');
     case 'room_result':
       return result.programId ? path(`/programs/${encodeURIComponent(result.programId)}?result=${id}`) : null;
     case 'chat':

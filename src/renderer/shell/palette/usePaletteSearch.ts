@@ -1,6 +1,5 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { hasScreen } from '../screens.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import {
@@ -33,7 +32,7 @@ export function usePaletteSearch(typed: string): { type: ResultType; results: Fo
   const found = data.flatMap((result): FoundResult[] => {
     const target = searchResultTarget(result);
     const path = target?.kind === 'chat' ? CHAT_PATH : target?.path;
-    return target && path && hasScreen(path) ? [{ ...result, target }] : [];
+    return target && path ? [{ ...result, target }] : [];
   });
   return RESULT_GROUP_ORDER.map((type) => ({
     type,

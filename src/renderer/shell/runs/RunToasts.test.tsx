@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { useLocation } from 'react-router';
 import { toast } from 'sonner';
 import { afterEach, expect, test } from 'vitest';
-import { registerScreens } from '#renderer/shell/screens.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { RunToasts } from './RunToasts.tsx';
 import type { WatchedRun } from './watchedRun.ts';
@@ -42,7 +41,6 @@ afterEach(() => toast.dismiss());
 test('a run that ended is told of, and leads to its page', async () => {
   const lists = [[run({})], [run({ status: 'failed', error: 'The bank did not answer.' })]];
   const { screen } = await renderInWindow(<Watched lists={lists} />);
-  registerScreens([{ path: '/jobs/:playbookId/runs/:runId' }]);
   await screen.getByRole('button', { name: 'Next' }).click();
   await expect.element(screen.getByText('Weekly cash report ran into a problem')).toBeVisible();
   await expect.element(screen.getByText('The bank did not answer.')).toBeVisible();
@@ -73,7 +71,6 @@ test('a search whose outcome could not be read is told of later', async () => {
     },
   });
   const next = screen.getByRole('button', { name: 'Next' });
-  registerScreens([{ path: '/programs/rfp' }]);
   await next.click();
   await expect.poll(() => main.calls.map(({ path }) => path)).toEqual(['rfp.scanGroup']);
   main.answer('rfp.scanGroup', () => ({

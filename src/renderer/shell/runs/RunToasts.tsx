@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { hasScreen } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
 import { runNotice, type Notice } from './runNotice.ts';
@@ -28,7 +27,7 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
   const show = ({ kind, title, description }: Notice, address: string) =>
     toast[kind](title, {
       description,
-      ...(hasScreen(address) && { action: { label: 'View', onClick: () => void navigate(address) } }),
+      action: { label: 'View', onClick: () => void navigate(address) },
     });
 
   const showScanGroup = async (groupId: string) => {

@@ -1,4 +1,4 @@
-import { runNotificationName, visibleText, type WatchedRun } from './watchedRun.ts';
+import { runNotificationName, visibleText, withoutMarkdown, type WatchedRun } from './watchedRun.ts';
 
 export interface Notice {
   kind: 'success' | 'warning' | 'error';
@@ -14,7 +14,7 @@ export function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | 
     title: visibleText(runSummary?.headline) ?? `${runNotificationName(run)} finished`,
     description:
       visibleText(runSummary?.teaser) ??
-      visibleText(outputSnippet) ??
+      visibleText(withoutMarkdown(outputSnippet ?? '')) ??
       'No result summary is available. Open the run to review its log.',
   };
 }
@@ -34,6 +34,8 @@ export function runNotice(run: WatchedRun): Notice | null {
         description: 'Some checks failed. Open the run to see which ones.',
       };
     case 'failed':
+      // The owner has just decided so, and needs no alarm about it.
+      if (run.rejectedByOwner) return null;
       return {
         kind: 'error',
         title: `${name} ran into a problem`,

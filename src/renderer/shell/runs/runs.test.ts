@@ -30,7 +30,7 @@ test.each<[string, Partial<WatchedRun>, string | null, string?]>([
   ],
   [
     'an output',
-    { runSummary: { headline: ' \u200b' }, outputSnippet: 'All paid' },
+    { runSummary: { headline: ' \u200b' }, outputSnippet: '**All** [paid](https://bank.example)' },
     'Weekly cash report finished',
     'All paid',
   ],
@@ -52,6 +52,7 @@ test.each<[string, Partial<WatchedRun>, string | null, string?]>([
   ],
   ['an interruption', { status: 'interrupted', taskTitle: 'Call Ines' }, 'Call Ines needs your attention'],
   ['a cancellation', { status: 'cancelled' }, null],
+  ['the owner’s refusal', { status: 'failed', error: 'Rejected', rejectedByOwner: true }, null],
 ])('a run with %s', (_, change, title, description) => {
   const notice = runNotice(run(change));
   expect(notice?.title ?? null).toBe(title);

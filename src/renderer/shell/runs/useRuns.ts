@@ -1,12 +1,11 @@
 import { api } from '#renderer/shell/procedures/api.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import type { WatchedRun } from './watchedRun.ts';
 
 const REFRESH_MS = 5000;
 const NEWEST = 50;
 
 /** The workspace's newest runs, kept current; nothing until they are known. */
-export function useRuns(): readonly WatchedRun[] | undefined {
+export function useRuns() {
   const workspaceId = useActiveProjectId();
   const { data } = api.runs.list.useQuery({ workspaceId, limit: NEWEST }, { refetchInterval: REFRESH_MS });
   return data;

@@ -5,6 +5,8 @@ export interface WatchedRun {
   id: string;
   status: RunStatus;
   error: string | null;
+  /** The owner did not allow what it asked for, and so it failed. */
+  rejectedByOwner?: boolean;
   /** What started the run when it was not the owner. */
   triggeredBy: string | null;
   runSummary: { headline?: string | null; teaser?: string | null; silent?: boolean } | null;
@@ -30,6 +32,13 @@ const INVISIBLE = /[\s\p{Cf}\p{Cc}]/gu;
 /** The text without the blanks around it, when there is anything to see in it. */
 export const visibleText = (value: unknown): string | undefined =>
   typeof value === 'string' && value.replaceAll(INVISIBLE, '') !== '' ? value.trim() : undefined;
+
+/** The beginning of a result, which is Markdown, for a place that draws none. */
+export const withoutMarkdown = (text: string): string =>
+  text
+    .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replaceAll(/^\s*(?:#{1,6}|[-*>])\s+/gm, '')
+    .replaceAll(/\*\*|__|`+/g, '');
 
 export const runNotificationName = (run: Pick<WatchedRun, 'taskTitle' | 'playbookName'>): string =>
   visibleText(run.taskTitle) ?? visibleText(run.playbookName) ?? 'A task';

@@ -47,7 +47,12 @@ export const INBOX_PACK: SolutionPack = {
       ...TRIAGE,
       isLanding: true,
     },
-    { ...seeded(INBOX_WATCH_SEMANTIC_PLAN, INBOX_WATCH_AUTHORING_REQUIREMENTS), ...TRIAGE },
+    {
+      ...seeded(INBOX_WATCH_SEMANTIC_PLAN, INBOX_WATCH_AUTHORING_REQUIREMENTS),
+      ...TRIAGE,
+      description:
+        'Check for new mail every 30 minutes, and surface what needs a reply or a decision from the owner.',
+    },
   ],
   guidelines: [{ name: TRIAGE_GUIDELINE_TITLE, rule: INBOX_TRIAGE_GUIDELINE }],
   skills: [

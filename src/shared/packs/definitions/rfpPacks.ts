@@ -76,6 +76,8 @@ export const FEDERAL_RFP_PACK: SolutionPack = {
     },
     {
       ...seeded(FEDERAL_RFP_DIGEST_SEMANTIC_PLAN, FEDERAL_RFP_DIGEST_AUTHORING_REQUIREMENTS),
+      description:
+        'Look for new federal solicitations every day, and publish those that fit what the owner sells.',
       category: 'sales',
       instructions: FEDERAL_RFP_INSTRUCTIONS,
       requiredTools: SCOUT_TOOLS,

@@ -57,6 +57,8 @@ export const STOCK_PACK: SolutionPack = {
     {
       ...seeded(STOCK_WATCH_SCHEDULED_SEMANTIC_PLAN, STOCK_WATCH_SCHEDULED_AUTHORING_REQUIREMENTS),
       ...BRIEF,
+      description:
+        'Write the brief every weekday without being asked: price, analyst consensus and news for each ticker.',
     },
   ],
   guidelines: [{ name: 'Reporting analyst views', rule: STOCK_ANALYST_GUIDELINE }],

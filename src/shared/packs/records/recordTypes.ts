@@ -37,8 +37,6 @@ export interface PackRecordTypeDescriptor {
     | { kind: 'tiers'; field: string; map: Readonly<Record<string, number>>; default: number }
     | { kind: 'scale'; field: string; min?: number; max?: number; default: number };
   feedRollup?: { importanceBase?: number };
-  /** Offered for a playbook whose name, or whose agent's name, holds one of the phrases. */
-  runAction?: { label: string; playbookNameIncludes: readonly string[] };
   /** A run that wrote such records gets a briefing as well. */
   narrativeAllowed?: boolean;
 }
@@ -69,7 +67,6 @@ const RECORD_TYPES: Readonly<Record<string, PackRecordTypeDescriptor>> = {
     contributingPackIds: ['federal-rfp', 'sled-rfp'],
     action: { kind: 'start_tailor', requirementsField: 'requirements' },
     importanceFrom: { kind: 'scale', field: 'score', default: 60 },
-    runAction: { label: 'Find opportunities', playbookNameIncludes: ['scout', 'opportunit'] },
   },
   email_triage: {
     scopeLabel: 'Inbox',
@@ -89,7 +86,6 @@ const RECORD_TYPES: Readonly<Record<string, PackRecordTypeDescriptor>> = {
       map: { 'Reply needed': 85, 'Decision/action': 78 },
       default: 60,
     },
-    runAction: { label: 'Check inbox', playbookNameIncludes: ['triage'] },
   },
   stock_position: {
     scopeLabel: 'Watchlist',
@@ -102,7 +98,6 @@ const RECORD_TYPES: Readonly<Record<string, PackRecordTypeDescriptor>> = {
     ],
     contributingPackIds: ['stock-watch'],
     feedRollup: { importanceBase: 40 },
-    runAction: { label: 'Refresh watchlist', playbookNameIncludes: ['stock'] },
     // The cards hold figures alone: the day's news reach Home through the briefing.
     narrativeAllowed: true,
   },
@@ -135,5 +130,3 @@ export const isKnownPackRecordType = (recordType: string): boolean => Object.has
 
 export const getPackRecordType = (recordType: string): PackRecordTypeDescriptor | undefined =>
   isKnownPackRecordType(recordType) ? RECORD_TYPES[recordType] : undefined;
-
-export const allPackRecordTypes = (): PackRecordTypeDescriptor[] => Object.values(RECORD_TYPES);

@@ -10,10 +10,13 @@ import { sendPlainText } from './sendPlainText.ts';
 export const unsubscribeTool = googleTool({
   name: 'gmail_unsubscribe',
   description: 'Leaves the mailing list that a message came from, in the way that its sender offers.',
-  input: z.object({ messageId: gmailIdSchema }),
+  input: z.object({
+    messageId: gmailIdSchema,
+    preview: z.boolean().optional().describe('Only says in which way, and does nothing'),
+  }),
   isReadOnly: false,
   // The application reads from these sentences how it was done.
-  async run({ messageId }, { gmail }) {
+  async run({ messageId, preview }, { gmail }) {
     const { payload } = await requireMessage(gmail, messageId, 'metadata');
     const method = chooseUnsubscribeMethod(
       headerOf(payload, 'List-Unsubscribe'),
@@ -21,12 +24,14 @@ export const unsubscribeTool = googleTool({
     );
     switch (method?.kind) {
       case 'one_click': {
+        if (preview) return 'With one click.';
         const outcome = await postOneClickUnsubscribe(method.url);
         if (!outcome.ok) throw new Error(outcome.error);
         return 'Unsubscribed with one click.';
       }
       case 'mailto': {
         const { to, subject, body } = method;
+        if (preview) return `By e-mail to ${to}.`;
         await sendPlainText(gmail, { To: encodeHeader(to), Subject: encodeHeader(subject) }, body);
         return `Unsubscribed by e-mail to ${to}.`;
       }

@@ -80,4 +80,10 @@ export const writingTools = [
     { removeLabelIds: ['INBOX'] },
     'archived',
   ),
+  labelTool(
+    'gmail_unarchive',
+    'Puts archived messages back into the inbox.',
+    { addLabelIds: ['INBOX'] },
+    'put back into the inbox',
+  ),
 ];

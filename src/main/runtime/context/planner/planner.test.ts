@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
 import {
   authoringSessions,
+  chatMessages,
   chatSessions,
   getDb,
   memoryItems,
@@ -104,12 +106,19 @@ test('the planner is told what earlier runs taught and which template is close, 
     })
     .run();
 
+  const schedule = `${CADENCE_PREFILL} trigger.schedule='0 8 * * 1'`;
+  getDb()
+    .insert(chatMessages)
+    .values({ id: 'm', sessionId: 'chat', role: 'system', content: schedule, createdAt: now })
+    .run();
+
   const { systemPrompt } = await createContextBuilder().build(
     { type: 'chat', workspaceId: 'w', agentId: plannerAgentId('w'), authoringSessionId: 'a' },
     null,
     'Yes, on Mondays',
   );
   expect(systemPrompt).toContain('# Your task: write a playbook with the owner');
+  expect(systemPrompt).toContain(schedule);
   expect(systemPrompt).toContain('- (unspecified actionType) repairs that worked (seen 3x): Too slow');
   expect(systemPrompt).toContain('# Closest Exemplar — "Invoice reminders"');
 

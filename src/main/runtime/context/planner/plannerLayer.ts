@@ -1,7 +1,7 @@
-import { eq } from 'drizzle-orm';
+import { and, eq, like } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { planAuthoring } from '#main/contracts/planAuthoring.ts';
-import { authoringSessions, getDb } from '#main/db/index.ts';
+import { CADENCE_PREFILL, planAuthoring } from '#main/contracts/planAuthoring.ts';
+import { authoringSessions, chatMessages, getDb } from '#main/db/index.ts';
 import { getAuthoringFlag } from '#main/lib/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { ContextBudget } from '../ContextBudget.ts';
@@ -60,9 +60,24 @@ function sessionState(authoringSessionId: string): string {
   const agenda = planAuthoring.computeAuthoringAgenda(authoringSessionId);
   return [
     planAuthoring.formatRequiredToolPromptSection(authoringSessionId),
-    planAuthoring.formatSemanticIrSessionSnapshot(authoringSessionId),
+    planAuthoring.formatSemanticIrSessionSnapshot(authoringSessionId) ?? chosenSchedule(authoringSessionId),
     agenda && `# Where the session stands\n${JSON.stringify(agenda)}`,
   ]
     .filter(Boolean)
     .join('\n\n');
 }
+
+/** Holds until there is a plan, which has a schedule of its own. The history that a model reads leaves such notes out. */
+const chosenSchedule = (authoringSessionId: string): string | undefined =>
+  getDb()
+    .select({ note: chatMessages.content })
+    .from(chatMessages)
+    .innerJoin(authoringSessions, eq(authoringSessions.chatSessionId, chatMessages.sessionId))
+    .where(
+      and(
+        eq(authoringSessions.id, authoringSessionId),
+        eq(chatMessages.role, 'system'),
+        like(chatMessages.content, `${CADENCE_PREFILL}%`),
+      ),
+    )
+    .get()?.note;

@@ -3,6 +3,7 @@ import {
   isReadOnlyModeTool,
   PROGRAM_ROOM_BUILTIN_TOOLS,
   PROGRAM_ROOM_SETUP_TOOLS,
+  PROGRAM_ROOM_WORKFLOW_TOOLS,
   toolRegistry,
 } from '#main/tools/index.ts';
 import { BUILT_IN_TOOL_IDS } from '#shared/agentVocabulary.ts';
@@ -22,7 +23,7 @@ const CORE_TOOLS: ReadonlySet<string> = new Set([
 /** What a room works with and nobody can choose for an agent, such as publishing a card. */
 const isRoomsOwn = ({ roomScope }: AgentTask, name: string): boolean =>
   Boolean(roomScope) &&
-  PROGRAM_ROOM_BUILTIN_TOOLS.includes(name) &&
+  (PROGRAM_ROOM_BUILTIN_TOOLS.includes(name) || PROGRAM_ROOM_WORKFLOW_TOOLS.has(name)) &&
   !BUILT_IN_TOOL_IDS.some((id) => id === name);
 
 /** How a room answers its owner: on cards of its own, which change nothing outside it. */

@@ -42,6 +42,7 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.chatSessions,
     tables.llmUsage,
     tables.feedDecisions,
+    tables.homeCardVerdicts,
     tables.knowledgeDocs,
     tables.knowledgeApplicability,
     tables.knowledgeExtractionCache,

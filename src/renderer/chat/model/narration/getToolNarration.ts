@@ -11,6 +11,8 @@ export interface ToolNarration {
   outcome?: string;
 }
 
+const QUESTIONS: ReadonlySet<string> = new Set(['ask_user', 'request_review']);
+
 /** One call in words: what is done, to what, and how it went. Undefined for an agent's own bookkeeping. */
 export function getToolNarration(
   tool: string,
@@ -21,6 +23,8 @@ export function getToolNarration(
   if (SUPPRESSED_TOOLS.has(tool)) return undefined;
   const isLive = status === 'requested' || status === 'running';
   const words = wordsOf(tool);
+  // It was asked all the same: what is missing is the answer, since the work was stopped or nobody was there.
+  if (words && QUESTIONS.has(tool) && status === 'error') return { verb: words.done, outcome: 'no answer' };
   const outcome = isLive
     ? undefined
     : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));

@@ -164,6 +164,7 @@ it.each<[string, object, ToolCallStatus, string]>([
   ['save_file', { filename: 'prices.csv' }, 'done', 'Saved prices.csv'],
   ['output_artifact', {}, 'done', 'Saved a document'],
   ['write_file', {}, 'error', 'Calling Write file failed'],
+  ['ask_user', { question: 'Which one?' }, 'error', 'Asked you no answer'],
 ])('%s with %j, %s, reads "%s"', (tool, input, status, line) => {
   const told = getToolNarration(tool, input, undefined, status);
   expect([told?.verb, told?.target, told?.outcome].filter(Boolean).join(' ')).toBe(line);

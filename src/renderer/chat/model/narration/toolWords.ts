@@ -25,6 +25,7 @@ const words = (
 
 /** Tools that agents have from the start. Everything else is called by its readable name. */
 export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
+  llm_judgment: words('Tavrin judgment', 'Judging', 'Judged'),
   web_search: words('Web search', 'Searching the web', 'Searched the web', 'query'),
   fetch_web: words('Read web page', 'Reading', 'Read', 'url', 'a web page'),
   search_workspace: words('Search notes', 'Searching our notes', 'Searched our notes', 'query'),
