@@ -62,7 +62,8 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await page.locator('[data-tour=nav-home]').click();
   await page.locator('main article ::-p-text(Review run playbook request)').wait();
   await expectAccessible(app.page);
-  await page.locator('main article button ::-p-text(Open chat)').click();
+  await page.locator('a[href="/?view=chat"]').click();
+  await page.locator(`${CHATS} button[title=approval]`).click();
 
   await press('Not now');
   await see('Understood, I left it.');

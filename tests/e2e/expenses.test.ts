@@ -3,7 +3,7 @@ import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { endProviderAccess } from '#main/connections/authorization/endProviderAccess.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
-import { createFromIntent, listRoomRecords, verifyEmailSource } from '#main/rooms/index.ts';
+import { createFromIntent, listRoomRecords, verifyEmailSource, skipRoomSetup } from '#main/rooms/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { QUICKBOOKS_CONNECTION } from '../support/standIns/connectQuickbooks.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
@@ -111,6 +111,8 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     await expectAccessible(app.page);
 
     installSolutionPack('email-triage', workspaceId);
+    // Until its interview has ended, the Inbox reads no mail.
+    skipRoomSetup(workspaceId, 'inbox');
     await go('/programs/inbox');
     await see('Tavrin hasn’t read this inbox yet.');
     await verifyEmailSource({ workspaceId, programId: 'inbox', connectionId: GMAIL_CONNECTION });

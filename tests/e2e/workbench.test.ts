@@ -27,12 +27,14 @@ afterAll(async () => {
 
 const chat = () => app.page.$eval('[role=log]', ({ textContent }) => textContent);
 const lastRun = () => getDb().select().from(workflowRuns).orderBy(desc(workflowRuns.startTime)).get()!;
+/** Without their place on Home, which moves by itself. */
 const recordCards = () =>
   getDb()
     .select()
     .from(feedItems)
     .all()
-    .filter(({ itemKey }) => itemKey?.startsWith('record:'));
+    .filter(({ itemKey }) => itemKey?.startsWith('record:'))
+    .map((card) => ({ ...card, rankScore: null, rankedAt: null }));
 
 /** Asks for a playbook in the chat, approves its run and waits for what the chat says of it. */
 async function runFromChat(words: string, answer: string) {

@@ -53,10 +53,13 @@ export function useSessionTabs(pinnedId?: string) {
       agentId,
       ...(incognito && { incognito }),
     });
+    // A list that was asked for before would take the new chat away again.
+    await utils.chat.listSessions.cancel({ workspaceId });
     utils.chat.listSessions.setData({ workspaceId }, (known = []) => [
       { ...session, authoringSessionId: null },
       ...known.filter(({ id }) => id !== session.id),
     ]);
+    void reread();
     return session;
   };
 

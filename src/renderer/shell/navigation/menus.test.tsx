@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { Menu } from '#renderer/ui/Menu.tsx';
+import { useUIStore } from '../uiStore.ts';
 import { DirectRowMenu } from './DirectRowMenu.tsx';
 import { ProgramMenuItems } from './ProgramMenuItems.tsx';
 
@@ -23,6 +24,7 @@ const renderMenu = (items: React.ReactNode, options: Parameters<typeof renderInW
 test('a room is paused, and resumed when the menu opens again', async () => {
   const change = Promise.withResolvers<unknown>();
   const room = { programId: 'ops', workspaceId: 'default' };
+  useUIStore.setState({ activeProjectId: room.workspaceId });
   let pausedAt: string | null = null;
   const { screen, main } = await renderMenu(<ProgramMenuItems programId="ops" route="/programs/ops" />, {
     answers: {
@@ -33,6 +35,7 @@ test('a room is paused, and resumed when the menu opens again', async () => {
   const open = () => screen.getByRole('button', { name: 'Options' }).click();
   const item = (name: string) => screen.getByRole('menuitem', { name });
   await open();
+  await expect.element(item('Pause room')).toBeVisible();
   expect(accessibilityFindings(screen.getByRole('menu').element())).toEqual([]);
   await item('Pause room').click();
   await open();
