@@ -125,7 +125,7 @@ beforeAll(async () => {
   );
   await once(judge, 'exit');
   errands.close();
-}, 180_000);
+});
 
 afterAll(() => {
   vi.unstubAllEnvs();

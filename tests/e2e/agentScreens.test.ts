@@ -31,7 +31,7 @@ beforeAll(async () => {
   storeApiKey('anthropic', 'stand-in-key');
   // Spent with the first answer, so that nothing but the screens asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -118,7 +118,7 @@ test('an agent is designed in a conversation, made once, edited, talked to and r
   expect(exported).toMatchObject({ name: 'Sales Scout', riskTolerance: 'low' });
   await press('Share');
   await page.waitForSelector('[role=dialog] ::-p-text(Sales Scout)');
-}, 90_000);
+});
 
 test('the owner has a tool written, and switches a built-in one off', async () => {
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '');
@@ -141,4 +141,4 @@ test('the owner has a tool written, and switches a built-in one off', async () =
   ]);
   expect(disabledBuiltInTools()).toEqual(['web_search']);
   expect(BUILT_IN_TOOL_CATALOG.filter(({ id }) => toolRegistry.get(id)?.name !== id)).toEqual([]);
-}, 60_000);
+});

@@ -46,7 +46,7 @@ beforeAll(async () => {
   const files = { name: 'Order files', type: 'Custom', status: 'disconnected', config };
   const { id } = (await call('mutation', 'connections.create', files)) as { id: string };
   await call('mutation', 'connections.configure', { id, config });
-}, 60_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

@@ -34,7 +34,7 @@ beforeAll(async () => {
   provide(ownerQuestions, { confirm: async () => true });
   await app.signIn();
   await connectOffline(app.dataDir);
-}, 120_000);
+});
 afterAll(async () => {
   vi.useRealTimers();
   await app.stop();

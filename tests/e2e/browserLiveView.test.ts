@@ -111,4 +111,4 @@ test('the owner signs in for the agent, and later takes the page over, types and
   await expectAccessible(page);
   await press('Close the live view');
   await page.waitForSelector('canvas', { hidden: true });
-}, 180_000);
+});

@@ -51,4 +51,4 @@ test('an agent orders in the shop with a saved password, and the owner approves 
 
   expect(shop.orders).toHaveLength(1);
   expect((await shown()) + JSON.stringify(models.requests)).not.toMatch(/t0p.{1,24}secret/);
-}, 120_000);
+});

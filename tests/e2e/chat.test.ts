@@ -19,7 +19,7 @@ beforeAll(async () => {
   await app.page.reload();
   // Spent with the first answer, so that nothing but the chat asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();

@@ -16,7 +16,7 @@ beforeAll(async () => {
   app = await testApp();
   await app.signIn();
   provide(ownerQuestions, { confirm: async () => true });
-}, 60_000);
+});
 afterAll(() => app.stop());
 
 const find = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
@@ -94,4 +94,4 @@ test('the owner adds a server, edits it without losing its token and switches on
   await page.goto(new URL('/marketplace', page.url()).href);
   await see('1 switched off');
   await expectAccessible(page);
-}, 120_000);
+});

@@ -20,7 +20,7 @@ beforeAll(async () => {
   const env = { TAVRIN_NPM_REGISTRY_URL: NOWHERE, TAVRIN_ADVISORY_URL: NOWHERE };
   app = await testApp({ env });
   provide(ownerQuestions, { confirm: async () => true });
-}, 60_000);
+});
 afterAll(() => app.stop());
 
 const call = (type: ProcedureType, path: string, input?: unknown) =>
@@ -77,7 +77,7 @@ test('a server is connected, used, lost and found again, and carried to another 
     success: true,
     toolCount,
   });
-}, 90_000);
+});
 
 test('no key of a connection stands in any file in the clear', () => {
   expect(filesThatHold(app.dataDir, Object.values(SECRETS))).toEqual([]);

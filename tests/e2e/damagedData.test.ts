@@ -20,4 +20,4 @@ test('the window tells of a damaged activity log until the owner has read it', a
   await expectAccessible(app.page);
   await app.page.locator('::-p-text(Got it)').click();
   await expect.poll(unreadDataNotices).toEqual([]);
-}, 90_000);
+});

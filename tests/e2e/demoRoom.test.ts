@@ -24,7 +24,7 @@ beforeAll(async () => {
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -63,7 +63,7 @@ test('the demo room shows its records, and a prepared request asks for its revie
   expect(lastTurn()).not.toContain('Is this notice right for the customer?');
   await sendDelays('', 'Here is the notice.');
   expect(lastTurn()).toContain('Is this notice right for the customer?');
-}, 60_000);
+});
 
 test('a reply that searched is saved as a workflow, and one that only talked is not', async () => {
   const { page } = app;
@@ -98,7 +98,7 @@ test('a reply that searched is saved as a workflow, and one that only talked is 
   }, 20_000);
   await page.keyboard.press('Escape');
   await see('left the schedule off');
-}, 60_000);
+});
 
 test('an agent joins a room from its direct chat', async () => {
   setProgramFlag(WORKSPACE, 'programs.oneTeammate', false);
@@ -107,4 +107,4 @@ test('an agent joins a room from its direct chat', async () => {
   await app.page.locator('[role=menu] ::-p-text(Quote Desk)').click();
   await see('Added to the crew');
   expect(programRoomIncludesAgent(WORKSPACE, 'kv-quotes', 'penny')).toBe(true);
-}, 60_000);
+});

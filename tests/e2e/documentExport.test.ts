@@ -14,7 +14,7 @@ beforeAll(async () => {
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(() => app.stop());
 

@@ -18,7 +18,7 @@ beforeAll(async () => {
   app = await testApp();
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 60_000);
+});
 
 afterAll(() => app.stop());
 

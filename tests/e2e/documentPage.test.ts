@@ -25,7 +25,7 @@ beforeAll(async () => {
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();

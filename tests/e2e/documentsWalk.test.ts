@@ -30,7 +30,7 @@ beforeAll(async () => {
   await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 90_000);
+});
 
 afterAll(async () => {
   await app.stop();

@@ -33,7 +33,7 @@ beforeAll(async () => {
   await app.page.setViewport({ width: 1400, height: 900 });
   app.page.setDefaultTimeout(patiently.timeout);
   await connectOffline(app.dataDir);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();

@@ -57,7 +57,7 @@ beforeAll(async () => {
   });
   await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
-}, 120_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

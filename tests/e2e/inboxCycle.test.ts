@@ -23,7 +23,7 @@ beforeAll(async () => {
   app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
   await app.signIn();
   await connectOffline(app.dataDir);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();

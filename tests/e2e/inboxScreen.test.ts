@@ -31,7 +31,7 @@ beforeAll(async () => {
   await connectOffline(app.dataDir);
   await preloadMarkdownConversion();
   installSolutionPack('email-triage', room.workspaceId);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();

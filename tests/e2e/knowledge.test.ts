@@ -25,7 +25,7 @@ beforeAll(async () => {
   app = await testApp({ env: models.env });
   storeApiKey('anthropic', 'stand-in-key');
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -123,7 +123,7 @@ test('a fact told in one chat is used in the next, and is gone from memory and g
   const prompts = models.requests.slice(askedSince).map(({ body }) => JSON.stringify(body));
   expect(prompts.flatMap((prompt) => prompt.match(/.{0,80}Nordfolie/g) ?? [])).toEqual([]);
   expect((await sayInNewChat('Who is our accountant?')).content).toContain(OTHER_FACT);
-}, 90_000);
+});
 
 test.each([
   ['first', 0, 'Our courier for parcels is Velopak.', 'Velopak'],
@@ -164,4 +164,4 @@ test('an incognito chat leaves nothing, and what a workspace knows stays in it',
   expect(lastPrompt()).toContain('printer for banners?');
   expect(lastPrompt()).not.toContain('Hallgren');
   expect((await sayIn(workspace, 'Who is our printer for banners?')).content).toContain('Hallgren');
-}, 60_000);
+});

@@ -28,7 +28,7 @@ beforeAll(async () => {
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: Object.fromEntries(baseUrls), desktop: { pickFolder: async () => notes } });
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -80,7 +80,7 @@ test('a doc is written in a new folder, and no key is lost by leaving at once', 
   await named('Folder name', 'textbox').fill('Clients');
   await app.page.keyboard.press('Enter');
   await see('Renamed to Clients');
-}, 90_000);
+});
 
 test('files are added, and those that cannot be are named', async () => {
   const paths = ['Prices.html', 'Long.html', 'Photo.png', 'Huge.pdf'].map((name) => join(files, name));
@@ -99,7 +99,7 @@ test('files are added, and those that cannot be are named', async () => {
   await press('Delete');
   await app.page.locator('[role=alertdialog] button').click();
   await expect.poll(() => listed('Prices'), patiently).toBeUndefined();
-}, 90_000);
+});
 
 test('a folder is connected, edited, paused and disconnected', async () => {
   await open('/knowledge');
@@ -123,7 +123,7 @@ test('a folder is connected, edited, paused and disconnected', async () => {
   await press('Disconnect');
   await see('Disconnected folder');
   expect(new URL(app.page.url()).search).toBe('');
-}, 90_000);
+});
 
 test('a drafted skill is stored, edited and paused', async () => {
   storeApiKey('anthropic', 'stand-in-key-1111');
@@ -141,7 +141,7 @@ test('a drafted skill is stored, edited and paused', async () => {
   await expect
     .poll(skill, patiently)
     .toMatchObject({ active: false, instructions: expect.stringContaining('Twice.') as string });
-}, 90_000);
+});
 
 test('an agent edits the open doc from the chat beside it, and typing goes on from there', async () => {
   storeApiKey('anthropic', 'stand-in-key-1111');
@@ -161,4 +161,4 @@ test('an agent edits the open doc from the chat beside it, and typing goes on fr
   await app.page.keyboard.type('s');
   await expect.poll(() => storedText('Hours'), patiently).toMatch(/Closed on Sundays.*Open on Monday/);
   await expectAccessible(app.page);
-}, 90_000);
+});

@@ -11,7 +11,7 @@ let app: TestApp;
 beforeAll(async () => {
   app = await testApp();
   await app.signIn();
-}, 60_000);
+});
 afterAll(() => app.stop());
 
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
@@ -52,7 +52,7 @@ test('from an empty graph to a node, its wiki page and its claims', async () => 
   await open('/knowledge?view=claims');
   await row('Dana Whitlock').wait();
   await expectAccessible(app.page);
-}, 90_000);
+});
 
 test('facts are added, confirmed, reworded and retired, and agents are told', async () => {
   capture('product', 'Lit fascia sign');
@@ -87,7 +87,7 @@ test('facts are added, confirmed, reworded and retired, and agents are told', as
   await press('Retire fact');
   await closed();
   expect(renderOrganizationFactsBlock(workspaceId)).toBeNull();
-}, 90_000);
+});
 
 test('a skill is installed from the catalog, and removed only after a yes', async () => {
   const before = listSkills(workspaceId).length;
@@ -109,4 +109,4 @@ test('a skill is installed from the catalog, and removed only after a yes', asyn
   await press('Remove');
   await closed();
   expect(listSkills(workspaceId)).toHaveLength(before);
-}, 90_000);
+});

@@ -17,7 +17,7 @@ beforeAll(async () => {
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -41,4 +41,4 @@ test('a suggestion begins a question, and its turn is pointed to the document th
   await expect
     .poll(() => JSON.stringify(turn()?.body ?? ''), { timeout: 20_000 })
     .toContain('covered for 3 years');
-}, 60_000);
+});

@@ -159,7 +159,7 @@ beforeAll(async () => {
     desktop: { pickSavePath: async ({ defaultName }) => join(outside, defaultName ?? 'export') },
   });
   provide(ownerQuestions, { confirm: async () => true });
-}, 90_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

@@ -18,7 +18,7 @@ beforeAll(async () => {
   storeApiKey('anthropic', 'stand-in-key');
   await app.signIn();
   app.page.setDefaultTimeout(patiently.timeout);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -90,4 +90,4 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await press('Team', 'nav a');
   await see('#stock-watch', 'main');
   await expectAccessible(page);
-}, 180_000);
+});

@@ -23,7 +23,7 @@ beforeAll(async () => {
   acceptTerms(CURRENT_TERMS_VERSION);
   markAllPageToursSeen();
   await preloadMarkdownConversion();
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -62,7 +62,7 @@ test('a workflow is shared, added in the version that was shown, and taken back'
   await press('Remove Weekly report');
   await press('Remove');
   await see('No shared workflows yet');
-}, 60_000);
+});
 
 test("a document is shared and added, and a colleague's knowledge opens as the owner's own", async () => {
   createTextArtifact({ workspaceId, name: 'Quote', text: 'Two signs. [Costs](file:///costs.xlsx)' });
@@ -97,4 +97,4 @@ test("a document is shared and added, and a colleague's knowledge opens as the o
   await press('Share', 'menuitem');
   await see('Saves it as a plugin file');
   expect(await app.page.$('::-p-text(our organization)')).toBeNull();
-}, 60_000);
+});

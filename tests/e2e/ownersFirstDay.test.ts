@@ -51,7 +51,7 @@ beforeAll(async () => {
   await app.signIn();
   // The system's own box, which asks before a program is started.
   provide(ownerQuestions, { confirm: async () => true });
-}, 120_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

@@ -25,7 +25,7 @@ beforeAll(async () => {
     },
   });
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(() => app.stop());
 
@@ -102,4 +102,4 @@ test('a playbook and its agent go to another workspace as a plugin, and the acti
   await see('Integrity verified. Revealed in your file manager.');
   expect(existsSync(join(revealed, 'manifest.json'))).toBe(true);
   await expectAccessible(page);
-}, 90_000);
+});

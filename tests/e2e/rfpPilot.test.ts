@@ -57,7 +57,7 @@ beforeAll(async () => {
     storeNamedCredential(workspaceId, `mcp:${RFP_APIS_MCP_ID}:${source}`, 'apiKey', `key-of-${source}`);
   installSolutionPack(FEDERAL_RFP_PACK.id, workspaceId);
   await Promise.all([waitForPackConnections(FEDERAL_RFP_PACK, workspaceId), connectOffline(app.dataDir)]);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();

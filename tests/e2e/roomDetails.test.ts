@@ -26,7 +26,7 @@ beforeAll(async () => {
   activateProgramRoomResponsibilities(room.workspaceId, room.programId);
   rooms.skipRoomSetup(room.workspaceId, room.programId);
   await app.page.goto(new URL(`/programs/${room.programId}?panel=direvi`, app.page.url()).href);
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -122,4 +122,4 @@ test('the owner steers a room from its details, and at last removes it', async (
   await named('Remove room').click();
   await see('was removed.');
   expect(rooms.listWorkspacePrograms(room.workspaceId).map(({ id }) => id)).not.toContain(room.programId);
-}, 120_000);
+});

@@ -23,7 +23,7 @@ beforeAll(async () => {
   app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
   await app.signIn();
   await connectOffline(app.dataDir);
-}, 120_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -65,4 +65,4 @@ test('a room made from a sentence interviews its owner, and works only once its 
   expect(readRoomExtras(workspaceId, programId).standingRules[0]?.text).toBe(
     'Begin with the largest amounts.',
   );
-}, 120_000);
+});

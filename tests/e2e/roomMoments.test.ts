@@ -19,7 +19,7 @@ beforeAll(async () => {
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), ...off } });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -71,4 +71,4 @@ test('a room tells what it did, a problem is dismissed, and a question scrolled 
   await inLog('[data-waiting-card] button ::-p-text(Black powder coat)').click();
   await inLog('::-p-text(Black it is.)').wait();
   await page.waitForSelector('[data-waiting-card]', { hidden: true });
-}, 90_000);
+});

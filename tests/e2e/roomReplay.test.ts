@@ -26,7 +26,7 @@ beforeAll(async () => {
   await app.signIn();
   // Well past a full hour, so that the job's schedule fires only when the test turns the clock.
   vi.useFakeTimers({ toFake: ['Date'], shouldAdvanceTime: true, now: new Date().setMinutes(70) });
-}, 120_000);
+});
 
 afterAll(async () => {
   vi.useRealTimers();

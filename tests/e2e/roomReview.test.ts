@@ -25,7 +25,7 @@ beforeAll(async () => {
   await app.signIn();
   await app.page.setViewport({ width: 1400, height: 900 });
   await connectGmail();
-}, 120_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

@@ -20,7 +20,7 @@ beforeAll(async () => {
   addProgram('orders');
   skipRoomSetup(WORKSPACE, 'orders');
   await app.page.goto(new URL('/programs/orders', app.page.url()).href);
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();

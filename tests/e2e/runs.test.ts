@@ -33,7 +33,7 @@ beforeAll(async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
   interrupted = await untilKilled(new URL('interruptedRun.ts', import.meta.url), dataDir, env);
   app = await testApp({ dataDir, env });
-}, 90_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

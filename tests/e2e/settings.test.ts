@@ -16,7 +16,7 @@ beforeAll(async () => {
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -87,4 +87,4 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await page.locator('[role=alertdialog] button').click();
   await see('Memory deleted');
   expect(listMemoryItems(workspaceId)).toEqual([]);
-}, 90_000);
+});

@@ -5,7 +5,7 @@ import { testApp, type TestApp } from '#tests/support/testApp.ts';
 let app: TestApp;
 beforeAll(async () => {
   app = await testApp();
-}, 60_000);
+});
 afterAll(() => app.stop());
 
 test('a new owner signs in on this computer and is in Tavrin', async () => {
@@ -17,4 +17,4 @@ test('a new owner signs in on this computer and is in Tavrin', async () => {
 
   await app.page.reload();
   await app.page.locator('nav').wait();
-}, 60_000);
+});

@@ -27,7 +27,7 @@ beforeAll(async () => {
   });
   await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
-}, 60_000);
+});
 
 afterAll(() => app.stop());
 
@@ -157,7 +157,7 @@ test('a deck is typed in, rearranged and exported, and no key is lost on the way
   await chord('v');
   await page.waitForSelector(`[data-canvas] img[src^="tavrin-attachment://${other.id}/"]`);
   await save();
-}, 90_000);
+});
 
 test('imported files are shown as they are, and a Word file becomes editable', async () => {
   const { page } = app;
@@ -179,4 +179,4 @@ test('imported files are shown as they are, and a Word file becomes editable', a
   await expectAccessible(page);
   await press('Convert to AI-editable');
   await page.waitForSelector('.bn-editor ::-p-text(Net thirty days)');
-}, 60_000);
+});

@@ -15,7 +15,7 @@ beforeAll(async () => {
   app = await testApp();
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 60_000);
+});
 
 afterAll(() => app.stop());
 
@@ -90,4 +90,4 @@ test('the claims that an agent placed go out of date with their dataset, and the
   await expect
     .poll(() => requireArtifact(id).draftContent, { timeout: 15_000 })
     .toMatch(/"Brass[^"]*very[^"]*best"/);
-}, 90_000);
+});

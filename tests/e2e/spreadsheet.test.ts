@@ -34,7 +34,7 @@ beforeAll(async () => {
   });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -195,7 +195,7 @@ test('a sheet with formulas and a cell sourced from a dataset is saved and opene
   await see('App run started');
   expect(requireArtifact(leadsArtifactId(workspaceId)).content).toMatch(/"Tobias Renn"[^}]*"Proposal"/);
   await page.waitForSelector('button[aria-busy]', { hidden: true });
-}, 120_000);
+});
 
 testWithLibreOffice('its export opens elsewhere with the same figures', async () => {
   const [printed] = await convertWithLibreOffice({ 'Costs.xlsx': readFileSync(workbookPath()) }, 'pdf');

@@ -21,7 +21,7 @@ beforeAll(async () => {
   });
   await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();

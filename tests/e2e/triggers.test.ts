@@ -24,7 +24,7 @@ beforeAll(async () => {
       lastModified: now,
     })
     .run();
-}, 60_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();

@@ -21,7 +21,7 @@ beforeAll(async () => {
   await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
   storeApiKey('anthropic', 'stand-in-key-1111');
-}, 90_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -116,7 +116,7 @@ test('on a full disk neither the tab nor the window closes unasked, and the text
   makeRoom();
   await stored(id, 'draftContent').toContain('of brass');
   await expect.poll(mayLeave, patiently).toBe(true);
-}, 60_000);
+});
 
 test('a draft stays with its document through another tab, a move and another workspace', async () => {
   const other = await openNew('document', 'Lamps', 'Lighting');
@@ -142,7 +142,7 @@ test('a draft stays with its document through another tab, a move and another wo
   await typeIn(TEXT, ' twice');
   await save();
   await stored(id, 'content').toContain('Signs of brass, polished twice');
-}, 60_000);
+});
 
 test('the wizard asks before it drops an edited plan', async () => {
   await app.page.goto(new URL('/artifacts', app.page.url()).href);
@@ -160,11 +160,11 @@ test('the wizard asks before it drops an edited plan', async () => {
   await press('Discard');
   await app.page.waitForSelector('[role=dialog]', { hidden: true });
   expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Good news');
-}, 60_000);
+});
 
 test('the last keys before the window closes are kept', async () => {
   const id = await openNew('document', 'Signs');
   await typeIn(TEXT, ' of brass');
   await app.page.close({ runBeforeUnload: true });
   await stored(id, 'draftContent').toContain('Signs of brass');
-}, 60_000);
+});

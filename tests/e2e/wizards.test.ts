@@ -16,7 +16,7 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   app = await testApp({ env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic } });
   await app.signIn();
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -62,7 +62,7 @@ test('a spreadsheet is made with the columns as the owner left them, once there 
     'New Column',
   ]);
   expect(sheet?.rows[0]).toEqual({ customer: 'Harbour Bakery', amount: 1240, accepted: true });
-}, 90_000);
+});
 
 test('a document is asked about, outlined, drafted and smoothed', async () => {
   storeApiKey('anthropic', 'stand-in-key-1111');
@@ -85,7 +85,7 @@ test('a document is asked about, outlined, drafted and smoothed', async () => {
   expect(plainTextOf(opened().content, 'blocknote')).toMatch(
     /Where we stand\n.*\nAs said.*\nNext steps\n.*\nWhat we/,
   );
-}, 90_000);
+});
 
 test('a deck keeps its edited plan through an answer that was cut off', async () => {
   storeApiKey('anthropic', 'stand-in-key-1111');
@@ -110,4 +110,4 @@ test('a deck keeps its edited plan through an answer that was cut off', async ()
   const { presentation, convertedFromMarp } = readSlideContent(opened().content);
   expect([opened().name, convertedFromMarp, presentation.theme.id]).toEqual(['Quarter', false, 'dark-tech']);
   expect(JSON.stringify(presentation.slides[1])).toMatch(/Good news.*#7DD3FC/);
-}, 90_000);
+});

@@ -21,7 +21,7 @@ beforeAll(async () => {
   await app.signIn();
   markAllPageToursSeen();
   upsertSetting('default', 'compile.semantic_critic', 'false');
-}, 90_000);
+});
 afterAll(async () => {
   await app.stop();
   await models.stop();
@@ -66,4 +66,4 @@ test('a draft is edited on the canvas, and a step that sends is run for real onc
   await press('Run for real');
   await see('Live side-effect run');
   expect(gmail.mailbox.sent).toHaveLength(1);
-}, 120_000);
+});

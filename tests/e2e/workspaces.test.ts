@@ -10,7 +10,7 @@ import { testApp, type TestApp } from '#tests/support/testApp.ts';
 let app: TestApp;
 beforeAll(async () => {
   app = await testApp();
-}, 60_000);
+});
 afterAll(() => app.stop());
 
 const procedures = appRouter.createCaller({});
@@ -97,4 +97,4 @@ test('a workspace is created, filled, left, exported and deleted, and the other 
   expect(exported).toContain('project.delete');
   expect(exported).toContain('Trade fair');
   expect(await procedures.audit.verify({ workspaceId: id })).toMatchObject({ ok: true });
-}, 60_000);
+});

@@ -125,4 +125,4 @@ it('finds another way round a dead tool, and takes it sooner once it has helped 
   call('read_bids');
   expect(chainOf(await run())).toEqual(['1 replan_step workspace_learning fixed']);
   expect(lastTold()).toContain('Read the list.\\nTry calling: `read_bids` next.');
-}, 60_000);
+});

@@ -11,7 +11,7 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: () => ['NO_LEARNING'] });
   app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
-}, 60_000);
+});
 
 afterAll(async () => {
   await app.stop();
@@ -75,7 +75,10 @@ const hasEnded = (events: ChatStreamEvent[]) => events.some(({ event }) => event
 
 test('a page that is reloaded in the middle of an answer loses nothing and doubles nothing', async () => {
   const words = Array.from({ length: 60 }, (_, index) => `word${index} `);
-  models.reply(...words.flatMap((word) => [word, { pause: 15 }]), 'end.');
+  // However long the reload takes, the answer isn't over before the page is back.
+  const { promise: isBack, resolve: comeBack } = Promise.withResolvers<void>();
+  const spoken = words.flatMap((word, index) => [word, { pause: index === 30 ? isBack : 15 }]);
+  models.reply(...spoken, 'end.');
   await prepareCalls();
   const { id: sessionId } = await call<{ id: string }>('mutation', 'chat.createSession', {
     workspaceId: 'default',
@@ -97,6 +100,7 @@ test('a page that is reloaded in the middle of an answer loses nothing and doubl
     call('subscription', 'chat.onEvent', { sessionId }),
     call<ChatStreamReplay>('query', 'chat.getStreamReplay', { sessionId }),
   ]);
+  comeBack();
   const events = await until(live, hasEnded);
   const newer = events.filter(({ sequence }) => sequence > replay.sequence);
   const whole = `${words.join('')}end.`;
@@ -112,4 +116,4 @@ test('a page that is reloaded in the middle of an answer loses nothing and doubl
   await until(live, (all) => textOf(all).includes('Once more'));
   expect(await call('mutation', 'chat.cancelMessage', { sessionId })).toEqual({ success: true });
   expect(await call('mutation', 'chat.cancelMessage', { sessionId })).toEqual({ success: false });
-}, 60_000);
+});

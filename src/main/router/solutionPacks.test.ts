@@ -117,7 +117,7 @@ it('installs the stock pack, takes its tickers, runs it at once and then on its 
       .map(({ headline }) => headline)
       .join(),
   ).toMatch(/AAPL.*VOO/);
-}, 60_000);
+});
 
 it('does not report a run as done whose key the service refuses', async () => {
   storeNamedCredential('default', `mcp:${FINANCE}:finance.api`, 'apiKey', 'wrong-key');
@@ -136,7 +136,7 @@ it('does not report a run as done whose key the service refuses', async () => {
     status: 'completed_with_errors',
     error: expect.stringMatching(/^Every call of this run.*get_stock_quote/),
   });
-}, 60_000);
+});
 
 it('tells what a pack still needs, and checks it for real when asked', async () => {
   const verify = (requirementId: string) => packs.verifyRequirement({ ...STOCKS, requirementId });
@@ -176,4 +176,4 @@ it('tells what a pack still needs, and checks it for real when asked', async () 
   onTestFinished(() => void (template.program = 'finance-apis'));
   template.program = 'missing';
   expect(await verify(connection)).toMatchObject({ state: 'error' });
-}, 60_000);
+});

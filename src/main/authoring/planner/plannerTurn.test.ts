@@ -79,7 +79,7 @@ test('a sentence becomes step rows once the owner has confirmed the draft', asyn
   ]) {
     expect(JSON.stringify(next.body)).toContain(told);
   }
-}, 30_000);
+});
 
 test('the planner reads from a connection but never acts through one, whatever may run unasked', async () => {
   getDb()
@@ -100,13 +100,13 @@ test('the planner reads from a connection but never acts through one, whatever m
     'mcp_files_write_file denied',
     'run_playbook denied',
   ]);
-}, 30_000);
+});
 
 test('after a no nothing is compiled', async () => {
   const { session } = await describeWork(FOLDER_SUMMARY_WORDS, false);
   expect(session.read().pendingStageGate).toBe('draft');
   expect(session.states()).toEqual({});
-}, 30_000);
+});
 
 test.each(['claude-sonnet-4-6', 'gpt-6-sol', 'gemini-2.5-pro'])(
   '%s recovers from broken JSON, a wrong field and an invented tool',

@@ -66,7 +66,7 @@ it('reads each file of one name, says what is cut, and keeps a record of what it
     'the file is too large to read',
     undefined,
   ]);
-}, 30_000);
+});
 
 it('stores no mail whose files were cut off by a closing connection', async () => {
   let isOpen = true;
@@ -99,7 +99,7 @@ it("transcribes photos on the room's account, and within the budget", async () =
 
   upsertSetting('default', 'monthly_budget_usd', '0.0000001');
   expect(await takeIn([photo])).toMatchObject([{ unreadReason: expect.stringContaining('budget') }]);
-}, 30_000);
+});
 
 it.each([
   [2000, 1500, 1568, 1176],

@@ -191,7 +191,7 @@ it('is not held up for good by mail that is too large for one answer', async () 
   const mails = [forward('long', { text: '"quoted"\n'.repeat(700_000) }), forward('next')];
   await pass();
   expect(mails.map(rowOf)).toMatchObject([{ state: 'pending' }, { state: 'pending' }]);
-}, 120_000);
+});
 
 it("leaves another room's mail alone, but takes whatever the owner hands over", async () => {
   const owned = forward('owned');

@@ -134,4 +134,4 @@ test("a previewed page's script cannot send by way of WebRTC, which no content p
   })`,
   );
   expect(heard).not.toHaveBeenCalled();
-}, 120_000);
+});

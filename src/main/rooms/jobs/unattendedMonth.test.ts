@@ -133,4 +133,4 @@ it('works through a month in three rooms with nobody watching', async () => {
   expect([waiting(), runsOf(orders).length]).toEqual([[], inMarch + 1]);
 
   expect(gmail.requests.filter(({ route }) => route === 'send' || route === 'modify')).toEqual([]);
-}, 180_000);
+});

@@ -119,7 +119,7 @@ test('a fold reads up to its limit and hands back only a small result', async ()
     truncatedInput: false,
   });
   expect((await fold('throw new Error("no score")', some)).error).toContain('no score');
-}, 60_000);
+});
 
 test('collections are listed by their last write, and records go by its age', async () => {
   onTestFinished(() => void vi.useRealTimers());

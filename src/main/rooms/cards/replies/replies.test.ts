@@ -45,7 +45,7 @@ beforeEach(async () => {
   bindGmail(room);
   mail = gmail.mailbox.receive({ from: 'dana@shop.example', subject: 'Chairs', text: 'When do they come?' });
   ({ id } = await addReviewedReply(room, mail.id));
-}, 30_000);
+});
 
 const card = () => getRoomRecord(...AT, id).result;
 const send = (revision = card().revision) => sendRoomRecordChecked(...AT, id, revision);

@@ -63,4 +63,4 @@ it('sweeps page by page with clipped bodies, and lets no subject forge a hit', a
   gmail.fail('thread', { status: 404 }, Infinity);
   await expect(callAsAgent(room, scanSourceTool, {})).rejects.toThrow('The source could not be read');
   await expect(callAsAgent(addRoom(), scanSourceTool, {})).rejects.toThrow('no connected source');
-}, 60_000);
+});
