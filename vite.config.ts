@@ -28,5 +28,7 @@ export default defineConfig({
     assetsInlineLimit: 0,
     // In kilobytes before compression; about 400 of them reach the window.
     chunkSizeWarningLimit: 1300,
+    // What both sides share only declares. Of its indexes, only what a screen names comes along.
+    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/src\/shared\//, sideEffects: false }] } },
   },
 });

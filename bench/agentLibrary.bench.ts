@@ -2,6 +2,7 @@ import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { setConnection } from '#main/db/connection/current.ts';
 import { createAgent, listAgents, listPlaybooks } from '#main/runtime/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { medianTime, type Figure } from './measuring.ts';
 
 const RUNS = 50_000;
 const AGENTS = 20;
@@ -9,7 +10,7 @@ const PLAYBOOKS = 60;
 const MANY_PLAYBOOKS = 500;
 
 /** How long the lists of agents and playbooks take in a workspace that has worked for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -59,19 +60,19 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     return [
       {
         name: 'agents: list beside 50,000 runs',
-        value: median(() => listAgents('w')),
+        value: await medianTime(() => listAgents('w')),
         unit: 'ms',
         limit: 20,
       },
       {
         name: 'playbooks: list beside 50,000 runs',
-        value: median(() => listPlaybooks('w')),
+        value: await medianTime(() => listPlaybooks('w')),
         unit: 'ms',
         limit: 20,
       },
       {
         name: 'playbooks: 500 with 150 KB of plans each, as the window gets them',
-        value: median(() => JSON.stringify(listPlaybooks('many'))),
+        value: await medianTime(() => JSON.stringify(listPlaybooks('many'))),
         unit: 'ms',
         limit: 150,
       },
@@ -80,13 +81,4 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     setConnection(undefined, false);
     connection.sqlite.close();
   }
-}
-
-function median(list: () => unknown): number {
-  const times = Array.from({ length: 9 }, () => {
-    const start = performance.now();
-    list();
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[4] ?? 0;
 }

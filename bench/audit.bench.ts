@@ -3,14 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import {
-  type AuditEvent,
   auditTrail,
   closeDb,
   getSqlite,
   openWorkspaceDatabase,
   verifyAuditChain,
   withDatabaseSnapshot,
+  type AuditEvent,
 } from '#main/db/index.ts';
+import type { Figure } from './measuring.ts';
 
 const EVENTS = 100_000;
 
@@ -30,7 +31,7 @@ const event: AuditEvent = {
 };
 
 /** How fast an audit log is verified, and for how long that keeps the rest of the process waiting. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

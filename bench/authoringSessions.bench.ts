@@ -6,17 +6,10 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { getDb } from '#main/db/index.ts';
 import { planOf } from '#main/plans/plans.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
+const ROUNDS = 9;
 const EVENTS = 100_000;
-
-function median(work: () => unknown): number {
-  const times = Array.from({ length: 9 }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[4] ?? 0;
-}
 
 /** Sessions whose compile results hold that many steps of about a kilobyte. */
 function compiled(workspaceId: string, count: number, steps: number): string[] {
@@ -33,7 +26,7 @@ function compiled(workspaceId: string, count: number, steps: number): string[] {
 }
 
 /** How long the reads and writes take that the authoring screen waits for, after years of drafting. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -49,18 +42,12 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     const record = () => recordAndPublish(id, 'step_state_changed', change);
     for (let i = 0; i < 500; i++) record();
 
-    const figure = (name: string, limit: number, work: () => unknown) => ({
-      name,
-      value: median(work),
-      unit: 'ms',
-      limit,
-    });
     return [
-      figure('record a capped event among 100,000', 1, record),
-      figure('read 500 events', 10, () => readEvents(id, EVENTS - 200)),
-      figure('list 50 sessions of 300 KB', 100, () => sessions.list({ workspaceId: 'large' })),
-      figure('read one of them', 10, () => sessions.getById(id)),
-      figure('learned defaults of 5,000 sessions', 200, () => findLearnedDefaults('many')),
+      await timed('record a capped event among 100,000', 1, record, ROUNDS),
+      await timed('read 500 events', 10, () => readEvents(id, EVENTS - 200), ROUNDS),
+      await timed('list 50 sessions of 300 KB', 100, () => sessions.list({ workspaceId: 'large' }), ROUNDS),
+      await timed('read one of them', 10, () => sessions.getById(id), ROUNDS),
+      await timed('learned defaults of 5,000 sessions', 200, () => findLearnedDefaults('many'), ROUNDS),
     ];
   } finally {
     setConnection(undefined, false);

@@ -5,11 +5,12 @@ import {
 } from '#renderer/playbooks/authoring/session/derivations.ts';
 import { followSession } from '#renderer/playbooks/authoring/session/followSession.ts';
 import type { AuthoringEvent } from '#shared/schemas/authoringEvent.ts';
+import type { Figure } from './measuring.ts';
 
 const EVENTS = 500;
 
 /** What the replay of a long authoring session costs the window, without the channel and the drawing. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const events = Array.from({ length: EVENTS }, (_, sequence): AuthoringEvent => {
     const payload = { code: 'test_step_failed', message: 'No such label', stepId: `s${sequence % 50}` };
     return { type: 'error', sessionId: 's', eventId: `${sequence}`, sequence, ts: '', payload };

@@ -4,6 +4,7 @@ import type { BrowserFrame } from '#shared/browser/index.ts';
 import type { ProcedureLink } from '#shared/procedureChannel.ts';
 import { startShop } from '#tests/support/standIns/shop.ts';
 import { testApp } from '#tests/support/testApp.ts';
+import { median, type Figure } from './measuring.ts';
 
 const WATCH_MS = 5_000;
 
@@ -31,9 +32,7 @@ function watch(connectionId: string, ms: number): Promise<number[]> {
   return new Promise((resolve) => setTimeout(() => resolve(sizes), ms));
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
-
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const [app, shop] = await Promise.all([
     testApp({ env: { TAVRIN_BROWSER_LOOPBACK_ONLY: '1' } }),
     startShop(),

@@ -12,6 +12,7 @@ import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { procedure, router } from '#main/router/procedure.ts';
 import { createIPCHandler } from '#main/shell/channel/index.ts';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
+import { median, type Figure } from './measuring.ts';
 
 const ITEMS_PER_SECOND = 2000;
 /** Rounds of one second each: what other programs do to a single one does not count. */
@@ -118,9 +119,7 @@ async function answerBareCalls(page: Page): Promise<void> {
   });
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
-
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const profileDir = await mkdtemp(join(tmpdir(), 'tavrin-bench-'));
   const windows = startAppWindows({
     browserPath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium',

@@ -3,13 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chatMessages, chatSessions, closeDb, getDb, openWorkspaceDatabase } from '#main/db/index.ts';
 import { getChatMessages } from '#main/runtime/index.ts';
+import type { Figure } from './measuring.ts';
 
 const MESSAGES = 200;
 const EVENTS = 400;
 const NOW = '2026-01-01T00:00:00.000Z';
 
 /** How long it takes to open a chat whose answers were long pieces of work. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

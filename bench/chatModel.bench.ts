@@ -1,7 +1,8 @@
+import { computeDiff } from '#renderer/chat/model/changes/diffTokens.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { agentEventToTrace } from '#renderer/chat/model/activity/traceEvents.ts';
 import { reduceTraceEvents } from '#renderer/chat/model/activity/traceReducer.ts';
-import { computeDiff } from '#renderer/chat/model/changes/computeDiff.ts';
+import type { Figure } from './measuring.ts';
 
 /** A long turn: half of it thinking, the rest calls and what they gave. */
 export function* events(count: number): Generator<AgentEvent> {
@@ -22,7 +23,7 @@ const lines = (changed: (line: number) => boolean): string =>
   Array.from({ length: 2000 }, (_, line) => `line ${changed(line) ? 'new' : 'old'} ${line % 50}`).join('\n');
 
 /** What is worked out between two frames of the chat. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const traced = [...events(10_000)].flatMap((event) => agentEventToTrace(event) ?? []);
   const [before, after] = [lines(() => false), lines((line) => line % 7 === 0)];
   const tasks: [name: string, work: () => unknown][] = [

@@ -5,6 +5,7 @@ import { chatMessages, chatSessions, getDb, timestamp, upsertSetting } from '#ma
 import { storeApiKey } from '#main/models/index.ts';
 import { startModelStandIns, type Part } from '#tests/support/standIns/modelStandIns.ts';
 import { testApp } from '#tests/support/testApp.ts';
+import { median, type Figure } from './measuring.ts';
 
 const ANSWER_CHARS = 20_000;
 const TOKEN_CHARS = 7;
@@ -92,9 +93,7 @@ async function watchWork(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
-
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   await build({ configFile: 'vite.config.ts', logLevel: 'error' });
   const models = await startModelStandIns();
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));

@@ -4,12 +4,13 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { querySqlite } from '#main/datasets/engine/querySqlite.ts';
 import { DEFAULT_ROW_CAP, DEFAULT_TIMEOUT_MS } from '#main/datasets/limits.ts';
+import type { Figure } from './measuring.ts';
 
 const ROWS = 1_000_000;
 const MB = 1024 * 1024;
 
 /** The reading that a claim's query does in its own process, done here so that its memory can be seen. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const path = join(folder, 'books.db');
   try {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { scanCodingLogs } from '#main/workers/coding-agents/scanCodingLogs.ts';
+import type { Figure } from './measuring.ts';
 
 const FILES = 5000;
 /** In bytes. What is measured on it is told for `WHOLE`. */
@@ -10,7 +11,7 @@ const WHOLE = 5 * 1024 ** 3;
 const REPLIES_EACH = 8;
 
 /** How long the logs of coding agents take to read, the first time and when nothing has changed. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     writeLogs(join(folder, 'claude/project'));

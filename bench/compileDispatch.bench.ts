@@ -4,17 +4,9 @@ import { suggestWorkspaceValues } from '#main/authoring/dispatch/valueSuggestion
 import { setConnection } from '#main/db/connection/current.ts';
 import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { medianTime, type Figure } from './measuring.ts';
 
 const RECORDS = 1_000_000;
-
-function median(work: () => unknown): number {
-  const times = Array.from({ length: 9 }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[4] ?? 0;
-}
 
 const tool = (index: number) => ({
   name: `tool_${index}`,
@@ -24,7 +16,7 @@ const tool = (index: number) => ({
 });
 
 /** How long the compile of a large draft holds up the main process. Half of its steps end in a question. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -32,13 +24,13 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     const steps = Array.from({ length: 50 }, (_, i) => step(`s${i}`, i % 2 ? { toolName: `tool_${i}` } : {}));
     const { id: sessionId, workspaceId, read } = sessionWith(steps, { authoringMode: 'legacy' });
     const request = { sessionId, affectedStepIds: [], fullPlan: true };
-    const compile = median(() => compileHandler({ ...request, revision: read().revision }));
+    const compile = await medianTime(() => compileHandler({ ...request, revision: read().revision }));
     connection.sqlite.exec(`
       WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${RECORDS})
       INSERT INTO staged_records (id, workspace_id, scope_id, scope_kind, collection, key_hash, key_original,
         fields, created_at, updated_at)
       SELECT i, '${workspaceId}', 'r', 'run', 'c' || (i / 5000), i, '', '{}', '2026', '2026' FROM n`);
-    const suggest = median(() => suggestWorkspaceValues({ workspaceId, fieldName: 'collection' }));
+    const suggest = await medianTime(() => suggestWorkspaceValues({ workspaceId, fieldName: 'collection' }));
     return [
       { name: 'compile 50 steps among 3,000 tools', value: compile, unit: 'ms', limit: 150 },
       { name: 'suggest collections of a million records', value: suggest, unit: 'ms', limit: 50 },

@@ -10,12 +10,13 @@ import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { closeDb, connections, getDb, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import type { Figure } from './measuring.ts';
 
 const CONNECTIONS = 20;
 const { resolve } = createRequire(import.meta.url);
 
 /** How soon the local servers of twenty connections are up again, and how long they hold everything else up. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const takeBack = [
     provide(keychain, testKeychain()),

@@ -10,6 +10,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { runBlocknoteContentMigration } from '#main/lib/index.ts';
+import type { Figure } from './measuring.ts';
 
 const ROWS = 5000;
 
@@ -22,7 +23,7 @@ const content = [
 ].join('\n\n');
 
 /** How long old texts keep the first start of a new version waiting, and what is left of that later. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

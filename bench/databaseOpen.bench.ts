@@ -2,12 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
+import type { Figure } from './measuring.ts';
 
 const ROWS = 25_000;
 const BYTES_PER_ROW = 4_000;
 
 /** How long start-up waits for a database of 100 MB in which nothing has to change. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const dbPath = join(folder, 'workspace.db');
   const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' });

@@ -5,17 +5,18 @@ import { ask, chat, giveFile, importRows } from '#main/datasets/datasets.fixture
 import { datasetService } from '#main/datasets/index.ts';
 import { setConnection } from '#main/db/connection/current.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const ROWS = 100_000;
 const COLUMNS = 20;
 
 /** Each figure includes the start of the engine's process, and an import its profile. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   process.env.TAVRIN_USER_DATA = folder;
   const connection = createTestDatabase();
   setConnection(connection, true);
-  const figures: Awaited<ReturnType<typeof run>> = [];
+  const figures: Figure[] = [];
   async function timed<T>(name: string, limit: number, work: () => Promise<T>): Promise<T> {
     const start = performance.now();
     const result = await work();

@@ -6,7 +6,7 @@ import { commitProgramWorkBatch } from '#main/rooms/reviews/commitBatch.ts';
 import { completeProgramWorkSession } from '#main/rooms/reviews/completeSession.ts';
 import { addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import type { Figure } from './measureBlocks.ts';
+import type { Figure } from './measuring.ts';
 
 const FEED_ROWS = 20_000;
 const OPPORTUNITIES = 5000;

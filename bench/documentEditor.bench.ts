@@ -1,5 +1,6 @@
 import { serializeBlocks } from '#renderer/documents/editor/storedBlocks.ts';
 import { makeDraft } from '#renderer/documents/session/makeDraft.ts';
+import type { Figure } from './measuring.ts';
 
 const BLOCKS = 500;
 const KEYS = 101;
@@ -16,7 +17,7 @@ const paragraph = (id: number, text: string) => ({
 });
 
 /** What a key costs from the editor's blocks to the session's draft. The editor's own drawing is left out. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const blocks = Array.from({ length: BLOCKS }, (_, id) => paragraph(id, 'As it was'));
   const clean = serializeBlocks(blocks)!.text;
   const times = Array.from({ length: KEYS }, (_, key) => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { searchArtifactContent } from '#main/tools/search/searchArtifactContent.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
+import type { Figure } from './measuring.ts';
 
 const DOCUMENTS = 2000;
 const WORDS =
@@ -52,7 +53,7 @@ async function timeOf(query: string, expected: number): Promise<number> {
 }
 
 /** How long an agent waits for a text in the documents of its workspace. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

@@ -2,6 +2,7 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { getArtifactPreview, listArtifacts } from '#main/documents/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { medianTime, type Figure } from './measuring.ts';
 
 const SCREENFUL = 20;
 
@@ -18,7 +19,7 @@ const CONTENT = JSON.stringify({
 });
 
 /** How long the library waits for its list and for what it draws of the documents in view. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -27,8 +28,8 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     fill(0, 5_000);
     await getArtifactPreview('d0');
     const screenful = Array.from({ length: SCREENFUL }, (_, i) => `d${i}`);
-    const previews = await median(() => Promise.all(screenful.map(getArtifactPreview)));
-    const list = await median(() => listArtifacts('w'));
+    const previews = await medianTime(() => Promise.all(screenful.map(getArtifactPreview)));
+    const list = await medianTime(() => listArtifacts('w'));
     return [
       { name: 'documents: list of 5,000 at 100 KB', value: list, unit: 'ms', limit: 50 },
       { name: 'documents: the previews in view', value: previews, unit: 'ms', limit: 50 },
@@ -49,14 +50,4 @@ function fill(from: number, to: number): void {
         .run();
     }
   });
-}
-
-async function median(work: () => unknown): Promise<number> {
-  const times: number[] = [];
-  for (let i = 0; i < 9; i++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.toSorted((a, b) => a - b)[4] ?? 0;
 }

@@ -11,7 +11,7 @@ import {
 import { modelReadyImage } from '#main/email/intake/receiptPhoto.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 import { sql } from 'drizzle-orm';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const SENT = 10_000;
 const CANDIDATES = 200;

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import type { SanitizerMessage } from '#shared/email/sanitizedHtml.ts';
+import type { Figure } from './measuring.ts';
 
 const row = (n: number) =>
   `<tr><td style="padding:8px;color:#333"><a href="https://shop.example/${n}">Offer</a><img src="https://shop.example/${n}.png" width="80" alt="Offer"></td><td>${'Words of an offer. '.repeat(112)}</td></tr>`;
@@ -13,7 +14,7 @@ const MAILS = {
     .join(''),
 };
 
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const worker = new Worker(new URL('../src/main/workers/email-sanitizer-worker.ts', import.meta.url));
   try {
     await once(worker, 'message');

@@ -8,6 +8,7 @@ import { closeDb, getDb, getSqlite, openWorkspaceDatabase, runSteps, workflowRun
 import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { startExecutionEngine } from '#main/engine/index.ts';
 import { StepJournal } from '#main/engine/loop/StepJournal.ts';
+import type { Figure } from './measuring.ts';
 
 const RUNS = 500;
 const LIMIT = 3;
@@ -16,7 +17,7 @@ const EVENTS = 5000;
 const MS = 1_000_000;
 
 /** A morning's queue, a run with a long history, and what every start and every end of a run waits for. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
   const order: string[] = [];

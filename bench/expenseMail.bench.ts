@@ -14,6 +14,7 @@ import { receiptTwins } from '#main/programs/expenses/posting/twins.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const INTAKES = 5000;
 const CARDS = 2000;
@@ -22,14 +23,8 @@ const OPEN_INTAKES = 20;
 const receipt = (n: number) =>
   `Receipt #A-${1000 + n}\n${'Paper for the order of last week, 3 reams. '.repeat(135)}`;
 
-function timed(name: string, limit: number, work: () => unknown) {
-  const start = performance.now();
-  work();
-  return { name, value: performance.now() - start, unit: 'ms', limit };
-}
-
 /** What each pass of the channel and each prepared import cost in a room that has taken receipts for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -91,13 +86,13 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     const facts = { vendor: 'Paper', amount: 7, transactionDate: '2026-03-02', text: receipt(6) };
     const search = () => receiptTwins(workspaceId, programId, { id: 'new', facts });
     search();
-    const twins = timed('twin search, 2,000 cards', 200, search);
+    const twins = await timed('twin search, 2,000 cards', 200, search);
 
     addIntakes(CARDS, INTAKES);
     projectExpenseIntakes(channel);
     getDb().update(emailChannelOutbox).set({ state: 'sent' }).run();
     projectExpenseIntakes(channel);
-    return [twins, timed('projection, 5,000 intakes', 50, () => projectExpenseIntakes(channel))];
+    return [twins, await timed('projection, 5,000 intakes', 50, () => projectExpenseIntakes(channel))];
   } finally {
     connection.sqlite.close();
   }

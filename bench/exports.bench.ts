@@ -6,13 +6,14 @@ import { WIDE_PNG } from '#main/files/office/office.fixture.ts';
 import { createPageRenderer } from '#main/platform/index.ts';
 import { createHiddenPages } from '#main/platform/window/hiddenPages.ts';
 import { createElement, marpToPresentation } from '#shared/slides/index.ts';
+import type { Figure } from './measuring.ts';
 
 /** As heavy to carry as a photo, though quicker to draw. */
 const picture = (bytes: number) =>
   `data:image/png;base64,${Buffer.concat([Buffer.from(WIDE_PNG, 'base64'), randomBytes(bytes)]).toString('base64')}`;
 
 /** Exports with far more pictures than would fit into an address. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const deck = marpToPresentation(
     Array.from({ length: 20 }, (_, at) => `# Slide ${at}\n- A point`).join('\n\n---\n'),
   );

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import { extractText } from '#main/files/index.ts';
 import { wordFile } from '#main/files/office/office.fixture.ts';
-import { measureBlocks } from './measureBlocks.ts';
+import { measureBlocks } from './measuring.ts';
 
 const MB = 1024 * 1024;
 const sentence = () => randomBytes(48).toString('hex').replace(/.{6}/g, '$& ');

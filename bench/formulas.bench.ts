@@ -1,5 +1,6 @@
 import { columnLetter, isFormulaCell, type Sheet } from '#shared/spreadsheets/index.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
+import type { Figure } from './measuring.ts';
 
 const ORDERS = 4000;
 const ITEMS = 500;
@@ -30,7 +31,7 @@ function timeLedger(): number {
 }
 
 /** An order book with five formulas in a row: a look-up, a product, a balance and two over whole columns. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const prices = Array.from({ length: ITEMS }, (_, at) => [`item ${at}`, 1.25 + at]);
   const orders = Array.from({ length: ORDERS }, (_, at) => [
     `item ${at % ITEMS}`,

@@ -2,6 +2,7 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { insertDocRow } from '#main/knowledge/docs/docStore.ts';
 import { getGraph, knowledgeCore, toStoredKnowledgeContent } from '#main/knowledge/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const DOCUMENTS = 2000;
 const DOCUMENT_CHARS = 50_000;
@@ -26,7 +27,7 @@ async function timeGraph(name: string, limit: number) {
 }
 
 /** The worst case: no document names an entity, so that every name is looked for in every document. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

@@ -7,7 +7,7 @@ import { listFeedItems, setHomeCardDismissed } from '#main/home/index.ts';
 import { addReviewingRoom, itemOf } from '#main/rooms/reviews/review.fixture.ts';
 import { composeHomeSurface, expandProgramWorkItems } from '#shared/home/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const CARDS = 20_000;
 const REMOVED = 2000;

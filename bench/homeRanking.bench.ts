@@ -3,6 +3,7 @@ import { getDb, getSqlite, timestamp, workflowRuns } from '#main/db/index.ts';
 import { archiveStaleFeedItems } from '#main/feed/feedStore.ts';
 import { rankFeed } from '#main/home/ranking/rankFeed.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const CARDS = 30_000;
 const RUNS = 9000;
@@ -36,7 +37,7 @@ function addCards(): void {
 }
 
 /** What a ranking of Home costs besides its model call: no key is stored here, so there is none. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

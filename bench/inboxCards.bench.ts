@@ -10,6 +10,7 @@ import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const ROWS = 50_000;
 const ROWS_A_DAY = 100;
@@ -41,14 +42,8 @@ const gmail: GmailSnapshot = {
   },
 };
 
-async function timed(name: string, limit: number, work: () => unknown) {
-  const start = performance.now();
-  await work();
-  return { name, value: performance.now() - start, unit: 'ms', limit };
-}
-
 /** What pruning and the sweep after each sync cost on a mailbox that has been read for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

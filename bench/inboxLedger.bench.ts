@@ -14,18 +14,13 @@ import { inTransaction } from '#main/programs/inbox/ledger/rows.ts';
 import { syncOnce } from '#main/programs/inbox/sync/sync.fixture.ts';
 import type { InboxTransport } from '#main/programs/inbox/sync/transport.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const ROWS = 50_000;
 const OPEN_CARDS = 500;
 /** Unread mail of a tab that the room does not read. */
 const EXCLUDED = 5000;
 const TABS = ['primary', 'updates'] as const;
-
-async function timed(name: string, limit: number, work: () => unknown) {
-  const start = performance.now();
-  await work();
-  return { name, value: performance.now() - start, unit: 'ms', limit };
-}
 
 /** A Gmail that answers at once, so that only the ledger's own share is measured. */
 function instantGmail(account: string, ids: string[]): Partial<InboxTransport> {
@@ -39,7 +34,7 @@ function instantGmail(account: string, ids: string[]): Partial<InboxTransport> {
 }
 
 /** What sync and start-up cost on a mailbox that has been read for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

@@ -1,13 +1,14 @@
 import { senderOf, viewOf } from '#renderer/programs/inbox/work/sender.fixture.ts';
 import { workChips } from '#renderer/programs/inbox/work/workChips.ts';
 import { followCards, orderWork, takeOrder } from '#renderer/programs/inbox/work/workOrder.ts';
+import type { Figure } from './measuring.ts';
 
 const SENDERS = 400;
 const LINES = 5;
 const ROUNDS = 31;
 
 /** What each answer costs the window before it draws: 2,000 lines, all of them in another order. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const cards = Array.from({ length: SENDERS }, (_, at) =>
     senderOf(
       `sender ${at}`,

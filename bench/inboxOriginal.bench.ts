@@ -6,7 +6,7 @@ import { addRow, WORKSPACE } from '#main/programs/inbox/ledger/ledger.fixture.ts
 import { inboxOriginalEmail } from '#main/programs/inbox/original/originalEmail.ts';
 import { gmailInboxTransport, type InboxTransport } from '#main/programs/inbox/sync/transport.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { measureBlocks, type Figure } from './measureBlocks.ts';
+import { measureBlocks, type Figure } from './measuring.ts';
 
 const PARTS = ['a', 'b', 'c'];
 const IMAGE = randomBytes(1_000_000);

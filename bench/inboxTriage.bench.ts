@@ -9,6 +9,7 @@ import { gmailInboxTransport, type InboxTransport } from '#main/programs/inbox/s
 import { runInboxTriage } from '#main/programs/inbox/triage/runInboxTriage.ts';
 import { sensibleCall } from '#main/programs/inbox/triage/triage.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const NEW_MAILS = 200;
 const OLD_ROWS = 50_000;
@@ -61,7 +62,7 @@ async function sortNewMail(name: string) {
   ];
 }
 
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

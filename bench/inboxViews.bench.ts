@@ -11,6 +11,7 @@ import { inTransaction } from '#main/programs/inbox/ledger/rows.ts';
 import { inboxLedgerLookup } from '#main/programs/inbox/views/lookup.ts';
 import { inboxWorkPanel } from '#main/programs/inbox/views/workPanel.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const ROWS = 50_000;
 const OPEN = 500;
@@ -18,17 +19,10 @@ const OPEN = 500;
 const EXCLUDED = 5000;
 
 /** The middle of several runs: all of these are asked for again and again. */
-function timed(name: string, limit: number, work: () => unknown) {
-  const times = Array.from({ length: 15 }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return { name, value: times.toSorted((a, b) => a - b)[7] ?? 0, unit: 'ms', limit };
-}
+const measure = (name: string, limit: number, work: () => unknown) => timed(name, limit, work, 15);
 
 /** What the Work tab and its search box cost on a mailbox that has been read for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -56,10 +50,10 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     });
     const search = (query: string) => () => inboxLedgerLookup(WORKSPACE, query);
     return [
-      timed('the work panel, half of it cards', 50, () => inboxWorkPanel(WORKSPACE)),
-      timed('a search that finds many', 15, search('order')),
-      timed('a search that finds nothing', 15, search('rosewood')),
-      timed('the same, with letters beyond ASCII', 100, search('müller')),
+      await measure('the work panel, half of it cards', 50, () => inboxWorkPanel(WORKSPACE)),
+      await measure('a search that finds many', 15, search('order')),
+      await measure('a search that finds nothing', 15, search('rosewood')),
+      await measure('the same, with letters beyond ASCII', 100, search('müller')),
     ];
   } finally {
     connection.sqlite.close();

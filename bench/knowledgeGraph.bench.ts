@@ -2,6 +2,7 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { knowledgeCore, lifecycleService } from '#main/knowledge/index.ts';
 import { findMergeCandidates } from '#main/knowledge/upkeep/findMergeCandidates.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const ENTITIES = 10_000;
 const CLAIMS = 50_000;
@@ -26,7 +27,7 @@ function writeMany(): void {
 }
 
 /** Writing into a graph that has grown for years, and the nightly sweeps with every claim due. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

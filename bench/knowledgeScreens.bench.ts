@@ -5,6 +5,7 @@ import { matchingClaims } from '#renderer/knowledge/facts/matchingClaims.ts';
 import { claimsBySubject } from '#renderer/knowledge/graph/entities.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { testApp } from '#tests/support/testApp.ts';
+import type { Figure } from './measuring.ts';
 
 const ENTITIES = 200;
 const RELATIONS = 500;
@@ -41,7 +42,7 @@ function fillGraph(): void {
   });
 }
 
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   await build({ configFile: 'vite.config.ts', logLevel: 'error' });
   const app = await testApp();
   try {

@@ -9,7 +9,7 @@ import {
 } from '#main/email/index.ts';
 import { htmlToText } from '#shared/email/htmlToText.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const CLAIMS = 100_000;
 

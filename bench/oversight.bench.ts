@@ -11,6 +11,7 @@ import { resolveStepForDispatch } from '#main/runtime/guards/plan/resolveStepFor
 import { toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const RUNS = 41;
 
@@ -23,17 +24,8 @@ const traceOf = (chars: number): AgentEvent[] =>
     ...called(`mcp_c_tool_${n % 20}`, { output: { text: page.repeat(chars / page.length) } }),
   ]).flat();
 
-function median(rounds: number, work: (round: number) => unknown): number {
-  const times = Array.from({ length: rounds }, (_, round) => {
-    const start = performance.now();
-    work(round);
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[Math.floor(rounds / 2)] ?? 0;
-}
-
 /** How long the watch over a run of 500 calls holds up the rest of the application. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -41,30 +33,25 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     const runOf = (round: number) => ({ workspaceId: 'w', runId: `r${round}`, plan: { steps } });
     const sideEffectOf = (name: string) => toolRegistry.getSideEffects(name);
     const successCriteria = ['one', 'two', 'three', 'four', '/sent|delivered/'];
-    const verify = (traceEvents: AgentEvent[], content = 'Done.', criteria = successCriteria) =>
-      median(5, () => verifyRunOutcome({ content, successCriteria: criteria, traceEvents }));
-    const figures: [name: string, value: number, limit?: number][] = [
-      [
-        'the step of a call',
-        median(RUNS, () => resolveStepForDispatch({ steps, priorEvents: events, proposedTool: 'x' })),
-        5,
-      ],
-      ['comparing with the plan', median(RUNS, () => checkConformance({ steps, events, sideEffectOf })), 5],
-      [
-        'storing the provisional state',
-        median(RUNS, (n) => createProvisionalPlanStateWriter(runOf(n)).flush(events)),
-        5,
-      ],
-      [
-        'observing a completed run',
-        median(RUNS, (n) => observeCompletedRun({ ...runOf(n), content: 'Done.', events })),
-      ],
-      ['stamping a deleted run among 40,000 rows', median(RUNS, (n) => markRunDeleted([`r${n}`])), 20],
-      ['five criteria in the 2 MB that a run keeps', verify(events), 200],
-      ['five criteria in 20 MB', verify(traceOf(40_000)), 200],
-      ['two endless patterns', verify([], `${'a'.repeat(60)}!`, ['/^(a+)+$/', '/^(a*)*$/']), 200],
+    const verify =
+      (traceEvents: AgentEvent[], content = 'Done.', criteria = successCriteria) =>
+      () =>
+        verifyRunOutcome({ content, successCriteria: criteria, traceEvents });
+    const stepOfCall = () => resolveStepForDispatch({ steps, priorEvents: events, proposedTool: 'x' });
+    const compare = () => checkConformance({ steps, events, sideEffectOf });
+    const store = (n: number) => createProvisionalPlanStateWriter(runOf(n)).flush(events);
+    const observe = (n: number) => observeCompletedRun({ ...runOf(n), content: 'Done.', events });
+    const endless = verify([], `${'a'.repeat(60)}!`, ['/^(a+)+$/', '/^(a*)*$/']);
+    return [
+      await timed('the step of a call', 5, stepOfCall, RUNS),
+      await timed('comparing with the plan', 5, compare, RUNS),
+      await timed('storing the provisional state', 5, store, RUNS),
+      await timed('observing a completed run', undefined, observe, RUNS),
+      await timed('stamping a deleted run among 40,000 rows', 20, (n) => markRunDeleted([`r${n}`]), RUNS),
+      await timed('five criteria in the 2 MB that a run keeps', 200, verify(events), 5),
+      await timed('five criteria in 20 MB', 200, verify(traceOf(40_000)), 5),
+      await timed('two endless patterns', 200, endless, 5),
     ];
-    return figures.map(([name, value, limit]) => ({ name, value, unit: 'ms', ...(limit && { limit }) }));
   } finally {
     setConnection(undefined, false);
     connection.sqlite.close();

@@ -10,7 +10,7 @@ import { installSolutionPack, packPlaybooks, reconcileInstalledPacks } from '#ma
 import { getPlaybook } from '#main/runtime/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
-import { computed, measureBlocks, type Figure } from './measureBlocks.ts';
+import { computed, measureBlocks, type Figure } from './measuring.ts';
 
 const WORKSPACE = 'default';
 const SERVER = 'tavrin-finance-apis';

@@ -6,7 +6,7 @@ import { PILOT_SETTINGS, WORKSPACE } from '#main/programs/rfp/pilot/pilot.fixtur
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
 import { pilotConfigSchema } from '#shared/rfp/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const OPPORTUNITIES = 1000;
 const NOTICE = 'The county seeks a supplier of signs for forty of its buildings. '.repeat(300);

@@ -5,7 +5,7 @@ import { PILOT_SETTINGS, queueMail, WORKSPACE } from '#main/programs/rfp/pilot/p
 import { pilotStatus } from '#main/programs/rfp/pilot/pilotStatus.ts';
 import { pilotConfigSchema } from '#shared/rfp/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const MAILS = 200;
 /** One mail in ten has a draft: the database is in memory. */

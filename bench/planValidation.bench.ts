@@ -4,6 +4,7 @@ import { compileInContext } from '#main/plans/compileSemanticPlan.ts';
 import { buildAvailableToolCatalog } from '#main/plans/index.ts';
 import { schemaOf } from '#main/plans/plans.fixture.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
+import type { Figure } from './measuring.ts';
 
 const CONNECTIONS = 50;
 const TOOLS_EACH = 60;
@@ -26,7 +27,7 @@ const PLAN = semanticPlan('record_pipeline', [
 ]);
 
 /** How long it takes to list very many tools and to compile a plan against them. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const offered = Array.from({ length: CONNECTIONS * TOOLS_EACH }, (_, i) => {
     const connectionId = `n${i % CONNECTIONS}`;
     const n = Math.floor(i / CONNECTIONS);

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Desktop, desktop } from '#main/contracts/desktop.ts';
+import { desktop, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { agents, closeDb, getDb, knowledgeDocs, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { exportWorkspace, previewEntity } from '#main/sharing/index.ts';
-import { computed, measureBlocks, type Figure } from './measureBlocks.ts';
+import { computed, measureBlocks, type Figure } from './measuring.ts';
 
 const workspaceId = 'default';
 const DOCUMENTS = 5_000;

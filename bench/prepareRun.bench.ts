@@ -9,6 +9,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { inferToolContract } from '#main/connections/tools/contracts/inferToolContract.ts';
 import { closeDb, connections, getDb, openWorkspaceDatabase, playbooks, timestamp } from '#main/db/index.ts';
 import { prepareRun } from '#main/engine/index.ts';
+import type { Figure } from './measuring.ts';
 
 const STEPS = 50;
 const CONNECTIONS = 30;
@@ -16,7 +17,7 @@ const TOOLS_EACH = 60;
 const ROUNDS = 15;
 
 /** How long the main loop stands still for the checks before a run with much to check. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const { preflightCheck } = mcpBridge;
   let snapshots = 0;

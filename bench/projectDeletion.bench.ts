@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { createProject, deleteProject } from '#main/services/index.ts';
+import type { Figure } from './measuring.ts';
 
 const RUNS = 10_000;
 
@@ -38,7 +39,7 @@ function addRuns(workspaceId: string): void {
 }
 
 /** How long the owner waits for a large workspace to go, and how long everything else stands still for it. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   process.env.TAVRIN_USER_DATA = folder;
   try {

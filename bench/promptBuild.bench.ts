@@ -6,6 +6,7 @@ import { connections, getDb, knowledgeDocs, skills } from '#main/db/index.ts';
 import { contextBuilder } from '#main/runtime/context/contextBuilder.ts';
 import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const FILES = 1000;
 const CONNECTIONS = 30;
@@ -14,7 +15,7 @@ const ROUNDS = 15;
 const NOW = '2026-01-01T00:00:00.000Z';
 
 /** How long the prompt of a turn takes in a workspace that is full of knowledge and tools. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   let disconnect = () => {};

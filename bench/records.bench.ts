@@ -2,13 +2,14 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { call, task } from '#main/tools/records/records.fixture.ts';
 import { runStaging } from '#main/tools/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const ROWS = 10_000;
 const SEEN_KEYS = 1_000_000;
 const ROUNDS = 9;
 
 /** Reading a page of a large collection, and filtering against a stream that has grown for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

@@ -8,6 +8,7 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 function timed(work: () => unknown): number {
   const start = performance.now();
@@ -16,7 +17,7 @@ function timed(work: () => unknown): number {
 }
 
 /** How long the main loop is held by a rehearsal's end, by readiness and by the check of connections. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

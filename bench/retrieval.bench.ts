@@ -2,6 +2,7 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { getAdviceLine, getHomePayload } from '#main/home/index.ts';
 import { retrieveKnowledge } from '#main/knowledge/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const DOCS = 2000;
 const WORDS_EACH = 1500;
@@ -107,7 +108,7 @@ async function retrieve(query: string): Promise<void> {
 }
 
 /** What runs before every turn, and what Home polls, at 2,000 documents and 20,000 claims. No model is asked. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

@@ -8,7 +8,7 @@ import { completeProgramWorkSession } from '#main/rooms/reviews/completeSession.
 import { recoverInterruptedFastActions } from '#main/rooms/reviews/fastActions.ts';
 import { refreshProgramWorkSession } from '#main/rooms/reviews/refresh.ts';
 import { addReviewingRoom, factsOf, itemOf } from '#main/rooms/reviews/review.fixture.ts';
-import type { Figure } from './measureBlocks.ts';
+import type { Figure } from './measuring.ts';
 
 const REVIEWS = 30;
 const BATCHES = 10;

@@ -2,9 +2,10 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { rfpScans } from '#main/db/index.ts';
 import { registerCandidateInScan } from '#main/programs/rfp/discovery/identity/candidates.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 /** Each first sighting of a record looks for an older opportunity with its source and id. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {

@@ -7,7 +7,7 @@ import { captureStateEntity, listStateEvents } from '#main/knowledge/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
 import { startQualification } from '#main/programs/rfp/opportunities/qualification.ts';
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
-import type { Figure } from './measureBlocks.ts';
+import type { Figure } from './measuring.ts';
 
 const workspaceId = 'default';
 

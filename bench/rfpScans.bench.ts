@@ -8,7 +8,7 @@ import { installedScouts } from '#main/programs/rfp/scans/scouts.ts';
 import { WORKSPACE as workspaceId } from '#main/rooms/definitions/room.fixture.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const RUNS = 50_000;
 const SCANS = 1000;

@@ -2,7 +2,7 @@ import { extractPublicWebDetailLinks } from '#main/programs/rfp/sources/crawl/de
 import { readRfpNotice } from '#main/programs/rfp/sources/readRfpNotice.ts';
 import { extractRequirementSentences } from '#main/programs/rfp/sources/requirements.ts';
 import { plainPdf } from '#tests/support/plainPdf.ts';
-import { type Figure, measureBlocks } from './measureBlocks.ts';
+import { measureBlocks, type Figure } from './measuring.ts';
 
 const MB = 1_000_000;
 const LIMIT_MS = 100;

@@ -6,7 +6,7 @@ import { upsertRecordFeedItem } from '#main/feed/index.ts';
 import { itemOf } from '#main/rooms/reviews/review.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { PROGRAM_WORK_SESSION, reviewedIds } from '#main/rooms/reviews/sessionRows.ts';
-import type { Figure } from './measureBlocks.ts';
+import type { Figure } from './measuring.ts';
 
 const REVIEWS = 100;
 const ITEMS = 1000;

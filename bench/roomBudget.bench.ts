@@ -4,21 +4,14 @@ import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { estimateProgramRoomLlmReservation } from '#main/rooms/jobs/budget/reservations.ts';
 import { currentRoomBudgetPeriod, readRoomBudget } from '#main/rooms/jobs/budget/roomBudget.ts';
+import { timed, type Figure } from './measuring.ts';
 
 /** The measured room made a tenth of all calls this month: more than the default budget pays for. */
 const RESERVATIONS = 100_000;
-
-function median(work: () => unknown): number {
-  const times = Array.from({ length: 21 }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[10] ?? Number.NaN;
-}
+const ROUNDS = 21;
 
 /** What every model call of a room waits for. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
@@ -35,18 +28,11 @@ export function run(): { name: string; value: number; unit: string; limit: numbe
       role: 'user' as const,
       content: 'word '.repeat(800),
     }));
+    const estimate = () => estimateProgramRoomLlmReservation({ model: 'claude-sonnet-5', messages });
     return [
-      {
-        name: 'totals of a room with 10,000 calls this month',
-        value: median(() => readRoomBudget(room)),
-        limit: 3,
-      },
-      {
-        name: 'estimate for a context of 800 KB',
-        value: median(() => estimateProgramRoomLlmReservation({ model: 'claude-sonnet-5', messages })),
-        limit: 10,
-      },
-    ].map((figure) => ({ ...figure, unit: 'ms' }));
+      await timed('totals of a room with 10,000 calls this month', 3, () => readRoomBudget(room), ROUNDS),
+      await timed('estimate for a context of 800 KB', 10, estimate, ROUNDS),
+    ];
   } finally {
     closeDb();
     rmSync(folder, { recursive: true, force: true });

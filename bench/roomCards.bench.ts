@@ -16,7 +16,7 @@ import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { cardContentKey, cardLiveRun, currentCardActionSets, listRoomResults } from '#main/rooms/index.ts';
 import { lastToolUse } from '#main/rooms/workspace/listRoomTools.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const CARDS = 300;
 const OTHER_CARDS = 1700;

@@ -8,20 +8,12 @@ import { activateProgramRoomResponsibilities } from '#main/rooms/jobs/activateJo
 import { listProgramRoomResponsibilities } from '#main/rooms/jobs/jobStatus.ts';
 import { listRoomWorkflows } from '#main/rooms/jobs/webAccessProposals.ts';
 import { addSetup, planOf } from '#main/rooms/setup/setup.fixture.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const CLAIMS_PER_JOB = 200;
 
-function median(work: () => unknown): number {
-  const times = Array.from({ length: 21 }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return times.toSorted((a, b) => a - b)[10] ?? Number.NaN;
-}
-
 /** What the index of rooms reads again and again. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
   const stopHooks = startHooks();
@@ -40,14 +32,12 @@ export function run(): { name: string; value: number; unit: string; limit: numbe
          (id, workspace_id, responsibility_id, trigger_key, trigger_kind, plan_revision, run_id, status, claimed_at)
        SELECT id || i, 'default', id, i, 'schedule', 1, id || i, 'completed', i FROM n, program_room_responsibilities`,
     );
-    return Object.entries({ jobs: listProgramRoomResponsibilities, plans: listRoomWorkflows }).map(
-      ([what, list]) => ({
-        name: `${what} of 30 rooms with 10 jobs each`,
-        value: median(() => programIds.map((programId) => list('default', programId))),
-        unit: 'ms',
-        limit: 30,
-      }),
-    );
+    const read = (list: (workspaceId: string, programId: string) => unknown) => () =>
+      programIds.map((programId) => list('default', programId));
+    return [
+      await timed('jobs of 30 rooms with 10 jobs each', 30, read(listProgramRoomResponsibilities), 21),
+      await timed('plans of 30 rooms with 10 jobs each', 30, read(listRoomWorkflows), 21),
+    ];
   } finally {
     stopHooks();
     closeDb();

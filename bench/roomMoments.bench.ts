@@ -6,7 +6,7 @@ import { computeProgramIndex, listRoomActivity, listWorkspacePrograms } from '#m
 import { composeRoomMoments } from '#main/rooms/moments/composeRoomMoments.ts';
 import { addFinding, addRun, addWorkflow, minute } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import { computed, type Figure } from './measureBlocks.ts';
+import { computed, type Figure } from './measuring.ts';
 
 const ROOMS = 30;
 const CARDS_PER_ROOM = 50;

@@ -1,11 +1,12 @@
 import { applyEvent, type AttemptView } from '#renderer/rooms/conversation/runStream.ts';
 import type { RoomRunAttempt } from '#shared/rooms/index.ts';
 import { events } from './chatModel.bench.ts';
+import type { Figure } from './measuring.ts';
 
 const EVENTS = 5000;
 
 /** What one event of a long run costs the window, up to the cap on its trace and beyond. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const attempt = { id: 'attempt' } as RoomRunAttempt;
   const padding = 'x'.repeat(1000);
   let view: AttemptView | undefined;

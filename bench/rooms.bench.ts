@@ -19,6 +19,7 @@ import {
 import { recoverRoomRequests } from '#main/rooms/requests/engineJoin.ts';
 import { recoverRoomExecutionClaims } from '#main/rooms/requests/roomQueue.ts';
 import { generateId } from '#shared/ids.ts';
+import { timed, type Figure } from './measuring.ts';
 
 const ROOMS = 20;
 const RUNS = 50_000;
@@ -26,10 +27,12 @@ const REQUESTS = 10_000;
 const CARDS = 2000;
 const ROUNDS = 15;
 
+const measure = (name: string, limit: number, work: () => unknown) => timed(name, limit, work, ROUNDS);
+
 type Room = ReturnType<typeof addRoom>;
 
 /** What a room's screen polls, and what the start waits for, in a workspace that has worked for years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
@@ -38,15 +41,15 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     const programId = 'room-0';
     const { id: requestId = '', runId = '' } = listProgramRoomRequests(workspaceId, programId).at(-1) ?? {};
     return [
-      timed('the snapshot of a run', 10, () =>
+      await measure('the snapshot of a run', 10, () =>
         getRoomRunSnapshot({ workspaceId, programId, requestId, runId }),
       ),
-      timed('the requests of a room', 20, () => listProgramRoomRequests(workspaceId, programId)),
-      timed('a page of its conversation', 20, () =>
+      await measure('the requests of a room', 20, () => listProgramRoomRequests(workspaceId, programId)),
+      await measure('a page of its conversation', 20, () =>
         listRoomConversation({ workspaceId, programId, limit: 50 }),
       ),
-      timed('the open run of a card', 1, () => openCardRun(workspaceId, 'card-7')),
-      timed('recovery at the start', 200, () => {
+      await measure('the open run of a card', 1, () => openCardRun(workspaceId, 'card-7')),
+      await measure('recovery at the start', 200, () => {
         recoverRoomExecutionClaims(workspaceId);
         recoverRoomRequests();
       }),
@@ -55,15 +58,6 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     closeDb();
     rmSync(folder, { recursive: true, force: true });
   }
-}
-
-function timed(name: string, limit: number, work: () => unknown) {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return { name, value: times.toSorted((a, b) => a - b)[ROUNDS >> 1] ?? 0, unit: 'ms', limit };
 }
 
 /** Half of the requests are the first room's. Every tenth run has failed, and so keeps its history. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { countRunsByStatus, listBriefNotifications, listRuns } from '#main/engine/index.ts';
 import { computeJobs } from '#main/home/index.ts';
-import { measureBlocks } from './measureBlocks.ts';
+import { measureBlocks, type Figure } from './measuring.ts';
 
 const RUNS = 50_000;
 const RUNS_A_DAY = 500;
@@ -16,7 +16,7 @@ const ROUNDS = 9;
 const LARGE_RUNS = 200;
 
 /** How long the window's lists of runs hold the main loop in a workspace with a long history. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

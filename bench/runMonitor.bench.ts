@@ -1,11 +1,12 @@
 import { initialMonitorState, monitorReducer } from '#renderer/runs/monitor/monitorState.ts';
 import { stored } from '#renderer/runs/runs.fixture.ts';
 import { events } from './chatModel.bench.ts';
+import type { Figure } from './measuring.ts';
 
 const ROUNDS = 5;
 
 /** How long the window works on a long run that is opened. It is drawn once, afterwards. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const update = stored({}, { stepLogs: { step: [...events(20_000)] } });
   const times = Array.from({ length: ROUNDS }, () => {
     const start = performance.now();

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { globalSearch } from '#main/services/index.ts';
+import type { Figure } from './measuring.ts';
 
 const DOCUMENTS = 100_000;
 const VOCABULARY = 8000;
@@ -36,7 +37,7 @@ function fill(): void {
 }
 
 /** What the owner waits for after each key in the command palette. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

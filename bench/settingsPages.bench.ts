@@ -5,6 +5,7 @@ import { closeDb, openWorkspaceDatabase } from '#main/db/index.ts';
 import { costByRun, costBySession, costByTaskKind, spendByDay, spendSummary } from '#main/models/index.ts';
 import { groupByDate, truncate2 } from '#renderer/settings/memory/memoryTexts.ts';
 import { fill } from './usage.bench.ts';
+import type { Figure } from './measuring.ts';
 
 const ROUNDS = 8;
 const ROWS_IN_VIEW = 30;
@@ -26,7 +27,7 @@ function prepareMemoryList(): () => unknown {
 }
 
 /** What the cost page and the memory page wait for. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

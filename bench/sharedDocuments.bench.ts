@@ -11,7 +11,7 @@ import {
   readSharedDocument,
   serializeSharedDocument,
 } from '#main/sharing/organization/sharedDocument.ts';
-import { measureBlocks, type Figure } from './measureBlocks.ts';
+import { measureBlocks, type Figure } from './measuring.ts';
 
 /** A document with an 18 MB file, nearly the largest that can be shared: into its envelope, and out of it. */
 export async function run(): Promise<Figure[]> {

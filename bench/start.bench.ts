@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'puppeteer-core';
 import { builtTavrin, mainProcessMemory, projectDir, signIn } from '#tests/support/builtTavrin.ts';
-import type { Figure } from './measureBlocks.ts';
+import { median, type Figure } from './measuring.ts';
 
 /** What other programs do to a single start does not count. */
 const ROUNDS = 5;
@@ -20,8 +20,6 @@ async function scriptSize(page: Page): Promise<number> {
     readFileSync(file === 'theme.js' ? join(windowDir, file) : join(windowDir, 'assets', file));
   return [...files].reduce((sum, file) => sum + gzipSync(read(file)).length, 0) / 1024;
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
 
 /** From `npm start` to Home for an owner who is signed in. */
 export async function run(): Promise<Figure[]> {

@@ -6,19 +6,10 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-
-async function median(work: () => unknown): Promise<number> {
-  const times = [];
-  for (let round = 0; round < 7; round++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.toSorted((a, b) => a - b)[3] ?? 0;
-}
+import { medianTime, type Figure } from './measuring.ts';
 
 /** How long a step's test holds up the main process when the output is huge, and its upkeep after years. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -43,7 +34,7 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     });
     const timed = async (name: string, limit: number, work: () => unknown) => ({
       name,
-      value: await median(work),
+      value: await medianTime(work),
       unit: 'ms',
       limit,
     });

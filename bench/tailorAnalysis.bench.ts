@@ -6,11 +6,12 @@ import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { answerFriendly } from '#tests/support/standIns/friendlyAnswer.ts';
 import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import type { Figure } from './measuring.ts';
 
 const CALL_MS = 1000;
 
 /** Twelve chunks against a model that takes a second for each call; one more call gathers the context. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const models = await startModelStandIns({
     answer: (request) => [{ pause: CALL_MS }, ...answerFriendly(request)],
   });

@@ -10,6 +10,7 @@ import { inferToolContract } from '#main/connections/tools/contracts/inferToolCo
 import { indexConnectionTools } from '#main/connections/tools/toolIndex.ts';
 import { closeDb, connections, getDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { ftsSearch } from '#main/lib/index.ts';
+import { medianTime, type Figure } from './measuring.ts';
 
 const CANDIDATES = 100_000;
 const CONNECTIONS = 50;
@@ -34,18 +35,18 @@ const MESSAGE =
   'put a task on my list for those that are more than a month late.';
 
 /** How long a search among very many candidates takes, and how long the tools of one agent turn. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit?: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
     const candidateIds = addTodos();
-    const search = median(() => {
+    const search = await medianTime(() => {
       const found = ftsSearch('friendly reminder 4711', 'todo', { candidateIds, broaden: true });
       if (found.length !== 20) throw new Error(`Only ${found.length} were found`);
     });
 
     const bridge = new MCPBridge(connectMany());
-    const turn = await medianOf(async () => {
+    const turn = await medianTime(async () => {
       const { whenRelevantIds, alwaysIds } = bridge.getConnectionIdsByActivationMode();
       bridge.getCachedToolsByConnectionIds(alwaysIds);
       const ranked = await bridge.getCachedToolsByRelevance(whenRelevantIds, MESSAGE);
@@ -111,27 +112,3 @@ function connectMany() {
   }
   return state;
 }
-
-const ROUNDS = 15;
-
-function median(work: () => void): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return middle(times);
-}
-
-async function medianOf(work: () => Promise<void>): Promise<number> {
-  const times: number[] = [];
-  for (let i = 0; i < ROUNDS; i++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return middle(times);
-}
-
-const middle = (times: number[]): number =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;

@@ -6,6 +6,7 @@ import { auditFinalAnswer } from '#main/runtime/turn/finalAnswer.ts';
 import { openTurn } from '#main/runtime/turn/openTurn.ts';
 import { smartTruncateToolResult } from '#main/runtime/turn/tools/smartTruncateToolResult.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
+import { medianTime, type Figure } from './measuring.ts';
 
 const task: AgentTask = { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 's' };
 
@@ -21,7 +22,7 @@ const bids = (from: number, chars: number) => {
 };
 
 /** How long the checks of a turn hold up the rest of the application. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
@@ -63,30 +64,20 @@ export async function run(): Promise<{ name: string; value: number; unit: string
     return [
       {
         name: 'turn: final audit over 200 results of 80,000 characters',
-        value: await median(() => auditFinalAnswer(turn, answer)),
+        value: await medianTime(() => auditFinalAnswer(turn, answer)),
         unit: 'ms',
         limit: 200,
       },
       {
         name: 'turn: cut a result of 5 MB',
-        value: await median(() => smartTruncateToolResult(list)),
+        value: await medianTime(() => smartTruncateToolResult(list)),
         unit: 'ms',
         limit: 100,
       },
-      { name: 'turn: stage 500 records', value: await median(stage), unit: 'ms', limit: 50 },
+      { name: 'turn: stage 500 records', value: await medianTime(stage), unit: 'ms', limit: 50 },
     ];
   } finally {
     setConnection(undefined, false);
     connection.sqlite.close();
   }
-}
-
-async function median(work: () => unknown): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < 9; round++) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.toSorted((a, b) => a - b)[4] ?? 0;
 }

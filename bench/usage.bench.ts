@@ -11,6 +11,7 @@ import {
   spendSummary,
   withinBudget,
 } from '#main/models/index.ts';
+import type { Figure } from './measuring.ts';
 
 const MESSAGES = 50_000;
 
@@ -36,7 +37,7 @@ export function fill(calls: number): void {
 }
 
 /** What the cost page and every auxiliary model call wait for. */
-export function run(): { name: string; value: number; unit: string; limit: number }[] {
+export function run(): Figure[] {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   try {
     openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });

@@ -5,6 +5,7 @@ import { provide } from '#main/contracts/service.ts';
 import { roomUsageSource } from '#main/contracts/usageSources.ts';
 import { closeDb, getSqlite, openWorkspaceDatabase } from '#main/db/index.ts';
 import { buildArmReport, buildRoomSummaryLine } from '#main/models/index.ts';
+import type { Figure } from './measuring.ts';
 
 const CARDS = 10_000;
 const CALLS = 100_000;
@@ -38,7 +39,7 @@ function fill(): void {
 }
 
 /** How long the window waits for what its rooms cost and got done. */
-export async function run(): Promise<{ name: string; value: number; unit: string; limit: number }[]> {
+export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const rooms = Array.from({ length: PROGRAMS }, (_, index) => ({
     id: `r${index}`,

@@ -1,7 +1,7 @@
 /** Loaded into the main process by a measurement: notes each longer time that its loop was held up. */
 import { appendFileSync } from 'node:fs';
 import { isMainThread } from 'node:worker_threads';
-import { computed } from './measureBlocks.ts';
+import { computed } from './measuring.ts';
 
 const NOTED_MS = 10;
 

@@ -8,7 +8,7 @@ import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { fetchWeb } from '#main/tools/web/fetchWeb.ts';
 import { asHtml, PAGES, send } from '#tests/support/standIns/web/site.ts';
 import { startWebStandIn } from '#tests/support/standIns/web/webStandIn.ts';
-import { computed, type Figure, measureBlocks } from './measureBlocks.ts';
+import { computed, measureBlocks, type Figure } from './measuring.ts';
 
 /** How long pages and programs hold up the main thread, which also plays the web here. */
 export async function run(): Promise<Figure[]> {

@@ -11,7 +11,7 @@ import {
   projectDir,
   signIn,
 } from '#tests/support/builtTavrin.ts';
-import type { Figure } from './measureBlocks.ts';
+import type { Figure } from './measuring.ts';
 import { fillYearOfWork } from './yearOfWork.ts';
 
 const ROUNDS = 3;
@@ -29,7 +29,7 @@ const STEPS: [name: string, clicked: string, shown: string][] = [
   ['Knowledge', 'nav a[href="/knowledge"]', 'How we handle'],
   ['To-dos', 'nav a[href="/operations?scope=todos"]', 'Call about'],
   ['Agents', 'nav a[href="/agents"]', 'Agent-7'],
-  ['Playbooks', 'nav a[href="/playbooks"]', 'Bread orders'],
+  ['Workflows', 'nav a[href="/playbooks"]', 'Bread orders'],
   ['Jobs', 'nav a[href="/jobs"]', 'All jobs'],
   ['a job', 'main [role=tabpanel] section button', 'Run now'],
   ['a run', 'main tr a[href^="/jobs/"]', 'Step 1'],

@@ -24,9 +24,7 @@ export async function ensureBuilds(...names) {
   // Every start looks at thousands of files, so those that both builds are made of are looked at once.
   const sources = new Set(names.flatMap(sourcesOf));
   const changes = new Map([...sources].map((source) => [source, lastChange(inProject(source))]));
-  const stale = names.filter((name) =>
-    sourcesOf(name).some((source) => changes.get(source) >= builtAt(name)),
-  );
+  const stale = names.filter((name) => !isCurrent(name, (source) => changes.get(source)));
   if (stale.length === 0) return false;
   const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
   const codes = await withProgress(what, () => Promise.all(stale.map(build)));
@@ -40,6 +38,8 @@ export async function ensureBuilds(...names) {
 
 const sourcesOf = (name) => [...builds[name].sources, builds[name].config, 'package-lock.json'];
 
+const isCurrent = (name, changedAt) => sourcesOf(name).every((source) => changedAt(source) < builtAt(name));
+
 function builtAt(name) {
   // Written last, so that a build that was cut short does not count.
   const stamp = inProject('dist', name, '.built');
@@ -51,10 +51,14 @@ async function build(name) {
   const folder = inProject('dist', name);
   const fresh = `${folder}-${process.pid}`;
   const startedAt = Date.now();
-  const vite = [inProject('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'];
+  // Whoever starts Tavrin twice while it is prepared must not be refused: each start builds in its own folder.
+  const options = ['--logLevel', 'error', '--bypass-lock'];
+  const vite = [inProject('node_modules/vite/bin/vite.js'), 'build', ...options];
   try {
     const code = await runNode([...vite, '--config', builds[name].config, '--outDir', fresh]);
     if (code !== 0) return code;
+    // Another start was faster, and loads from its folder by now.
+    if (isCurrent(name, (source) => lastChange(inProject(source)))) return 0;
     writeFileSync(path.join(fresh, '.built'), String(startedAt));
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     renameSync(fresh, folder);

@@ -10,14 +10,16 @@ const installedLock = inProject('node_modules/.tavrin-lock.json');
 
 /** Installs the locked packages when they are missing or others than the lock file names. */
 export async function ensurePackages() {
-  const lockText = readFileSync(inProject('package-lock.json'), 'utf8');
-  if (existsSync(nodePath) && read(installedLock) === lockText) return;
-  const lock = JSON.parse(lockText);
+  const lockFile = readFileSync(inProject('package-lock.json'));
+  // Every start waits for this, and bytes need not become text to be compared.
+  if (existsSync(nodePath) && existsSync(installedLock) && readFileSync(installedLock).equals(lockFile))
+    return;
+  const lock = JSON.parse(lockFile.toString());
   if (!existsSync(nodePath) || !isInstalled(lock, read(inProject('node_modules/.package-lock.json')))) {
     console.log('Setting Tavrin up. This takes a minute or two, once.');
     await install(lock);
   }
-  writeFileSync(installedLock, lockText);
+  writeFileSync(installedLock, lockFile);
 }
 
 /**

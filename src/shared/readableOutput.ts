@@ -1,6 +1,7 @@
 import { isRecord } from './isRecord.ts';
 
-const isTextBlock = (value: unknown): value is { text: string } =>
+/** As a connection's tools answer. */
+export const isTextBlock = (value: unknown): value is { text: string } =>
   isRecord(value) && value.type === 'text' && typeof value.text === 'string';
 
 /** A step's output without a connection's text blocks or a judgment's token counts around it. */

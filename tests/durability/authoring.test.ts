@@ -70,7 +70,7 @@ test('a sentence becomes a workflow that mails once, though the process is kille
     rmSync(dataDir, { recursive: true, force: true });
   });
   const env = { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1', TAVRIN_USER_DATA: dataDir, TZ: 'UTC' };
-  const nextWorker = preloadWorkers(new URL('authoringWorker.ts', import.meta.url), [], env, LIVES);
+  const nextWorker = preloadWorkers(new URL('authoringProcess.ts', import.meta.url), [], env, LIVES);
   let lives = 0;
   const nextLife = () => startIn(nextWorker(), FRIDAY + lives++ * HOUR_MS);
   let app = await nextLife();

@@ -70,7 +70,8 @@ export type Commands = typeof commands;
 export type Call = { id: number; group: keyof Commands; name: string; input: unknown };
 export type Answer = { id: number; result?: unknown; error?: string };
 
-export function runAuthoringProcess(): void {
+/** Tavrin without its window, which answers the window's procedures. */
+export function start(): void {
   process.on('message', ({ id, group, name, input }: Call) => {
     const procedures = commands[group] as unknown as Record<string, (input: unknown) => Promise<unknown>>;
     procedures[name]?.(input).then(

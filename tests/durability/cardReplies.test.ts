@@ -33,7 +33,7 @@ it(
       renameSync(`${dbPath}.next`, `${dbPath}.mail`);
     };
     const nextWorker = preloadWorkers(
-      new URL('cardReplyWorker.ts', import.meta.url),
+      new URL('cardReplyProcess.ts', import.meta.url),
       [dbPath],
       gmail.env,
       KILLS + 2,

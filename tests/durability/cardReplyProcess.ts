@@ -16,7 +16,7 @@ import type { FromWorker } from './protocol.ts';
 const AT = ['default', 'orders'] as const;
 
 /** Drafts a reply to every mail that the test lists, and sends whatever the window would let an owner send. */
-export async function runCardReplyProcess(dbPath: string): Promise<never> {
+export async function start(dbPath: string): Promise<never> {
   provideIdleAreas();
   provide(keychain, testKeychain());
   openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' });

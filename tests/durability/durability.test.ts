@@ -47,7 +47,7 @@ it(
 
     const dbPath = join(folder, 'workspace.db');
     const owner = new Owner(shop.received, random);
-    const nextWorker = preloadWorkers(new URL('worker.ts', import.meta.url), [dbPath, shop.url], {
+    const nextWorker = preloadWorkers(new URL('engineProcess.ts', import.meta.url), [dbPath, shop.url], {
       ...models.env,
       MAX_PARALLEL_RUNS: '3',
     });

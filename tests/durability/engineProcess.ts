@@ -1,3 +1,7 @@
+// Loaded on first use, they would take up most of a life.
+import '@anthropic-ai/sdk';
+import '@modelcontextprotocol/sdk/client/index.js';
+import '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { eq } from 'drizzle-orm';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { mcpBridge, provideConnections } from '#main/connections/index.ts';
@@ -18,14 +22,23 @@ import { APPROVED_TOOLS, CONNECTION_ID, type FromWorker, type ToWorker } from '.
 
 const RETRY_POLICY = { profile: 'internal', autoRetryAllowed: true, maxVerifierRetries: 0 };
 
-type Report = (message: FromWorker) => void;
+const report = (message: FromWorker) => process.send?.(message);
 
-/** Starts as the application does, takes up what was interrupted and answers with what carries out the owner's commands. */
-export async function startEngineProcess(
-  dbPath: string,
-  shopUrl: string,
-  report: Report,
-): Promise<(message: ToWorker) => Promise<void>> {
+/** Tavrin's engine, agents and connections, which carry out what the owner commands. */
+export async function start(dbPath: string, shopUrl: string): Promise<void> {
+  const started = startEngine(dbPath, shopUrl);
+  process.on('message', (message: ToWorker) => {
+    void started.then(async () => {
+      await carryOut(message);
+      report({ kind: 'done', command: message.command });
+    });
+  });
+  await started;
+  report({ kind: 'ready' });
+}
+
+/** Starts as the application does, and takes up what was interrupted. */
+async function startEngine(dbPath: string, shopUrl: string): Promise<void> {
   provideIdleAreas();
   provide(keychain, testKeychain());
   provideConnections();
@@ -49,15 +62,10 @@ export async function startEngineProcess(
 
   startOwnerGates();
   startExecutionEngine({ createRuntime: () => new AgentRuntime() });
-  for (const { id } of getDb().select({ id: workflowRuns.id }).from(workflowRuns).all()) watch(id, report);
-
-  return async (message) => {
-    await carryOut(message, report);
-    report({ kind: 'done', command: message.command });
-  };
+  for (const { id } of getDb().select({ id: workflowRuns.id }).from(workflowRuns).all()) watch(id);
 }
 
-function watch(runId: string, report: Report): void {
+function watch(runId: string): void {
   executionEngine.on(`run:${runId}`, (event) => {
     if (event.type === 'awaiting_approval') {
       const { stepId } = event;
@@ -72,7 +80,7 @@ function watch(runId: string, report: Report): void {
 }
 
 /** Through the procedures that the window calls. */
-async function carryOut(message: ToWorker, report: Report): Promise<unknown> {
+async function carryOut(message: ToWorker): Promise<unknown> {
   const runs = runsRouter.createCaller({});
   switch (message.kind) {
     case 'submit': {
@@ -83,7 +91,7 @@ async function carryOut(message: ToWorker, report: Report): Promise<unknown> {
         playbookSnapshot: { steps: [{ approvalMode }] },
         inputs: { quickTaskPrompt: `Paint for ${runId}`, [RETRY_POLICY_INPUT_KEY]: RETRY_POLICY },
       });
-      watch(runId, report);
+      watch(runId);
       return executionEngine.startRun(runId);
     }
     case 'answer':

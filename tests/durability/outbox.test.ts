@@ -59,7 +59,7 @@ it.each(SENDERS)(
       renameSync(`${dbPath}.next`, `${dbPath}.clock`);
     };
     const nextWorker = preloadWorkers(
-      new URL('outboxWorker.ts', import.meta.url),
+      new URL('outboxProcess.ts', import.meta.url),
       [dbPath, sender],
       gmail.env,
     );

@@ -21,7 +21,7 @@ import { testKeychain } from '#tests/support/testKeychain.ts';
 import type { FromWorker } from './protocol.ts';
 
 /** Runs pass after pass, for a sender that answers each mail with one of its own. */
-export async function runOutboxProcess(dbPath: string, isPilot: boolean): Promise<never> {
+export async function start(dbPath: string, sender: string): Promise<never> {
   const { now } = Date;
   // The test lets time pass by this file. It is read between passes, so no send outlasts a wait.
   const setClock = () => {
@@ -34,7 +34,7 @@ export async function runOutboxProcess(dbPath: string, isPilot: boolean): Promis
   openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' });
   addRooms();
   await connectGmail();
-  const pass = await (isPilot ? pilotPass() : channelPass());
+  const pass = await (sender === 'pilot' ? pilotPass() : channelPass());
   process.send?.({ kind: 'ready' } satisfies FromWorker);
   for (;;) {
     await pass();

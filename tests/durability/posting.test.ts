@@ -33,7 +33,11 @@ it(
       writeFileSync(`${dbPath}.next`, JSON.stringify(receipts));
       renameSync(`${dbPath}.next`, `${dbPath}.receipts`);
     };
-    const nextWorker = preloadWorkers(new URL('postingWorker.ts', import.meta.url), [dbPath], quickbooks.env);
+    const nextWorker = preloadWorkers(
+      new URL('postingProcess.ts', import.meta.url),
+      [dbPath],
+      quickbooks.env,
+    );
     const start = async () => {
       const worker = nextWorker();
       await ready(worker);

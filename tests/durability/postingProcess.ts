@@ -36,7 +36,7 @@ export interface Receipt {
 }
 
 /** Makes a card of every receipt that the test lists, and does with each what the window would let an owner do. */
-export async function runPostingProcess(dbPath: string): Promise<never> {
+export async function start(dbPath: string): Promise<never> {
   provideIdleAreas();
   provide(keychain, testKeychain());
   provideConnections();

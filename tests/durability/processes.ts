@@ -33,7 +33,7 @@ export function preloadWorkers(
   });
   return () => {
     for (; loading.length < 4 && needed > 0; needed--) {
-      const worker = fork(program, args, {
+      const worker = fork(new URL('worker.ts', import.meta.url), [program.href, ...args], {
         env: { ...process.env, ...env },
         // Not those of the test runner.
         execArgv: [],

@@ -51,7 +51,7 @@ it(
     const [sources, web] = await Promise.all([startRfpStandIns(NOTICES), startWebStandIn()]);
     for (const standIn of [models, sources, web]) onTestFinished(() => standIn.stop());
     const env = { ...web.env, ...models.env, ...sources.env };
-    const nextWorker = preloadWorkers(new URL('rfpScanWorker.ts', import.meta.url), [dbPath], env, 3);
+    const nextWorker = preloadWorkers(new URL('rfpScanProcess.ts', import.meta.url), [dbPath], env, 3);
     const start = async () => {
       const worker = nextWorker();
       await ready(worker);

@@ -23,7 +23,7 @@ const WORKSPACE = 'default';
 const WINDOW_SHOWS_MS = 5000;
 
 /** Starts in the application's order. Only its first life asks for a scan: the others have to find it. */
-export async function runRfpScanProcess(dbPath: string): Promise<void> {
+export async function start(dbPath: string): Promise<void> {
   provideIdleAreas();
   // The same in every life, which has to read the sources' keys.
   provide(keychain, testKeychain({ key: Buffer.alloc(KEY_BYTES) }));

@@ -1,3 +1,5 @@
+// Loaded on first use, it would take up most of a life.
+import '@anthropic-ai/sdk';
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
 import { openWorkspaceDatabase, upsertSetting } from '#main/db/index.ts';
@@ -15,7 +17,7 @@ import type { FromWorker, RoomCommand } from './protocol.ts';
 const report = (message: FromWorker) => process.send?.(message);
 
 /** Starts in the application's order, and then does what the owner says. */
-export function startRoomRequestProcess(dbPath: string): void {
+export function start(dbPath: string): void {
   provideIdleAreas();
   provide(credentialVault, {
     readCredentialRow: (key) => (key === 'apikey:anthropic' ? 'key' : null),

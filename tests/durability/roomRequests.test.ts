@@ -73,7 +73,7 @@ it(
       },
     });
     onTestFinished(() => models.stop());
-    const nextWorker = preloadWorkers(new URL('roomRequestWorker.ts', import.meta.url), [dbPath], {
+    const nextWorker = preloadWorkers(new URL('roomRequestProcess.ts', import.meta.url), [dbPath], {
       ...models.env,
       TAVRIN_DISABLE_RUN_SUMMARY: '1',
       TAVRIN_DISABLE_PUBLISHER_FEED: '1',

@@ -67,7 +67,7 @@ test(
   'a sentence becomes a tested workflow that mails once on its schedule, and can be edited',
   { timeout: 240_000 },
   async () => {
-    await app.page.locator('nav ::-p-text(Playbooks)').click();
+    await app.page.locator('nav ::-p-text(Workflows)').click();
     await press('New Workflow', 'link');
     await control('textbox', 'Goal').fill(WORDS);
     await press('Start authoring');

@@ -53,7 +53,7 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await expectAccessible(app.page);
   await beginChat();
   await say('approval');
-  await see('Waiting for your approval: Run playbook');
+  await see('Waiting for your approval: Run workflow');
   await see('Want changes instead? Choose Not now');
   expect(await page.$eval('textarea', ({ placeholder }) => placeholder)).toContain('waits for your answer');
   await soon(CHATS).toMatch(/Approvalapproval.*Questionquestion/);
@@ -70,7 +70,7 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await soon(CHATS).not.toContain('Approval');
   await isIdle();
   await page.reload();
-  await see('You declined Run playbook');
+  await see('You declined Run workflow');
   await expectAccessible(app.page);
   await soon('[data-tour=nav-home]').toContain('1 waiting on you');
 });

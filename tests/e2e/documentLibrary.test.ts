@@ -114,7 +114,7 @@ test('of dropped files, those that can be read come in and open', async () => {
   }
   await see('Unsupported file type: .txt');
   await expect.poll(shownTabs, patiently).toEqual(['Offer.Final']);
-  expect(listArtifacts(workspaceId)).toMatchObject([{ name: 'Offer.Final', fileFormat: 'html' }]);
+  expect(await listArtifacts(workspaceId)).toMatchObject([{ name: 'Offer.Final', fileFormat: 'html' }]);
   await press('Reveal');
   await page.waitForSelector('.bg-selected [aria-label^="Offer.Final, HTML"]');
 });

@@ -77,7 +77,7 @@ test("a document is shared and added, and a colleague's knowledge opens as the o
   await press('Add Quote');
   await press('Add to this project');
   await see('Quote (2)');
-  expect(listArtifacts(workspaceId)).toHaveLength(2);
+  expect(await listArtifacts(workspaceId)).toHaveLength(2);
 
   const details = { kind: 'doc', title: 'Payment terms', folder: 'General', contentFormat: 'markdown' };
   service.put('ben', details, Buffer.from('Net 30 for regulars.'));

@@ -179,7 +179,7 @@ async function setUpStockPack() {
 }
 
 async function runAndSchedule() {
-  await pick('Playbooks', 'nav');
+  await pick('Workflows', 'nav');
   await press('Run Morning Stock Brief');
   await press('Run');
   await see('May I go ahead with the brief?');
@@ -195,7 +195,7 @@ async function runAndSchedule() {
     /Apple Inc reports its quarter.*VOO/,
   );
 
-  await pick('Playbooks', 'nav');
+  await pick('Workflows', 'nav');
   await press('Daily Morning Brief', 'link');
   await press('Schedule', 'tab');
   await press('Turn on');
@@ -219,7 +219,7 @@ async function readCostAndLog() {
 }
 
 async function carryToAnotherWorkspace() {
-  await pick('Playbooks', 'nav');
+  await pick('Workflows', 'nav');
   await press('Actions for Daily Morning Brief');
   await press('Share', 'menuitem');
   await see(ANALYST);

@@ -45,7 +45,7 @@ const schedules = () => getDb().select({ active: hooks.active, config: hooks.con
 const check = () => expectAccessible(app.page);
 
 test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 120_000 }, async () => {
-  await go('Playbooks');
+  await go('Workflows');
   await see('No workflows yet');
   await check();
   await callFromPage(app.page, 'mutation', 'solutionPacks.install', { workspaceId, packId: 'stock-watch' });
@@ -103,7 +103,7 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
 });
 
 test('an automation makes a to-do of a task that was run once', { timeout: 120_000 }, async () => {
-  await go('Playbooks');
+  await go('Workflows');
   await press('Automations', 'link');
   await press('New Automation', 'link');
   await control('textbox', 'Name').fill('Look over results');

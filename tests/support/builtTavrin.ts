@@ -11,7 +11,7 @@ import { approveDeviceLogin } from './approveDeviceLogin.ts';
 
 export const projectDir = fileURLToPath(new URL('../..', import.meta.url));
 
-export interface Started {
+interface Started {
   page: Page;
   /** Milliseconds until the selector was there. */
   took: number;

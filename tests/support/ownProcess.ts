@@ -14,7 +14,7 @@ const programs = {
   closing: ['tests/support/closingTavrin.ts'],
 };
 
-export interface TavrinProcess {
+interface TavrinProcess {
   /** Resolves once its output holds the text. */
   prints(text: string): Promise<void>;
   kill(signal: NodeJS.Signals): void;

@@ -15,9 +15,8 @@ import {
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { startWebService } from '#tests/support/webService.ts';
-import { setAnalyticsConsent } from './consent.ts';
 import { initSession, track, trackError } from './recorder.ts';
-import { getLastSync, syncIfConsented } from './syncIfConsented.ts';
+import { getLastSync, setAnalyticsConsent, syncIfConsented } from './syncIfConsented.ts';
 
 useTestDatabase();
 

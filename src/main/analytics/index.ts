@@ -1,4 +1,3 @@
-export { CONSENTS, getAnalyticsConsent, setAnalyticsConsent } from './consent.ts';
 export { track, trackError } from './recorder.ts';
 export { startAnalytics } from './startAnalytics.ts';
-export { getLastSync } from './syncIfConsented.ts';
+export { CONSENTS, getAnalyticsConsent, getLastSync, setAnalyticsConsent } from './syncIfConsented.ts';

@@ -1,17 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import { asc, eq, inArray } from 'drizzle-orm';
+import { and, asc, eq, gte, inArray, sum } from 'drizzle-orm';
 import {
   analyticsEvents,
+  chatMessages,
+  chatSessions,
+  connections,
   getAppSetting,
   getDb,
   insertAppSettingOnce,
+  llmUsage,
+  rowCount,
   setAppSetting,
   timestamp,
+  workflowRuns,
 } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { appVersion } from '#main/config/index.ts';
-import { buildSummary } from './buildSummary.ts';
-import { getAnalyticsConsent } from './consent.ts';
 
 const log = createLogger('analytics');
 
@@ -19,6 +23,8 @@ const DEVICE_KEY = 'analytics_device_id';
 const LAST_SYNC_KEY = 'analytics_last_sync';
 const MAX_EVENTS_PER_SYNC = 500;
 const REQUEST_TIMEOUT_MS = 30_000;
+export const CONSENTS = ['opted_in', 'opted_out'] as const;
+const CONSENT_KEY = 'analytics_consent';
 
 /** Null before the first upload. */
 export const getLastSync = (): string | null => getAppSetting(LAST_SYNC_KEY);
@@ -35,6 +41,14 @@ export async function syncIfConsented(signal?: AbortSignal): Promise<void> {
     log.warn({ err }, 'Analytics sync error (non-fatal)');
   }
 }
+
+type AnalyticsConsent = (typeof CONSENTS)[number];
+
+/** Nothing leaves the computer until the owner agrees. */
+export const getAnalyticsConsent = (): AnalyticsConsent =>
+  getAppSetting(CONSENT_KEY) === 'opted_in' ? 'opted_in' : 'opted_out';
+
+export const setAnalyticsConsent = (consent: AnalyticsConsent): void => setAppSetting(CONSENT_KEY, consent);
 
 async function sync(url: string, signal?: AbortSignal): Promise<void> {
   const deviceId = insertAppSettingOnce(DEVICE_KEY, randomUUID());
@@ -80,4 +94,37 @@ async function sync(url: string, signal?: AbortSignal): Promise<void> {
     setAppSetting(LAST_SYNC_KEY, periodEnd);
   });
   log.info({ events: batch.length }, 'Analytics sync completed');
+}
+
+/** How much Tavrin was used in all workspaces since `start`. Both are ISO-8601. */
+function buildSummary(start: string, end: string) {
+  const started = gte(workflowRuns.startTime, start);
+  const usage = getDb()
+    .select({
+      cost: sum(llmUsage.cost).mapWith(Number),
+      input: sum(llmUsage.inputTokens).mapWith(Number),
+      output: sum(llmUsage.outputTokens).mapWith(Number),
+    })
+    .from(llmUsage)
+    .where(gte(llmUsage.createdAt, start))
+    .get();
+  return {
+    period_start: start,
+    period_end: end,
+    chat_messages_sent: rowCount(
+      chatMessages,
+      and(
+        // By way of the chats there is an index; otherwise every message would be read.
+        inArray(chatMessages.sessionId, getDb().select({ id: chatSessions.id }).from(chatSessions)),
+        gte(chatMessages.createdAt, start),
+        eq(chatMessages.role, 'user'),
+      ),
+    ),
+    playbook_runs_started: rowCount(workflowRuns, started),
+    playbook_runs_completed: rowCount(workflowRuns, and(started, eq(workflowRuns.status, 'completed'))),
+    playbook_runs_failed: rowCount(workflowRuns, and(started, eq(workflowRuns.status, 'failed'))),
+    connections_connected: rowCount(connections, eq(connections.status, 'connected')),
+    llm_cost_usd: usage?.cost ?? 0,
+    llm_tokens_total: (usage?.input ?? 0) + (usage?.output ?? 0),
+  };
 }

@@ -6,7 +6,7 @@ import { startPlanner } from './planner/plannerContext.ts';
 import { plannerTools } from './planner/plannerTools.ts';
 import { initAuthoringRuntime } from './promotion/upkeep.ts';
 import { startRehearsals } from './rehearsal/chainRehearsal.ts';
-import { providePreviews } from './sessions/providePreviews.ts';
+import { providePreviews } from './sessions/playbookDraft.ts';
 import { startStepTestRecovery } from './stepTests/recovery.ts';
 
 /** The planner's tools. */

@@ -1,7 +1,10 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
+import manifest from '../../../package.json' with { type: 'json' };
 import { resolveUserDataDir } from './userDataDir.js';
+
+export const appVersion: string = manifest.version;
 
 /** Where everything lies; absolute paths. */
 export interface AppConfig {

@@ -1,2 +1,1 @@
-export { type AppConfig, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';
-export { appVersion } from './appVersion.ts';
+export { type AppConfig, appVersion, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';

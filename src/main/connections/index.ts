@@ -42,8 +42,10 @@ export { QUICKBOOKS_REALM_ID, REFRESH_TOKEN_KEY } from './catalog/accountTemplat
 export {
   assertIntegrationCatalogValid,
   findTemplate,
+  getIntegrationId,
   INTEGRATION_CATALOG,
   isIntegrationCatalogId,
+  templateFor,
   toAgentToolWhitelist,
 } from './catalog/integrationCatalog.ts';
 export {
@@ -53,7 +55,6 @@ export {
   type SetupField,
 } from '#shared/integrationTemplate.ts';
 export { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
-export { getIntegrationId, templateFor } from './catalog/templateFor.ts';
 export { rejectPendingFlow, resolvePendingFlow } from './oauth/pendingFlows.ts';
 export { connectionUpdateChecker, type UpdateCheck } from './packages/connectionUpdateChecker.ts';
 export type { PackageSecurityResult } from './packages/checkPackageSecurity.ts';
@@ -166,7 +167,7 @@ export { listCatalogEntries, readStoredSetup } from './setup/setupForm.ts';
 export { withoutSecrets as scrubConnectionSecrets } from './bridge/connectionConfig.ts';
 export { insertCatalogConnection } from './setup/connectionRow.ts';
 export { wordsOf } from './bridge/secrets/secretParts.ts';
-export { resultText } from './bridge/resultText.ts';
+export { resultText } from './bridge/clientCalls.ts';
 export { ToolCallRefusedError } from './bridge/assertCallAllowed.ts';
 export { resolveEmbeddedEnv } from './bridge/signIn/oauthClients.ts';
 export { readSignInClient } from './authorization/signInClient.ts';

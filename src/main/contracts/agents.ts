@@ -1,6 +1,5 @@
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
-import type { WaitingChat } from '#shared/schemas/waitingChat.ts';
+import type { ChatStreamReplay, WaitingChat } from '#shared/schemas/chatStream.ts';
 import { service } from './service.ts';
 
 /** A step of a compiled playbook as a turn sees it. */
@@ -94,6 +93,8 @@ export interface AgentTask {
   pageContext?: { page?: string; entityType?: string; entityId?: string; editorPhase?: string };
   contextRefs?: { type: string; id: string }[];
   excludeContextIds?: string[];
+  /** Web addresses that a helper may open, because its agent was given or has found them. */
+  givenAddresses?: string[];
 
   /** The answer and its evidence are kept in memory only. */
   incognito?: boolean;

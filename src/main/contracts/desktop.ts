@@ -76,6 +76,8 @@ export interface AppWindow {
   /** Whether it is gone because its browser died, and not because somebody closed it. */
   hasCrashed(): boolean;
   onReadyToShow(listener: () => void): () => void;
+  /** Once the page has drawn anything, which a window that nobody sees may never do. */
+  onDrawn(listener: () => void): () => void;
   /** Also tells who asks after the window was closed. */
   onClosed(listener: () => void): () => void;
   /** The colour of the area behind the window's own buttons. */

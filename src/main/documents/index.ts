@@ -28,7 +28,7 @@ export {
   setArtifactLifecycle,
   updateArtifact,
 } from './record/writeArtifacts.ts';
-export { getAttachment, parseAttachmentUrl, putAttachment } from './record/attachments.ts';
+export { attachImage, getAttachment, parseAttachmentUrl, putAttachment } from './record/attachments.ts';
 export { cloneArtifact, duplicateArtifact } from './record/copyArtifact.ts';
 export { deleteArtifact } from './record/deleteArtifacts.ts';
 export { deleteFolder, renameFolder } from './record/folders.ts';
@@ -48,7 +48,6 @@ export {
   importDocxToBlockNote,
 } from './uploads/wordDocuments.ts';
 export { draftSections } from './authoring/draftSections.ts';
-export { attachImage } from './record/attachImage.ts';
 export { applyBlockEdit } from './editing/applyBlockEdit.ts';
 export { applyEditDocumentOperations } from './editing/blockOperations.ts';
 export { aiAssist } from './writing/aiAssist.ts';
@@ -63,7 +62,7 @@ export { bindApp, listAppBindings, unbindApp } from './apps/appBindings.ts';
 export { installLeadsApp } from './apps/installLeadsApp.ts';
 export { exportArtifact, plainFileName, printArtifact, writeToUniquePath } from './export/exportArtifact.ts';
 export { cleanupSlideThumbnailCache, getSlideThumbnail } from './export/slideThumbnails.ts';
-export { writeWorkbook } from './export/writeWorkbook.ts';
+export { writeWorkbook } from './export/renderExport.ts';
 export { generateFormula } from './writing/generateFormula.ts';
 export { moveToKnowledge, withValuesWrittenOut } from './record/moveToKnowledge.ts';
 export { coherencePass } from './generation/coherencePass.ts';

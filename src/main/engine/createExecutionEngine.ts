@@ -13,7 +13,7 @@ import {
 import { inputAnswered, provideInput } from './answers/provideInput.ts';
 import { consumePendingApprovalCommand, hasPendingApprovalCommand } from './answers/runCommands.ts';
 import { suspendRunForInput } from './answers/suspendRunForInput.ts';
-import { executeDelegatedAgentTask } from './attempts/executeDelegatedAgentTask.ts';
+import { executeDelegatedAgentTask } from './attempts/executeAgentTask.ts';
 import { resumeRun } from './control/resumeRun.ts';
 import { markStepFailed, resumeFromStep, retryStepWithInstructions } from './control/retryRun.ts';
 import { shutdown } from './control/shutdown.ts';

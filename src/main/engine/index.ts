@@ -57,12 +57,10 @@ export {
 } from './triggers/hooks/storedHooks.ts';
 export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
 export { startHooks } from './triggers/startHooks.ts';
-export { createTodo, type TodoRow } from './triggers/todos/createTodo.ts';
-export { deleteTodo } from './triggers/todos/deleteTodo.ts';
-export { dispatchQuickNow } from './triggers/todos/dispatchQuickNow.ts';
+export { createTodo, deleteTodo, type TodoRow, updateTodo } from './triggers/todos/todoChanges.ts';
+export { dispatchQuickNow } from './triggers/todos/runTodo.ts';
 export { listTodos, type TodoFilter } from './triggers/todos/listTodos.ts';
 export { queueItems, type QueueItem } from './triggers/todos/queueItems.ts';
-export { updateTodo } from './triggers/todos/updateTodo.ts';
 export { webhookServer } from './triggers/webhooks/WebhookServer.ts';
 export { insertRunCommand } from './answers/insertRunCommand.ts';
 export { pendingAnswer } from './answers/runCommands.ts';

@@ -2,12 +2,11 @@ import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
 import { lifecycleObserverRegistry, lifecycleObservers } from '#main/contracts/observers.ts';
 import { provide } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
-import { buildAwayDefaultAnswer } from './gates/buildAwayDefaultAnswer.ts';
 import { chatGateStore } from './gates/chatGateStore.ts';
 import { inputGate } from './gates/InputGate.ts';
 import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
 import { resolveInputGate } from './gates/resolveInputGate.ts';
-import { sessionWatchers as watchers } from './gates/SessionWatchers.ts';
+import { buildAwayDefaultAnswer, sessionWatchers as watchers } from './gates/answerWhileAway.ts';
 
 const log = createLogger('input-gates');
 

@@ -3,7 +3,6 @@ import { feedRanking } from '#main/contracts/feed.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { classifyFeedCategory } from '#shared/feed/index.ts';
-import { feedRankConfig } from './feedRankConfig.ts';
 
 const log = createLogger('feed');
 
@@ -43,6 +42,24 @@ export const markFeedItemOpened = (id: string): boolean =>
 
 export const markFeedItemActed = (id: string): boolean =>
   getDb().update(feedItems).set({ actedAt: timestamp() }).where(eq(feedItems.id, id)).run().changes > 0;
+
+/** How Home puts its cards in order, and how long it keeps them. */
+export const feedRankConfig = () => ({
+  /** The cards that one pass shows to the model. */
+  batchSize: 120,
+  /** "observe" only logs what the model says. */
+  mode: process.env.TAVRIN_FEED_RANK_MODE === 'observe' ? ('observe' as const) : ('tiered' as const),
+  /** The order then follows from the cards themselves and from what the owner reads. */
+  disabled: process.env.TAVRIN_DISABLE_FEED_RANK === '1',
+  /** Less than the time between two looks at what waits for the owner, or the pass would never come. */
+  debounceMs: 5000,
+  /** Between passes that nobody asked for. */
+  pauseMs: 5 * 60_000,
+  coolDownMs: 15 * 60_000,
+  profileWindowDays: 60,
+  /** Only for cards that the owner has dealt with. */
+  archiveAfterDays: 30,
+});
 
 /** Only cards that the owner has dealt with: age alone takes none away. Returns how many. */
 export const archiveStaleFeedItems = (workspaceId: string): number =>

@@ -1,9 +1,9 @@
 export { extractPreauthoredSummary } from './authoredSummary.ts';
-export { feedRankConfig } from './feedRankConfig.ts';
 export {
   backfillFeedItemCategories,
   dismissFeedItem,
   feedbackFeedItem,
+  feedRankConfig,
   markFeedItemActed,
   markFeedItemOpened,
 } from './feedStore.ts';

@@ -8,9 +8,7 @@ export {
   importProvidedSource,
   insertDocument,
 } from './newDocuments.ts';
-export { readXlsxRows } from './readXlsxRows.ts';
-export { UnreadableFileError } from './runFileJob.ts';
-export { resolveSafeFilePath } from './safeFilePath.ts';
+export { readXlsxRows, UnreadableFileError } from './runFileJob.ts';
 export {
   assertImportableFile,
   cleanupOrphanedTempFiles,
@@ -19,6 +17,7 @@ export {
   deleteStoredFile,
   getFilesDir,
   promoteTempFile,
+  resolveSafeFilePath,
   writeFileToStorage,
 } from './storage.ts';
 export { exportBlockNoteToDocx, exportMarkdownToDocx } from './word/exportDocx.ts';

@@ -51,3 +51,18 @@ const hitLimit = (error: unknown) =>
   error instanceof WorkerStopped &&
   (error.reason === 'timed_out' ||
     (isRecord(error.cause) && error.cause.code === 'ERR_WORKER_OUT_OF_MEMORY'));
+
+/**
+ * The rows of one sheet as the JSON of a list of records: parsing it would hold up the application.
+ * A name wins over the index. A file that cannot be read fails with an `UnreadableFileError`.
+ */
+export async function readXlsxRows(
+  filePath: string,
+  sheetIndex: number,
+  sheetName?: string,
+): Promise<string> {
+  const json = await runFileJob({ filePath, sheet: sheetName || sheetIndex }, z.string().nullable());
+  if (json === null)
+    throw new ServiceError('NOT_FOUND', `Worksheet not found: ${sheetName || `index ${sheetIndex}`}`);
+  return json;
+}

@@ -1,6 +1,15 @@
-import { copyFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, unlinkSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  unlinkSync,
+} from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -118,4 +127,23 @@ function storedPath(id: string, format: string): string {
   const name = `${id}.${format}`;
   if (!/^[\w-]+\.\w+$/.test(name)) throw new Error(`"${name}" cannot be the name of a stored file.`);
   return join(getFilesDir(), name);
+}
+
+type SafeFilePath =
+  | { ok: true; realFilePath: string; realFilesDir: string }
+  | { ok: false; status: 404 | 403; reason: string };
+
+/** Accepts a path only when it lies inside the managed folder after every link has been followed. */
+export function resolveSafeFilePath(rawFilePath: string, filesDir: string): SafeFilePath {
+  let realFilePath: string;
+  let realFilesDir: string;
+  try {
+    realFilePath = realpathSync(resolve(rawFilePath));
+    realFilesDir = realpathSync(filesDir);
+  } catch (error) {
+    return { ok: false, status: 404, reason: error instanceof Error ? error.message : String(error) };
+  }
+  const inside = realFilePath === realFilesDir || realFilePath.startsWith(realFilesDir + sep);
+  if (!inside) return { ok: false, status: 403, reason: 'path outside managed storage' };
+  return { ok: true, realFilePath, realFilesDir };
 }

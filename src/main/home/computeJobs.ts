@@ -43,6 +43,9 @@ const triggerLabel: Record<Hook['type'], string> = {
   webhook: 'By webhook',
 };
 
+/** Each approved purchase has a playbook that runs once, and would stand here for ever. */
+const recurs = ne(playbooks.category, 'program-room-expense-action');
+
 /** The workspace's recurring work, and how far each piece of it can be trusted. */
 export async function computeJobs(workspaceId: string, now = Date.now()): Promise<Job[]> {
   const histories = await readHistories(workspaceId);
@@ -50,7 +53,7 @@ export async function computeJobs(workspaceId: string, now = Date.now()): Promis
   return getDb()
     .select({ id: playbooks.id, name: playbooks.name, status: playbooks.status })
     .from(playbooks)
-    .where(and(eq(playbooks.workspaceId, workspaceId), ne(playbooks.status, 'archived')))
+    .where(and(eq(playbooks.workspaceId, workspaceId), ne(playbooks.status, 'archived'), recurs))
     .all()
     .map((playbook): Job => {
       const hook = chosen.get(playbook.id);

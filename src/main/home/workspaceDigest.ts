@@ -1,5 +1,4 @@
-import { and, count, eq, ne, type SQL, sql } from 'drizzle-orm';
-import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { and, eq, ne, type SQL, sql } from 'drizzle-orm';
 import {
   agents,
   artifacts,
@@ -9,27 +8,13 @@ import {
   playbooks,
   workflowRuns,
 } from '#main/db/index.ts';
+import { countRows, hasRow } from '#main/lib/index.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 
 // What a workspace has, from small queries that read no content: Home asks every few seconds.
 
 /** Come with the application, so they show nothing that the owner has set up. */
 const BUILT_IN_INTEGRATIONS = new Set(['filesystem', 'fetch']);
-
-export const countRows = (table: SQLiteTable, ...conditions: SQL[]): number =>
-  getDb()
-    .select({ rows: count() })
-    .from(table)
-    .where(and(...conditions))
-    .get()?.rows ?? 0;
-
-export const hasRow = (table: SQLiteTable, ...conditions: SQL[]): boolean =>
-  getDb()
-    .select({ one: sql`1` })
-    .from(table)
-    .where(and(...conditions))
-    .limit(1)
-    .get() !== undefined;
 
 export const listAgentIds = (workspaceId: string): string[] =>
   getDb()

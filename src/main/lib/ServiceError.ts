@@ -21,3 +21,12 @@ export type ServiceErrorCode =
   | 'PAYLOAD_TOO_LARGE'
   | 'TOO_MANY_REQUESTS'
   | 'INTERNAL_SERVER_ERROR';
+
+/** Not possible as things stand; the message says what to do first. */
+export const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
+
+/** Something else has changed or taken what was asked for. */
+export const conflict = (message: string) => new ServiceError('CONFLICT', message);
+
+/** What was entered or sent cannot be used. */
+export const badRequest = (message: string) => new ServiceError('BAD_REQUEST', message);

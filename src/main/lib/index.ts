@@ -1,14 +1,15 @@
 export * from './documents/index.ts';
 export * from './events/index.ts';
-export * from './flags/index.ts';
+export * from './flags.ts';
 export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
-export { ServiceError } from './ServiceError.ts';
+export { badRequest, conflict, refusal, ServiceError } from './ServiceError.ts';
 export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
+export { countRows, hasRow } from './countRows.ts';
+export { hashJson, sha256 } from './hash.ts';
 export { keptUntilWrite } from './keptUntilWrite.ts';
-export { lookUpWith, resolveAll, type Resolver } from './net/lookUp.ts';
-export { isPrivateAddress } from './net/publicAddress.ts';
+export { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from './net/publicAddress.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
 export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';
 export {
@@ -19,4 +20,4 @@ export {
 } from './checkPromptInjection.ts';
 export { isTextExtractable, withOccurrences } from './mail/attachments.ts';
 export { formatSize } from './mail/attachments.ts';
-export { usageScope, type UsageAttribution } from './events/usageScope.ts';
+export { usageScope, type UsageAttribution } from './events/EventBus.ts';

@@ -4,7 +4,7 @@ export { computeCost } from './catalog/computeCost.ts';
 export { computeCost as computeReportCost, PRICING } from './catalog/costReport.ts';
 export { ClassifiedError, classifyError, type FailureClass } from './errors/classifyError.ts';
 export { explainModelFailure, isKeyFailure } from './errors/explainModelFailure.ts';
-export { extractRetryAfter, extractStatusCode } from './errors/retryHints.ts';
+export { extractRetryAfter, extractStatusCode } from './errors/ModelCallError.ts';
 export {
   getLlmStreamIdleTimeoutMs,
   LLM_STREAM_IDLE_ABORT_REASON,
@@ -44,8 +44,8 @@ export {
   getApiKey as getStoredApiKey,
   storeApiKey,
   type ApiKeyProvider,
+  storeOfflineKeys,
 } from './keys/apiKeys.ts';
-export { storeOfflineKeys } from './keys/storeOfflineKeys.ts';
 export { testApiKey } from './keys/testApiKey.ts';
 export {
   ADDED_MAP_KEY,
@@ -63,14 +63,15 @@ export {
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
 export { hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
-export { resolveMode } from './policy/resolveMode.ts';
 export {
+  modelSupportsThinking,
   resolveCompileModel,
   resolveFixedModel,
+  resolveMode,
   resolveModelForTask,
+  resolveStoredModelId,
   type TaskModelContext,
 } from './policy/resolveModelForTask.ts';
-export { modelSupportsThinking, resolveStoredModelId } from './policy/storedModels.ts';
 export type { TaskKind } from './policy/taskPolicy.ts';
 export { ARM_PERIODS, type ArmPeriod } from './reports/armWindow.ts';
 export { buildArmReport } from './reports/buildArmReport.ts';

@@ -13,7 +13,7 @@ import {
   readInstalledMap,
 } from '#main/db/index.ts';
 import { getUserProfile, listStateCandidates } from '#main/knowledge/index.ts';
-import { getOnboardingFlag, getProgramFlag } from '#main/lib/index.ts';
+import { getOnboardingFlag, getProgramFlag, hasRow } from '#main/lib/index.ts';
 import {
   RANK,
   STEP_ORDER,
@@ -27,7 +27,6 @@ import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { firstRunSnapshot } from './firstRunSnapshot.ts';
 import { STEP_COPY } from './setupCardTexts.ts';
-import { exists } from './status.ts';
 
 const FACT_CATEGORIES = ['products_services', 'capabilities', 'certifications'];
 const MAX_FACTS_PER_CATEGORY = 4;
@@ -59,7 +58,7 @@ const emailConnectionExists = (): boolean =>
     .some(({ config, revoked }) => !revoked && EMAIL_INTEGRATIONS.has(getIntegrationId(config) ?? ''));
 
 const confirmedProductsFactExists = (workspaceId: string): boolean =>
-  exists(
+  hasRow(
     entities,
     eq(entities.workspaceId, workspaceId),
     inArray(entities.type, typesOf('products_services')),
@@ -128,7 +127,7 @@ export function buildSetupCards(workspaceId: string): DecisionCard[] {
     if (!isGuided && isOpen('digest')) cards.push(...digestCards(workspaceId));
   }
   if (isOpen('connect_email') && !emailConnectionExists()) ask('connect_email');
-  if (isOpen('import_notes') && !exists(knowledgeVaults, eq(knowledgeVaults.workspaceId, workspaceId)))
+  if (isOpen('import_notes') && !hasRow(knowledgeVaults, eq(knowledgeVaults.workspaceId, workspaceId)))
     ask('import_notes');
   if (getAppSetting(pageTourSettingKey('home')) === null) ask('tour');
   return cards;

@@ -1,5 +1,4 @@
-import { and, count, eq, inArray, sql, type SQL } from 'drizzle-orm';
-import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { eq, inArray, sql } from 'drizzle-orm';
 import { readCredentialRow, signedInUser } from '#main/connections/index.ts';
 import {
   agents,
@@ -14,24 +13,9 @@ import {
   playbooks,
   workflowRuns,
 } from '#main/db/index.ts';
-import { getOnboardingFlag } from '#main/lib/index.ts';
+import { countRows, getOnboardingFlag, hasRow } from '#main/lib/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-
-const countOf = (table: SQLiteTable, ...conditions: SQL[]): number =>
-  getDb()
-    .select({ rows: count() })
-    .from(table)
-    .where(and(...conditions))
-    .get()?.rows ?? 0;
-
-export const exists = (table: SQLiteTable, ...conditions: SQL[]): boolean =>
-  getDb()
-    .select({ one: sql`1` })
-    .from(table)
-    .where(and(...conditions))
-    .limit(1)
-    .get() !== undefined;
 
 const hasApiKey = (): boolean =>
   ['anthropic', 'google', 'openai'].some((provider) => Boolean(readCredentialRow(`apikey:${provider}`)));
@@ -48,10 +32,10 @@ export function getOnboardingStatus(workspaceId: string) {
       (complete === 'false' || (isFirstLaunch && complete !== 'true')) &&
       !getOnboardingFlag(DEFAULT_WORKSPACE_ID, 'onboarding.fastStart'),
     hasApiKey: hasApiKey(),
-    connectionCount: countOf(connections),
-    agentCount: countOf(agents, here),
-    playbookCount: countOf(playbooks, here, eq(playbooks.listed, true)),
-    guidelineCount: countOf(knowledgeDocs, here, eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines)),
+    connectionCount: countRows(connections),
+    agentCount: countRows(agents, here),
+    playbookCount: countRows(playbooks, here, eq(playbooks.listed, true)),
+    guidelineCount: countRows(knowledgeDocs, here, eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines)),
   };
 }
 
@@ -64,12 +48,12 @@ export function getOnboardingCompletionStatus(workspaceId: string) {
     .where(eq(chatSessions.workspaceId, workspaceId));
   return {
     'api-key': hasApiKey(),
-    connection: exists(connections, eq(connections.status, 'connected')),
-    chat: exists(chatMessages, eq(chatMessages.role, 'user'), inArray(chatMessages.sessionId, chats)),
-    context: exists(knowledgeDocs, here, eq(knowledgeDocs.active, true)),
-    'playbook-run': exists(workflowRuns, here),
-    memory: exists(memoryItems, here),
-    guideline: exists(knowledgeDocs, here, eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines)),
+    connection: hasRow(connections, eq(connections.status, 'connected')),
+    chat: hasRow(chatMessages, eq(chatMessages.role, 'user'), inArray(chatMessages.sessionId, chats)),
+    context: hasRow(knowledgeDocs, here, eq(knowledgeDocs.active, true)),
+    'playbook-run': hasRow(workflowRuns, here),
+    memory: hasRow(memoryItems, here),
+    guideline: hasRow(knowledgeDocs, here, eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines)),
   };
 }
 

@@ -12,6 +12,7 @@ export {
 export { packPlaybooks } from './packs.ts';
 export {
   computePackReadiness,
+  missingKeyOf,
   verifyRequirement,
   type PackReadiness,
   type ReadinessItem,

@@ -110,16 +110,16 @@ export const firstMissingCredential = (packId: string, workspaceId: string): str
     ({ kind, state }) => kind === 'credential' && state === 'missing',
   )?.label ?? null;
 
-/** A run without such a key could only fail. */
-export function refuseWithoutKey(packId: string, workspaceId: string): void {
-  const needed = computePackReadiness(packId, workspaceId).items.find(
+/** The key without which the pack's runs could only fail. */
+export const missingKeyOf = (packId: string, workspaceId: string): string | undefined =>
+  computePackReadiness(packId, workspaceId).items.find(
     ({ kind, state, blocking }) => kind === 'credential' && state === 'missing' && blocking,
-  );
+  )?.label;
+
+export function refuseWithoutKey(packId: string, workspaceId: string): void {
+  const needed = missingKeyOf(packId, workspaceId);
   if (needed)
-    throw new ServiceError(
-      'PRECONDITION_FAILED',
-      `Add your ${needed.label} in Settings > Credentials first.`,
-    );
+    throw new ServiceError('PRECONDITION_FAILED', `Add your ${needed} in Settings > Credentials first.`);
 }
 
 function look(pack: SolutionPack, requirement: Requirement, workspaceId: string): Finding {

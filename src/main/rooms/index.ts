@@ -95,10 +95,10 @@ export { getActivatedProgramRoomSetup, getProgramRoomSetup, saveRoomSetupPlan } 
 export { markRoomFirstUse } from './setup/firstUse.ts';
 export { getProgramRoomSetupReadiness } from './setup/readiness.ts';
 export { listProgramSourceBindings } from './setup/sources.ts';
+export { bindPackSources } from './setup/packSources.ts';
 export { listMaterials } from './workspace/materials.ts';
 export { resumeBudgetPausedRoomRuns } from './requests/stoppedRequests.ts';
 export { isProgramPaused } from './definitions/charterRow.ts';
-export { roomSetupInterviewRunning } from './setup/interview/running.ts';
 export { applyWorkProviderAction, promoteProgramWorkMember } from './reviews/digestActions.ts';
 export { executeRoomProposedActionFast, executeWorkLineAction } from './reviews/fastActions.ts';
 export {
@@ -179,7 +179,7 @@ export {
   startRoomSetup,
   submitOwnerRequest,
 } from './setup/interview/flow.ts';
-export { roomSetupInterviewState } from './setup/interview/state.ts';
+export { roomSetupInterviewRunning, roomSetupInterviewState } from './setup/interview/state.ts';
 export {
   getRoomArtifact,
   getRoomArtifactForRun,
@@ -233,7 +233,6 @@ export { persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
 export { canonicalRoomResultBinding } from './cards/answers/binding.ts';
 export { resolveProgramRoomRequestScope } from './requests/executionScope.ts';
 export { roomQueueEnabled } from './requests/roomQueue.ts';
-export { hashJson } from './jobs/jobPlan.ts';
 export { programRoomIncludesAgent } from './definitions/roomAgents.ts';
 export { stableId } from './requests/stableId.ts';
 export { registerCardModule } from './cards/store/cardModules.ts';

@@ -11,7 +11,7 @@ import { roomBackgroundWork, roomResponsibilities } from '#main/contracts/trigge
 import { jobClaims, recoverResponsibilityClaims } from './jobs/claims.ts';
 import { responsibilityForRun } from './jobs/jobRows.ts';
 import { listRoomWorkflows, listWebAccessProposals } from './jobs/webAccessProposals.ts';
-import { listReportedRooms } from './jobs/budget/reportedRooms.ts';
+import { listReportedRooms } from './jobs/budget/roomBudget.ts';
 import { reserveForCall } from './jobs/budget/reservations.ts';
 import { invalidateProgramRoomSetupBindingsForConnection } from './setup/bindings.ts';
 import { enforceProgramWorkSourceLimit } from './setup/sourceLimit.ts';
@@ -21,8 +21,7 @@ import { watchRepliesForNextSteps } from './requests/nextSteps.ts';
 import { watchBudgetPauses } from './requests/stoppedRequests.ts';
 import { recoverInterruptedFastActions } from './reviews/fastActions.ts';
 import { isProcessingFor, processingProgramWorkSessionForRun } from './reviews/sessionStore.ts';
-import { forgetConnectionInRooms } from './definitions/forgetConnection.ts';
-import { startProgramModules } from './definitions/programModules.ts';
+import { forgetConnectionInRooms, startProgramModules } from './definitions/programModules.ts';
 import { providePrograms } from './definitions/providePrograms.ts';
 import { recoverInterruptedVerifications } from './learned/verification.ts';
 import { backgroundWork, recoverRoomBackgrounds, resumeWaitingChecks } from './jobs/background/schedule.ts';

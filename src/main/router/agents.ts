@@ -11,8 +11,7 @@ import {
   updateAgent,
 } from '#main/runtime/index.ts';
 import { AgentCreateSchema, AgentUpdateSchema } from '#shared/schemas/agent.ts';
-import { procedure, router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { procedure, router, serviceProcedure } from './procedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
 const ofAgent = procedure.input(z.object({ id: z.string() }));

@@ -7,10 +7,8 @@ import {
   pickSqliteConnection,
   removeDatabaseConnection,
 } from '#main/datasets/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { inWorkspace, router, serviceProcedure } from './procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofDataset = serviceProcedure.input(z.object({ datasetId: z.string() }));
 
 /** The tables that agents and the owner have imported. */

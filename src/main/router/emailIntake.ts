@@ -18,7 +18,7 @@ import {
   wakeEmailChannel,
   type EmailChannel,
 } from '#main/email/index.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { serviceProcedure } from './procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });
 const sender = room.extend({ senderId: z.string() });

@@ -16,8 +16,7 @@ import {
   undoFeedEmailRead,
 } from '#main/home/index.ts';
 import { FEED_LIST_MAX_LIMIT } from '#shared/home/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { router, serviceProcedure } from './procedure.ts';
 
 const inWorkspace = serviceProcedure.input(
   z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }),

@@ -12,10 +12,8 @@ import {
   waitingAgents,
 } from '#main/home/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { inWorkspace, router } from './procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const since = z.iso.datetime().optional();
 const cardKey = z.string().min(1).max(500);
 

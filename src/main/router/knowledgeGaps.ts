@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { answerGap, dismissGap } from '#main/knowledge/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { router, serviceProcedure } from './procedure.ts';
 
 const ofGap = serviceProcedure.input(z.object({ workspaceId: z.string(), gapId: z.string() }));
 

@@ -17,11 +17,9 @@ import {
 } from '#main/onboarding/index.ts';
 import { ApprovedProposalSchema, ConciergeInputSchema } from '#shared/onboarding/index.ts';
 import { UserProfileUpsertSchema } from '#shared/schemas/userProfile.ts';
-import { procedure, router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { inWorkspace, procedure, router, serviceProcedure } from './procedure.ts';
 import { PAGE_TOUR_IDS, pageTourSettingKey, type PageTourId } from '#shared/pageTours.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofRequest = serviceProcedure.input(z.object({ correlationId: z.string() }));
 
 /** The owner's first steps. */

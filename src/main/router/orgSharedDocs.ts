@@ -8,14 +8,12 @@ import {
   shareItem,
 } from '#main/sharing/index.ts';
 import { KINDS } from '#shared/organizationItems.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { inWorkspace, router, serviceProcedure } from './procedure.ts';
 
 const kind = z.enum(KINDS);
 // It becomes a step of a path, where dots alone would mean another.
 const SharedIdSchema = z.object({ sharedId: z.string().regex(/[^.]/) });
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofShared = inWorkspace.input(SharedIdSchema);
 const ofOwn = serviceProcedure.input(z.object({ kind, id: z.string(), workspaceId: z.string().optional() }));
 

@@ -7,10 +7,8 @@ import {
   previewEntity,
   SEED_TYPES,
 } from '#main/sharing/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { inWorkspace, router } from './procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofItem = inWorkspace.input(z.object({ type: z.enum(SEED_TYPES), id: z.string() }));
 
 const text = z.string().optional();

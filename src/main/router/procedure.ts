@@ -1,4 +1,7 @@
-import { initTRPC } from '@trpc/server';
+import { initTRPC, TRPCError as ProcedureError } from '@trpc/server';
+import { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
+import { ExpensePickError } from '#shared/expenses/index.ts';
 import type { ProcedureErrorRecord } from '#shared/procedureChannel.ts';
 
 const t = initTRPC.create({
@@ -16,4 +19,17 @@ const t = initTRPC.create({
  */
 export const router = t.router;
 export const procedure = t.procedure;
-export { TRPCError as ProcedureError } from '@trpc/server';
+export { ProcedureError };
+
+/** A procedure whose refusals reach the window with the code and the sentence that the service gave them. */
+export const serviceProcedure = procedure.use(async ({ next }) => {
+  const result = await next();
+  const cause = result.ok ? undefined : result.error.cause;
+  if (cause instanceof ServiceError || cause instanceof ExpensePickError) {
+    throw new ProcedureError({ code: cause.code, message: cause.message, cause });
+  }
+  return result;
+});
+
+export const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+export const inRoom = inWorkspace.input(z.object({ programId: z.string() }));

@@ -9,8 +9,7 @@ import {
   setActiveProject,
   updateProject,
 } from '#main/services/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure as procedure } from './serviceProcedure.ts';
+import { router, serviceProcedure as procedure } from './procedure.ts';
 
 const ProjectCreateSchema = z.object({
   name: z.string().trim().min(1, 'Give the workspace a name').max(80, 'The name is too long'),

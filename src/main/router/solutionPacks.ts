@@ -13,8 +13,7 @@ import {
   verifyRequirement,
 } from '#main/packs/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { router, serviceProcedure } from './procedure.ts';
 
 const workspace = z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) });
 const ofPack = serviceProcedure.input(workspace.extend({ packId: z.string() }));

@@ -2,8 +2,7 @@ import { z } from 'zod';
 import { sourcedClaimService } from '#main/datasets/index.ts';
 import { ContainerTypeSchema, SourcedClaimSpecSchema } from '#shared/schemas/sourcedClaim.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { router, serviceProcedure } from './procedure.ts';
 
 const CallerSchema = z.object({ runId: z.string().optional(), sessionId: z.string().optional() });
 

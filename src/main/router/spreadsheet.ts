@@ -1,8 +1,7 @@
 import { z } from 'zod';
 import { generateFormula, importExcel } from '#main/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure } from './serviceProcedure.ts';
+import { router, serviceProcedure } from './procedure.ts';
 
 /** What the spreadsheet editor cannot do in the window. */
 export const spreadsheetRouter = router({

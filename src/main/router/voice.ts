@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { createLiveSession, transcribeAudio } from '#main/services/index.ts';
-import { router } from './procedure.ts';
-import { serviceProcedure as procedure } from './serviceProcedure.ts';
+import { router, serviceProcedure as procedure } from './procedure.ts';
 
 const RecordingSchema = z.object({
   audioBase64: z.string(),

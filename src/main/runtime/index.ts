@@ -37,7 +37,7 @@ export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
 export { readApproval } from './turn/askOwner.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
-export { approvesAllTools } from './turn/tools/approvesAllTools.ts';
+export { approvesAllTools } from './turn/tools/approveTool.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

@@ -3,7 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
 import { APP_ORIGIN } from '#shared/frameUrls.ts';
 import { appIcon, isAppDocumentUrl, type AppDocument } from './appDocument.ts';
-import { createIPCHandler } from './channel/index.ts';
+import { createIPCHandler, type Router } from './channel/index.ts';
 
 const log = createLogger('app-window');
 
@@ -14,11 +14,11 @@ export interface WindowSettings {
   icon: string;
   platform: string;
   onboardingV2: boolean;
-  /** Resolves once the browser has been handed the page's document. */
-  pageAnswered?: Promise<void>;
+  /** What answers the page's calls; they wait for it. */
+  router: Router;
 }
 
-export function windowSettings(env: NodeJS.ProcessEnv): WindowSettings {
+export function windowSettings(env: NodeJS.ProcessEnv): Omit<WindowSettings, 'router'> {
   const devServerUrl = env.TAVRIN_DEV_SERVER_URL;
   return {
     document: {
@@ -57,11 +57,7 @@ export async function createWindow(settings: WindowSettings): Promise<AppWindow>
   });
   window.onReadyToShow(() => window.show());
   const loaded = window.load(settings.pageUrl);
-  // With the document the browser starts the page's process, and asks nothing of this one meanwhile.
-  const router = Promise.race([settings.pageAnswered, loaded]).then(
-    async () => (await import('#main/router/index.ts')).appRouter,
-  );
-  createIPCHandler({ router, windows: [window] });
-  await Promise.all([loaded, router]);
+  createIPCHandler({ router: settings.router, windows: [window] });
+  await loaded;
   return window;
 }

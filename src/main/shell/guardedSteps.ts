@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createLogger } from '#main/log/index.ts';
 
 const log = createLogger('start-up');
@@ -17,6 +18,8 @@ export async function runGuardedSteps(steps: readonly GuardedStep[]): Promise<()
     try {
       const stop = await run();
       if (stop) stops.push({ stop, warning });
+      // The window's page is loading meanwhile, and asks this process for its files.
+      await nextTurn();
     } catch (err) {
       log.warn({ err }, warning);
     }

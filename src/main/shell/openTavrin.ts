@@ -22,11 +22,10 @@ import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
 import { appIcon } from './appDocument.ts';
 import { backgroundServices } from './backgroundServices.ts';
 import { bootPasses } from './bootPasses.ts';
-import { windowSettings } from './createWindow.ts';
 import { handleDeepLink } from './deepLinks.ts';
 import { DatabaseStartError } from './fatalError.ts';
 import { runGuardedSteps, type GuardedStep } from './guardedSteps.ts';
-import { keepWindowOpen } from './keepWindowOpen.ts';
+import type { EarlyWindow } from './openEarlyWindow.ts';
 import { provideApplication } from './provideApplication.ts';
 import { beforeQuit, closeAtLast, isQuitting, runQuitCleanup, unlessQuitting } from './quit.ts';
 import { installResponses } from './responses.ts';
@@ -36,6 +35,8 @@ const log = createLogger('start-up');
 
 const projectDir = fileURLToPath(new URL('../../../', import.meta.url));
 const BACKGROUND_DELAY_MS = 500;
+/** After this long a window that has drawn nothing is one that nobody sees. */
+const UNSEEN_MS = 10_000;
 /** A keychain that takes longer is probably asking the owner, who is then told what Tavrin waits for. */
 const KEYCHAIN_PATIENCE_MS = 1_500;
 
@@ -55,12 +56,19 @@ interface StartedBefore {
   secrets: OpenKeychain;
   links: string[];
   env: NodeJS.ProcessEnv;
+  early: EarlyWindow;
 }
 
 /** Opens the data, takes up interrupted work and shows the window. */
-export async function openTavrin({ instance, secrets, links, env }: StartedBefore): Promise<RunningTavrin> {
+export async function openTavrin({
+  instance,
+  secrets,
+  links,
+  env,
+  early,
+}: StartedBefore): Promise<RunningTavrin> {
   const { userDataDir, dbPath } = getAppConfig();
-  const { pageAnswered } = installResponses({ windowDir: join(projectDir, 'dist/window'), env });
+  installResponses();
 
   beforeQuit(provideLocalAccountService(userDataDir));
   beforeQuit(provideConnections());
@@ -92,8 +100,7 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
   const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<void>();
   const stop = () => runQuitCleanup().then(end);
   let isTold = false;
-  const settings = { ...windowSettings(env), pageAnswered };
-  const opening = keepWindowOpen(settings, {
+  early.follow({
     onClosed() {
       if (isQuitting() || !hasStandingWork()) return void stop();
       if (!isTold) tellThatWorkGoesOn();
@@ -105,10 +112,14 @@ export async function openTavrin({ instance, secrets, links, env }: StartedBefor
     if (!isBooted) return 'waiting';
     return secrets.isLocked() ? 'locked' : undefined;
   };
-  beforeQuit(provideApplication({ opening, keychainHold, stop }));
-  const window = await opening;
+  beforeQuit(provideApplication({ opening: early.opening, keychainHold, stop }));
+  early.answer((await import('#main/router/index.ts')).appRouter);
+  const window = await early.opening;
 
-  booted.then(() => {
+  // What the owner waits for has this process to itself.
+  const drawn = new Promise<void>((resolve) => window.current()?.onDrawn(resolve));
+  const unseen = sleep(UNSEEN_MS, undefined, { ref: false });
+  Promise.all([booted, unlessQuitting(Promise.race([drawn, unseen]))]).then(() => {
     const background = setTimeout(startInBackground, BACKGROUND_DELAY_MS);
     beforeQuit(() => clearTimeout(background));
   }, fail);

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getAppConfig } from '#main/config/index.ts';
 import { claimInstance, startDesktop, type DesktopOptions } from '#main/platform/index.ts';
 import { appIcon, pageHosts } from './appDocument.ts';
+import { loadInTurns } from './loadInTurns.ts';
 import type { RunningTavrin } from './openTavrin.ts';
 import { beforeQuit, releaseWhenQuit, unlessQuitting } from './quit.ts';
 
@@ -38,8 +39,11 @@ export async function startTavrin({
   beforeQuit(stopDesktop);
   // The rest is loaded while the browser and the keychain start, which they do in this turn.
   await nextTurn();
+  const { openEarlyWindow } = await unlessQuitting(import('./openEarlyWindow.ts'));
+  const early = openEarlyWindow(env);
+  await unlessQuitting(loadInTurns());
   const { openTavrin } = await unlessQuitting(import('./openTavrin.ts'));
-  return openTavrin({ instance, secrets, links, env });
+  return openTavrin({ instance, secrets, links, env, early });
 }
 
 function requireBrowser({ TAVRIN_BROWSER }: NodeJS.ProcessEnv): string {

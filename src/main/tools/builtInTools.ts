@@ -2,7 +2,7 @@ import { cardTools } from './cards/index.ts';
 import { draftAgentConfig } from './code/draftAgentConfig.ts';
 import { runCode } from './code/runCode.ts';
 import { useCredential } from './credentials/useCredential.ts';
-import { customDispatch } from './customTools/customDispatch.ts';
+import { customDispatch } from './customTools/CustomToolRegistry.ts';
 import { llmJudgment } from './judgment/llmJudgment.ts';
 import { outputTool } from './output/outputTool.ts';
 import { planningTools } from './planning/index.ts';

@@ -17,7 +17,13 @@ export {
 export { ToolParametersSchema } from './customTools/toolParameters.ts';
 export { normalizeUrl } from './evidence/normalizeUrl.ts';
 export { resolveScope, type EvidenceScope } from './evidence/resolveScope.ts';
-export { findUrls, isStrippableUrl, STRIPPED_URL_MARKER, stripUrl } from './evidence/urlsInText.ts';
+export {
+  findUrls,
+  holdsAddress,
+  isStrippableUrl,
+  STRIPPED_URL_MARKER,
+  stripUrl,
+} from './evidence/urlsInText.ts';
 export { getOutputKindUserOnlyInputs } from './output/outputTool.ts';
 export { randomAvatar } from './output/randomAvatar.ts';
 export {
@@ -36,7 +42,7 @@ export type {
   ToolInput,
   ToolReliability,
 } from './registry/toolDefinition.ts';
-export { toolRegistry, type ToolOfferOptions } from './registry/ToolRegistry.ts';
+export { toolRegistry, type ToolOfferOptions, editDistance } from './registry/ToolRegistry.ts';
 export { getMaxTracePayloadCharsForTool, isReadOnlyModeTool } from './registry/toolRules.ts';
 export { connectionState, waitWhileReconnecting, type RoomConnectionState } from './rooms/connectionState.ts';
 export { laneAllowsTool } from './rooms/laneRules.ts';
@@ -63,7 +69,7 @@ export { downgradeIssuesToWarnings } from './verification/repair.ts';
 export { verify, type VerificationRequest } from './verification/verify.ts';
 export { announceEntity, emitTraced } from './support/emitTraced.ts';
 export { isBeforeOwner, originOf } from './output/outputKinds.ts';
-export { resolveText } from './workspace/resolveText.ts';
+export { resolveText } from './workspace/compareArtifacts.ts';
 export { saveArtifactVersion } from './workspace/saveArtifactVersion.ts';
 export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidence/runWorkbench.ts';
 export { UnsupportedFilterError, type RecordFilter } from './records/fieldConditions.ts';
@@ -73,7 +79,6 @@ export { tryExtractStructuredOutput } from './records/normalizeJson.ts';
 export { repairNearJson } from './records/repairNearJson.ts';
 export { startWorkbenchUpkeep } from './startWorkbenchUpkeep.ts';
 export { declaredEmitContracts, enforceEmitContracts } from './records/emitContracts.ts';
-export { editDistance } from './registry/editDistance.ts';
 export { parseInput } from './support/parseInput.ts';
 export { artifactText } from './search/artifactText.ts';
 export { fetchWeb } from './web/fetchWeb.ts';

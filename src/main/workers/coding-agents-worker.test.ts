@@ -8,7 +8,7 @@ import { answerCodingRequest } from './coding-agents/answerCodingRequest.ts';
 import { ownerOf } from './coding-agents/gitLocation.ts';
 import { parseAgentFile } from './coding-agents/repositoryAgents.ts';
 import { scanCodingLogs, type CodingLogPaths } from './coding-agents/scanCodingLogs.ts';
-import { spread } from './coding-agents/spread.ts';
+import { spread } from './coding-agents/countWork.ts';
 
 const NOW = Date.parse('2026-03-20T12:00:00.000Z');
 let folder: string;

@@ -48,7 +48,7 @@ export function createFramePainter(paint: (frame: BrowserFrame) => Promise<void>
   };
 }
 
-export interface FrameHold extends FrameTaker {
+interface FrameHold extends FrameTaker {
   /** Only ever makes the hold longer. */
   holdUntil(time: number): void;
 }

@@ -9,7 +9,7 @@ const isEmpty = ({ width, height }: Size) => !(width > 0 && height > 0);
 const clamp = (value: number, max: number) => Math.min(Math.max(value, 0), max);
 
 /** Where content is drawn in a box: as large as fits, in its own proportions, centred. */
-export function fitContain(box: Size, content: Size): PagePoint & Size {
+function fitContain(box: Size, content: Size): PagePoint & Size {
   if (isEmpty(box) || isEmpty(content)) return { x: 0, y: 0, width: 0, height: 0 };
   const scale = Math.min(box.width / content.width, box.height / content.height);
   const [width, height] = [content.width * scale, content.height * scale];

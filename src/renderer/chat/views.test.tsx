@@ -4,21 +4,19 @@ import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.t
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
-import { ContextLoadedCard } from './insights/ContextLoadedCard.tsx';
-import { ContextUsageBar } from './insights/ContextUsageBar.tsx';
+import { ContextLoadedCard, ContextUsageBar } from './insights/ContextLoadedCard.tsx';
 import { useInsightsContext } from './insights/insightsContext.ts';
 import { InsightsPanel } from './insights/InsightsPanel.tsx';
 import { InsightsProvider } from './insights/InsightsProvider.tsx';
 import { initialTraceState, type PlanStep, type ToolCallEntry } from './model/activity/activityState.ts';
-import { groupCalls } from './model/narration/groupConsecutiveTools.ts';
+import { groupCalls } from './model/narration/getGroupNarration.ts';
 import { DocumentLifecycleCard, type DocumentLifecycleResult } from './results/DocumentLifecycleCard.tsx';
 import { KeyValueResult } from './results/KeyValueResult.tsx';
-import { tokenize } from './results/tokenizeSql.ts';
+import { tokenize } from './results/SqlHighlight.tsx';
 import { ToolOutputPreview } from './results/ToolOutputPreview.tsx';
 import { ActionLine } from './thread/ActionLine.tsx';
 import { PlanCard } from './tools/PlanCard.tsx';
-import { ToolCallCard } from './tools/ToolCallCard.tsx';
-import { ToolCallGroupCard } from './tools/ToolCallGroupCard.tsx';
+import { ToolCallCard, ToolCallGroupCard } from './tools/ToolCallCard.tsx';
 
 /** What is read from the top to the bottom. */
 const read = (root: Element) => (root as HTMLElement).innerText.split(/\s*\n\s*/).filter(Boolean);

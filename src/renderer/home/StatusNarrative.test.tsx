@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
 import { StatusNarrative } from './StatusNarrative.tsx';
@@ -7,7 +8,9 @@ const run = (change: Partial<WatchedRun>) =>
   ({ id: 'r1', status: 'completed', taskTitle: null, playbookName: 'Cash report', ...change }) as WatchedRun;
 const finished = run({ endTime: '2026-01-05T09:00:00.000Z' });
 
-beforeEach(() => {
+beforeEach(async () => {
+  // Where an earlier test left the pointer it would lie on the line, as if the owner were reading.
+  await userEvent.hover(document.documentElement, { position: { x: 200, y: 200 } });
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout', 'Date'] });
   vi.setSystemTime('2026-01-05T11:30:00Z');
 });

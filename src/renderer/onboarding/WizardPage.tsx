@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
 import mark from '#renderer/ui/mark.svg';
 import { StepProgress } from '#renderer/ui/Step.tsx';
+import type { ApprovedProposal } from '#shared/onboarding/index.ts';
 
 interface WizardPageProps {
   /** Counted from 1. */
@@ -24,4 +26,21 @@ export function WizardPage({ stage, stages, wayOut, children }: WizardPageProps)
       <div className="mt-2 flex h-7 shrink-0 justify-center">{wayOut}</div>
     </main>
   );
+}
+
+export interface FlowProps {
+  workspaceId: string;
+  isFirstLaunch: boolean;
+  /** Ends onboarding at this address. */
+  onLeave: (address: string) => Promise<void>;
+}
+
+/** Makes what the owner approved, which completes onboarding; skipping is a commit of nothing. */
+export function useCommit({ workspaceId, isFirstLaunch }: FlowProps) {
+  const { mutateAsync, isPending, error } = api.onboarding.commit.useMutation();
+  return {
+    commit: (proposal: ApprovedProposal) => mutateAsync({ workspaceId, proposal, isFirstLaunch }),
+    isPending,
+    error: error?.message,
+  };
 }

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { PanelInputs } from '#renderer/cards/room/panel/panelInputs.ts';
+import { loadAhead } from '#renderer/ui/lazyPart.tsx';
 import type { MomentDoor, RoomMoment } from '#shared/rooms/index.ts';
 
 /** What a program's own Work list is given. The rest of the room it reads with `useRoom`. */
@@ -66,6 +67,7 @@ let loaders: Loaders = {};
 /** Programs stand above rooms, so the routes name them, by program id. Each loads with its room. */
 export function registerProgramViews(all: Loaders): void {
   loaders = all;
+  Object.values(all).forEach(loadAhead);
 }
 
 export const loadProgramView = async (programId: string): Promise<ProgramView> =>

@@ -2,7 +2,7 @@ import { useCopyDiagnostics } from '#renderer/shell/feedback/useCopyDiagnostics.
 import { UserProfileForm } from '#renderer/shell/identity/UserProfileForm.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useSignOut } from '#renderer/shell/sign-in/accountChange.ts';
-import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
+import { useSignInStatus } from '#renderer/shell/sign-in/useSignIn.ts';
 import { PageHeading } from '#renderer/ui/Page.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { SettingRow } from '#renderer/ui/SettingRow.tsx';

@@ -26,9 +26,9 @@ export function GeneralSection() {
         <SettingRow
           id="default-approval"
           label="Default Approval Mode"
-          description="Each playbook and schedule says for itself which of its steps wait for you."
+          description="Each workflow and schedule says for itself which of its steps wait for you."
         >
-          <span className="text-ui text-ink-2">Set by each playbook</span>
+          <span className="text-ui text-ink-2">Set by each workflow</span>
         </SettingRow>
         <SettingRow
           id="allowed-tools"

@@ -12,12 +12,12 @@ import {
   Wrench,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { lazy } from 'react';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import type { SectionId } from './searchSettings.ts';
 
 const section = (icon: LucideIcon, load: () => Promise<ComponentType>) => ({
   icon,
-  Content: lazy(async () => ({ default: await load() })),
+  Content: lazyPart(load),
 });
 
 /** What each section shows. It loads when it is first opened, and begins with its PageHeading. */

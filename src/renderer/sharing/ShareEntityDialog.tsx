@@ -1,5 +1,5 @@
 /** Shows what would leave with an item, and shares it with the organization or saves it as a plugin file. */
-import { type ReactNode, useState } from 'react';
+import { useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -25,7 +25,7 @@ const KIND_OF = {
   knowledgeDoc: 'doc',
 } as const;
 
-export interface ShareTarget {
+interface ShareTarget {
   type: keyof typeof KIND_OF;
   id: string;
   name: string;

@@ -1,7 +1,7 @@
 import type { inferRouterOutputs } from '@trpc/server';
 import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
+import { useSignInStatus } from '#renderer/shell/sign-in/useSignIn.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 
 export type OrgAnswers = inferRouterOutputs<AppRouter>['orgSharedDocs'];

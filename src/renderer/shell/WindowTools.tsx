@@ -8,7 +8,7 @@ import { RunToasts } from './runs/RunToasts.tsx';
 import { useRuns } from './runs/useRuns.ts';
 import { useShortcut } from './shortcuts.ts';
 import { useUsageRecording } from './useUsageRecording.ts';
-import { useFollowActiveProject } from './workspaces/useFollowActiveProject.ts';
+import { useFollowActiveProject } from './workspaces/useEnterWorkspace.ts';
 import { WorkspaceDialogs } from './workspaces/WorkspaceDialogs.tsx';
 
 const PageTourHost = lazy(async () => ({

@@ -1,6 +1,6 @@
 import { Route, Routes } from 'react-router';
 import { afterEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { HomeScreen } from '#renderer/home/HomeScreen.tsx';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -17,6 +17,7 @@ const renderLayout = () =>
     <Routes>
       <Route element={<WorkbenchLayout />}>
         <Route path="/" element={<HomeScreen />} />
+        <Route path="/agents" element={<input aria-label="Search agents" />} />
       </Route>
     </Routes>,
     {
@@ -46,6 +47,20 @@ test('the rail lists only screens that there are', async () => {
   await expect.element(screen.getByText('No briefings yet')).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);
   expect(useUIStore.getState().pageContext).toEqual({ page: 'home' });
+});
+
+test('who opens a place by keyboard is in it, and can skip the rail', async () => {
+  await page.viewport(1400, 900);
+  const { screen } = await renderLayout();
+  (screen.getByRole('link', { name: 'Agents' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  const search = screen.getByRole('textbox', { name: 'Search agents' });
+  await expect.element(search).toBeVisible();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(search).toHaveFocus();
+  (screen.getByRole('button', { name: 'Skip to the page' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}{Tab}');
+  await expect.element(search).toHaveFocus();
 });
 
 test('the rail collapses on request, and always in a narrow window', async () => {

@@ -1,13 +1,13 @@
-import { useMemo, useState, type ReactNode } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { Outlet, useLocation } from 'react-router';
-import { cn } from '#renderer/ui/cn.ts';
+import { startTabAt } from '#renderer/ui/pageFocus.ts';
+import { SkipButton } from '#renderer/ui/SkipButton.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
-import { activeNavigationId } from './navigation/activeNavigationId.ts';
 import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
 import { directSection } from './navigation/directSection.ts';
 import { DirectRowMenu } from './navigation/DirectRowMenu.tsx';
-import { navigationGroups } from './navigation/navigationGroups.ts';
+import { activeNavigationId, navigationGroups } from './navigation/navigationGroups.ts';
 import { NavigationRail } from './navigation/NavigationRail.tsx';
 import { PanelEdge } from './navigation/PanelEdge.tsx';
 import { ProgramMenuItems } from './navigation/ProgramMenuItems.tsx';
@@ -15,20 +15,34 @@ import { RoomsPanel } from './navigation/RoomsPanel.tsx';
 import { useNavigationData } from './navigation/useNavigationData.ts';
 import { WorkspaceButton } from './navigation/WorkspaceButton.tsx';
 import { SearchButton } from './palette/SearchButton.tsx';
-import { useUIStore } from './uiStore.ts';
+import { api } from './procedures/index.ts';
+import { useActiveProjectId, useUIStore } from './uiStore.ts';
+import { useScreensAhead } from './useScreensAhead.ts';
 import { WindowTools } from './WindowTools.tsx';
 
 /** The frame of every screen: the rail, the rooms panel beside it, the screen itself and what docks `beside` it. */
 export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
+  const { artifacts } = api.useUtils();
+  const workspaceId = useActiveProjectId();
+  // The one list that may be a megabyte. It is shown as it was read last while it is read anew.
+  useScreensAhead(() => artifacts.list.prefetch({ workspaceId }, { gcTime: Infinity }));
   const { workspaceName, programs, directThreads, colleagues, oneTeammate, waitingAgents } =
     useNavigationData();
-  const { pathname, search } = useLocation();
+  const { pathname, search, key } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const focusMode = useUIStore((ui) => ui.focusMode);
   const [railCollapsed, setRailCollapsed] = useState(false);
   const [panelCollapsed, setPanelCollapsed] = useState(true);
   const [pickerOpen, setPickerOpen] = useState(false);
   const [paletteOpen, setPaletteOpen] = useState(false);
+  const screen = useRef<HTMLDivElement>(null);
+  const goToScreen = () => screen.current && startTabAt(screen.current);
+  // Whoever chose a place by keyboard wants to be in it, not before the next of its neighbours.
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    if (key === 'default') return;
+    if (activeElement === document.body || activeElement?.closest('nav[data-places]')) goToScreen();
+  }, [key]);
 
   const groups = useMemo(
     () =>
@@ -65,6 +79,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
 
   return (
     <div className="flex h-full">
+      <SkipButton label="Skip to the page" onClick={goToScreen} />
       {!focusMode && (
         <NavigationRail
           groups={withDirect}
@@ -85,13 +100,13 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
       <WindowTools places={withDirect} paletteOpen={paletteOpen} onPaletteOpenChange={setPaletteOpen} />
       {inRooms && !isNarrow && (
         <>
-          <div className={cn('flex shrink-0', panelCollapsed && 'invisible w-0 overflow-hidden')}>
-            <RoomsPanel groups={roomsPanel} activeId={activeId} />
+          <div className="flex shrink-0">
+            {!panelCollapsed && <RoomsPanel groups={roomsPanel} activeId={activeId} />}
           </div>
           <PanelEdge label="Rooms panel" collapsed={panelCollapsed} onCollapsedChange={setPanelCollapsed} />
         </>
       )}
-      <div className="flex min-w-0 flex-1">
+      <div ref={screen} className="flex min-w-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
           {/* The documents' tabs, folders and chat stay while one document gives way to another. */}
           <ErrorBoundary key={pathname.startsWith('/artifacts') ? '/artifacts' : pathname}>

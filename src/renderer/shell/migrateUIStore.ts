@@ -1,6 +1,6 @@
 export const UI_STORE_VERSION = 4;
 
-export const FEED_FILTERS = ['all', 'decisions', 'documents', 'insights'] as const;
+const FEED_FILTERS = ['all', 'decisions', 'documents', 'insights'] as const;
 export type FeedFilter = (typeof FEED_FILTERS)[number];
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

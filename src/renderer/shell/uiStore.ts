@@ -4,7 +4,7 @@ import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { migrateUIStore, UI_STORE_VERSION, type FeedFilter } from './migrateUIStore.ts';
 
 /** What the mounted screen is about. The chat sends it with every message. */
-export interface PageContext {
+interface PageContext {
   page: string;
   /** The kind of record shown, such as "agent" or "artifact". */
   entityType?: string;
@@ -12,7 +12,7 @@ export interface PageContext {
   editorPhase?: string;
 }
 
-export interface UIState {
+interface UIState {
   activeProjectId: string;
   activeChatSessionId: string | null;
   pageContext: PageContext | null;

@@ -1,5 +1,5 @@
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import type { WaitingChat } from '#shared/schemas/waitingChat.ts';
+import type { WaitingChat } from '#shared/schemas/chatStream.ts';
 import { api } from './procedures/index.ts';
 
 /** The workspace's chats in which an agent has stopped for the owner. */

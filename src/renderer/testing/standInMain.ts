@@ -2,7 +2,7 @@ import type { ProcedureLink } from '#shared/procedureChannel.ts';
 
 type Answer = (input: unknown) => unknown;
 
-export interface StandInMain {
+interface StandInMain {
   /** Every call so far, in order. */
   calls: { path: string; input: unknown }[];
   /** Answers a path differently from now on. */

@@ -1,6 +1,7 @@
-import { avatarFromSeed, parseAvatar } from '#shared/avatars.ts';
+import type { ComponentProps } from 'react';
+import { avatarFromSeed, parseAvatar, type AvatarStyle } from '#shared/avatars.ts';
 import { cn } from './cn.ts';
-import { DrawnFace } from './DrawnFace.tsx';
+import { drawFace } from './drawFace.ts';
 
 /** In pixels. */
 export const AVATAR_DIAMETERS = { xs: 16, sm: 20, md: 28, lg: 48 };
@@ -54,5 +55,46 @@ export function AgentAvatar({ avatar, name, size = 'md', decorative = false, cla
     >
       {parsed.emoji}
     </span>
+  );
+}
+
+interface DrawnFaceProps extends Omit<ComponentProps<'svg'>, 'style'> {
+  /** Arranges the face: the same name always has the same one. */
+  name: string;
+  style: AvatarStyle;
+  colors: readonly string[];
+}
+
+export function DrawnFace({ name, style, colors, ...rest }: DrawnFaceProps) {
+  const { ground, skin, hair, head, features } = drawFace(name, colors);
+  const { x, y, turn, eyes, mouth, laughing } = features;
+  return (
+    <svg viewBox="0 0 36 36" {...rest}>
+      <rect width="36" height="36" fill={ground} />
+      <rect
+        width="36"
+        height="36"
+        rx={head.round ? 36 : 6}
+        fill={skin}
+        transform={`translate(${head.x} ${head.y}) rotate(${head.turn} 18 18)`}
+      />
+      <g transform={`translate(${x} ${y}) rotate(${turn} 18 18)`}>
+        {style === 'fringe' && <path d="M5 13C6 3 30 3 31 13C26 9 21 9 18 11C15 9 10 9 5 13z" fill={hair} />}
+        {style === 'glasses' && (
+          <g fill="#ffffff66" stroke="#000">
+            <circle cx={14.75 - eyes} cy="15" r="3.4" />
+            <circle cx={20.75 + eyes} cy="15" r="3.4" />
+            <path d={`M${18.1 - eyes} 14.4h${Math.max(0, 2 * eyes - 0.8)}`} />
+          </g>
+        )}
+        {laughing ? (
+          <path d={`M13 ${19 + mouth}a1 .75 0 0 0 10 0`} />
+        ) : (
+          <path d={`M15 ${19 + mouth}c2 1 4 1 6 0`} fill="none" stroke="#000" strokeLinecap="round" />
+        )}
+        <rect x={14 - eyes} y="14" width="1.5" height="2" rx="1" />
+        <rect x={20 + eyes} y="14" width="1.5" height="2" rx="1" />
+      </g>
+    </svg>
   );
 }

@@ -6,7 +6,7 @@ import { Kbd } from './Kbd.tsx';
 import { raisedStyles, scrimStyles } from './layers.ts';
 import { returnToPage } from './pageFocus.ts';
 
-export interface CommandEntry {
+interface CommandEntry {
   id: string;
   label: string;
   icon: LucideIcon;

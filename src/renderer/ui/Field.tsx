@@ -1,7 +1,6 @@
 import { CircleAlert } from 'lucide-react';
-import { createContext, useContext, useId, useMemo, type ReactNode } from 'react';
+import { createContext, useContext, useId, useMemo, type ComponentProps, type ReactNode } from 'react';
 import { cn } from './cn.ts';
-import { Label } from './Label.tsx';
 
 interface FieldIds {
   id?: string;
@@ -55,4 +54,8 @@ export function Field({ label, hint, error, className, children }: FieldProps) {
       )}
     </div>
   );
+}
+
+export function Label({ className, ...rest }: ComponentProps<'label'>) {
+  return <label {...rest} className={cn('w-fit text-ui font-medium', className)} />;
 }

@@ -1,7 +1,6 @@
 import type { ComponentProps } from 'react';
 import { cn } from './cn.ts';
 import { useFieldIds } from './Field.tsx';
-import { fieldStyles } from './fieldStyles.ts';
 
 interface InputProps extends Omit<ComponentProps<'input'>, 'size'> {
   size?: 'md' | 'sm';
@@ -16,3 +15,8 @@ export function Input({ size = 'md', className, ...rest }: InputProps) {
     />
   );
 }
+
+/** The edge and ground of everything that can be typed in or chosen from. */
+export const fieldStyles =
+  'w-full min-w-0 rounded-2 border border-edge bg-sheet px-2.5 text-ui text-ink disabled:opacity-50 ' +
+  'aria-invalid:border-failed aria-invalid:inset-ring aria-invalid:inset-ring-failed';

@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react';
 import { cn } from './cn.ts';
 
-export interface RadioOption<Value extends string> {
+interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
   description?: ReactNode;

@@ -2,7 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { Select as Primitive } from 'radix-ui';
 import { cn } from './cn.ts';
 import { useFieldIds } from './Field.tsx';
-import { fieldStyles } from './fieldStyles.ts';
+import { fieldStyles } from './Input.tsx';
 
 export interface SelectOption<Value extends string> {
   value: Value;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Disclosure } from './Disclosure.tsx';
-import { Label } from './Label.tsx';
+import { Label } from './Field.tsx';
 
 interface SettingRowProps {
   /** The id of the control. */

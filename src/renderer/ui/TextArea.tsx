@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { cn } from './cn.ts';
 import { useFieldIds } from './Field.tsx';
-import { fieldStyles } from './fieldStyles.ts';
+import { fieldStyles } from './Input.tsx';
 
 /** Grows with its text, up to `max-h-*`. */
 export function TextArea({ className, rows = 3, ...rest }: ComponentProps<'textarea'>) {

@@ -1,11 +1,16 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from './Button.tsx';
 
+interface WizardErrorBoundaryProps {
+  tag: string;
+  onReset?: () => void;
+  /** Given where the wizard's own buttons are the only way out, for they are gone with it. */
+  onLeave?: () => void;
+  children: ReactNode;
+}
+
 /** Shows a warning in place of a wizard that could not be drawn. `tag` names it in the console. */
-export class WizardErrorBoundary extends Component<
-  { tag: string; onReset?: () => void; children: ReactNode },
-  { message?: string }
-> {
+export class WizardErrorBoundary extends Component<WizardErrorBoundaryProps, { message?: string }> {
   override state: { message?: string } = {};
 
   static getDerivedStateFromError = (error: unknown) => ({
@@ -23,12 +28,20 @@ export class WizardErrorBoundary extends Component<
   };
 
   override render() {
-    if (this.state.message === undefined) return this.props.children;
+    const { children, onLeave } = this.props;
+    if (this.state.message === undefined) return children;
     return (
       <div role="alert" className="grid justify-items-start gap-2 text-ui">
         <h3 className="text-title">Something went wrong in the wizard</h3>
         <p className="text-ink-2">{this.state.message}</p>
-        <Button onClick={this.reset}>Try Again</Button>
+        <div className="flex gap-2">
+          <Button onClick={this.reset}>Try Again</Button>
+          {onLeave && (
+            <Button variant="quiet" onClick={onLeave}>
+              Close
+            </Button>
+          )}
+        </div>
       </div>
     );
   }

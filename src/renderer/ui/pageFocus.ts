@@ -18,3 +18,13 @@ export function returnToPage(event?: Event): void {
   const isTaken = document.activeElement !== null && document.activeElement !== document.body;
   if (!isTaken && last?.isConnected) last.focus();
 }
+
+/** The next Tab leads to the first control inside. Nothing has the focus until then, so a screen may still take it. */
+export function startTabAt(element: HTMLElement): void {
+  element.tabIndex = -1;
+  element.focus({ preventScroll: true });
+  element.blur();
+  element.removeAttribute('tabindex');
+  // A dialog that led here closes a moment later.
+  last = null;
+}

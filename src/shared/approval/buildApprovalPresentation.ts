@@ -77,6 +77,40 @@ export const presentDocument: Presenter = ({ toolName, args }) => {
   };
 };
 
+export const presentWebAddress: Presenter = ({ toolName, args }) => {
+  const host = toolName === 'fetch_web' && URL.parse(textOf(args.url) ?? '')?.host;
+  if (!host) return undefined;
+  return {
+    version: 1,
+    kind: 'request',
+    recognized: true,
+    title: `Open a page on ${host}`,
+    consequence: 'Reads the page at this address. The website sees the whole address.',
+    confirmLabel: 'Open page',
+  };
+};
+
+const LASTING: Readonly<Record<string, string>> = {
+  save_learning: 'Remember this for later work?',
+  update_agent: 'Change this agent?',
+  update_playbook: 'Change this playbook?',
+  output: 'Set this up?',
+};
+
+/** What steers later work. A new document has been described before. */
+export const presentLastingChange: Presenter = ({ toolName, args }) => {
+  const title = Object.hasOwn(LASTING, toolName) && LASTING[toolName];
+  if (!title || args.kind === 'artifact') return undefined;
+  return {
+    version: 1,
+    kind: 'request',
+    recognized: true,
+    title,
+    consequence: 'It counts from now on, in other chats and runs too.',
+    confirmLabel: 'Approve',
+  };
+};
+
 /** In the order in which they are asked; the first that knows a call describes it. */
 export const PRESENTERS: readonly Presenter[] = [
   presentVendor,
@@ -84,6 +118,8 @@ export const PRESENTERS: readonly Presenter[] = [
   presentMailbox,
   presentBrowser,
   presentDocument,
+  presentWebAddress,
+  presentLastingChange,
 ];
 
 /**

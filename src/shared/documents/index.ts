@@ -1,6 +1,10 @@
-export { convertMarkdown, type MarkdownParser } from './convertMarkdown.ts';
 export { isBlockNoteDocumentJson, parseDocumentJson } from './json.ts';
-export { documentToMarkdownLossy, tableContentToMarkdown } from './markdown.ts';
+export {
+  convertMarkdown,
+  documentToMarkdownLossy,
+  type MarkdownParser,
+  tableContentToMarkdown,
+} from './markdown.ts';
 export { inlineContentToMarkdown } from './inlineMarkdown.ts';
 export {
   blockSelfText,

@@ -1,9 +1,22 @@
 import { inlineContentToMarkdown } from './inlineMarkdown.ts';
 import { headingLevel } from './plainText.ts';
-import type { Block, BlockDocument, TableContent } from './schema.ts';
+import { type Block, type BlockDocument, DocumentSchema, type TableContent } from './schema.ts';
+import { rehydrateShortcodes, tokenizeShortcodes } from './shortcodes.ts';
 import { renderTable } from './table.ts';
 
 const LIST_KINDS = new Set(['bulletListItem', 'numberedListItem', 'toggleListItem', 'checkListItem']);
+
+/** Elements whose text the block editor reads; a page's own frame means nothing inside a document. */
+const ELEMENTS = new Set(
+  `a abbr address article aside audio b big blockquote br button caption center cite code col colgroup dd
+  del details dfn div dl dt em embed fieldset figcaption figure font footer form h1 h2 h3 h4 h5 h6 header hgroup
+  hr i iframe img input ins kbd label legend li link main mark menu meta nav ol optgroup option p picture pre q
+  s samp script search section select small source span strike strong style sub summary sup svg table tbody td
+  textarea tfoot th thead time tr track tt u ul var video wbr`.split(/\s+/),
+);
+const FRAME = new Set(['html', 'head', 'body']);
+
+const MARKUP = /<!--[^]*?-->|<!doctype[^>]*>|<\/?([a-z][a-z0-9-]*)(?:[\s/][^<>]*)?>|</gi;
 
 export function tableContentToMarkdown(table: TableContent): string {
   return renderTable(table, inlineContentToMarkdown);
@@ -89,4 +102,39 @@ export function separatedMarkdown(document: BlockDocument): string {
       })
       .join('');
   return write(document.blocks, '');
+}
+
+/** The two halves of the block editor's markdown parser. The second needs a page. */
+export interface MarkdownParser {
+  markdownToHtml: (markdown: string) => string;
+  htmlToBlocks: (html: string) => unknown[];
+}
+
+/** Turns markdown into a document and its references to sourced claims into claims. */
+export function convertMarkdown(markdown: string, parser: MarkdownParser): BlockDocument {
+  const { source, refs } = tokenizeShortcodes(markdown);
+  const html = keepTextInBrackets(parser.markdownToHtml(source));
+  const document = DocumentSchema.parse({ schemaVersion: 1, blocks: parser.htmlToBlocks(html) });
+  if (refs.length === 0) return document;
+  const blocks = rehydrateShortcodes(document.blocks, refs);
+  const stored = JSON.stringify(blocks);
+  const warnings = refs
+    .filter(({ text }) => stored.includes(text))
+    .map(({ id }) => `The claim "${id}" stands where a document cannot hold one, and stays text.`);
+  return { ...document, warnings, blocks };
+}
+
+/**
+ * Keeps what only looks like a tag as text: "Dear <customer>" and "List<String>" are words, and a
+ * browser's parser would drop them without a trace.
+ */
+function keepTextInBrackets(html: string): string {
+  return html.replace(MARKUP, (found, name: string | undefined) => {
+    if (name === undefined) {
+      if (found.startsWith('<!--')) return found;
+      return found === '<' ? '&lt;' : '';
+    }
+    if (FRAME.has(name.toLowerCase())) return '';
+    return ELEMENTS.has(name.toLowerCase()) ? found : found.replace('<', '&lt;').replace('>', '&gt;');
+  });
 }

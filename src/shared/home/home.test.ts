@@ -200,6 +200,15 @@ describe('one surface of decisions and feed', () => {
     expect(homeFeedCandidate(card, programs)).toMatchObject({ groupKey, groupHref });
   });
 
+  it('always shows what its writer calls critical, but after an approval that work waits for', () => {
+    const news = Array.from({ length: 9 }, (_, place) => item(`news ${place}`, { effectiveScore: 92 }));
+    const alarm = item('alarm', { severity: 'critical', effectiveScore: 90 });
+    const approval = decision('approval', { kind: 'approval', rank: 2000 });
+    const shown = idsOf(composeHomeSurface([approval], [...news, alarm], { programs, budgeted: true }));
+    expect(shown[0]).toBe('approval');
+    expect(shown.at(-1)).toBe('alarm');
+  });
+
   it('lets a score order cards, and only a severity make one critical', () => {
     expect(homeFeedCandidate(item('x', { effectiveScore: 98 }), programs).critical).toBe(false);
     expect(homeFeedCandidate(item('x', { severity: 'critical' }), programs).critical).toBe(true);

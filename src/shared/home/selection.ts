@@ -11,6 +11,8 @@ export interface HomeCandidate<Value> {
   score: number;
   /** Shown whatever the limits say, and before all others. */
   critical: boolean;
+  /** Only its writer calls it critical: it always shows, but its score decides where. */
+  standsByScore?: boolean;
   /** Gets its place before the others do, wherever it then stands: no number of news may take it. */
   placedFirst?: boolean;
   occurredAt?: string;
@@ -38,6 +40,8 @@ export interface HomeSelection<Value> {
 }
 
 const { compare } = new Intl.Collator();
+const leads = ({ critical, standsByScore }: HomeCandidate<unknown>): number =>
+  Number(critical && !standsByScore);
 const timeOf = ({ occurredAt }: HomeCandidate<unknown>): number => Date.parse(occurredAt ?? '') || 0;
 
 /** What Home shows, in its order, and how much of each group it left out. */
@@ -49,7 +53,7 @@ export function selectHomeSurfaceCandidates<Value>(
     .filter(({ kind }) => kind !== 'clearance')
     .toSorted(
       (one, other) =>
-        Number(other.critical) - Number(one.critical) ||
+        leads(other) - leads(one) ||
         other.score - one.score ||
         timeOf(other) - timeOf(one) ||
         compare(one.stableOrderKey ?? one.id, other.stableOrderKey ?? other.id),

@@ -88,6 +88,8 @@ export function homeFeedCandidate(
     kind: recordType ? 'record' : 'other',
     score: item.effectiveScore,
     critical: item.severity === 'critical',
+    // Else a run's own report could push down the approvals that other work waits for.
+    standsByScore: true,
   };
 }
 

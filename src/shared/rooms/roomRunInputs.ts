@@ -113,6 +113,44 @@ export interface RoomRunInputs {
   roomAdmissionPending?: boolean;
 }
 
+/** Their names, each once: whoever else gives inputs to a run must not use them. */
+export const ROOM_RUN_INPUTS: Readonly<Record<keyof RoomRunInputs, true>> = {
+  roomId: true,
+  roomProgramId: true,
+  roomRequestId: true,
+  roomRequestKind: true,
+  contextRefs: true,
+  roomAdmission: true,
+  roomRequiredReview: true,
+  roomResultUpdate: true,
+  roomResultAnswer: true,
+  roomResultAnswers: true,
+  roomTarget: true,
+  roomArtifactTarget: true,
+  roomPublishedArtifactId: true,
+  roomDisplayText: true,
+  roomCardAction: true,
+  roomCardActionOutcome: true,
+  roomCardAnswers: true,
+  roomSetupEvent: true,
+  roomBackground: true,
+  roomSourceHits: true,
+  roomPendingFollowups: true,
+  roomFollowupParentRunId: true,
+  roomHistorySnapshot: true,
+  roomBudgetPause: true,
+  roomWorkRole: true,
+  roomWorkBinding: true,
+  expenseResultId: true,
+  expenseActionId: true,
+  expenseCorrection: true,
+  expenseAnsweredBy: true,
+  roomCaseExplicitContinue: true,
+  roomResponsibilityId: true,
+  roomResponsibilityAllowedTools: true,
+  roomAdmissionPending: true,
+};
+
 export const roomInputsOf = (run: { inputs: object }): RoomRunInputs => run.inputs;
 
 export function pendingFollowupsOf(run: { inputs: object }): RoomFollowup[] {

@@ -1,4 +1,4 @@
-import type { FallbackRecommendation } from './fallbackRecommendation.ts';
+import type { FallbackRecommendation } from './repairEvent.ts';
 
 export type ToolOutcome = 'ok' | 'error' | 'denied' | 'rejected';
 

@@ -14,6 +14,12 @@ import { SemanticPlanSchema } from './semanticPlan.ts';
 import { SessionRequirementsSchema } from './sessionRequirements.ts';
 import { WorkSpecSchema } from './workSpec.ts';
 
+/** In characters; the whole goal stays in the intent's `raw`. */
+export const AUTHORING_INTENT_OBJECTIVE_MAX_LEN = 2000;
+
+/** In characters; the title in the header of the authoring screen. */
+export const AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN = 80;
+
 /** The states in which a session can still be worked on. */
 export const OPEN_STATES: readonly AuthoringState[] = ['drafting', 'awaiting_repair', 'ready'];
 

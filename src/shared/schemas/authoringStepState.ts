@@ -4,7 +4,7 @@ import { FailureHistoryEntrySchema } from './failureHistory.ts';
 import { ObservationEvidenceSchema } from './observationEvidence.ts';
 import { PhysicalStepSchema } from './physicalStep.ts';
 import { ValidationEvidenceSchema } from './validationEvidence.ts';
-import { ValidationTierSchema } from './validationTier.ts';
+import { ValidationTierSchema } from './computeValidationTier.ts';
 
 /** Why a step that passed its test may no longer do what it did. */
 export const StaleReasonSchema = z.enum([

@@ -1,5 +1,15 @@
 import type { AgentEvent, AgentEventOf, PlanItem } from './agentEvent.ts';
 
+/** The word on its flag. */
+export const WAIT_WORDS: Record<WaitKind, string> = { approval: 'Approval', question: 'Question' };
+
+const APPROVAL_PANELS = new Set([
+  'tool_approval',
+  'credential_egress_approval',
+  'confirmation',
+  'preview_diff',
+]);
+
 /** What the subscription to a chat delivers. Later events have higher numbers; there may be gaps. */
 export interface ChatStreamEvent {
   sequence: number;
@@ -20,3 +30,15 @@ export interface ChatStreamReplay {
   /** The panel that waits for the owner now, if one does. */
   pendingPanel: AgentEventOf<'ui_panel'> | null;
 }
+
+/** What an agent has stopped for. */
+export type WaitKind = 'approval' | 'question';
+
+/** A chat whose turn cannot go on until the owner answers. */
+export interface WaitingChat {
+  sessionId: string;
+  kind: WaitKind;
+}
+
+export const waitKindOf = (panelType: string): WaitKind =>
+  APPROVAL_PANELS.has(panelType) ? 'approval' : 'question';

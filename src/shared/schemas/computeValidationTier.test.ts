@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
-import { computeValidationTier, type ValidationTierInput } from './computeValidationTier.ts';
-import type { ValidationTier } from './validationTier.ts';
+import {
+  computeValidationTier,
+  type ValidationTier,
+  type ValidationTierInput,
+} from './computeValidationTier.ts';
 
 const confirmed = { runId: 'r', outputHash: 'now', confirmedAt: '2026-01-01T00:00:00Z' };
 const judged = (verdict: 'satisfies' | 'partial') => ({ verdict, missingSignals: [], suggestion: '' });

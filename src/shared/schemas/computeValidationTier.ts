@@ -1,5 +1,5 @@
+import { z } from 'zod';
 import type { AuthoringStepStateRecord } from './authoringStepState.ts';
-import type { ValidationTier } from './validationTier.ts';
 
 export type ValidationTierInput = Pick<
   AuthoringStepStateRecord,
@@ -29,3 +29,18 @@ export function computeValidationTier(step: ValidationTierInput): ValidationTier
   if (step.validationMode === 'mocked') return 'mocked';
   return step.state === 'validated' || step.state === 'repaired' ? 'smoke_tested' : 'untested';
 }
+
+/** How strong the evidence is that a step works. */
+export const ValidationTierSchema = z.enum([
+  'failed',
+  'user_confirmed',
+  'chain_validated',
+  'outcome_judged',
+  'needs_review',
+  'output_checked',
+  'live_tested',
+  'mocked',
+  'smoke_tested',
+  'untested',
+]);
+export type ValidationTier = z.infer<typeof ValidationTierSchema>;

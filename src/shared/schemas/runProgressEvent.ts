@@ -29,3 +29,12 @@ export type RunProgressEventType = keyof ProgressFields;
 export type RunProgressEvent = {
   [Type in RunProgressEventType]: { type: Type } & ProgressFields[Type];
 }[RunProgressEventType];
+
+/** After these a run does nothing more, for now or for good. */
+export const RUN_STOPS: ReadonlySet<string> = new Set<RunProgressEventType>([
+  'run_completed',
+  'run_failed',
+  'run_cancelled',
+  'run_paused',
+  'run_interrupted',
+]);

@@ -1,7 +1,10 @@
 import { z } from 'zod';
 import { AuthoringRequirementsSchema } from './authoringRequirements.ts';
 
-/** Written "09:00", in 24 hours. */
+/** When the owner names no time: what the schedule's editor shows, and when the work then runs. */
+export const USUAL_TIME = '09:00';
+
+/** Written as `USUAL_TIME`, in 24 hours. */
 const timeOfDay = z.string().optional();
 
 /** When the work runs, as the owner chooses it. */

@@ -3,7 +3,16 @@ import { normalizeOutputItems } from '../sourceLinks.ts';
 import { RunCompileOverrideSchema } from './compilationError.ts';
 import { PendingInputSchema } from './pendingInput.ts';
 import { RunStatusSchema } from './runStatus.ts';
-import { RunStepSchema } from './runStep.ts';
+
+const RUN_STEP_STATUSES = [
+  'pending',
+  'running',
+  'completed',
+  'failed',
+  'awaiting_approval',
+  'skipped',
+  'repaired',
+] as const;
 
 /** What started a run. */
 export const RUN_TRIGGER_KINDS = [
@@ -32,6 +41,24 @@ export const RunConfigSchema = z.object({
   enableFailureAdvisor: z.boolean().optional(),
 });
 export type RunConfig = z.infer<typeof RunConfigSchema>;
+
+const RunStepSchema = z.object({
+  id: z.string(),
+  runId: z.string(),
+  name: z.string(),
+  type: z.enum(['action', 'decision', 'approval', 'parallel']),
+  /** `repaired`: completed after at least one repair. */
+  status: z.enum(RUN_STEP_STATUSES).default('pending'),
+  autoApprove: z.boolean().default(false),
+  /** Answers to an approval hold for the retry in which they were given. */
+  retryCount: z.number().int().default(0),
+  startTime: z.string().nullish(),
+  endTime: z.string().nullish(),
+  output: z.unknown().optional(),
+  eventLog: z.array(z.unknown()).nullish(),
+  attemptCount: z.number().int().default(1),
+  planStepId: z.string().nullish(),
+});
 
 /** A run as the procedures pass it on. */
 export const WorkflowRunSchema = z.object({

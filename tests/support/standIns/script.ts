@@ -5,12 +5,12 @@
 export type Part = string | Thinking | Calls | Totals | Interruption;
 
 /** One block of reasoning. Where a protocol has no place for it, it is left out. */
-export interface Thinking {
+interface Thinking {
   thinking: string[];
   signature?: string;
 }
 
-export interface Calls {
+interface Calls {
   calls: ToolCall[];
   /** The pieces of several calls arrive mixed and the last call begins, in the protocol that can do so. */
   mixed?: boolean;
@@ -27,7 +27,7 @@ export interface ToolCall {
 }
 
 /** How the answer ends: without it with an estimated usage, and as the parts suggest. */
-export interface Totals {
+interface Totals {
   usage?: Usage;
   /** The answer hit the cap on its length. */
   cutOff?: boolean;

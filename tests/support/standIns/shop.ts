@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 /** With the characters that a tool's result escapes. */
 export const SHOP_ACCOUNT = { username: 'dana@example.com', password: `t0p's "secret" \\ 4711` };
 
-export interface ShopOrder {
+interface ShopOrder {
   item: string;
   quantity: string;
   note: string;

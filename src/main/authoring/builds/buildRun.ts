@@ -23,7 +23,5 @@ export function assertMayWork({ compileSessionId, clock, wallClockMaxMs, signal 
   signal.throwIfAborted();
 }
 
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 export const cut = (text: string, cap: number): string =>
   text.length > cap ? `${text.slice(0, cap)}… (truncated)` : text;

@@ -5,6 +5,7 @@ import {
   type ToolExecutionContext,
   type ToolInput,
 } from '#main/tools/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { BuildPlaybookResult, BuildStepResult, RecommendedChange } from '#shared/schemas/buildResult.ts';
 import { isTerminalState, type CompileSession } from '#shared/schemas/compileSession.ts';
 import { plannerAgentId } from '#shared/agentTemplates.ts';
@@ -16,7 +17,7 @@ import {
 } from '../buildState/compileSessions.ts';
 import { authoringSessionService } from '../sessions/authoringSessionService.ts';
 import { hasPassed } from '../steps/stepRows.ts';
-import { log, messageOf } from './buildRun.ts';
+import { log } from './buildRun.ts';
 import { liveSteps, startCompileSession, startSingleStepBuild } from './compileLoop.ts';
 import { registerBuildStepOwnedSession, unregisterBuildStepOwnedSession } from './plannerChat.ts';
 import { askUser, stop } from './recommendedChange.ts';

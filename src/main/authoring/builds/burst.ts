@@ -3,8 +3,11 @@ import {
   retryWithBackoff,
   type LlmMessage,
   type LlmToolResult,
+  classifyCompileError,
+  type CompileHint,
 } from '#main/models/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { AuthoringStepStateRecord } from '#shared/schemas/authoringStepState.ts';
 import type { StepTestResult } from '#shared/schemas/stepTest.ts';
 import { readableOutput } from '#shared/readableOutput.ts';
@@ -30,7 +33,6 @@ import {
   truncateOutputForReview,
   type BurstOutcome,
 } from './burstTrace.ts';
-import { deriveCompileTierHint } from './compileHint.ts';
 import { askCompileAgent } from './compileAgent.ts';
 import { buildAuthoringCompilerState, runCompileTool, type CompilerState } from './compileTools.ts';
 import type { Escalation } from './escalation.ts';
@@ -240,4 +242,20 @@ export async function runBurst(run: BuildRun, stepId: string, stepName: string):
       summary: end.summary,
     });
   }
+}
+
+/** What is wrong with a step decides how good a model works on it. Absent when the compiler found nothing. */
+function deriveCompileTierHint({
+  session,
+  stepId,
+  allSteps,
+}: {
+  session: Pick<AuthoringSession, 'compileDiagnostics'>;
+  stepId: string;
+  allSteps: readonly unknown[];
+}): CompileHint | undefined {
+  const errors =
+    session.compileDiagnostics?.compilationErrors.filter((error) => error.stepId === stepId) ?? [];
+  const deciding = errors.find(({ severity }) => severity === 'hard') ?? errors[0];
+  return deciding && { errorClass: classifyCompileError(deciding.code), stepCount: allSteps.length };
 }

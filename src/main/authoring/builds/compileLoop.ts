@@ -1,6 +1,7 @@
 import { authoringCompileSessions, timestamp } from '#main/db/index.ts';
 import { explainModelFailure } from '#main/models/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { AuthoringStepStateRecord } from '#shared/schemas/authoringStepState.ts';
 import { setActiveCompileSession, transitionSessionState } from '../buildState/compileSessions.ts';
 import {
@@ -18,7 +19,7 @@ import { authoringSessionService } from '../sessions/authoringSessionService.ts'
 import { registerSessionTerminalHook } from '../sessions/lifecycle.ts';
 import { assertOpen, hasPassed } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
-import { assertMayWork, log, messageOf, type BuildRun } from './buildRun.ts';
+import { assertMayWork, log, type BuildRun } from './buildRun.ts';
 import { runBurst } from './burst.ts';
 import { cascadeDependentsAfterStep } from './cascade.ts';
 import { checkRevisionStale } from './compileTools.ts';

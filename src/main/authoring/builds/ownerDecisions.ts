@@ -1,4 +1,4 @@
-import { ServiceError } from '#main/lib/index.ts';
+import { badRequest, refusal, ServiceError } from '#main/lib/index.ts';
 import type { CompileSession } from '#shared/schemas/compileSession.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { getCompileSession } from '../buildState/compileSessions.ts';
@@ -22,9 +22,6 @@ interface Decision extends OfBuild {
   editedStep?: PhysicalStep | undefined;
   note?: string | undefined;
 }
-
-const badRequest = (message: string) => new ServiceError('BAD_REQUEST', message);
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function requireBuild({ compileSessionId, workspaceId }: OfBuild): CompileSession {
   const build = getCompileSession(compileSessionId);

@@ -1,13 +1,14 @@
 import { ServiceError } from '#main/lib/index.ts';
 import { FRIENDLY_SUMMARY } from '#shared/compileErrorGuidance.ts';
 import { countOf } from '#shared/countOf.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { CompilationError } from '#shared/schemas/compilationError.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { authoringSessionService } from '../sessions/authoringSessionService.ts';
 import { createRepairAttempt, failAttempt, type CompileRepairAttempt } from '../steps/repairAttempts.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
-import { log, messageOf } from './buildRun.ts';
+import { log } from './buildRun.ts';
 import { tellPlanner } from './plannerChat.ts';
 
 type Operation = SemanticPlan['operations'][number];

@@ -13,7 +13,7 @@ import {
   type WiringResult,
 } from '#main/plans/index.ts';
 import type { CompilationError } from '#shared/schemas/compilationError.ts';
-import type { CompilerClarification } from '#shared/schemas/compilerClarification.ts';
+import type { CompilerClarification } from '#shared/schemas/compileDiagnostics.ts';
 import type { LogicalPlan } from '#shared/schemas/logicalPlan.ts';
 import type { PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 import type { WorkSpec } from '#shared/schemas/workSpec.ts';

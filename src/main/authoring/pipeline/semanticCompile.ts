@@ -7,10 +7,12 @@ import {
   type CompileVerdict,
   type Observations,
 } from '#main/plans/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { CompilationError } from '#shared/schemas/compilationError.ts';
 import type { CompileQuestion } from '#shared/schemas/compileQuestion.ts';
+import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticCompileResult } from '#shared/schemas/semanticCompileResult.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { getCompileSession } from '../buildState/compileSessions.ts';
@@ -27,7 +29,6 @@ import { maybeEmitCompileStartSuggested } from './compileCallToAction.ts';
 import { offerLearnedDefaults } from './compileQuestions.ts';
 import { recordSemanticCompileAttempt } from './loopBreaker.ts';
 import { materializeSemanticPhysicalPlan } from './materialize.ts';
-import { deriveStepVerdicts, type StepVerdict } from './stepVerdicts.ts';
 
 const log = createLogger('semantic-compile');
 
@@ -55,8 +56,6 @@ export interface SemanticCompileOutcome {
   /** The same errors or questions have come back too often. */
   loopDetected?: boolean;
 }
-
-const messageOf = (err: unknown): string => (err instanceof Error ? err.message : String(err));
 
 export const isCompileBlockedByDraft = ({ pacedAuthoring, pendingStageGate }: AuthoringSession): boolean =>
   pacedAuthoring && pendingStageGate === 'draft';
@@ -104,6 +103,32 @@ export function runSemanticCompileAndMaterialize(request: SemanticCompile): Sema
     loopDetected: recordSemanticCompileAttempt(sessionId, errors, questions).loopDetected,
   };
 }
+
+type BindingStatus = 'tool_bound' | 'judgment_bound' | 'unbound';
+
+interface StepVerdict extends Pick<PhysicalStep, 'stepType'> {
+  stepId: string;
+  bindingStatus: BindingStatus;
+  boundTools: string[];
+  goal?: string;
+  actionType?: PhysicalStep['actionType'];
+}
+
+function deriveStepBinding({ stepType, toolName, allowedTools = [] }: PhysicalStep): BindingStatus {
+  if (stepType === 'tool_call') return toolName ? 'tool_bound' : 'unbound';
+  return toolName || allowedTools.length > 0 ? 'judgment_bound' : 'unbound';
+}
+
+/** Whether and how each step of a compiled plan is bound to tools. */
+const deriveStepVerdicts = (plan: { steps: readonly PhysicalStep[] } | undefined): StepVerdict[] =>
+  (plan?.steps ?? []).map((step) => ({
+    stepId: step.id,
+    stepType: step.stepType,
+    bindingStatus: deriveStepBinding(step),
+    boundTools: [...new Set([...(step.toolName ? [step.toolName] : []), ...(step.allowedTools ?? [])])],
+    ...(step.goal && { goal: step.goal }),
+    ...(step.actionType && { actionType: step.actionType }),
+  }));
 
 /** With the session's saved answers and what its tests saw. Stores nothing. */
 export function compileForSession(

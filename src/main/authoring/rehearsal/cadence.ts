@@ -1,16 +1,19 @@
 import { Cron, CronPattern } from 'croner';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
-import type { SessionCadence, SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
+import {
+  USUAL_TIME,
+  type SessionCadence,
+  type SessionRequirements,
+} from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 
-const DEFAULT_TIME = '0 8';
 const TIME_OF_DAY = /^([01]?\d|2[0-3]):([0-5]\d)$/;
 const DAY_MS = 86_400_000;
 const DAYS_A_MONTH = 30;
 
 function cronTime({ timeOfDay = '' }: { timeOfDay?: string | undefined }): string {
-  const [, hour, minute] = TIME_OF_DAY.exec(timeOfDay.trim()) ?? [];
-  return hour ? `${Number(minute)} ${Number(hour)}` : DEFAULT_TIME;
+  const [hour, minute] = (TIME_OF_DAY.test(timeOfDay.trim()) ? timeOfDay : USUAL_TIME).split(':');
+  return `${Number(minute)} ${Number(hour)}`;
 }
 
 function cronOf(cadence: SessionCadence): string | undefined {

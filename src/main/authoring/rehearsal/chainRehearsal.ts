@@ -8,6 +8,7 @@ import { generateId } from '#shared/ids.ts';
 import { runChannel } from '#shared/schemas/agentEvent.ts';
 import { OPEN_STATES, type AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
+import { RUN_STOPS } from '#shared/schemas/runProgressEvent.ts';
 import { onEveryAuthoringEvent } from '../events/channel.ts';
 import { recordAndPublish } from '../events/eventLog.ts';
 import { assertInWorkspace, getById, updateSessionRow } from '../sessions/sessionRows.ts';
@@ -22,13 +23,6 @@ const log = createLogger('chain-rehearsal');
 
 const CHAIN_REHEARSAL_CONCURRENCY_CAP = 3;
 const MARK = '[chain-rehearsal]';
-const RUN_ENDINGS = new Set([
-  'run_completed',
-  'run_failed',
-  'run_cancelled',
-  'run_paused',
-  'run_interrupted',
-]);
 
 /** A playbook that exists only inside its run. */
 function snapshotOf(session: AuthoringSession, planData: PhysicalPlan, agentId: string | undefined) {
@@ -58,7 +52,7 @@ function snapshotOf(session: AuthoringSession, planData: PhysicalPlan, agentId: 
 /** The session hears of the run's end at once, so that no window has to ask. */
 function follow(sessionId: string, runId: string): void {
   const listener: RunProgressListener = ({ type }) => {
-    if (!RUN_ENDINGS.has(type)) return;
+    if (!RUN_STOPS.has(type)) return;
     // One that was set aside may go on.
     if (type !== 'run_paused' && type !== 'run_interrupted') executionEngine.off(runChannel(runId), listener);
     unlessFailing(sessionId, () => syncChainRehearsalStatus(sessionId));

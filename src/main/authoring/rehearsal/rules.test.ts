@@ -65,7 +65,7 @@ test.each<[Partial<ReadinessFacts>, string, boolean, string[]]>([
 
 test.each([
   ['17:30', '30 17 * * *'],
-  ['25:00', '0 8 * * *'],
+  ['25:00', '0 9 * * *'],
 ])('daily at %s runs at %s', (timeOfDay, schedule) => {
   const requirements = SessionRequirementsSchema.parse({
     cadence: { kind: 'daily', timeOfDay },

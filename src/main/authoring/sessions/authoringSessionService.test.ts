@@ -10,7 +10,7 @@ import { authoringSessionService as sessions } from './authoringSessionService.t
 import { findLearnedDefaults } from './learnedDefaults.ts';
 import { registerSessionTerminalHook } from './lifecycle.ts';
 import { semanticPlanFingerprint } from './plannerWrites.ts';
-import { providePreviews } from './providePreviews.ts';
+import { providePreviews } from './playbookDraft.ts';
 import { updateSessionRow } from './sessionRows.ts';
 
 useTestDatabase();

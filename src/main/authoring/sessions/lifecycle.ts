@@ -13,10 +13,11 @@ import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import {
+  OPEN_STATES,
+  type AuthoringSession,
   AUTHORING_INTENT_OBJECTIVE_MAX_LEN,
   AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN,
-} from '#shared/schemas/authoringIntent.ts';
-import { OPEN_STATES, type AuthoringSession } from '#shared/schemas/authoringSession.ts';
+} from '#shared/schemas/authoringSession.ts';
 import { SESSION_TRANSITIONS, type AuthoringState } from '#shared/schemas/authoringState.ts';
 import { AUTHORING_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { WES_VERSION } from '#shared/schemas/planVocabulary.ts';

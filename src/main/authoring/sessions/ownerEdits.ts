@@ -2,8 +2,8 @@ import { ServiceError } from '#main/lib/index.ts';
 import {
   AUTHORING_INTENT_OBJECTIVE_MAX_LEN,
   AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN,
-} from '#shared/schemas/authoringIntent.ts';
-import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
+  type AuthoringSession,
+} from '#shared/schemas/authoringSession.ts';
 import { SessionRequirementsSchema, type SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
 import { markAllStaleInTx } from '../steps/staleness.ts';

@@ -1,9 +1,12 @@
 import { eq } from 'drizzle-orm';
-import type { OutputPreview } from '#main/contracts/authoringPreviews.ts';
+import { authoringPreviews, type OutputPreview } from '#main/contracts/authoringPreviews.ts';
+import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { PlaybookDraftSchema, type PlaybookDraft } from '#shared/schemas/playbookDraft.ts';
 import { PROMOTED_PLAYBOOK_NAME_MAX_LEN } from '#shared/schemas/playbookTitle.ts';
+import { recordAndPublish } from '../events/eventLog.ts';
+import { stepStateService } from '../steps/stepStateService.ts';
 import { sessionNotFound, updateSessionRow } from './sessionRows.ts';
 
 const log = createLogger('authoring-sessions');
@@ -54,3 +57,11 @@ export function mergePlaybookDraftOutputPreview(id: string, preview: OutputPrevi
     'mergePlaybookDraftOutputPreview: draft failed validation after merge — skipping persist',
   );
 }
+
+/** Lets the planner's preview of a result reach its session. */
+export const providePreviews = (): (() => void) =>
+  provide(authoringPreviews, {
+    recordAndPublish: (sessionId, type, payload) => void recordAndPublish(sessionId, type, payload),
+    mergePlaybookDraftOutputPreview,
+    saveStepMockOutput: stepStateService.saveMockOutput,
+  });

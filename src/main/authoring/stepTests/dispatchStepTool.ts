@@ -2,6 +2,7 @@ import { mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
 import { executeRehearsalStep } from '#main/runtime/index.ts';
 import { toolRegistry, type SideEffectClass } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { DispatchMode, SkippedReason } from '#shared/schemas/stepTest.ts';
 import type { StepRow } from '../steps/stepRows.ts';
@@ -17,8 +18,6 @@ type Bound = Pick<PhysicalStep, 'toolName' | 'connectionId'>;
 
 export const notRegistered = (toolName = ''): string => `Tool "${toolName}" is not registered`;
 export const isNotRegistered = (error = ''): boolean => /Tool ".*" is not registered/.test(error);
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The name under which the step's tool is called. A step that names its connection never falls to another. */
 export function resolveStepTool({ toolName, connectionId }: Bound): string | undefined {

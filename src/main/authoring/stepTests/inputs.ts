@@ -3,13 +3,13 @@ import { isRecord } from '#shared/isRecord.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
+import { RESERVED_FIELD_NAMES } from '#shared/schemas/stepConfiguration.ts';
 
 export type Args = Record<string, unknown>;
 type WithRequirements = Pick<AuthoringSession, 'requirements'>;
 
 const RUN_INPUT = /\{\{\s*inputs\.([^{}]+)\}\}/g;
 const PER_RECORD = /\{\{\s*(?:record\.|derived:)[^{}]+\}\}/;
-const UNSAFE_KEYS = new Set(['__proto__', 'constructor', 'prototype']);
 
 /** All tests of a session stage into one scope, so that a step finds what the one before has staged. */
 export const stagingScopeOf = (authoringSessionId: string): string => `authoring:${authoringSessionId}`;
@@ -58,7 +58,7 @@ export const seedFromRequirements = ({ requirements }: WithRequirements): Args =
 /** A model wrote the path. The records on the way are copied: they may be part of another step's output. */
 export function setByPath(target: Args, path: string, value: unknown): void {
   const segments = path.split('.');
-  if (segments.some((segment) => UNSAFE_KEYS.has(segment))) return;
+  if (segments.some((segment) => RESERVED_FIELD_NAMES.has(segment))) return;
   const last = segments.pop() ?? path;
   let holder = target;
   for (const segment of segments) {

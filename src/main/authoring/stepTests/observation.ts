@@ -1,7 +1,7 @@
 import { desc, eq, sql, type SQL } from 'drizzle-orm';
 import { looksSensitive, redactSecretsDeep } from '#main/connections/index.ts';
 import { compilePredictionMetrics as metrics, getDb } from '#main/db/index.ts';
-import { getAuthoringFlag } from '#main/lib/index.ts';
+import { getAuthoringFlag, sha256 } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -9,12 +9,7 @@ import type { ObservationEvidence, ObservedField } from '#shared/schemas/observa
 import { stepStateService } from '../steps/stepStateService.ts';
 import { sideEffectOf } from './dispatchStepTool.ts';
 import type { Args } from './inputs.ts';
-import {
-  firstList,
-  isTruncated,
-  RECORD_ARRAY_FIELD_CANDIDATES as COLLECTION_KEYS,
-  sha256,
-} from './outputs.ts';
+import { firstList, isTruncated, RECORD_ARRAY_FIELD_CANDIDATES as COLLECTION_KEYS } from './outputs.ts';
 
 // What a step really produced, and how well the plan had foreseen it. Neither ever fails a test.
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '#main/lib/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
@@ -54,8 +54,6 @@ export function compactOutputPreview(value: unknown, cap: number): unknown {
     return unreadable;
   }
 }
-
-export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 export const hashOutput = (output: unknown): string => sha256(stableJson(output));
 

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { redactSecretsDeep } from '#main/connections/index.ts';
+import { sha256 } from '#main/lib/index.ts';
 import { runJudgeLLM, type JudgeCall, type JudgeResult } from '#main/runtime/index.ts';
 import { _AcceptanceJudgeVerdictSchemaInline } from '#shared/schemas/outputJudgeVerdict.ts';
-import { sha256 } from './outputs.ts';
 
 const JUDGE_MAX_TOKENS = 800;
 const JUDGE_TIMEOUT_MS = 30_000;

@@ -1,11 +1,12 @@
 import { createLogger } from '#main/log/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticDiagnostic, StepTestResult } from '#shared/schemas/stepTest.ts';
 import { recordAndPublish } from '../events/eventLog.ts';
 import { authoringSessionService } from '../sessions/authoringSessionService.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
-import { messageOf, sideEffectOf } from './dispatchStepTool.ts';
+import { sideEffectOf } from './dispatchStepTool.ts';
 import { resolveInputSources, type Args } from './inputs.ts';
 import { testStep } from './testStep.ts';
 

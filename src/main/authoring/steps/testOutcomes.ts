@@ -1,5 +1,5 @@
 import { timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { STEP_TRANSITIONS, type AuthoringStepState } from '#shared/schemas/authoringState.ts';
 import type { ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { FailureHistoryEntry } from '#shared/schemas/failureHistory.ts';
@@ -21,8 +21,6 @@ import {
 
 const KEPT_COSTS = 5;
 const KEPT_FAILURES = 10;
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** The state `testing` is what keeps two tests of one step apart. */
 export function markTesting(sessionId: string, stepId: string, runId: string): { revisionAtStart: number } {

@@ -1,5 +1,5 @@
 import { getDb, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
@@ -16,16 +16,14 @@ const log = createLogger('authoring-router');
 
 type Answer = Pick<FieldMapping, 'toolName' | 'field' | 'value'>;
 
-const unready = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
-
 /** The owner asks for it, so it does not wait for a paced draft's confirmation. */
 export function recompileSemantic(sessionId: string) {
   const { workspaceId, authoringMode, semanticPlan: plan, requirements } = getById(sessionId);
   if (authoringMode !== 'semantic_ir') {
-    throw unready('recompileSemantic is only available for semantic_ir authoring sessions');
+    throw refusal('recompileSemantic is only available for semantic_ir authoring sessions');
   }
-  if (!plan) throw unready('No semantic plan on this session — run the planner to propose a plan first');
-  if (!requirements) throw unready('No requirements on this session — cannot recompile');
+  if (!plan) throw refusal('No semantic plan on this session — run the planner to propose a plan first');
+  if (!requirements) throw refusal('No requirements on this session — cannot recompile');
   const { status, questions, compileError } = runSemanticCompileAndMaterialize({
     sessionId,
     workspaceId,

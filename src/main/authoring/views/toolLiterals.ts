@@ -1,4 +1,4 @@
-import { ServiceError } from '#main/lib/index.ts';
+import { badRequest } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {
   RESERVED_FIELD_NAMES,
@@ -55,12 +55,10 @@ export const valueAt = (args: Args, key: string): unknown =>
       args,
     );
 
-const refusal = (message: string) => new ServiceError('BAD_REQUEST', message);
-
 function mergeInto(args: Args, changes: Args): Args {
   for (const [name, value] of Object.entries(changes)) {
     // A name with a dot would pass for the nested field that is written the same way.
-    if (RESERVED_FIELD_NAMES.has(name) || name.includes('.')) throw refusal('Invalid field name');
+    if (RESERVED_FIELD_NAMES.has(name) || name.includes('.')) throw badRequest('Invalid field name');
     if (isRecord(value)) {
       const held = args[name];
       const merged = mergeInto(isRecord(held) ? held : {}, value);
@@ -79,7 +77,7 @@ export function patchedToolArgs(
   unset: readonly string[],
 ): Args {
   const fixed = unset.find((key) => !fields.some((field) => field.key === key && !field.required));
-  if (fixed !== undefined) throw refusal(`Field ${fixed} cannot be unset`);
+  if (fixed !== undefined) throw badRequest(`Field ${fixed} cannot be unset`);
   const args = mergeInto(structuredClone(stored), changes);
   for (const key of unset) {
     const [name = '', child] = key.split('.');
@@ -101,7 +99,7 @@ const leavesOf = (args: Args, prefix = ''): [string, unknown][] =>
 
 export function assertLiteral(value: unknown, field: ConfigurationField): void {
   const problem = validateLiteral(value, field);
-  if (problem) throw refusal(problem);
+  if (problem) throw badRequest(problem);
 }
 
 /** Only offered fields may differ, and no required one may be missing. */
@@ -115,7 +113,7 @@ export function assertToolArgsChange(
   for (const path of new Set([...before.keys(), ...after.keys()])) {
     if (JSON.stringify(before.get(path)) === JSON.stringify(after.get(path))) continue;
     const field = fields.find(({ key }) => key === path);
-    if (!field) throw refusal(`Field ${path} is bound, sensitive, or uses an unsupported schema`);
+    if (!field) throw badRequest(`Field ${path} is bound, sensitive, or uses an unsupported schema`);
     assertLiteral(after.get(path), field);
   }
   for (const field of fields) if (field.required) assertLiteral(after.get(field.key), field);

@@ -1,6 +1,5 @@
 import { getConnectionCredential, storeConnectionCredential } from '../vault/connectionCredentials.ts';
-import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
+import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { announceConnected, bringUp, recordFailure } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection } from '../setup/connectionRow.ts';
 import {

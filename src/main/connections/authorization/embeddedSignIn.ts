@@ -1,8 +1,8 @@
 import { desktop } from '#main/contracts/desktop.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
-import { resultText } from '../bridge/resultText.ts';
+import { resultText } from '../bridge/clientCalls.ts';
 import { isServerAuthIntegration } from '#shared/integrationTemplate.ts';
-import { templateFor } from '../catalog/templateFor.ts';
+import { templateFor } from '../catalog/integrationCatalog.ts';
 import { announceConnected, bringUp, settingUp } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection } from '../setup/connectionRow.ts';
 import { requireBuiltinSignIn, signInWithOwnClient } from './oauthSignIn.ts';

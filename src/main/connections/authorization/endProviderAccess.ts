@@ -3,7 +3,7 @@ import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
 import { REFRESH_TOKEN_KEY } from '../catalog/accountTemplates.ts';
-import { templateFor } from '../catalog/templateFor.ts';
+import { templateFor } from '../catalog/integrationCatalog.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
 import { deleteConnectionCredentials, getConnectionCredential } from '../vault/connectionCredentials.ts';
 import { basicAuthorization, postForm } from './postForm.ts';

@@ -1,4 +1,6 @@
+import { createHash, randomBytes } from 'node:crypto';
 import { createLogger } from '#main/log/index.ts';
+import { generateId } from '#shared/ids.ts';
 import { callTokenProxy } from '../account/tokenProxy.ts';
 import { errorText } from '../bridge/errors/errorFacts.ts';
 import {
@@ -6,14 +8,16 @@ import {
   usesTokenProxy,
   resolveOAuthCredentials,
   type OAuthClient,
+  ownRedirectUrl,
 } from '../bridge/signIn/oauthClients.ts';
+import { shouldUseDeepLink } from '../bridge/transports/remoteTransport.ts';
 import { QUICKBOOKS_REALM_ID } from '../catalog/accountTemplates.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { runOAuthFlow, type OAuthFlowResult } from '../oauth/authorizationFlow.ts';
 import { storeConnectionCredential } from '../vault/connectionCredentials.ts';
 import { bringUp, settingUp, SignInError } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection, type ConnectionRow } from '../setup/connectionRow.ts';
-import { authorize, type Authorization } from './authorize.ts';
 import { mapTokenExchangeError } from './mapTokenExchangeError.ts';
 import { withOAuthFlowLock } from './oauthFlowLock.ts';
 import { basicAuthorization, postForm } from './postForm.ts';
@@ -27,6 +31,7 @@ import {
 } from './tokenAnswer.ts';
 
 const log = createLogger('connection-sign-in');
+const OAUTH_WAIT_MS = 120_000;
 
 export interface BuiltinSignIn {
   connection: ConnectionRow;
@@ -125,6 +130,40 @@ function signInAndConnect(
       return bringUp(id, config);
     }),
   );
+}
+
+interface Authorization extends OAuthFlowResult {
+  /** Proves to the token endpoint that the code came to whoever asked for it. */
+  codeVerifier: string | undefined;
+}
+
+/** Sends the owner to the provider's page of an integration and brings back the code. */
+async function authorize(
+  template: IntegrationTemplate,
+  oauth: IntegrationOAuth,
+  { clientId }: OAuthClient,
+  { withVerifier }: { withVerifier: boolean },
+): Promise<Authorization> {
+  const state = generateId();
+  const codeVerifier = withVerifier ? randomBytes(32).toString('base64url') : undefined;
+  const address = oauth.authUrl
+    .replace('{clientId}', () => encodeURIComponent(clientId))
+    .replace('{state}', () => encodeURIComponent(state))
+    .replace('{scopes}', () => encodeURIComponent(oauth.scopes));
+  const challenge = codeVerifier && createHash('sha256').update(codeVerifier).digest('base64url');
+  const oauthRedirectUrl = ownRedirectUrl(template.id) ?? template.oauthRedirectUrl;
+
+  const result = await runOAuthFlow({
+    authorizationUrl: challenge
+      ? `${address}&code_challenge=${challenge}&code_challenge_method=S256`
+      : address,
+    expectedState: state,
+    timeoutMs: OAUTH_WAIT_MS,
+    port: template.oauthCallbackPort ?? 0,
+    ...(oauthRedirectUrl && { oauthRedirectUrl }),
+    useDeepLink: shouldUseDeepLink(template),
+  });
+  return { ...result, codeVerifier };
 }
 
 async function readTokens(response: Response, integrationId: string): Promise<TokenAnswer> {

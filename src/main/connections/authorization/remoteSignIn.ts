@@ -1,8 +1,7 @@
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { findTemplate, INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
 import { announceConnected, bringUp, settingUp } from '../setup/bringUp.ts';
-import { catalogColumns } from '../setup/catalogColumns.ts';
-import { requireConnection, updateConnection } from '../setup/connectionRow.ts';
+import { catalogColumns, requireConnection, updateConnection } from '../setup/connectionRow.ts';
 import { withOAuthFlowLock } from './oauthFlowLock.ts';
 
 /** Turns a connection into one to a remote server that signs the owner in, and connects it. */

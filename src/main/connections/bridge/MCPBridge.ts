@@ -3,7 +3,7 @@ import type { ContentBlock, ReadResourceResult } from '@modelcontextprotocol/sdk
 import type { FtsMatch } from '#main/lib/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { SideEffectType, ToolContract } from '#shared/schemas/toolContract.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
+import { getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { discoverAndBuildTools } from '../tools/discoverAndBuildTools.ts';
 import { preflightCheck, type PreflightReport } from '../tools/preflightCheck.ts';
 import { maybeRefreshSchemaOnArgErrors, refreshToolCache } from '../tools/refreshToolCache.ts';
@@ -51,7 +51,13 @@ import {
   isToolExcluded,
   isToolForceConfirm,
 } from '../tools/toolPermissions.ts';
-import { createBridgeState, type BridgeState, type DiscoveredTools } from './bridgeState.ts';
+import {
+  createBridgeState,
+  type BridgeState,
+  type DiscoveredTools,
+  clearTokenRefresh,
+  stopHealthChecks,
+} from './bridgeState.ts';
 import type { CachedTool, JsonSchema, ToolAnnotations } from './cachedTool.ts';
 import { logConnectionEvent } from './callLog.ts';
 import { callTool, callToolDetailed, type ToolCallResult } from './callTool.ts';
@@ -71,7 +77,6 @@ import { restoreConnections } from './health/restoreConnections.ts';
 import { runOrphanRecovery } from './health/runOrphanRecovery.ts';
 import { clearServiceDegradation, isServiceDegraded } from './health/serviceDegradation.ts';
 import { startHealthChecks } from './health/startHealthChecks.ts';
-import { clearTokenRefresh, stopHealthChecks } from './health/timers.ts';
 import { emitNeedsReauth, refreshTokenNow, scheduleTokenRefresh } from './health/tokenRefresh.ts';
 import { listResources, readResource, type ConnectionResource } from './resources.ts';
 import { restartLostConnection } from './restartLostConnection.ts';

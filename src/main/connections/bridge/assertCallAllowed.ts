@@ -1,8 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
-import { checkToolPermission } from '../tools/checkToolPermission.ts';
 import { getMcpToolAnnotations } from '../tools/toolLookups.ts';
-import { isToolExcluded } from '../tools/toolPermissions.ts';
+import { checkToolPermission, isToolExcluded } from '../tools/toolPermissions.ts';
 import type { BridgeState } from './bridgeState.ts';
 
 /** The owner, or the catalog for them, does not let this tool run. */

@@ -107,3 +107,13 @@ export const createBridgeState = (toolObservers: ToolObserver[] = []): BridgeSta
   toolObservers,
   lifecycle: { connected: () => {}, lost: () => {} },
 });
+
+export function clearTokenRefresh(state: BridgeState, connectionId: string): void {
+  clearTimeout(state.refreshTimers.get(connectionId));
+  state.refreshTimers.delete(connectionId);
+}
+
+export function stopHealthChecks(state: BridgeState): void {
+  clearInterval(state.healthTimer ?? undefined);
+  state.healthTimer = null;
+}

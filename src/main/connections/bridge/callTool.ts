@@ -9,14 +9,13 @@ import { createLogger } from '#main/log/index.ts';
 import { assertCallAllowed } from './assertCallAllowed.ts';
 import type { BridgeState } from './bridgeState.ts';
 import { logConnectionEvent } from './callLog.ts';
-import { whileCalling } from './clientCalls.ts';
+import { resultText, whileCalling } from './clientCalls.ts';
 import { connect } from './connect.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { errorText } from './errors/errorFacts.ts';
 import { isServiceFailure, recordServiceAnswer, recordServiceFailure } from './health/serviceDegradation.ts';
 import { callRefused } from './health/tokenRefresh.ts';
 import { DEFAULT_CALL_TOOL_MS, MAX_CALL_TOOL_MS, MIN_CALL_TOOL_MS } from './limits.ts';
-import { resultText } from './resultText.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
 
 const log = createLogger('mcp-calls');

@@ -1,5 +1,6 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { ContentBlock } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from './bridgeState.ts';
 import { END_SESSION_TIMEOUT_MS } from './limits.ts';
@@ -50,3 +51,7 @@ async function endSession({ transport }: Client): Promise<void> {
   await Promise.race([transport.terminateSession().catch(() => {}), expired]);
   clearTimeout(timer);
 }
+
+/** The texts of a tool's answer, one below the other. */
+export const resultText = (content: readonly ContentBlock[]): string =>
+  content.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n');

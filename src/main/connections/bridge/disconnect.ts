@@ -2,9 +2,8 @@ import { eq } from 'drizzle-orm';
 import { browserHost } from '#main/contracts/browserHost.ts';
 import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { BridgeState } from './bridgeState.ts';
+import { type BridgeState, clearTokenRefresh, stopHealthChecks } from './bridgeState.ts';
 import { closeClient } from './clientCalls.ts';
-import { clearTokenRefresh, stopHealthChecks } from './health/timers.ts';
 import { ConnectCancelledError, endLifetime } from './lifetime.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
 

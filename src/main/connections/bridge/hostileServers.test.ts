@@ -16,7 +16,7 @@ import { localServer, useTestBridge } from './bridge.fixture.ts';
 import { sealConnectionConfig } from './connectionConfig.ts';
 import { addConnection } from './connectionRows.fixture.ts';
 import { readBody } from './remoteServers.fixture.ts';
-import { resultText } from './resultText.ts';
+import { resultText } from './clientCalls.ts';
 import type { LocalServerTransport } from './transports/LocalServerTransport.ts';
 
 const t = useTestBridge();

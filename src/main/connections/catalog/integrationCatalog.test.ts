@@ -5,11 +5,11 @@ import {
   assertIntegrationCatalogValid,
   assertTemplatesValid,
   INTEGRATION_CATALOG,
+  templateFor,
+  validateTemplate,
 } from './integrationCatalog.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
-import { templateFor } from './templateFor.ts';
-import { validateTemplate } from './validateTemplate.ts';
 
 useTestDatabase();
 

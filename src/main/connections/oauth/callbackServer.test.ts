@@ -1,7 +1,7 @@
 import { createServer, request } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createCallbackServer, type CallbackServer } from './callbackServer.ts';
+import { createCallbackServer, type CallbackServer, mapCallbackBindError } from './callbackServer.ts';
 
 const open: { close(): void }[] = [];
 
@@ -119,4 +119,23 @@ test('a port held by another program is named', async () => {
   await expect(createCallbackServer({ expectedState: () => 's', port })).rejects.toThrow(
     `OAuth callback server could not start on port ${port} because it is already in use. Close the app using that port and try again.`,
   );
+});
+
+const systemError = (code: string, message = code) => Object.assign(new Error(message), { code });
+
+test.each([
+  { error: systemError('EACCES'), port: 80, message: 'could not bind to port 80 due to local permission' },
+  {
+    error: systemError('EADDRNOTAVAIL'),
+    port: 0,
+    message: 'could not bind to a local callback port because localhost is unavailable',
+  },
+  {
+    error: systemError('EMFILE', 'too many files'),
+    port: 0,
+    message: 'a local callback port: too many files',
+  },
+  { error: undefined, port: 7, message: 'OAuth callback server failed to start on port 7.' },
+])('$message', ({ error, port, message }) => {
+  expect(mapCallbackBindError(error, port).message).toContain(message);
 });

@@ -2,7 +2,6 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createLogger } from '#main/log/index.ts';
-import { mapCallbackBindError } from './callbackBindError.ts';
 import { renderCallbackPage } from './callbackPage.ts';
 
 export const OAUTH_TIMEOUT_MS = 120_000;
@@ -116,6 +115,31 @@ export async function createCallbackServer({
       outcome.reject(new Error('OAuth authorization was cancelled'));
     },
   };
+}
+
+/** The owner-facing failure of a callback server that could not start; the system's error is its cause. */
+export function mapCallbackBindError(error: unknown, requestedPort: number): Error {
+  const portText = requestedPort === 0 ? 'a local callback port' : `port ${requestedPort}`;
+  return new Error(describe(error, portText), { cause: error });
+}
+
+function describe(error: unknown, portText: string): string {
+  switch (systemCode(error)) {
+    case 'EADDRINUSE':
+      return `OAuth callback server could not start on ${portText} because it is already in use. Close the app using that port and try again.`;
+    case 'EACCES':
+      return `OAuth callback server could not bind to ${portText} due to local permission restrictions. Check firewall/security settings and try again.`;
+    case 'EADDRNOTAVAIL':
+      return `OAuth callback server could not bind to ${portText} because localhost is unavailable. Check local network settings and try again.`;
+    default: {
+      const message = error instanceof Error ? error.message : '';
+      return `OAuth callback server failed to start on ${portText}${message ? `: ${message}` : '.'}`;
+    }
+  }
+}
+
+function systemCode(error: unknown): unknown {
+  return error instanceof Error && 'code' in error ? error.code : undefined;
 }
 
 /** Closes an abandoned callback server that still holds a fixed port. Its flow ends by its own time-out. */

@@ -2,8 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
+import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { checkPackageSecurity, type PackageSecurityResult } from './checkPackageSecurity.ts';
 import { packageOf, type ServerPackage } from './packageRegistries.ts';
 

@@ -8,8 +8,12 @@ import { builtinNeedsSignIn, builtinSignInMissing } from '../bridge/signIn/built
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import { announceConnected, recordFailure } from './bringUp.ts';
-import { catalogTemplateOf } from './catalogColumns.ts';
-import { insertCatalogConnection, updateConnection, type ConnectionRow } from './connectionRow.ts';
+import {
+  insertCatalogConnection,
+  updateConnection,
+  type ConnectionRow,
+  catalogTemplateOf,
+} from './connectionRow.ts';
 
 // Connections belong to the account: the workspace that these functions are given narrows nothing.
 

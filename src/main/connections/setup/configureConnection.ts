@@ -4,7 +4,7 @@ import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { fillParts, sealConnectionConfig } from '../bridge/connectionConfig.ts';
 import { forgetChallenge } from '../bridge/signIn/challenges.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
+import { getIntegrationId } from '../catalog/integrationCatalog.ts';
 import {
   CLIENT_INFO_KEY,
   deleteConnectionCredential,
@@ -13,8 +13,7 @@ import {
   TOKENS_KEY,
 } from '../vault/connectionCredentials.ts';
 import { announceConnected, bringUp, settingUp } from './bringUp.ts';
-import { catalogColumns, catalogTemplateOf } from './catalogColumns.ts';
-import { requireConnection, updateConnection } from './connectionRow.ts';
+import { catalogColumns, catalogTemplateOf, requireConnection, updateConnection } from './connectionRow.ts';
 
 export interface ConfigureInput {
   id: string;

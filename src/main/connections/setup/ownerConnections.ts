@@ -13,8 +13,13 @@ import { concealConfig, sealConnectionConfig } from '../bridge/connectionConfig.
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { deleteConnectionCredentials } from '../vault/connectionCredentials.ts';
 import { announceConnected, bringUp, settingUp } from './bringUp.ts';
-import { catalogColumns, catalogTemplateOf } from './catalogColumns.ts';
-import { requireConnection, updateConnection, type ConnectionRow } from './connectionRow.ts';
+import {
+  requireConnection,
+  updateConnection,
+  type ConnectionRow,
+  catalogColumns,
+  catalogTemplateOf,
+} from './connectionRow.ts';
 import { logAuditEvent } from './logAuditEvent.ts';
 
 const log = createLogger('connections');

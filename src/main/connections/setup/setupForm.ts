@@ -3,8 +3,7 @@ import { readSignInClient } from '../authorization/signInClient.ts';
 import { isPublicClient, resolveOAuthCredentials } from '../bridge/signIn/oauthClients.ts';
 import { INTEGRATION_CATALOG } from '../catalog/integrationCatalog.ts';
 import { getConnectionCredential } from '../vault/connectionCredentials.ts';
-import { catalogTemplateOf } from './catalogColumns.ts';
-import { requireConnection } from './connectionRow.ts';
+import { catalogTemplateOf, requireConnection } from './connectionRow.ts';
 
 /** The catalog, with the ways of signing in that work in this installation. */
 export const listCatalogEntries = (): CatalogEntry[] =>

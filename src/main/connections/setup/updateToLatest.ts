@@ -1,8 +1,7 @@
 import { timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
-import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
+import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { approveVersion, securityColumns } from '../packages/checkedVersion.ts';
 import { packageOf } from '../packages/packageRegistries.ts';
 import { bringUp, settingUp } from './bringUp.ts';

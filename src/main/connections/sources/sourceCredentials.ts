@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb, playbookSources } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { catalogTemplateOf } from '../setup/catalogColumns.ts';
+import { catalogTemplateOf } from '../setup/connectionRow.ts';
 import {
   deleteNamedCredential,
   getNamedCredential,

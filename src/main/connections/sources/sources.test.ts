@@ -12,12 +12,12 @@ import { listCredentialSources } from './listCredentialSources.ts';
 import {
   createPlaybookSource,
   deletePlaybookSource,
+  publicSourceAddress,
   storeWorkspaceSourceKeys,
   testPlaybookSource,
   updatePlaybookSource,
 } from './playbookSources.ts';
 import { prepareSourceAwareToolCall, type SourceTask } from './prepareSourceAwareToolCall.ts';
-import { publicSourceAddress } from './publicSourceAddress.ts';
 import { requestedSourceIds, sourceTypeIdsForConnection } from './sourceLookups.ts';
 import { writeBackSourceHealth } from './writeBackSourceHealth.ts';
 

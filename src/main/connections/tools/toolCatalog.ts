@@ -1,9 +1,8 @@
 import { keywordScorer } from '#main/lib/index.ts';
 import type { BridgeState } from '../bridge/bridgeState.ts';
 import type { CachedTool } from '../bridge/cachedTool.ts';
-import { findTemplate } from '../catalog/integrationCatalog.ts';
+import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
-import { getIntegrationId } from '../catalog/templateFor.ts';
 import { bareMcpToolName } from './names/toolNames.ts';
 import { readToolConnections, type ToolConnection } from './toolConnections.ts';
 

@@ -2,8 +2,7 @@ import { eq, inArray, sql } from 'drizzle-orm';
 import { getDb, isDbAvailable, mcpToolIndex } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { CachedTool } from '../bridge/cachedTool.ts';
-import { toSnakeCase } from './names/toSnakeCase.ts';
-import { bareMcpToolName } from './names/toolNames.ts';
+import { bareMcpToolName, toSnakeCase } from './names/toolNames.ts';
 
 const log = createLogger('tool-index');
 

@@ -8,9 +8,8 @@ import { isRecord } from '#shared/isRecord.ts';
 import { ConnectionConfigSchema, type ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { sealConnectionConfig } from '../bridge/connectionConfig.ts';
-import { catalogColumns, catalogTemplateOf } from '../setup/catalogColumns.ts';
+import { catalogColumns, catalogTemplateOf } from '../setup/connectionRow.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
-import { ImportError, readCommonEntry } from './commonForm.ts';
 import { TAVRIN_CONFIG_FORMAT } from './exportConfig.ts';
 
 export interface ImportResult {
@@ -94,6 +93,34 @@ function readOwnServer(server: unknown, index: number): NewRow {
   const template = catalogTemplateOf(config);
   const { trust, provenance, publisher, npmPackage } = catalogColumns(template);
   return { ...parsed.data, config, trust, provenance, publisher, npmPackage };
+}
+
+/** People write ports and switches without quotes. */
+const TextSchema = z.union([z.string(), z.number(), z.boolean()]).transform(String);
+const TextsSchema = z.record(z.string(), TextSchema).default({});
+
+const RemoteSchema = z.object({ url: z.string(), headers: TextsSchema });
+const LocalSchema = z.object({
+  command: z.string(),
+  args: z.array(TextSchema).default([]),
+  env: TextsSchema,
+});
+
+class ImportError extends Error {
+  override readonly name = 'ImportError';
+}
+
+/** A server as other MCP clients write it down; null for an entry that names none. */
+function readCommonEntry(name: string, entry: unknown): ConnectionConfig | null {
+  if (!isRecord(entry)) return null;
+  const read = <Config>(schema: z.ZodType<Config>): Config => {
+    const config = schema.safeParse(entry);
+    if (config.success) return config.data;
+    throw new ImportError(`The settings of "${name}" could not be read, so nothing was imported.`);
+  };
+  if (typeof entry.url === 'string') return { transport: 'http', ...read(RemoteSchema) };
+  if (typeof entry.command === 'string') return { transport: 'stdio', ...read(LocalSchema) };
+  return null;
 }
 
 /** A remote server that names a catalog entry without being it would be shown, and signed in to, as that entry. */

@@ -7,7 +7,7 @@ import { useTestBridge } from '../bridge/bridge.fixture.ts';
 import { readConnectionConfig, sealConnectionConfig } from '../bridge/connectionConfig.ts';
 import { addConnection } from '../bridge/connectionRows.fixture.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import { catalogColumns } from '../setup/catalogColumns.ts';
+import { catalogColumns } from '../setup/connectionRow.ts';
 import { exportConfig } from './exportConfig.ts';
 import { importConfig, importFromClaudeDesktop } from './importConfig.ts';
 

@@ -21,6 +21,7 @@ import {
 import { type BlockDocument, parseDocumentJson } from '#shared/documents/index.ts';
 import { type EditResult, fieldText, unedited } from '#shared/editResult.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { writeArtifactContent } from '../documentRecord.ts';
 import { getArtifact, noteIncludedDraft, type StoredArtifact } from '../record/readArtifacts.ts';
 import { describeOperations as describeBlockOperations, NO_OPERATIONS } from './blockOperations.ts';
@@ -178,8 +179,6 @@ const readBlocks = (content: string): BlockDocument =>
   content.trim() === ''
     ? { schemaVersion: 1, warnings: [], blocks: [] }
     : parseDocumentJson(toStoredKnowledgeContent(content));
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 function loadDocument(content: string, contentFormat: string | null): BlockDocument | string {
   try {

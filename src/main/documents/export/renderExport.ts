@@ -1,17 +1,17 @@
 /** The bytes of a document in another format. Each writer is loaded when it is first needed. */
 import { readFile } from 'node:fs/promises';
+import { z } from 'zod';
 import { pageRenderer } from '#main/contracts/desktop.ts';
 import { exportBlockNoteToDocx, exportMarkdownToDocx } from '#main/files/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { runWorkerOnce, ServiceError } from '#main/lib/index.ts';
 import { type ExportFormat, isBlockNoteDocumentJson } from '#shared/documents/index.ts';
 import { type Presentation, readSlideContentForEditing } from '#shared/slides/index.ts';
-import { parseSpreadsheetForEditing } from '#shared/spreadsheets/index.ts';
+import { parseSpreadsheetForEditing, type SpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { PREVIEW_CONTENT_SECURITY_POLICY } from '../previews/htmlPreviews.ts';
 import type { StoredArtifact } from '../record/readArtifacts.ts';
 import { claimValues } from './claimValues.ts';
 import { embedSlidePictures, pictureLeftOut } from './pictures.ts';
 import { renderPresentationDocumentHtml, renderPresentationPdfHtml, slidePaper } from './slidePages.ts';
-import { writeWorkbook } from './writeWorkbook.ts';
 
 export interface RenderedExport {
   data: Uint8Array | string;
@@ -61,6 +61,18 @@ export async function renderExport(
   claims.fillCells(workbook);
   const { bytes, hasOutwardFormulas } = await writeWorkbook(workbook);
   return { data: bytes, warnings: [...claims.warnings, ...(hasOutwardFormulas ? [OUTWARD_FORMULAS] : [])] };
+}
+
+const WrittenSchema = z.object({
+  bytes: z.instanceof(Uint8Array),
+  sheetNames: z.array(z.string()),
+  hasOutwardFormulas: z.boolean(),
+});
+
+/** An Excel file, and the names that its sheets got. A large one takes seconds, so a worker writes it. */
+export async function writeWorkbook(content: SpreadsheetContent): Promise<z.infer<typeof WrittenSchema>> {
+  const program = new URL('./workbookWorker.ts', import.meta.url);
+  return WrittenSchema.parse(await runWorkerOnce(program, content, { timeoutMs: 120_000, maxHeapMb: 2048 }));
 }
 
 async function renderSlides(content: string, title: string, format: ExportFormat): Promise<RenderedExport> {

@@ -20,6 +20,8 @@ import type { DocumentRow } from '../documentRecord.ts';
 /** An agent may write many times a second, and the window loads the whole document for every event. */
 const UPDATE_PAUSE_MS = 200;
 const MAX_LISTED_VERSIONS = 50;
+/** Of so many documents it is looked up together who made them. */
+const MAKERS_AT_ONCE = 1000;
 
 export const VersionSnapshotSchema = z.object({ content: z.string() });
 
@@ -63,49 +65,70 @@ export function getArtifactForEditor(id: string): (StoredArtifact & { includedDr
   return includedDraft === undefined ? document : { ...document, includedDraft };
 }
 
+/** A document as `idx_artifacts_list` has it. */
+type ListedRow = Pick<
+  DocumentRow,
+  'id' | 'name' | 'type' | 'folder' | 'fileFormat' | 'lastModified' | 'contentModifiedAt'
+> & { runId: string | null; sessionId: string | null };
+
 /**
  * Documents and folders, the last changed first, and of each only what the window draws: of thousands, the rest is
- * megabytes. All of it stands in `idx_artifacts_list`. `origin` names the agent that made one, and the playbook or chat
- * that it came from; the owner's own have none. An agent among `crew` wears its mark.
+ * megabytes. `origin` names the agent that made one, and the playbook or chat that it came from; the owner's own have
+ * none. An agent among `crew` wears its mark.
  */
-export function listArtifacts(
+export async function listArtifacts(
   workspaceId: string,
   crew: readonly { agentId: string; iconKey: string; colorKey: string }[] = [],
 ) {
   const { id, name, type, folder, fileFormat, lastModified, contentModifiedAt } = artifacts;
-  const rows = getDb()
-    .select({
-      row: { id, name, type, folder, fileFormat, lastModified, contentModifiedAt },
-      isAgents:
-        sql`coalesce(${artifacts.createdByRunId}, ${artifacts.createdBySessionId}) IS NOT NULL`.mapWith(
-          Boolean,
-        ),
-      runAgent: sql<string | null>`${workflowRuns.agentName}`,
-      playbook: sql<string | null>`${workflowRuns.playbookName}`,
-      chatAgent: agents.name,
-      chat: chatSessions.title,
-      runAgentId: sql<string | null>`${workflowRuns.agentId}`,
-      chatAgentId: chatSessions.agentId,
-    })
-    .from(artifacts)
-    // The rows of runs hold their whole snapshots, and SQLite does not see by itself that the index has it all.
-    .leftJoin(
-      sql`${workflowRuns} INDEXED BY idx_workflow_runs_names`,
-      eq(workflowRuns.id, artifacts.createdByRunId),
-    )
-    .leftJoin(chatSessions, eq(chatSessions.id, artifacts.createdBySessionId))
-    .leftJoin(agents, eq(agents.id, chatSessions.agentId))
-    .where(eq(artifacts.workspaceId, workspaceId))
-    .orderBy(desc(lastModified))
-    .all();
+  const documents = getDb().all<ListedRow>(sql`
+    SELECT ${id} AS id, ${name} AS name, ${type} AS type, ${folder} AS folder, ${fileFormat} AS fileFormat,
+      ${lastModified} AS lastModified, ${contentModifiedAt} AS contentModifiedAt,
+      ${artifacts.createdByRunId} AS runId, ${artifacts.createdBySessionId} AS sessionId
+    FROM ${artifacts} WHERE ${artifacts.workspaceId} = ${workspaceId} ORDER BY ${lastModified} DESC`);
   const assistant = getSetting(DEFAULT_WORKSPACE_ID, 'assistant_name') || DEFAULT_ASSISTANT_AGENT_NAME;
-  return rows.map(({ row, isAgents, runAgent, playbook, chatAgent, chat, runAgentId, chatAgentId }) => {
-    // The run or the chat may have been deleted since.
-    const by = runAgent || chatAgent || (chat === null ? 'An agent' : assistant);
-    const member = crew.find(({ agentId }) => agentId === (runAgentId ?? chatAgentId));
-    const mark = member && { iconKey: member.iconKey, colorKey: member.colorKey };
-    return Object.assign(row, { origin: isAgents ? { by, from: playbook || chat, ...mark } : null });
-  });
+  const marks = new Map(crew.map(({ agentId, iconKey, colorKey }) => [agentId, { iconKey, colorKey }]));
+  const listed = [];
+  for (let at = 0; at < documents.length; at += MAKERS_AT_ONCE) {
+    // They lie all over the runs of years: everything else has its turn in between.
+    if (at > 0) await nextTurn();
+    const some = documents.slice(at, at + MAKERS_AT_ONCE);
+    const makers = makersOf(some);
+    for (const { runId, sessionId, ...row } of some) {
+      const { run, chat } = { run: makers.get(runId), chat: makers.get(sessionId) };
+      // The run or the chat may have been deleted since.
+      const by = run?.agent || chat?.agent || (chat ? assistant : 'An agent');
+      const from = run?.from || chat?.from || null;
+      const mark = marks.get(run?.agentId ?? chat?.agentId ?? '');
+      listed.push({ ...row, origin: (runId ?? sessionId) === null ? null : { by, from, ...mark } });
+    }
+  }
+  return listed;
+}
+
+interface Maker {
+  id: string;
+  agent: string | null;
+  agentId: string | null;
+  from: string | null;
+}
+
+/** The runs and chats that documents came from, by id. */
+function makersOf(documents: readonly ListedRow[]): Map<string | null, Maker> {
+  const among = (ids: (string | null)[]) =>
+    sql`IN (SELECT value FROM json_each(${JSON.stringify([...new Set(ids)])}))`;
+  // The rows of runs hold their whole snapshots, and SQLite does not see by itself that the index has it all.
+  const runs = getDb().all<Maker>(sql`
+    SELECT ${workflowRuns.id} AS id, ${workflowRuns.agentName} AS agent, ${workflowRuns.agentId} AS agentId,
+      ${workflowRuns.playbookName} AS "from"
+    FROM ${workflowRuns} INDEXED BY idx_workflow_runs_names
+    WHERE ${workflowRuns.id} ${among(documents.map(({ runId }) => runId))}`);
+  const chats = getDb().all<Maker>(sql`
+    SELECT ${chatSessions.id} AS id, ${agents.name} AS agent, ${chatSessions.agentId} AS agentId,
+      ${chatSessions.title} AS "from"
+    FROM ${chatSessions} LEFT JOIN ${agents} ON ${agents.id} = ${chatSessions.agentId}
+    WHERE ${chatSessions.id} ${among(documents.map(({ sessionId }) => sessionId))}`);
+  return new Map([...runs, ...chats].map((maker) => [maker.id, maker]));
 }
 
 /** What a list draws of a document's first page. */

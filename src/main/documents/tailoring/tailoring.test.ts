@@ -14,8 +14,7 @@ import {
   tailorApplyChanges,
   tailorStream,
 } from '../index.ts';
-import { mergeChecks } from './analyzeRequirements.ts';
-import { chunkRequirements } from './chunkRequirements.ts';
+import { chunkRequirements, mergeChecks } from './analyzeRequirements.ts';
 
 useTestDatabase();
 const removesNothing = {

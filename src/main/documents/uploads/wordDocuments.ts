@@ -15,6 +15,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { BlockDocument, DocxMode, StagedWordFile } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { DocumentRow } from '../documentRecord.ts';
 import { attachmentUrl, deleteAttachmentsForArtifact, putAttachment } from '../record/attachments.ts';
 import { requireArtifact } from '../record/readArtifacts.ts';
@@ -23,8 +24,6 @@ const log = createLogger('documents');
 
 /** By the path of the waiting copy. What is left at the end is removed at the next start. */
 const pendingUploads = new Map<string, { workspaceId: string; name: string; extractedContent: string }>();
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export async function stageDocxUpload(
   workspaceId: string,

@@ -2,7 +2,7 @@
 import { getDb } from '#main/db/index.ts';
 import { isBlockNoteArtifact } from '#main/files/index.ts';
 import { retrieveWritingContext } from '#main/knowledge/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { badRequest, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForTextAndUsage, modelForDrafts } from '#main/models/index.ts';
 import { artifactText, saveArtifactVersion } from '#main/tools/index.ts';
@@ -125,8 +125,6 @@ export async function aiAssist({
   const { inputTokens: input, outputTokens: output } = answer.usage;
   return { result, tokenUsage: { input, output }, baseContentTime: contentTimeOf(document) };
 }
-
-const badRequest = (message: string) => new ServiceError('BAD_REQUEST', message);
 
 async function contextFor(query: string, workspaceId: string): Promise<string | undefined> {
   try {

@@ -9,7 +9,7 @@ import {
   projects,
   timestamp,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import type { GmailProfile } from '../gmail/records.ts';
 import { gmailTransport } from '../gmail/transports.ts';
 import { emailIdentityFor } from '../render/colleagueEmail.ts';
@@ -25,8 +25,6 @@ export const getEmailChannel = (workspaceId: string, programId: string): EmailCh
 
 export const findEmailChannel = (channelId: string): EmailChannel | undefined =>
   getDb().select().from(emailChannels).where(eq(emailChannels.id, channelId)).get();
-
-export const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 export function requireEmailChannel(channelId: string): EmailChannel {
   const channel = findEmailChannel(channelId);

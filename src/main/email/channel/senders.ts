@@ -1,6 +1,7 @@
 /** The people whom the owner lets write to a channel. Each change of what one may do raises their grant. */
 import { and, eq, sql } from 'drizzle-orm';
 import { emailChannelOutbox, emailChannelSenders as senders, getDb, timestamp } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ChannelMessage } from '../gmail/records.ts';
@@ -9,7 +10,7 @@ import { commandText } from '../inbound/replyText.ts';
 import { outboxMessageId } from '../outbox/outbox.ts';
 import { formatColleagueEmail } from '../render/colleagueEmail.ts';
 import { cancelPendingMailTo, enqueueChannelEmail, type ChannelMailInput } from './channelMail.ts';
-import { emailChannelIdentity, refusal, type EmailChannel } from './channels.ts';
+import { emailChannelIdentity, type EmailChannel } from './channels.ts';
 
 export type ChannelSender = typeof senders.$inferSelect;
 type Role = ChannelSender['role'];

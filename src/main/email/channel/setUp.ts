@@ -3,14 +3,13 @@ import { eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { emailChannels, getDb, timestamp } from '#main/db/index.ts';
-import { getProgramFlag } from '#main/lib/index.ts';
+import { getProgramFlag, refusal } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { gmailTransport } from '../gmail/transports.ts';
 import { cancelPendingMail } from './channelMail.ts';
 import {
   channelAgent,
   getEmailChannel,
-  refusal,
   requireEmailChannel,
   updateEmailChannel,
   type EmailChannel,

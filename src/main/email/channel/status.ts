@@ -1,18 +1,12 @@
 /** What the owner is shown of a channel. Nothing here changes it, unless its account has gone. */
 import { and, count, desc, eq, sql } from 'drizzle-orm';
 import { connections, emailChannelMessages as messages, getDb, timestamp } from '#main/db/index.ts';
-import { getProgramFlag } from '#main/lib/index.ts';
+import { getProgramFlag, refusal } from '#main/lib/index.ts';
 import { gmailTransport } from '../gmail/transports.ts';
 import { classifyOwnMailboxMessage } from '../inbound/classify.ts';
 import { emailAddress, emailHeader } from '../inbound/headers.ts';
 import { sentChannelMessageIds, unconfirmedChannelMail } from './channelMail.ts';
-import {
-  assertChannelAccount,
-  channelRule,
-  getEmailChannel,
-  refusal,
-  type EmailChannel,
-} from './channels.ts';
+import { assertChannelAccount, channelRule, getEmailChannel, type EmailChannel } from './channels.ts';
 import { missesOf } from './purposes.ts';
 import { listChannelSenders } from './senders.ts';
 

@@ -4,10 +4,12 @@ import { agentExecutionAttempts, getDb, runSteps } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createScriptedRuntime, storeQueuedRun, type ScriptedTurn } from '../engine.fixture.ts';
 import type { EventEnvelope } from './attempts.ts';
-import { createTavrinBackend } from './createTavrinBackend.ts';
-import { executeAgentTask } from './executeAgentTask.ts';
-import { executeDelegatedAgentTask } from './executeDelegatedAgentTask.ts';
-import { runAgentBackend } from './runAgentBackend.ts';
+import {
+  createTavrinBackend,
+  executeAgentTask,
+  executeDelegatedAgentTask,
+  runAgentBackend,
+} from './executeAgentTask.ts';
 
 useTestDatabase();
 

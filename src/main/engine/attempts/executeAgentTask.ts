@@ -5,14 +5,28 @@ import type { ParentAttempt } from '#main/contracts/engine.ts';
 import { agentExecutionAttempts, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
-import type { AttemptRow, EventEnvelope } from './attempts.ts';
-import { createTavrinBackend } from './createTavrinBackend.ts';
-import { runAgentBackend } from './runAgentBackend.ts';
+import { runChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { roomPublisher } from '../streams/RoomStreamEvents.ts';
+import {
+  ABORTED_BEFORE_START,
+  type AgentBackend,
+  type AttemptRow,
+  type EventEnvelope,
+  type PreparedAttempt,
+} from './attempts.ts';
 
 const log = createLogger('agent-attempts');
 
 const BACKEND = 'tavrin';
 const ADAPTER_VERSION = '1';
+
+const TAVRIN_BACKEND_CAPABILITIES = Object.freeze({
+  streamsEvents: true,
+  cancels: true,
+  asksOwner: true,
+  resumesFromHistory: true,
+  resumesFromCheckpoint: false,
+});
 
 export interface AttemptOptions {
   nativeRuntime: AgentRuntime;
@@ -47,6 +61,71 @@ export async function executeAgentTask(
     return result;
   } finally {
     endAttempt(attempt.id, signal?.aborted ? 'aborted' : outcome, eventCursor);
+  }
+}
+
+/** Carries out one task with the application's own agents. */
+export function createTavrinBackend(runtime: AgentRuntime, nativeTask: AgentTask): AgentBackend {
+  const live = new Map<string, { abort: AbortController; ended: Promise<void> }>();
+
+  return {
+    describeCapabilities: () => TAVRIN_BACKEND_CAPABILITIES,
+
+    async execute({ id }, host, signal) {
+      if (live.has(id)) throw new Error('Agent attempt is already executing');
+      if (signal?.aborted) throw new Error(ABORTED_BEFORE_START);
+      const { abort, unfollow } = followSignal(signal);
+      const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+      live.set(id, { abort, ended });
+      const channel = runChannel(nativeTask.runId ?? '');
+      const relay = (event: AgentEvent) => {
+        if (!abort.signal.aborted) host.emit(event);
+      };
+      runtime.on(channel, relay);
+      try {
+        return await runtime.executeStep(nativeTask, abort.signal);
+      } finally {
+        runtime.off(channel, relay);
+        unfollow();
+        live.delete(id);
+        end();
+      }
+    },
+
+    async cancel(attemptId) {
+      const execution = live.get(attemptId);
+      execution?.abort.abort('host_cancelled');
+      await execution?.ended;
+    },
+  };
+}
+
+/** Executes an attempt and numbers its events. Those that come after its end or an abort are dropped. */
+export async function runAgentBackend(
+  backend: AgentBackend,
+  prepared: PreparedAttempt,
+  signal: AbortSignal | undefined,
+  onEvent: (envelope: EventEnvelope) => void,
+): Promise<StepResult> {
+  if (signal?.aborted) throw new Error(ABORTED_BEFORE_START);
+  const { id: attemptId, runId, stepId, correlationId } = prepared;
+  const { abort, unfollow } = followSignal(signal);
+  let sequence = 0;
+  let isOver = false;
+  try {
+    return await backend.execute(
+      prepared,
+      {
+        emit(event) {
+          if (isOver || abort.signal.aborted) return;
+          onEvent({ attemptId, runId, stepId, correlationId, sequence: ++sequence, event });
+        },
+      },
+      abort.signal,
+    );
+  } finally {
+    isOver = true;
+    unfollow();
   }
 }
 
@@ -108,4 +187,35 @@ function configDigest(task: AgentTask): string {
     task.runMode,
   ];
   return createHash('sha256').update(JSON.stringify(config)).digest('hex');
+}
+
+/** A controller of one's own that aborts with another signal, for the same reason. */
+function followSignal(signal: AbortSignal | undefined): {
+  abort: AbortController;
+  unfollow: () => void;
+} {
+  const abort = new AbortController();
+  const follow = () => abort.abort(signal?.reason);
+  signal?.addEventListener('abort', follow, { once: true });
+  return { abort, unfollow: () => signal?.removeEventListener('abort', follow) };
+}
+
+/**
+ * Carries out work that an agent hands to another one. Its events share the run's channel, so it gets a runtime
+ * of its own and they reach none of the parent's listeners.
+ */
+export function executeDelegatedAgentTask(
+  createRuntime: () => AgentRuntime,
+  task: AgentTask,
+  signal?: AbortSignal,
+  parentAttempt?: ParentAttempt,
+): Promise<StepResult> {
+  const nativeRuntime = createRuntime();
+  if (!parentAttempt) return nativeRuntime.executeStep(task, signal);
+  const { runId, stepId } = parentAttempt;
+  return executeAgentTask({ ...task, runId, stepId }, signal, {
+    nativeRuntime,
+    parentAttempt,
+    onEvent: roomPublisher(task.workspaceId, runId, task.roomScope, task.secretsAccessed),
+  });
 }

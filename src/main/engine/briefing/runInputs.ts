@@ -1,9 +1,31 @@
 import { credentialHome, getNamedCredential, replaceCredentialTokens } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { ROOM_RUN_INPUTS } from '#shared/rooms/roomRunInputs.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { groundValue } from './grounding.ts';
 
 const log = createLogger('run-inputs');
+
+/** Beside those of rooms: what replaces a run's task, answers for its owner or ties it to somebody else's work. */
+const OWN_NAMES = new Set([
+  ...Object.keys(ROOM_RUN_INPUTS),
+  'quickTaskPrompt',
+  'replyContext',
+  'replyTools',
+  'privateProposal',
+  'proposalAnswer',
+  'proposalRequest',
+  'proposalRequestHash',
+  'rfpBrief',
+  'rfpConversationTurn',
+  'rfpProposalOpportunityId',
+  'rfpScanGroupId',
+  'rfpScanId',
+]);
+
+/** What others may give to a run. */
+export const inputsOfOthers = (inputs: Readonly<Record<string, unknown>> = {}): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(inputs).filter(([name]) => !OWN_NAMES.has(name)));
 
 type Param = Pick<PlaybookParam, 'name'> & Partial<Pick<PlaybookParam, 'kind' | 'value' | 'defaultValue'>>;
 

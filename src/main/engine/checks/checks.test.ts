@@ -1,9 +1,12 @@
 import { expect, it } from 'vitest';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
-import { extractSourceFailures } from './extractSourceFailures.ts';
-import { failedWorkReason } from './failedWork.ts';
-import { cardEmissionShortfallReason, reconcileCardEmission } from './reconcileCardEmission.ts';
+import {
+  cardEmissionShortfallReason,
+  extractSourceFailures,
+  failedWorkReason,
+  reconcileCardEmission,
+} from './runShortfall.ts';
 
 const result = (tool: string, output: unknown, more: object = {}): AgentEvent => ({
   type: 'tool_result',

@@ -1,15 +1,22 @@
-import { readObservedPlan } from '#main/oversight/index.ts';
-import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { type ObservedPlan, readObservedPlan } from '#main/oversight/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
-import { failedWorkReason } from './failedWork.ts';
-import { cardEmissionShortfallReason, reconcileCardEmission } from './reconcileCardEmission.ts';
 
 const CHECK_FAILURES = {
   missing_read: 'The background check never read its source.',
   missing_checkpoint: 'The background check read its source but did not save how far it came.',
 };
+
+/** In the words of the question that the owner gets there. */
+const ALLOW_IN_ROOM =
+  'Nobody was there to allow it. Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
+
+const FINALIZE = 'finalize_records';
 
 /** What a run has missed although its agent has answered; undefined when it has done its work. */
 export function runShortfall(
@@ -25,4 +32,132 @@ export function runShortfall(
     cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??
     failedWorkReason(events, readObservedPlan(planData).steps)
   );
+}
+
+interface CardEmissionTally {
+  /** Some finalisation was asked to publish cards. */
+  intendedToEmit: boolean;
+  finalized: number;
+  emitted: number;
+  /** Records that failed the check of their fields. */
+  skipped: number;
+  plannedFinalize: boolean;
+  plannedEmit: boolean;
+  ranFinalize: boolean;
+}
+
+/** What became of the records that a run has staged. */
+export function reconcileCardEmission(
+  events: readonly AgentEvent[],
+  plan: { steps: readonly Record<string, unknown>[] } | null | undefined,
+): CardEmissionTally {
+  const planned = plan?.steps.find(({ toolName, optional }) => toolName === FINALIZE && optional !== true);
+  const tally: CardEmissionTally = {
+    intendedToEmit: false,
+    finalized: 0,
+    emitted: 0,
+    skipped: 0,
+    plannedFinalize: planned !== undefined,
+    plannedEmit: isRecord(planned?.staticInputs) && planned.staticInputs.emitAs !== undefined,
+    ranFinalize: false,
+  };
+  for (const event of events) {
+    if (!isFinalisation(event)) continue;
+    tally.ranFinalize = true;
+    const counts: unknown = event.type === 'tool_result' ? event.output : event;
+    if (!isRecord(counts)) continue;
+    if (typeof counts.emitted === 'number') tally.intendedToEmit = true;
+    for (const name of ['finalized', 'emitted', 'skipped'] as const) {
+      const count = counts[name];
+      if (typeof count === 'number') tally[name] += count;
+    }
+  }
+  return tally;
+}
+
+const isFinalisation = (event: AgentEvent): boolean =>
+  (event.type === 'tool_result' && event.tool === FINALIZE) ||
+  (event.type === 'contract_enforced' && event.tool === FINALIZE && event.executed === true && !event.error);
+
+/** Why records did not reach the owner as cards; undefined when they did, or were not meant to. */
+export function cardEmissionShortfallReason(tally: CardEmissionTally): string | undefined {
+  const { intendedToEmit, finalized, emitted, skipped, plannedFinalize, plannedEmit, ranFinalize } = tally;
+  if (plannedFinalize && !ranFinalize) {
+    return plannedEmit
+      ? 'The plan requires finalize_records (with emitAs) and it never ran — records were staged but never finalized, so no cards were published and any digest rendered empty. Call finalize_records before rendering or delivering.'
+      : 'The plan requires finalize_records and it never ran — records were staged but never finalized, so downstream steps that read finalized rows saw nothing.';
+  }
+  if (plannedEmit && !intendedToEmit && finalized > 0) {
+    return `Finalized ${finalized} record(s) and published 0 cards — finalize_records was called WITHOUT emitAs, but the plan declares it. Nothing was published, and any promoteToSeenStream / mark_seen in this run has already marked those records as seen, so they will be filtered out of future runs and cannot resurface. Re-run finalize_records with the plan's emitAs (packId + recordType).`;
+  }
+  if (!intendedToEmit || finalized === 0 || emitted > 0) return undefined;
+  const published = `Finalized ${finalized} record(s) but published 0 cards`;
+  return skipped > 0
+    ? `${published} — ${skipped} failed payload validation and were skipped. Check the staged fields (e.g. a non-numeric score).`
+    : `${published}. Verify finalize_records was called with a valid emitAs (packId + recordType).`;
+}
+
+type ToolResult = AgentEventOf<'tool_result'>;
+
+type PlannedStep = Pick<ObservedPlan['steps'][number], 'toolName' | 'allowedTools' | 'optional'>;
+
+const reachesOutside = ({ tool }: ToolResult) =>
+  tool.startsWith('mcp_') || tool === 'web_search' || tool === 'fetch_web';
+const hasFailed = ({ outcome }: ToolResult) => outcome === 'error';
+const allFailed = (results: ToolResult[]) => results.length > 0 && results.every(hasFailed);
+
+/**
+ * An agent that gives up still ends with an answer, and without success criteria any answer passes. The calls tell
+ * whether there is work behind it. A failure that the agent has got around is none.
+ */
+export function failedWorkReason(
+  events: readonly AgentEvent[],
+  steps: readonly PlannedStep[],
+): string | undefined {
+  // Planning, reporting and asking succeed also in a run that gets nothing done.
+  const results = events.filter(
+    (event): event is ToolResult =>
+      event.type === 'tool_result' && !toolRegistry.get(event.tool)?.bookkeeping,
+  );
+  const failed = results.findLast(hasFailed);
+  if (!failed) return undefined;
+  const advice =
+    isRecord(failed.output) && failed.output.needsStandingApproval === true
+      ? ALLOW_IN_ROOM
+      : `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
+  if (allFailed(results)) return `Every call of this run failed. ${advice}`;
+  if (allFailed(results.filter(reachesOutside))) return `Every call to an outside service failed. ${advice}`;
+
+  const lastTools = steps.map(proofsOf).findLast((tools) => tools.length > 0);
+  if (!lastTools || failed !== results.at(-1)) return undefined;
+  const isDone = results.some(
+    (result) => !hasFailed(result) && lastTools.includes(bareToolName(result.tool)),
+  );
+  return isDone ? undefined : `The run stopped before its last step was done. ${advice}`;
+}
+
+/** The tools of which one must have succeeded for a step to be done. A step that writes is done once it has saved. */
+function proofsOf({ toolName, allowedTools, optional }: PlannedStep): string[] {
+  if (optional) return [];
+  const tools = (toolName ? [toolName] : (allowedTools ?? [])).map(bareToolName);
+  return tools.includes('output') ? ['output'] : tools;
+}
+
+interface SourceFailure {
+  source: string;
+  error: string;
+}
+
+/** The sources that did not answer, each with its last error. */
+export function extractSourceFailures(events: readonly AgentEvent[]): SourceFailure[] {
+  const errors = new Map<string, string>();
+  for (const event of events) {
+    const output = event.type === 'tool_result' && isRecord(event.output) ? event.output : {};
+    for (const entry of Array.isArray(output.errors) ? (output.errors as unknown[]) : []) {
+      if (isRecord(entry) && typeof entry.source === 'string' && typeof entry.error === 'string') {
+        errors.set(entry.source, entry.error);
+      }
+    }
+  }
+  return [...errors].map(([source, error]) => ({ source, error }));
 }

@@ -5,7 +5,7 @@ import { getDb, knowledgeGapSignals } from '#main/db/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { askUserTool } from './askUserTool.ts';
-import { buildAwayDefaultAnswer } from './buildAwayDefaultAnswer.ts';
+import { buildAwayDefaultAnswer } from './answerWhileAway.ts';
 
 let gates: ChatGate[];
 let requests: GateRequest[];

@@ -12,7 +12,7 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
-import { buildAwayDefaultAnswer } from './buildAwayDefaultAnswer.ts';
+import { buildAwayDefaultAnswer } from './answerWhileAway.ts';
 import { chatGateStore } from './chatGateStore.ts';
 
 useTestDatabase();

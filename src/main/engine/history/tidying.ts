@@ -4,9 +4,9 @@ import { getDb, playbooks, timestamp, workflowRuns as runs } from '#main/db/inde
 import { publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { deleteRuns } from '#main/runtime/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
-import { errorText } from '../errorText.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { reachesFeed } from '../results/afterRun.ts';
 import { readRun, writeRun } from '../runs.ts';
@@ -67,7 +67,7 @@ export async function backfillSummaries(
         await publishFeed({ ...finished, playbookId: run.playbookId, runSummary });
       }
     } catch (error) {
-      errors.push({ runId, message: errorText(error) });
+      errors.push({ runId, message: messageOf(error) });
     }
   }
   return { scanned: found.length, candidates, summarized, skipped: found.length - candidates.length, errors };

@@ -1,6 +1,7 @@
 import { eq, sql } from 'drizzle-orm';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { describeShape } from '#main/models/index.ts';
 import { redactTraceForPersistence } from '#main/runtime/index.ts';
 import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import {
@@ -9,7 +10,6 @@ import {
   MAX_JOURNAL_PAYLOAD_CHARS,
   OLD_JOURNAL_PAYLOAD_CHARS,
 } from '../constants.ts';
-import { truncateEventPayload } from './truncateEventPayload.ts';
 
 const log = createLogger('run-journal');
 
@@ -118,4 +118,29 @@ export class StepJournal {
     }
     return `[${this.#written.join(',')}]`;
   }
+}
+
+/** Cuts what a tool was given or gave. A result keeps the shape of what it held. */
+export function truncateEventPayload(event: AgentEvent, maxChars: number): AgentEvent {
+  if (event.type === 'tool_call') {
+    const input = shorten(event.input, maxChars);
+    return input === undefined ? event : { ...event, input };
+  }
+  if (event.type !== 'tool_result') return event;
+  const output = shorten(event.output, maxChars);
+  return output === undefined
+    ? event
+    : {
+        ...event,
+        output,
+        outputShape: event.outputShape ?? describeShape(event.output),
+        outputTruncated: true,
+      };
+}
+
+/** Undefined when the payload is short enough as it is. */
+function shorten(payload: unknown, maxChars: number): string | undefined {
+  const text = typeof payload === 'string' ? payload : (JSON.stringify(payload) ?? '');
+  if (text.length <= maxChars) return undefined;
+  return `${text.slice(0, maxChars)}... [truncated, ${text.length} chars total]`;
 }

@@ -1,16 +1,18 @@
 import { eq } from 'drizzle-orm';
 import type { AgentTask, ModelPolicySnapshot, RoomScope } from '#main/contracts/agents.ts';
 import { agents, getDb } from '#main/db/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import { roomInputsOf } from '#shared/rooms/roomRunInputs.ts';
+import { isSourceLink } from '#shared/schemas/sourceLink.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
 import type { RunRow } from '../runs.ts';
 import { approvalModeOf } from './awaitStepApproval.ts';
-import { deriveStagingTarget } from './deriveStagingTarget.ts';
-import { pinToolsForDraftReply } from './pinToolsForDraftReply.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
+
+/** What every reply may need besides the mailbox or channel that it goes to. */
+const REPLY_TOOLS = ['ask_user', 'request_review', 'search_workspace', 'read_artifact', 'summarize_output'];
 
 /** What a run's step hands to the agent runtime, apart from the message and its history. */
 export type StepTask = AgentTask & { runId: string; stepId: string; secretsAccessed: Map<string, string> };
@@ -83,6 +85,29 @@ export function buildStepTask(
     ...(roomScope && askedOfRoom(run, roomScope, skillRefs)),
     ...(run.inputs.roomBackground ? { roomBackground: true } : {}),
   };
+}
+
+/** The only tools of a run that drafts a reply to a message; undefined for every other run. */
+export function pinToolsForDraftReply(runInputs: Record<string, unknown>): string[] | undefined {
+  const { replyContext, replyTools } = runInputs;
+  if (!isSourceLink(replyContext) || !isRecord(replyTools)) return undefined;
+  const send = textOf(replyTools.send);
+  if (!send) return undefined;
+  const read = textOf(replyTools.read);
+  return [...new Set([...REPLY_TOOLS, send, ...(read ? [read] : [])])];
+}
+
+/** The collection that fetched lists belong to, and the field that identifies a record. */
+function deriveStagingTarget(
+  playbook: Record<string, unknown> | null | undefined,
+): { collection: string; identityField?: string } | undefined {
+  const requirements = playbook?.requirementsSnapshotJson;
+  const entity = isRecord(requirements) ? requirements.entity : undefined;
+  if (!isRecord(entity)) return undefined;
+  const collection = textOf(entity.collectionName);
+  if (!collection) return undefined;
+  const identityField = textOf(entity.identityHint);
+  return identityField ? { collection, identityField } : { collection };
 }
 
 /** What the request of a room says about its turn. */

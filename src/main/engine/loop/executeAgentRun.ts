@@ -4,6 +4,7 @@ import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
@@ -12,21 +13,18 @@ import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
-import { extractSourceFailures } from '../checks/extractSourceFailures.ts';
-import { runShortfall } from '../checks/runShortfall.ts';
+import { extractSourceFailures, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { errorText } from '../errorText.ts';
 import { afterRun } from '../results/afterRun.ts';
 import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
-import { buildContinuationHistory } from './buildContinuationHistory.ts';
 import { buildStepTask } from './buildStepTask.ts';
 import { openQuestions, resultsFromAnswers } from './earlierAnswers.ts';
 import { enforceRunContracts } from './enforceRunContracts.ts';
-import { executeRunCore, type CoreResult } from './executeRunCore.ts';
+import { executeRunCore, type CoreResult, buildContinuationHistory } from './executeRunCore.ts';
 import { endAsFailed, finishRun } from './finishRun.ts';
 import { readPreparedPlaybook, type PreparedPlaybook } from './preparedPlaybook.ts';
 import { recordCardBlocker } from './recordCardBlocker.ts';
@@ -88,7 +86,7 @@ export async function executeAgentRun(
   } catch (error) {
     if (!signal.aborted) {
       writeStep(stepId, { status: 'failed', endTime: timestamp() });
-      context.engine.emitProgress(run.id, { type: 'step_failed', stepId, error: errorText(error) });
+      context.engine.emitProgress(run.id, { type: 'step_failed', stepId, error: messageOf(error) });
     }
     throw error;
   }

@@ -1,6 +1,7 @@
 import type { RoomScope, StepResult } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { reconstructAssistantTurn, type LlmMessage } from '#main/models/index.ts';
 import {
   assessWorkflowOutcomeEvidence,
   mergeOutcomeEvidenceVerdict,
@@ -15,11 +16,11 @@ import type { EngineContext } from '../EngineContext.ts';
 import { isRoomJob } from '../preparation/request.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
-import { buildContinuationHistory } from './buildContinuationHistory.ts';
 import type { StepTask } from './buildStepTask.ts';
-import { buildVerifierRetryFeedback, unmetCriteria } from './buildVerifierRetryFeedback.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
 import type { StepJournal } from './StepJournal.ts';
+
+const PRIOR_OUTPUT_SNIPPET_CHARS = 4000;
 
 export interface CoreInput {
   run: RunRow;
@@ -98,6 +99,39 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
   }
 }
 
+/** What the agent is told about an answer that failed the run's checks. Attempts count from 1. */
+export function buildVerifierRetryFeedback(
+  verdict: VerifierVerdict,
+  priorContent: string,
+  attempt: number,
+  maxRetries: number,
+): string {
+  const remaining = Math.max(0, maxRetries - attempt + 1);
+  const unmet = unmetCriteria(verdict).map((criterion) => `- ${criterion}`);
+  return [
+    `[System notice — Acceptance criteria not met (attempt ${attempt} of ${maxRetries + 1}, ${remaining} retr${remaining === 1 ? 'y' : 'ies'} remaining)]`,
+    'Your previous output did not satisfy the following blocking criteria:',
+    ...(unmet.length > 0 ? unmet : ['']),
+    '',
+    'Previous attempt output:',
+    '```',
+    snippet(priorContent),
+    '```',
+    '',
+    'Address the unmet criteria specifically. If the gap is missing data and the data source is unavailable, call `request_review` rather than retrying with synthetic content.',
+  ].join('\n');
+}
+
+const unmetCriteria = ({ criteria }: VerifierVerdict): string[] =>
+  criteria
+    .filter(({ blocking, matched }) => blocking && !matched)
+    .map(({ label, pattern }) => label || pattern);
+
+const snippet = (content: string): string =>
+  content.length > PRIOR_OUTPUT_SNIPPET_CHARS
+    ? `${content.slice(0, PRIOR_OUTPUT_SNIPPET_CHARS)}\n[... truncated, ${content.length} chars total ...]`
+    : content;
+
 /** Another try after a failed check begins with the first step again. */
 function stepsClosedSoFar({ compiledSteps = [] }: StepTask, events: readonly AgentEvent[]): string[] {
   const lastRetry = events.findLastIndex(({ type }) => type === 'step_retry');
@@ -159,4 +193,15 @@ function publishToCard({ briefing, task, journal, roomHistory, execute }: CoreIn
     agentToolDenylist: [...(task.agentToolDenylist ?? []), 'ask_user', 'request_review'],
     ...historyOf(continuation, roomHistory),
   });
+}
+
+/** The conversation of a step that goes on with its own earlier work; undefined when no tool had answered yet. */
+export function buildContinuationHistory(
+  briefing: string,
+  priorEvents: readonly object[],
+): LlmMessage[] | undefined {
+  if (priorEvents.length === 0) return undefined;
+  const rebuilt = reconstructAssistantTurn('', priorEvents);
+  if (!rebuilt.some(({ role, toolCalls }) => role === 'assistant' && toolCalls?.length)) return undefined;
+  return [{ role: 'user', content: briefing }, ...rebuilt];
 }

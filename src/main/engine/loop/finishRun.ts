@@ -3,9 +3,9 @@ import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { listRepairEventsForRun } from '#main/oversight/index.ts';
-import { errorText } from '../errorText.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
@@ -70,7 +70,7 @@ export function finishRun(
 
 /** Decides what becomes of a run whose step has failed: not every failure ends it. */
 export function failRun(context: EngineContext, run: RunRow, error: unknown): void {
-  const message = errorText(error);
+  const message = messageOf(error);
   log.warn({ err: error, runId: run.id }, 'The step of a run failed');
   const kind = classifyNonTerminalFailure(error, message);
   if (!kind && maybeScheduleTransientRetry(context, run, error, message)) return;

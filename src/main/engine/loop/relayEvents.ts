@@ -5,7 +5,7 @@ import { toolRegistry } from '#main/tools/index.ts';
 import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import type { RunRow } from '../runs.ts';
-import { roomPublisher } from '../streams/roomPublisher.ts';
+import { roomPublisher } from '../streams/RoomStreamEvents.ts';
 import { answerAgain, type OpenQuestion } from './earlierAnswers.ts';
 import type { StepJournal } from './StepJournal.ts';
 

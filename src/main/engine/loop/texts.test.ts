@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
-import { buildQuickTaskBriefing } from './buildQuickTaskBriefing.ts';
-import { buildVerifierRetryFeedback } from './buildVerifierRetryFeedback.ts';
-import { pinToolsForDraftReply } from './pinToolsForDraftReply.ts';
-import { truncateEventPayload } from './truncateEventPayload.ts';
+import { buildQuickTaskBriefing } from './runBriefing.ts';
+import { buildVerifierRetryFeedback } from './executeRunCore.ts';
+import { pinToolsForDraftReply } from './buildStepTask.ts';
+import { truncateEventPayload } from './StepJournal.ts';
 
 const task = { title: ' ', prompt: ' Watch the prices ', triggeredAt: '2026-01-01T08:00:00.000Z' };
 

@@ -4,14 +4,15 @@ import {
   getIntegrationId,
   mcpBridge,
   qualifiedToolName,
+  looksSensitive,
 } from '#main/connections/index.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { reachesPeople } from '#main/runtime/index.ts';
+import { reachesPeople, redactValue } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { ApprovalPresentationInput } from '#shared/approval/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { tellsSecret } from './tellsSecret.ts';
 
 export type ToolArgs = Record<string, unknown>;
 
@@ -107,4 +108,12 @@ export function describeCall(
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
   };
+}
+
+/** Whether a secret stands among words that people will read, and not in a field that is there for it. */
+function tellsSecret(value: unknown, secrets: ReadonlyMap<string, string> | undefined): boolean {
+  if (!secrets?.size) return false;
+  if (Array.isArray(value)) return value.some((item) => tellsSecret(item, secrets));
+  if (!isRecord(value)) return typeof value === 'string' && redactValue(value, secrets) !== value;
+  return Object.entries(value).some(([name, field]) => !looksSensitive(name) && tellsSecret(field, secrets));
 }

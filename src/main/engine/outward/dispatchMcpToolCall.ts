@@ -1,10 +1,32 @@
+import { eq } from 'drizzle-orm';
+import { mcpBridge } from '#main/connections/index.ts';
 import { expenseRuns } from '#main/contracts/engine.ts';
-import { auditOutwardCall } from './auditOutwardCall.ts';
-import { connectionRefusal } from './connectionRefusal.ts';
+import {
+  agentActor,
+  agents,
+  type AuditAction,
+  type AuditEvent,
+  auditTrail,
+  connections,
+  getDb,
+  resolveActor,
+} from '#main/db/index.ts';
+import { waitWhileReconnecting } from '#main/tools/index.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { trackSend } from './trackSend.ts';
+
+/** What only reads leaves no record. */
+const ACTIONS: Partial<Record<SideEffectType, AuditAction>> = {
+  internal_write: 'tool.invoke',
+  external_send: 'external.send',
+  external_write: 'external.write',
+  destructive: 'external.write',
+  financial: 'external.write',
+};
 
 const doneBefore = (text: string): DispatchResult => ({
   ok: true,
@@ -72,4 +94,77 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
   send.settle(result);
   audit.recordEnd(result);
   return result;
+}
+
+interface OutwardCallAudit {
+  /** To be called before the call leaves. Throws when what goes outside cannot be recorded. */
+  recordHandOver(): void;
+  recordEnd(result: DispatchResult): void;
+}
+
+/** Records what a call does and to what, never with which arguments. */
+function auditOutwardCall(
+  { connectionId, connectionName, toolName, sideEffect }: ConnectionCall,
+  { workspaceId, agentId, runId, sessionId }: DispatchOptions,
+): OutwardCallAudit {
+  const action = ACTIONS[sideEffect];
+  if (!action) return { recordHandOver() {}, recordEnd() {} };
+  const event = (outcome: AuditEvent['outcome']): AuditEvent => ({
+    ...(agentId !== undefined && agentActor(agentId, nameOf(agentId), resolveActor())),
+    action,
+    outcome,
+    objectType: 'connection',
+    objectId: connectionId,
+    objectName: connectionName,
+    runId: runId ?? null,
+    sessionId: sessionId ?? null,
+    trigger: 'agent',
+    details: { tool: toolName, sideEffect },
+  });
+  let isRecorded = false;
+  return {
+    recordHandOver() {
+      if (isRecorded) return;
+      if (action === 'tool.invoke') auditTrail.auditLenient(workspaceId, event('success'));
+      else auditTrail.auditStrict(workspaceId, event('success'));
+      isRecorded = true;
+    },
+    recordEnd(result) {
+      if (!isRecorded || (result.ok && !result.isError)) return;
+      const reason = result.outcomeUnknown ? 'It was never confirmed' : 'The service reported a failure';
+      auditTrail.auditLenient(workspaceId, { ...event('failure'), reason });
+    },
+  };
+}
+
+function nameOf(agentId: string): string {
+  if (agentId === DEFAULT_ASSISTANT_AGENT_ID) return DEFAULT_ASSISTANT_AGENT_NAME;
+  return (
+    getDb().select({ name: agents.name }).from(agents).where(eq(agents.id, agentId)).get()?.name ?? agentId
+  );
+}
+
+/** Why nothing can be sent through a connection now; undefined when it can. One that is on its way is waited for. */
+async function connectionRefusal(
+  connectionId: string,
+  signal: AbortSignal | undefined,
+): Promise<string | undefined> {
+  const { name: ofName, status: ofStatus } = connections;
+  const read = () =>
+    getDb()
+      .select({ name: ofName, status: ofStatus })
+      .from(connections)
+      .where(eq(connections.id, connectionId))
+      .get();
+  if (!read()) return `There is no connection "${connectionId}". Use list_entities to see what there is.`;
+  if (!mcpBridge.isConnected(connectionId)) await waitWhileReconnecting(connectionId, signal && { signal });
+  // The wait can end with another status than it began with.
+  const { name, status } = read() ?? { name: connectionId, status: 'disconnected' };
+  if (status === 'needs_reauth')
+    return `${name} needs re-authentication. The user has to sign in again under Connections.`;
+  if (!mcpBridge.isConnected(connectionId)) {
+    return `${name} does not answer. The user must check the connection in Settings.`;
+  }
+  if (mcpBridge.isServiceDegraded(connectionId)) return `${name} has a service issue. Try again later.`;
+  return undefined;
 }

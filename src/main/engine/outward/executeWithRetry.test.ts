@@ -5,8 +5,7 @@ import type { InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
-import { executeWithRetry } from './executeWithRetry.ts';
-import { reportedFailureMayHaveHappened } from './failedCalls.ts';
+import { executeWithRetry, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 
 useTestDatabase();
 

@@ -5,10 +5,14 @@ import { createLogger } from '#main/log/index.ts';
 import { classifyError, type ClassifiedError } from '#main/models/index.ts';
 import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../constants.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
-import { mayHaveHappened } from './failedCalls.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 
 const log = createLogger('connection-dispatch');
+const REFUSED_BEFORE_SENDING = new Set(['ToolCallRefusedError', 'ReauthRequiredError']);
+/** What MCP servers answer when they know no such tool or cannot read its arguments. */
+const REFUSED_BY_SERVER = new Set<unknown>([-32601, -32602]);
+const NOT_TAKEN =
+  /econnrefused|enotfound|eai_again|rate.?limit|too many requests|overloaded|service unavailable|not connected|(?:http|status|code)\W{1,3}(?:429|503|529)\b/i;
 
 /** `dispatch_started`: the service may have seen the call. */
 export type DispatchPhase = 'not_dispatched' | 'dispatch_started';
@@ -103,6 +107,19 @@ export async function executeWithRetry(
     }
     ({ input } = approval);
   }
+}
+
+/** Whether a call that failed can have had its effect all the same. */
+function mayHaveHappened(error: unknown): boolean {
+  const { name, code, message } = Object(error) as { name?: unknown; code?: unknown; message?: unknown };
+  if (REFUSED_BEFORE_SENDING.has(String(name)) || REFUSED_BY_SERVER.has(code)) return false;
+  return !NOT_TAKEN.test(String(message)) && classifyError(error, 'mcp').kind !== 'recoverable';
+}
+
+/** The same for a failure that the tool itself reports: mostly it knows that nothing was done. */
+export function reportedFailureMayHaveHappened(message: string): boolean {
+  const error = new Error(message);
+  return classifyError(error, 'mcp').retryable && mayHaveHappened(error);
 }
 
 /** A case of a room's queue is tried once: the queue decides about the next attempt. */

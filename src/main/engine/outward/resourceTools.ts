@@ -1,11 +1,11 @@
 import { mcpBridge } from '#main/connections/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 
 const DEFAULT_MAX_CHARS = 20_000;
 
 const text = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 const reads = {
   sideEffects: 'external_read',

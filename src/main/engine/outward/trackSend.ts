@@ -5,8 +5,7 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { idempotencyText } from '#shared/canonicalJson.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
-import type { DispatchResult } from './executeWithRetry.ts';
-import { reportedFailureMayHaveHappened } from './failedCalls.ts';
+import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
 import { deriveIdentity, firstString, RECIPIENT_KEYS } from './sendIdentity.ts';
 import {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 
 const text = z.string().min(1).optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
@@ -48,14 +49,6 @@ export function readCompiledPlan(planData: unknown): CompiledPlan | null {
     typeof planData === 'string' ? parseJson(planData) : planData,
   );
   return success ? data : null;
-}
-
-function parseJson(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
 }
 
 export const toolsOfStep = ({ toolName, allowedTools = [] }: PlanStep): string[] =>

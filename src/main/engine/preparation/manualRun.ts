@@ -9,7 +9,9 @@ import { validatePlaybook } from './validation/validatePlaybook.ts';
 type OfPlaybook = Pick<RunPreparationRequest, 'playbookId' | 'workspaceId'>;
 
 interface ManualStart
-  extends OfPlaybook, Pick<RunPreparationRequest, 'agentId' | 'inputs' | 'force' | 'stepMode' | 'model'> {
+  extends
+    OfPlaybook,
+    Pick<RunPreparationRequest, 'agentId' | 'inputs' | 'ownInputs' | 'force' | 'stepMode' | 'model'> {
   mode?: RunPreparationRequest['runMode'];
   approvalPolicy?: ApprovalPolicy | undefined;
 }

@@ -7,7 +7,7 @@ import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
-import { prepareRunInputs } from '../briefing/runInputs.ts';
+import { inputsOfOthers, prepareRunInputs } from '../briefing/runInputs.ts';
 import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
@@ -22,7 +22,8 @@ import { validatePlaybook } from './validation/validatePlaybook.ts';
 const log = createLogger('run-preparation');
 
 /** Checks what a playbook needs and queues a run of it, which the caller then starts. Fails with a message for the owner. */
-export async function prepareRun(request: RunPreparationRequest): Promise<{ runId: string }> {
+export async function prepareRun(asked: RunPreparationRequest): Promise<{ runId: string }> {
+  const request = { ...asked, inputs: { ...inputsOfOthers(asked.inputs), ...asked.ownInputs } };
   const { playbookId, workspaceId } = request;
   const playbook = readPlaybook(request);
   if (isRoomJob(playbook) && !request.heldForRoom) {

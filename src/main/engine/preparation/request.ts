@@ -12,7 +12,10 @@ export interface RunPreparationRequest {
   mode: ExecutionMode;
   /** Left out: the playbook's own agent, or the first one that can work. */
   agentId?: string | undefined;
+  /** From a form, a model or whoever has called a webhook: names that mean something to Tavrin itself are left out. */
   inputs?: Record<string, unknown> | undefined;
+  /** What Tavrin itself tells the run. It wins over `inputs`. */
+  ownInputs?: Record<string, unknown> | undefined;
   /** The owner has seen the warnings. */
   force?: boolean | undefined;
   approvalPolicy?: ApprovalPolicy | undefined;

@@ -3,11 +3,11 @@ import { and, eq, isNull } from 'drizzle-orm';
 import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { withUsageAttribution } from '#main/models/index.ts';
+import { roomsOfRequestedRuns, roomsOfResponsibilities, withUsageAttribution } from '#main/models/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { LEASE_RENEWAL_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { executeRunAsync } from '../loop/executeRunAsync.ts';
-import { resolveRunRoomId } from '../loop/resolveRunRoomId.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
 import { unparkRun } from './parking.ts';
@@ -43,6 +43,21 @@ export function executeRun(context: EngineContext, runId: string): void {
     .then(() => nextTurn())
     .then(() => context.engine.dequeueNext(run.workspaceId))
     .catch((err: unknown) => log.error({ err, runId }, 'The queue could not go on after a run'));
+}
+
+function resolveRunRoomId({
+  id,
+  workspaceId,
+  roomId,
+  inputs,
+}: Pick<RunRow, 'id' | 'workspaceId' | 'roomId' | 'inputs'>): string | null {
+  const named = roomId ?? textOf(inputs.roomId);
+  if (named) return named;
+  const requested = roomsOfRequestedRuns(workspaceId, [id]).get(id);
+  if (requested) return requested;
+  const responsibilityId = textOf(inputs.roomResponsibilityId);
+  if (!responsibilityId) return null;
+  return roomsOfResponsibilities(workspaceId, [responsibilityId]).get(responsibilityId) ?? null;
 }
 
 async function carry(context: EngineContext, run: RunRow, abort: AbortController): Promise<void> {

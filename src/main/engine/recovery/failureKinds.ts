@@ -1,5 +1,5 @@
+import { messageOf } from '#shared/messageOf.ts';
 import { LEGACY_BUDGET_ERROR } from '#shared/rooms/requestStop.ts';
-import { errorText } from '../errorText.ts';
 
 export type TransientFailureKind = 'rate-limit' | 'service';
 
@@ -68,7 +68,7 @@ export function roomBudgetPause(error: unknown): RoomBudgetPause | undefined {
       };
     }
   }
-  const [, remaining, needed] = LEGACY_BUDGET_ERROR.exec(errorText(error)) ?? [];
+  const [, remaining, needed] = LEGACY_BUDGET_ERROR.exec(messageOf(error)) ?? [];
   return needed ? { remainingCredits: Number(remaining), neededCredits: Number(needed) } : undefined;
 }
 

@@ -1,15 +1,18 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { extractPreauthoredSummary, publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import { retryFireAndForget } from '../loop/retryFireAndForget.ts';
 import type { RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
 import { storeRunQuality } from './runQuality.ts';
+
+const FIRST_DELAY_MS = 5000;
 
 export interface EndedRun {
   run: RunRow;
@@ -31,6 +34,26 @@ export function afterRun({ run, playbook, status, content, roomScoped }: EndedRu
     void retryFireAndForget(() => report(run, playbook, content), 'Run summary');
     void retryFireAndForget(() => remember(run, status, content), 'Run memory');
   });
+}
+
+const log = createLogger('run-follow-up');
+
+/** For work that a run does not wait for. Never fails. */
+async function retryFireAndForget(fn: () => Promise<unknown>, label: string, maxRetries = 2): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      await fn();
+      return;
+    } catch (err) {
+      if (attempt >= maxRetries) {
+        log.warn({ err }, `${label} failed after ${attempt + 1} attempts (giving up)`);
+        return;
+      }
+      const delayMs = FIRST_DELAY_MS * 2 ** attempt;
+      log.debug({ err }, `${label} failed, retrying in ${delayMs}ms`);
+      await delay(delayMs, undefined, { ref: false });
+    }
+  }
 }
 
 async function report(run: RunRow, playbook: PreparedPlaybook, content: string): Promise<void> {

@@ -1,9 +1,9 @@
 import { rfpRuns, type ReducerExecution } from '#main/contracts/rfpRuns.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { errorText } from '../errorText.ts';
 import { endAsFailed, finishRun, storeCost } from '../loop/finishRun.ts';
 import { openStep, readStepEvents, writeStep } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
@@ -45,6 +45,6 @@ export async function executeRfpReducer(
     // The scan has ended with it, so there is nothing to retry or to resume.
     writeStep(stepId, { status: 'failed', endTime: timestamp() });
     storeCost(run);
-    endAsFailed(context, run, errorText(error));
+    endAsFailed(context, run, messageOf(error));
   }
 }

@@ -4,8 +4,8 @@ import { z } from 'zod';
 import { runExecutors, type StageQuestion } from '#main/contracts/engine.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { errorText } from '../errorText.ts';
 import { finishRun, storeCost } from '../loop/finishRun.ts';
 import { writeStep } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
@@ -69,7 +69,7 @@ export async function executeSerialRun(
         .catch((error: unknown) => {
           if (signal.aborted) return undefined;
           writeStep(stepId, { status: 'failed', endTime: timestamp() });
-          engine.emitProgress(run.id, { type: 'step_failed', stepId, error: errorText(error) });
+          engine.emitProgress(run.id, { type: 'step_failed', stepId, error: messageOf(error) });
           throw error;
         });
       if (!outcome || signal.aborted) return writeStep(stepId, { status: 'pending' });

@@ -1,6 +1,9 @@
+import type { RoomScope } from '#main/contracts/agents.ts';
+import { redactTraceForPersistence } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { AttemptRow, EventEnvelope } from '../attempts/attempts.ts';
+import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import { MAX_EVENT_CHARS, MAX_EVENTS, MAX_REPLAY_CHARS, MAX_RUNS } from '../constants.ts';
 
 /** The room run that a stream belongs to, as the room screens name it. */
@@ -170,3 +173,19 @@ function keep(stream: Stream, entry: ReplayEntry, size: number): void {
 }
 
 export const roomStreamEvents = new RoomStreamEvents();
+
+/** What shows the events of a run's agents in its room; undefined for a run that no request of a room has started. */
+export function roomPublisher(
+  workspaceId: string,
+  runId: string,
+  roomScope: RoomScope | null | undefined,
+  secrets: ReadonlyMap<string, string> | undefined,
+): AttemptOptions['onEvent'] {
+  if (!roomScope?.requestId) return undefined;
+  const { roomId, programId, requestId } = roomScope;
+  const scope = { workspaceId, programId, roomId, requestId, runId };
+  return (attempt, envelope) => {
+    const [event = envelope.event] = redactTraceForPersistence([envelope.event], secrets);
+    roomStreamEvents.publish(scope, attempt, { ...envelope, event });
+  };
+}

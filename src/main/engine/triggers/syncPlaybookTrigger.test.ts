@@ -8,7 +8,7 @@ import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { addPlaybook, WORKSPACE } from '../preparation/preparation.fixture.ts';
-import { deactivateUndispatchableAutoHooks } from './deactivateUndispatchableAutoHooks.ts';
+import { deactivateUndispatchableAutoHooks } from './startHooks.ts';
 import { syncPlaybookTrigger } from './syncPlaybookTrigger.ts';
 import { addHook, hookOf } from './triggers.fixture.ts';
 

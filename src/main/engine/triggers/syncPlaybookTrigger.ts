@@ -1,10 +1,11 @@
 import { and, eq } from 'drizzle-orm';
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { reloadScheduler } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
-import { reloadScheduler, type HookRow } from './hooks/hookRows.ts';
+import { type HookRow } from './hooks/hookRows.ts';
 import { resumeRecurrence } from './ticks/playbookFailureHealth.ts';
 import { newWebhookSecret } from './webhooks/webhookSecret.ts';
 

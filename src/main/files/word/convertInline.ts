@@ -1,9 +1,13 @@
-import { ExternalHyperlink, type IRunOptions, type ParagraphChild, TextRun } from 'docx';
+import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun } from 'docx';
 import { decodeHTMLStrict } from 'entities';
 import type { MarkedToken, Token } from 'marked';
+import { readPicture } from '../office/readPicture.ts';
 import { sanitizeDocxText } from '../office/xmlText.ts';
-import { tryCreateImageRun } from './imageRun.ts';
 import { BODY_FONT, halfPoints, MONO_FONT } from './typography.ts';
+
+/** Pixels. A larger picture is scaled down to fit, in its own proportions. */
+const MAX_WIDTH = 400;
+const MAX_HEIGHT = 300;
 
 /** What nested elements inherit. The size is in points. */
 export interface InlineStyle {
@@ -53,6 +57,32 @@ export function convertInline(tokens: Token[], style: InlineStyle, warnings: str
         return textRun(token.raw, { size });
     }
   });
+}
+
+/** Only a picture that the text itself holds is embedded: nothing is fetched. */
+function tryCreateImageRun(source: string, alt: string, warnings: string[]): ImageRun | undefined {
+  if (!source) return undefined;
+  if (!source.startsWith('data:')) {
+    warnings.push(`Skipped non-data-URI image: ${alt || source.slice(0, 60)}`);
+    return undefined;
+  }
+  const prefix = /^data:image\/[\w.+-]+;base64,/.exec(source)?.[0];
+  if (!prefix) return undefined;
+  try {
+    const data = Buffer.from(source.slice(prefix.length), 'base64');
+    const { type, width, height } = readPicture(data);
+    if (width <= 0 || height <= 0) throw new Error('The picture has no size.');
+    const scale = Math.min(1, MAX_WIDTH / width, MAX_HEIGHT / height);
+    return new ImageRun({
+      type,
+      data,
+      transformation: { width: width * scale, height: height * scale },
+      altText: { name: 'Picture', description: sanitizeDocxText(alt) },
+    });
+  } catch {
+    warnings.push(`Failed to embed image: ${alt || 'unknown'}`);
+    return undefined;
+  }
 }
 
 /** The lexer leaves "&amp;" and the ends of source lines as they were written. */

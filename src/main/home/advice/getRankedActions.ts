@@ -9,6 +9,7 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { knowledgeDocText } from '#main/knowledge/index.ts';
+import { hasRow } from '#main/lib/index.ts';
 import { API_KEY_PROVIDERS, hasOwnKey, isManagedRouteAvailable, withinBudget } from '#main/models/index.ts';
 import type { AdviceLine } from '#shared/homepage.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
@@ -17,7 +18,6 @@ import { PRODUCT_MAP_DOC_ID, WORKSPACE_CHARTER_DOC_ID } from '#shared/seededDocu
 import {
   countCompletedRuns,
   listAgentIds,
-  hasRow,
   hasSchedule,
   isListedIn,
   listOwnConnections,

@@ -1,14 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { agents, getSetting, knowledgeDocs, playbooks, upsertSetting } from '#main/db/index.ts';
+import { countRows, hasRow } from '#main/lib/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
-import {
-  countCompletedRuns,
-  countRows,
-  hasRow,
-  hasSchedule,
-  isListedIn,
-  listOwnConnections,
-} from '../workspaceDigest.ts';
+import { countCompletedRuns, hasSchedule, isListedIn, listOwnConnections } from '../workspaceDigest.ts';
 
 const STAGE_KEY = 'workspace_stage';
 

@@ -3,6 +3,7 @@ import { buildApprovalPresentation, formatFriendlyDate } from '#shared/approval/
 import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 
 const MAX_LINE_ITEMS = 4;
 const MAX_REQUEST_CHARS = 1500;
@@ -82,7 +83,7 @@ function describeToolApproval(props: Record<string, unknown>) {
           : card.title,
     what: joined(
       '\n',
-      `Tool: ${toolName}`,
+      `Tool: ${bareToolName(toolName)}`,
       card.consequence,
       card.destination && `Connection: ${card.destination}`,
       why,

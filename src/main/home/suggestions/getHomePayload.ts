@@ -1,15 +1,9 @@
 import { desc, eq, lt, ne, notInArray } from 'drizzle-orm';
 import { getDb, playbooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
+import { countRows, hasRow } from '#main/lib/index.ts';
 import type { AttentionItem, Homepage, QuickAction } from '#shared/homepage.ts';
 import { localDate } from '#shared/localDate.ts';
-import {
-  countRows,
-  hasDocument,
-  hasOwnAgent,
-  hasRow,
-  isListedIn,
-  listOwnConnections,
-} from '../workspaceDigest.ts';
+import { hasDocument, hasOwnAgent, isListedIn, listOwnConnections } from '../workspaceDigest.ts';
 import { loadRecentClicks } from './clicks.ts';
 import { EVERYDAY_ACTIONS, FIRST_STEPS } from './quickActions.ts';
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { timestamp } from '#main/db/index.ts';
 import { extractText, MAX_IMPORT_BYTES } from '#main/files/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
@@ -80,8 +80,6 @@ export interface FolderFile {
   /** Only on demand, since it takes long for Word and PDF. */
   readText: () => Promise<string>;
 }
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 export async function readFolderImportFile({ absolutePath, ext }: ImportCandidate): Promise<FolderFile> {
   const [realPath, status] = await Promise.all([realpath(absolutePath), stat(absolutePath)]);

@@ -1,5 +1,5 @@
 import * as claims from './claims.ts';
-import { writeEdge } from './edges.ts';
+import { writeEdge } from './mentionEdges.ts';
 import * as entities from './entities.ts';
 import { mergeEntities } from './mergeEntities.ts';
 import { persistConsolidatedBatch, persistExtractionResult } from './persistExtraction.ts';

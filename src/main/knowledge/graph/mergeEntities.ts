@@ -1,6 +1,6 @@
 import { and, eq, or } from 'drizzle-orm';
 import { agents, getDb, knowledgeClaims, knowledgeEdges, knowledgeEvidence } from '#main/db/index.ts';
-import { writeEdge } from './edges.ts';
+import { writeEdge } from './mentionEdges.ts';
 import { getEntity, isEstablished, namesOf, updateEntity, type KnowledgeEntity } from './entities.ts';
 import { aliasesBeside } from './entityNames.ts';
 import { findProjection, markProjectionStale, updateProjection } from './projections.ts';

@@ -3,7 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { referenceOf, type ConsolidatedBatch } from '../extraction/consolidateBatch.ts';
 import type { ExtractedClaim, ExtractedEntity, ExtractionResult } from '../extraction/extractionResult.ts';
 import { DEFAULT_CLAIM_CONFIDENCE, writeClaim } from './claims.ts';
-import { writeEdge } from './edges.ts';
+import { writeEdge } from './mentionEdges.ts';
 import { upsertEntity } from './entities.ts';
 import { linkEvidence } from './sources.ts';
 

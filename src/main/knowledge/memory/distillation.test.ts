@@ -4,10 +4,9 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { spendTheBudget } from '../spentBudget.fixture.ts';
-import { memoryDistiller } from './memoryDistiller.ts';
+import { memoryDistiller, parseDistillResponse } from './memoryDistiller.ts';
 import { changeMemoryItem, insertMemoryItem, listMemoryItems, memoryText } from './memoryItems.ts';
 import { generateMemoryProfile, getMemoryOverview, writeMemoryProfile } from './memoryProfile.ts';
-import { parseDistillResponse } from './parseDistillResponse.ts';
 import { runMemory } from './runMemory.ts';
 import { appendEntries, appendEntriesWithDedupe, getOrCreateTopicDoc } from './topicDocuments.ts';
 

@@ -2,12 +2,13 @@ import { and, asc, count, eq, gte, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, getSetting, memoryItems, timestamp, upsertSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { MEMORY_TOPIC_CATEGORIES } from '#shared/memoryTopics.ts';
+import { parseJson } from '#shared/parseJson.ts';
 import { lifecycleScheduler } from '../upkeep/lifecycleScheduler.ts';
 import { changeMemoryItem, findMemoryItem, memoryText, type MemoryItem } from './memoryItems.ts';
 import { askMemoryModel } from './memoryModel.ts';
 import { generateMemoryProfile } from './memoryProfile.ts';
-import { parseDistillResponse } from './parseDistillResponse.ts';
 import { appendEntriesWithDedupe, entryText, fingerprint } from './topicDocuments.ts';
 
 const log = createLogger('memory-distiller');
@@ -110,6 +111,32 @@ async function distil(workspaceId: string): Promise<number> {
   log.info({ workspaceId, ...counts }, 'Memories distilled');
   void lifecycleScheduler.runAfterDistillation(workspaceId);
   return learnings.length;
+}
+
+/** The complete objects of a JSON array that may be cut off, or broken in between. */
+function salvageJsonObjects(text: string): unknown[] {
+  const opening = text.indexOf('[');
+  if (opening === -1) return [];
+  const objects: unknown[] = [];
+  let [depth, start, inString] = [0, 0, false];
+  for (let position = opening + 1; position < text.length; position++) {
+    const character = text.charAt(position);
+    if (inString) {
+      if (character === '\\') position++;
+      else if (character === '"') inString = false;
+    } else if (character === '"') inString = true;
+    else if (character === '{' && depth++ === 0) start = position;
+    else if (character === '}' && depth > 0 && --depth === 0) {
+      objects.push(parseJson(text.slice(start, position + 1)));
+    }
+  }
+  return objects.filter(isRecord);
+}
+
+/** What the model gave as learnings, not yet checked. */
+export function parseDistillResponse(answer: string): unknown[] {
+  const list = parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1));
+  return Array.isArray(list) && list.length > 0 ? list : salvageJsonObjects(answer);
 }
 
 /** Turns the notes of chats and runs into the lasting learnings of the topic documents. */

@@ -4,6 +4,7 @@ import { getDb, knowledgeProjections, timestamp } from '#main/db/index.ts';
 import { jaccardSimilarity } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { findMemoryTopic, type MemoryTopic } from '#shared/memoryTopics.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { updateProjection, type KnowledgeProjection } from '../graph/projections.ts';
 
@@ -24,7 +25,6 @@ export interface TopicEntry {
 }
 
 const headOf = ({ label, description }: MemoryTopic): string => `# ${label}\n> ${description}\n`;
-const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 /** A line that only looks like the start of an entry is indented. */
 export const asTopicText = (text: string): string => text.trim().replaceAll(/^(?=### |---)/gm, ' ');

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { sha256 } from '#main/lib/index.ts';
 import { passageOf } from './passageOf.ts';
 import type { Term } from './queryTerms.ts';
 
@@ -35,8 +35,6 @@ export const ChannelKnowledgeSnapshotSchema = z
   );
 export type ChannelKnowledgeSnapshot = z.infer<typeof ChannelKnowledgeSnapshotSchema>;
 
-const digest = (text: string): string => createHash('sha256').update(text).digest('hex');
-
 /** Of a long content the excerpt is the passage about the terms, or else its opening. */
 export function evidence(
   kind: string,
@@ -55,7 +53,7 @@ export function evidence(
     excerpt: passageOf(text, terms, CHANNEL_KNOWLEDGE_MAX_ITEM_CHARS),
     sourceRef: `${kind}:${id}`,
     authority,
-    contentHash: digest(content),
+    contentHash: sha256(content),
     ...(score !== undefined && { score }),
   };
   return { item, truncated: text.length > CHANNEL_KNOWLEDGE_MAX_ITEM_CHARS };
@@ -74,7 +72,7 @@ export function snapshotOf(
     item.excerpt,
   ]);
   return {
-    snapshotHash: digest(JSON.stringify([status, pinned])),
+    snapshotHash: sha256(JSON.stringify([status, pinned])),
     receipt: { status, sourceIds: items.map(({ id }) => id) },
     evidence: items,
   };

@@ -1,6 +1,7 @@
 import { getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
 
 const log = createLogger('context-reranker');
 
@@ -59,9 +60,6 @@ function keepAll(candidates: readonly RerankCandidate[], reason: SkipReason, war
   if (warning) log.warn({ reason, total }, warning);
   return { kind: 'skipped', reason, keptIds: new Set(candidates.map(({ id }) => id)), total };
 }
-
-/** A line break in a stored text must not pass for the next item. */
-const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 /** Lets a small model say which candidates fit the query. Never fails: what goes wrong keeps them all. */
 export async function rerankCandidates(

@@ -1,3 +1,8 @@
 export { runBlocknoteContentMigration } from './contentMigration.ts';
-export { markdownToDocument, preloadMarkdownConversion, withHeadlessDom } from './markdownToDocument.ts';
-export { normalizeKnowledgeContent, normalizeMemoryContent } from './normalizeContent.ts';
+export {
+  markdownToDocument,
+  normalizeKnowledgeContent,
+  normalizeMemoryContent,
+  preloadMarkdownConversion,
+  withHeadlessDom,
+} from './markdownToDocument.ts';

@@ -5,8 +5,12 @@ import {
   documentToPlainText,
   parseDocumentJson,
 } from '#shared/documents/index.ts';
-import { markdownToDocument, withHeadlessDom } from './markdownToDocument.ts';
-import { normalizeKnowledgeContent, normalizeMemoryContent } from './normalizeContent.ts';
+import {
+  markdownToDocument,
+  normalizeKnowledgeContent,
+  normalizeMemoryContent,
+  withHeadlessDom,
+} from './markdownToDocument.ts';
 
 it('reads markdown as the editor does', () => {
   const markdown = [

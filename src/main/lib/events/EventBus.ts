@@ -1,6 +1,6 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { createLogger } from '#main/log/index.ts';
 import type { DomainEvent, DomainEventType } from './domainEvents.ts';
-import { usageScope } from './usageScope.ts';
 
 const log = createLogger('event-bus');
 
@@ -56,5 +56,16 @@ function deliver(handlers: Set<Handler> | undefined, event: DomainEvent, failure
     }
   }
 }
+
+/** Whom a model call serves. Null says explicitly that there is none. */
+export interface UsageAttribution {
+  runId?: string | null;
+  sessionId?: string | null;
+  agentId?: string | null;
+  roomId?: string | null;
+}
+
+/** Whom the work at hand serves. It stands below the models, because the event bus has to leave it. */
+export const usageScope = new AsyncLocalStorage<UsageAttribution>();
 
 export const eventBus = new EventBus();

@@ -1,7 +1,6 @@
 import { request } from 'node:https';
 import type { LookupFunction } from 'node:net';
-import { lookUpWith, resolveAll, type Resolver } from '../net/lookUp.ts';
-import { isPrivateAddress } from '../net/publicAddress.ts';
+import { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from '../net/publicAddress.ts';
 import { safeUrlShape } from './unsubscribeMethod.ts';
 
 export type OneClickOutcome = { ok: true } | { ok: false; error: string };

@@ -1,4 +1,6 @@
-import { isIPv4, isIPv6 } from 'node:net';
+import { lookup } from 'node:dns/promises';
+import { isIPv4, isIPv6, type LookupFunction } from 'node:net';
+import { callbackify } from 'node:util';
 
 export function isPrivateIpv4(address: string): boolean {
   const [a = 0, b = 0, c = 0] = address.split('.').map(Number);
@@ -63,3 +65,20 @@ export function isPrivateAddress(address: string): boolean {
   if (a === 0x20 && b === 0x02) return true;
   return a === 0x20 && b === 0x01 && ((c === 0 && d === 0) || (c === 0x0d && d === 0xb8));
 }
+
+/** Gives every address of a host name. */
+export type Resolver = (host: string) => Promise<string[]>;
+
+export const resolveAll: Resolver = async (host) =>
+  (await lookup(host, { all: true })).map(({ address }) => address);
+
+/** Takes the place of a socket's own look-up, so that it connects to these addresses and to no others. */
+export const lookUpWith =
+  (resolve: Resolver): LookupFunction =>
+  (host, { all }, callback) =>
+    callbackify(resolve)(host, (error, addresses) => {
+      if (error) return callback(error, '');
+      const found = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }));
+      if (all) callback(null, found);
+      else callback(null, found[0]?.address ?? '', found[0]?.family);
+    });

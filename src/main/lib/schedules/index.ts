@@ -1,8 +1,17 @@
-export { getDararConfig, removeLegacyDararTodo, setDarar, syncDarar, type DararConfig } from './darar.ts';
-export { parseSchedule, prevFireAt, scheduleFault } from './parseSchedule.ts';
+export {
+  getDararConfig,
+  reloadScheduler,
+  removeLegacyDararTodo,
+  setDarar,
+  syncDarar,
+  type DararConfig,
+} from './darar.ts';
 export {
   assertScheduleInterval,
   MIN_SCHEDULE_INTERVAL_MINUTES,
   minCronIntervalMinutes,
+  parseSchedule,
+  prevFireAt,
+  scheduleFault,
   ScheduleTooFrequentError,
-} from './scheduleInterval.ts';
+} from './parseSchedule.ts';

@@ -1,9 +1,14 @@
 import { getSqlite } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { buildFtsQuery, buildFtsQueryOr } from './ftsQuery.ts';
-import { keepCandidates } from './keepCandidates.ts';
+import { searchTerms } from './words.ts';
 
 const log = createLogger('full-text-search');
+
+/** Up to this many words, a row must hold all of them. */
+const MOST_REQUIRED_WORDS = 5;
+
+/** Taken from the matches at first. Each further time ten times as many. */
+const FIRST_BATCH = 500;
 
 /** The full-text index of each kind of thing, and the table that it stands beside. */
 export const FTS_TABLE_MAP: Readonly<Record<string, { index: string; table: string }>> = {
@@ -58,6 +63,21 @@ export function ftsSearch(query: string, entityType: string, options: FtsSearchO
   }
 }
 
+/** A full-text expression for rows that hold all words of the query, or any of them if it has many. */
+export function buildFtsQuery(query: string): string {
+  const phrases = toPhrases(query);
+  return phrases.join(phrases.length > MOST_REQUIRED_WORDS ? ' OR ' : ' ');
+}
+
+/** A full-text expression for rows that hold any word of the query. */
+export const buildFtsQueryOr = (query: string): string => toPhrases(query).join(' OR ');
+
+/** In quotes, so that no word is read as syntax. */
+function toPhrases(query: string): string[] {
+  const words = query.split(/\s+/).map((piece) => piece.replaceAll('"', '').toLowerCase());
+  return searchTerms(words.filter((word) => word.length > 1)).map((word) => `"${word}"`);
+}
+
 function run(
   expression: string,
   entityType: string,
@@ -82,4 +102,33 @@ function run(
   );
   if (candidateIds.length === 0) return statement.all(...parameters, limit);
   return keepCandidates(statement.iterate(...parameters, -1), candidateIds, limit);
+}
+
+/**
+ * The first matches that are among the candidates. There may be a hundred thousand of these: to look for
+ * the few matches among them takes a fraction of the time that SQLite needs to take them all in.
+ */
+function keepCandidates<Match extends { id: string }>(
+  matches: Iterable<Match>,
+  candidateIds: readonly string[],
+  limit: number,
+): Match[] {
+  const kept: Match[] = [];
+  let batch = new Map<string, Match>();
+  let batchSize = FIRST_BATCH;
+  const keepFromBatch = () => {
+    if (batch.size === 0) return;
+    const found = new Set(candidateIds.filter((id) => batch.has(id)));
+    for (const [id, match] of batch) if (found.has(id)) kept.push(match);
+    batch = new Map();
+    batchSize *= 10;
+  };
+  for (const match of matches) {
+    batch.set(match.id, match);
+    if (batch.size < batchSize) continue;
+    keepFromBatch();
+    if (kept.length >= limit) break;
+  }
+  keepFromBatch();
+  return kept.slice(0, limit);
 }

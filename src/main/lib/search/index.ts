@@ -1,5 +1,16 @@
-export { buildFtsQuery, buildFtsQueryOr } from './ftsQuery.ts';
-export { FTS_TABLE_MAP, ftsSearch, type FtsMatch, type FtsSearchOptions } from './ftsSearch.ts';
-export { jaccardSimilarity } from './jaccardSimilarity.ts';
-export { keywordScore, keywordScorer } from './keywordScore.ts';
-export { distinctWords, isStopword, searchTerms } from './words.ts';
+export {
+  FTS_TABLE_MAP,
+  ftsSearch,
+  type FtsMatch,
+  type FtsSearchOptions,
+  buildFtsQuery,
+  buildFtsQueryOr,
+} from './ftsSearch.ts';
+export {
+  distinctWords,
+  isStopword,
+  jaccardSimilarity,
+  keywordScore,
+  keywordScorer,
+  searchTerms,
+} from './words.ts';

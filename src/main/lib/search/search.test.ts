@@ -1,10 +1,8 @@
 import { describe, expect, it, test } from 'vitest';
 import { getDb, getSqlite, playbooks, timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { buildFtsQuery, buildFtsQueryOr } from './ftsQuery.ts';
-import { FTS_TABLE_MAP, ftsSearch } from './ftsSearch.ts';
-import { jaccardSimilarity } from './jaccardSimilarity.ts';
-import { keywordScore } from './keywordScore.ts';
+import { buildFtsQuery, buildFtsQueryOr, FTS_TABLE_MAP, ftsSearch } from './ftsSearch.ts';
+import { jaccardSimilarity, keywordScore } from './words.ts';
 
 test.each([
   ['  Find the  "late" invoices ', '"find" "late" "invoices"', '"find" OR "late" OR "invoices"'],

@@ -23,3 +23,26 @@ export function searchTerms(words: Iterable<string>): string[] {
   const contentWords = all.filter((word) => !STOPWORDS.has(word));
   return (contentWords.length > 0 ? contentWords : all).slice(0, MOST_TERMS);
 }
+
+/** How much two texts have in common: the words in both of them, as a share of all their words. */
+export function jaccardSimilarity(textA: string, textB: string): number {
+  const a = distinctWords(textA);
+  const b = distinctWords(textB);
+  if (a.size === 0 && b.size === 0) return 1;
+  const common = a.intersection(b).size;
+  return common / (a.size + b.size - common);
+}
+
+/** The share of the query's words that stand anywhere in the texts, also inside of other words. */
+export const keywordScore = (query: string, texts: readonly string[]): number => keywordScorer(query)(texts);
+
+/** `keywordScore` for many texts and one query. */
+export function keywordScorer(query: string): (texts: readonly string[]) => number {
+  const terms = searchTerms(distinctWords(query));
+  if (terms.length === 0) return () => 0;
+  return (texts) => {
+    const lowerCase = texts.map((text) => text.toLowerCase());
+    const matched = terms.filter((term) => lowerCase.some((text) => text.includes(term)));
+    return matched.length / terms.length;
+  };
+}

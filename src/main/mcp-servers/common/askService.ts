@@ -1,3 +1,5 @@
+import { parseJson } from '#shared/parseJson.ts';
+
 export interface ServiceAnswer {
   status: number;
   text: string;
@@ -31,13 +33,5 @@ export async function askService(
     return { status: response.status, text, json: parseJson(text) };
   } catch (cause) {
     throw new NoAnswerError(cause);
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { emailAddressSchema, headerValueSchema } from '#shared/emailAddresses.ts';
-import type { CalendarEvent } from '../common/calendarEvent.ts';
-import { isoTimeSchema } from '../common/isoTime.ts';
+import { type CalendarEvent, isoTimeSchema } from '../common/calendarEvent.ts';
 import { graphTool, type GraphFetch } from './graph.ts';
 import { fromGraphEvent, graphEventSchema, type GraphEvent } from './graphEvent.ts';
 

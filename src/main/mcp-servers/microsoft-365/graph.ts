@@ -1,5 +1,6 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 import { announceRefreshToken } from '../common/announceRefreshToken.ts';
 import { defineTool, type ServerTool, type ToolDefinition } from '../common/serverTool.ts';
 
@@ -135,11 +136,15 @@ function detailOf(answer: unknown): string | undefined {
   return `${typeof error.code === 'string' && error.code ? error.code : 'GraphError'}: ${error.message}`;
 }
 
-/** Undefined for a text that is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+const nullishText = z.string().nullish();
+
+/** A person as Graph writes them. */
+export const recipientSchema = z.object({
+  emailAddress: z.object({ name: nullishText, address: nullishText }).nullish(),
+});
+type EmailAddress = z.infer<typeof recipientSchema>['emailAddress'];
+
+export function formatEmailAddress(email: EmailAddress): string {
+  const { name, address } = email ?? {};
+  return name && address ? `${name} <${address}>` : address || name || '';
 }

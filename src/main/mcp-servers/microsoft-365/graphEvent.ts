@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { personName, titleOf, trimmedOrNull, type CalendarEvent } from '../common/calendarEvent.ts';
-import { recipientSchema } from './emailAddress.ts';
+import { recipientSchema } from './graph.ts';
 
 const text = z.string().nullish();
 const timeSchema = z.object({ dateTime: text, timeZone: text }).nullish();

@@ -1,9 +1,7 @@
 import { z } from 'zod';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { fieldLines } from '../common/fieldLines.ts';
-import { clampMaxResults } from './clampMaxResults.ts';
-import { formatEmailAddress, recipientSchema } from './emailAddress.ts';
-import { graphTool } from './graph.ts';
+import { formatEmailAddress, graphTool, recipientSchema } from './graph.ts';
 
 const messageSchema = z.object({
   id: z.string(),
@@ -74,6 +72,13 @@ const search = graphTool({
     return renderMessages(await graphFetch(`/me/messages?${query}`));
   },
 });
+
+/** How many results to ask for, whatever the caller wrote. */
+function clampMaxResults(requested: unknown, fallback: number): number {
+  const count =
+    typeof requested === 'number' && Number.isFinite(requested) ? Math.floor(requested) : fallback;
+  return Math.min(Math.max(count, 1), 50);
+}
 
 const MAX_BODY_CHARS = 50_000;
 

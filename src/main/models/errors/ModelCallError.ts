@@ -1,5 +1,5 @@
-import { isRecord } from '../isRecord.ts';
-import { extractRetryAfter, extractStatusCode } from './retryHints.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 
 const MAX_MESSAGE_CHARS = 1000;
 
@@ -8,6 +8,8 @@ const MIN_SECRET_CHARS = 8;
 
 /** Vendors quote the key that they refuse, with only its middle blotted out. */
 const KEY_LIKE = /\b(?:sk|pk|rk)-[\w*-]{4,}|\bAIza[\w*-]{4,}|\bBearer\s+[\w.~+/=-]+/g;
+
+const MAX_RETRY_AFTER_MS = 10_000;
 
 /** A model vendor's failure in the vendor's own words, without anything secret that the call carried. */
 export class ModelCallError extends Error {
@@ -41,7 +43,7 @@ export function toModelCallError(
 ): ModelCallError {
   if (error instanceof ModelCallError) return error;
   const own = error instanceof Error ? error.message : String(error);
-  const body = isRecord(error) && error.error !== undefined ? error.error : parsed(own);
+  const body = isRecord(error) && error.error !== undefined ? error.error : parseJson(own);
   const status = extractStatusCode(error) ?? undefined;
   const said = sentenceIn(body) ?? own;
   const message = said.trimStart().startsWith('<') ? `The AI provider answered with status ${status}.` : said;
@@ -53,12 +55,25 @@ export function toModelCallError(
   });
 }
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+export function extractStatusCode(err: unknown): number | null {
+  if (!isRecord(err)) return null;
+  const nested = isRecord(err.error) ? err.error.status : undefined;
+  return [err.status, err.statusCode, nested].find((code) => typeof code === 'number') ?? null;
+}
+
+/** How long the service asks to wait, in milliseconds. A date counts as nothing asked. */
+export function extractRetryAfter(err: unknown): number | null {
+  if (!isRecord(err)) return null;
+  const seconds = Number.parseInt(retryAfterHeader(err.headers), 10);
+  if (!Number.isNaN(seconds)) return Math.min(seconds * 1000, MAX_RETRY_AFTER_MS);
+  return typeof err.retryAfter === 'number' ? Math.min(err.retryAfter * 1000, MAX_RETRY_AFTER_MS) : null;
+}
+
+/** The client libraries keep headers in a `Headers` object, others in a plain one. */
+function retryAfterHeader(headers: unknown): string {
+  if (headers instanceof Headers) return headers.get('retry-after') ?? '';
+  const value = isRecord(headers) ? headers['retry-after'] : undefined;
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }
 
 /** The vendors nest it differently: `error.error.message`, `error.message`, or `error` itself. */

@@ -7,10 +7,8 @@ import { ModelCallError } from '../errors/ModelCallError.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
 import { resolveUsageAttribution } from '../usage/usageAttribution.ts';
 import { ImagesUnavailableError, ModelUnavailableError } from './ModelUnavailableError.ts';
-import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId } from './providers.ts';
+import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId, vendorOf } from './providers.ts';
 import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, LlmUsage } from './types.ts';
-import { vendorOf } from './vendors.ts';
-import { withWellFormedText } from './withWellFormedText.ts';
 
 const log = createLogger('model-gateway');
 
@@ -123,3 +121,21 @@ function getProviderStatus(): Record<OwnKeyProviderId, ProviderState> {
 
 /** Every model call goes through here, whoever serves the model. */
 export const llmGateway = { stream, getProviderStatus };
+
+/** A text cut in the middle of an emoji is no valid JSON to the vendors, and would fail every later call. */
+function withWellFormedText(request: LlmStreamRequest): LlmStreamRequest {
+  return {
+    ...request,
+    systemPrompt: request.systemPrompt?.toWellFormed(),
+    messages: request.messages.map((message) => ({
+      ...message,
+      content: message.content.toWellFormed(),
+      ...(message.toolResults && {
+        toolResults: message.toolResults.map((answer) => ({
+          ...answer,
+          result: answer.result.toWellFormed(),
+        })),
+      }),
+    })),
+  };
+}

@@ -1,11 +1,13 @@
-import { modelIds } from '#shared/schemas/modelCatalog.ts';
+import { getCatalogEntry, modelIds, type ModelProvider } from '#shared/schemas/modelCatalog.ts';
 import { accountAccessToken, managedProxyUrl } from '../callAccess.ts';
 import { toModelCallError } from '../errors/ModelCallError.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
-import { managedCallSlots } from '../proxy/managedCallSlots.ts';
+import { managedCallSlots } from '../proxy/ProxyCallSlots.ts';
 import { ModelUnavailableError } from './ModelUnavailableError.ts';
-import type { LlmProvider, LlmStreamChunk, ModelAccess, VendorRequest } from './types.ts';
-import { vendorOf } from './vendors.ts';
+import { anthropic } from './anthropic/anthropic.ts';
+import { google } from './google/google.ts';
+import { openai } from './openai/openai.ts';
+import type { LlmProvider, LlmStreamChunk, ModelAccess, Vendor, VendorRequest } from './types.ts';
 
 const ownKeyProviderNames = { anthropic: 'Anthropic', google: 'Google', openai: 'OpenAI' } as const;
 
@@ -31,6 +33,19 @@ async function* callVendor(request: VendorRequest, access: ModelAccess): AsyncGe
   } catch (error) {
     throw toModelCallError(error, [access.secret, access.proxyUrl ?? ''], midAnswer);
   }
+}
+
+const vendors: Record<ModelProvider, Vendor> = {
+  anthropic,
+  google,
+  openai,
+  // Speaks OpenAI's protocol.
+  fireworks: openai,
+};
+
+export function vendorOf(model: string): Vendor | undefined {
+  const entry = getCatalogEntry(model);
+  return entry && vendors[entry.provider];
 }
 
 function ownKeyProvider(name: OwnKeyProviderId): LlmProvider & { name: OwnKeyProviderId } {

@@ -1,7 +1,7 @@
 import { inspect } from 'node:util';
 import { toolTraceLimits } from '#main/contracts/models.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { LlmMessage, LlmToolCall, LlmToolResult } from '../gateway/types.ts';
-import { isRecord } from '../isRecord.ts';
 import { normalizeToolUseInput } from './recoverShortenedInput.ts';
 
 /** A stored chat message, as far as the model's history needs it. */

@@ -1,5 +1,5 @@
+import { isRecord } from '#shared/isRecord.ts';
 import type { ValueShape, ValueType } from '#shared/schemas/valueShape.ts';
-import { isRecord } from '../isRecord.ts';
 
 const MAX_ITEMS_SAMPLED = 20;
 const MAX_FIELDS = 50;

@@ -1,4 +1,5 @@
-import { isRecord } from '../isRecord.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 
 /** What the writer of a trace puts after an input that it shortened. */
 const TRUNCATION_MARKER = /\.\.\. \[truncated, \d+ chars total\]$/;
@@ -57,12 +58,12 @@ export function recoverShortenedInput(text: string): Record<string, unknown> {
   for (let position = skip(1); text.charAt(position) === '"'; position = skip(position)) {
     const nameEnd = jsonValueEnd(text, position);
     if (nameEnd === -1) break;
-    const name = parsed(text.slice(position, nameEnd));
+    const name = parseJson(text.slice(position, nameEnd));
     if (typeof name !== 'string') break;
     const colon = skip(nameEnd);
     const valueStart = skip(colon + 1);
     const valueEnd = text.charAt(colon) === ':' ? jsonValueEnd(text, valueStart) : -1;
-    const value = valueEnd === -1 ? undefined : parsed(text.slice(valueStart, valueEnd));
+    const value = valueEnd === -1 ? undefined : parseJson(text.slice(valueStart, valueEnd));
     if (value === undefined) {
       cutField = name;
       break;
@@ -74,13 +75,4 @@ export function recoverShortenedInput(text: string): Record<string, unknown> {
   const missing = cutField === undefined ? 'later fields are' : `"${cutField}" and any later fields are`;
   const note = `Shortened for history: ${missing} not shown. The original call had them.`;
   return Object.fromEntries([...fields, ['_historyNote', note]]);
-}
-
-/** Undefined, which JSON does not have, when it can't be read. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,13 @@
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 
+/** The names under which the vendors' own libraries look for their keys. */
+const KEY_VARIABLES = {
+  anthropic: 'ANTHROPIC_API_KEY',
+  openai: 'OPENAI_API_KEY',
+  google: 'GEMINI_API_KEY',
+} as const satisfies Partial<Record<ApiKeyProvider, string>>;
+
 /** Where the owner's own key for a provider stands in the vault. */
 export const API_KEY_KEYS = {
   anthropic: 'apikey:anthropic',
@@ -27,4 +34,12 @@ export function getApiKey(provider: ApiKeyProvider): string | null {
 
 export function deleteApiKey(provider: ApiKeyProvider): void {
   credentialVault.deleteCredentialRow(API_KEY_KEYS[provider]);
+}
+
+/** Gives Tavrin the keys of the stood-in models that it was started with. Keys of the owner's own stay. */
+export function storeOfflineKeys(env: NodeJS.ProcessEnv): void {
+  for (const provider of ['anthropic', 'openai', 'google'] as const) {
+    const key = env[KEY_VARIABLES[provider]];
+    if (key && getApiKey(provider) === null) storeApiKey(provider, key);
+  }
 }

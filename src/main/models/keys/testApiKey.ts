@@ -1,4 +1,5 @@
 import { timestamp } from '#main/db/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { cheapestSelectableModel } from '#shared/schemas/modelCatalog.ts';
 import { isConnectionFailure } from '../errors/explainModelFailure.ts';
 import { llmGateway } from '../gateway/llmGateway.ts';
@@ -45,8 +46,6 @@ export async function testApiKey(provider: ApiKeyProvider, searchWeb: SearchWeb)
   recordApiKeyCheck(provider, { at, ...outcome });
   return answer(outcome);
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 async function searchTheWeb(searchWeb: SearchWeb): Promise<string | null> {
   const found = await searchWeb('test', { maxResults: 1 });

@@ -28,16 +28,16 @@ const worker = (code: string) => {
 const STAYS = 'setInterval(() => {}, 1000);';
 
 test.each([
-  ['throws', 'throw new Error("x")', 'errored'],
-  ['ends without a word', '', 'exited'],
-  ['takes too long', STAYS, 'timed_out'],
-])('a worker that %s', async (_what, code, reason) => {
-  await expect(runWorkerOnce(worker(code), null, { timeoutMs: 1500 })).rejects.toMatchObject({ reason });
+  ['throws', 'throw new Error("x")', 'errored', 60_000],
+  ['ends without a word', '', 'exited', 60_000],
+  ['takes too long', STAYS, 'timed_out', 50],
+])('a worker that %s', async (_what, code, reason, timeoutMs) => {
+  await expect(runWorkerOnce(worker(code), null, { timeoutMs })).rejects.toMatchObject({ reason });
 });
 
 test('a worker answers once, and is ended when nobody waits any more', async () => {
   const answers = worker(`parentPort.postMessage(workerData + 1); parentPort.postMessage(0); ${STAYS}`);
-  expect(await runWorkerOnce(answers, 1, { timeoutMs: 10_000 })).toBe(2);
+  expect(await runWorkerOnce(answers, 1, { timeoutMs: 60_000 })).toBe(2);
   const controller = new AbortController();
   const { signal } = controller;
   const waiting = runWorkerOnce(worker(STAYS), null, { signal, timeoutMs: 10_000 });

@@ -1,7 +1,8 @@
 import { createLogger } from '#main/log/index.ts';
 import { isManagedRouteAvailable } from '../callAccess.ts';
 import { getApiKey } from '../keys/apiKeys.ts';
-import { getBudgetRatio } from './budgetRatio.ts';
+import { monthlyBudget } from '../usage/monthlyBudget.ts';
+import { monthlySpend } from '../usage/spend.ts';
 import {
   applyProviderPreference,
   getPreferredProvider,
@@ -13,6 +14,7 @@ import {
 const BUDGET_PRESSURE = 0.8;
 
 const log = createLogger('model-policy');
+const BUDGET_CACHE_TTL_MS = 60_000;
 
 /** The first model of a tier that can be called now, or null. */
 export function pickModel(workspaceId?: string, tier?: ModelTier): string | null {
@@ -30,4 +32,25 @@ function tierUnderBudget(workspaceId: string | undefined): ModelTier {
   if (ratio === null || ratio < BUDGET_PRESSURE) return 'normal';
   log.debug({ workspaceId, ratio }, 'Budget pressure — using economy tier');
   return 'economy';
+}
+
+const cache = new Map<string, { ratio: number | null; expiresAt: number }>();
+
+/** How much of the month's budget is spent, 1 being all of it; null without a budget. */
+export function getBudgetRatio(workspaceId: string): number | null {
+  const known = cache.get(workspaceId);
+  if (known && Date.now() < known.expiresAt) return known.ratio;
+  const ratio = readRatio(workspaceId);
+  cache.set(workspaceId, { ratio, expiresAt: Date.now() + BUDGET_CACHE_TTL_MS });
+  return ratio;
+}
+
+function readRatio(workspaceId: string): number | null {
+  try {
+    const budget = monthlyBudget(workspaceId);
+    return budget === null ? null : monthlySpend(workspaceId) / budget;
+  } catch (err) {
+    log.warn({ err, workspaceId }, 'Budget ratio check failed (non-fatal)');
+    return null;
+  }
 }

@@ -2,12 +2,16 @@ import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getDb, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { useModelStandIns } from '../models.fixture.ts';
-import { getBudgetRatio } from './budgetRatio.ts';
 import { classifyCompileError, type CompileErrorClass } from './compileModel.ts';
-import { pickModel } from './pickModel.ts';
-import { resolveMode } from './resolveMode.ts';
-import { resolveCompileModel, resolveFixedModel, resolveModelForTask } from './resolveModelForTask.ts';
-import { modelSupportsThinking, resolveStoredModelId } from './storedModels.ts';
+import { getBudgetRatio, pickModel } from './pickModel.ts';
+import {
+  modelSupportsThinking,
+  resolveCompileModel,
+  resolveFixedModel,
+  resolveMode,
+  resolveModelForTask,
+  resolveStoredModelId,
+} from './resolveModelForTask.ts';
 import { GLM_5_3 } from '#shared/schemas/modelModes.ts';
 
 useTestDatabase();

@@ -1,11 +1,16 @@
-import { isModeSentinel } from '#shared/schemas/modelModes.ts';
+import { getCatalogEntry } from '#shared/schemas/modelCatalog.ts';
+import { GLM_5_3, isModeSentinel, type ModelMode, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { pickCompileAgentModel, type CompileHint } from './compileModel.ts';
 import { pickModel } from './pickModel.ts';
-import { resolveMode } from './resolveMode.ts';
-import { resolveStoredModelId } from './storedModels.ts';
 import { TASK_POLICY, type TaskKind } from './taskPolicy.ts';
 
 const COMPILE_FALLBACK_MODEL = 'claude-sonnet-4-6';
+
+/** The vendors' names for one release of a model, or for its newest one. */
+const RELEASE = /-(?:latest|\d{8}|\d{4}-\d{2}-\d{2})$/;
+
+/** Older models that the catalog does not list and that think before they answer. */
+const THINKING_FAMILIES = ['claude-opus-4', 'claude-sonnet-4', 'claude-3-7-sonnet'];
 
 export interface TaskModelContext {
   workspaceId?: string;
@@ -32,6 +37,30 @@ export function resolveModelForTask(kind: TaskKind, ctx: TaskModelContext = {}):
         `resolveModelForTask: '${kind}' is resolved at its call-site (agent-runtime), not via the policy resolver`,
       );
   }
+}
+
+/** The catalog's id for a stored model id, which may name a release. */
+export function resolveStoredModelId(id: string): string {
+  const current = id.replace(/^models\//, '').replace(RELEASE, '');
+  return !getCatalogEntry(id) && getCatalogEntry(current) ? current : id;
+}
+
+export function modelSupportsThinking(model: string): boolean {
+  return (
+    getCatalogEntry(model)?.capabilities.thinking ??
+    THINKING_FAMILIES.some((family) => model.startsWith(family))
+  );
+}
+
+const isFireworksModel = (model: string): boolean => getCatalogEntry(model)?.provider === 'fireworks';
+
+/** The model behind a mode. A private turn fails rather than go to another host. */
+export function resolveMode(sentinel: ModelMode): { model: string; private: boolean } {
+  if (sentinel !== TAVRIN_PRIVATE) return { model: GLM_5_3, private: false };
+  if (!isFireworksModel(GLM_5_3)) {
+    throw new Error('Tavrin Private resolved to a non-Fireworks model — refusing to route (fail-closed).');
+  }
+  return { model: GLM_5_3, private: true };
 }
 
 export function resolveFixedModel(kind: TaskKind): string {

@@ -1,3 +1,8 @@
+import { createLogger } from '#main/log/index.ts';
+
+/** What the account service allows one owner. */
+const CONCURRENT_CALLS = 8;
+
 /** The service counts a call a moment longer than we do. */
 export const PROXY_SLOT_RELEASE_DELAY_MS = 250;
 /** Longer than any model answers. */
@@ -88,3 +93,11 @@ export class ProxyCallSlots {
     }
   }
 }
+
+const log = createLogger('managed-proxy');
+
+/** Shared by every call on the owner's account. */
+export const managedCallSlots = new ProxyCallSlots({
+  limit: () => CONCURRENT_CALLS,
+  onAbandoned: () => log.warn('A model call never gave its slot back; it was taken back'),
+});

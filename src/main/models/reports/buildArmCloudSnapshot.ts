@@ -19,8 +19,7 @@ import {
 import type { TimeSpan } from './armWindow.ts';
 import { loadUtcCostCells } from './costRows.ts';
 import { armJobStats } from './figures.ts';
-import type { RoomOutcome } from './RoomOutcome.ts';
-import { roomOutcomes } from './roomOutcomes.ts';
+import { type RoomOutcome, roomOutcomes } from './roomOutcomes.ts';
 import { loadRooms, type RoomEntry } from './rooms.ts';
 import { loadRuns } from './runs.ts';
 import { SHARED_GROUP_NAMES, type SharedGroupKind } from './sharedGroups.ts';

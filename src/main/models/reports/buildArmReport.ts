@@ -3,8 +3,7 @@ import { armAgentRow, type AgentUsage, type ArmAgentRow } from './armAgentRow.ts
 import { armWindow, type ArmPeriod } from './armWindow.ts';
 import { collectUsage, type GroupUsage } from './collectUsage.ts';
 import { armJobStats, changePct, round2, type JobStats } from './figures.ts';
-import type { RoomOutcome } from './RoomOutcome.ts';
-import { roomOutcomes } from './roomOutcomes.ts';
+import { type RoomOutcome, roomOutcomes } from './roomOutcomes.ts';
 import { loadRooms } from './rooms.ts';
 import { countDocuments } from './runs.ts';
 import { SHARED_GROUP_NAMES, type SharedGroupKind } from './sharedGroups.ts';

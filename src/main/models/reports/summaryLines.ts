@@ -2,8 +2,7 @@ import { timestamp } from '#main/db/index.ts';
 import { armWindow, weekBuckets, type ArmPeriod, type TimeSpan } from './armWindow.ts';
 import { loadCostRows } from './costRows.ts';
 import { armJobStats, finishedCount, round2 } from './figures.ts';
-import type { RoomOutcome } from './RoomOutcome.ts';
-import { roomOutcomes } from './roomOutcomes.ts';
+import { type RoomOutcome, roomOutcomes } from './roomOutcomes.ts';
 import { loadRooms } from './rooms.ts';
 import { loadRuns, resolveRunRooms, type ReportedRun } from './runs.ts';
 

@@ -1,6 +1,6 @@
 import { and, desc, eq } from 'drizzle-orm';
 import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
-import { isRecord } from '../isRecord.ts';
+import { isRecord } from '#shared/isRecord.ts';
 
 const MESSAGES_SEARCHED = 30;
 

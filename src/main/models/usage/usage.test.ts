@@ -65,12 +65,14 @@ describe('whom a call serves', () => {
   });
 
   test('work that goes on side by side stays apart', async () => {
-    const work = (runId: string, pause: number) =>
+    const work = (runId: string, before: Promise<void>) =>
       withUsageAttribution({ runId }, async () => {
-        await wait(pause);
+        await before;
         recordUsage(call);
       });
-    const both = [work('slow', 20), work('quick', 5)];
+    const quickIsDone = Promise.withResolvers<void>();
+    const quick = work('quick', wait(1)).then(quickIsDone.resolve);
+    const both = [work('slow', quickIsDone.promise), quick];
     recordUsage(call);
     await Promise.all(both);
     expect(rows().map(([runId]) => runId)).toEqual([null, 'quick', 'slow']);

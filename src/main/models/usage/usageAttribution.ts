@@ -1,5 +1,12 @@
 import { usageScope, type UsageAttribution } from '#main/lib/index.ts';
-import { WORKSPACE_UPKEEP_USAGE_TYPES } from './upkeep.ts';
+
+/** Work on what the whole workspace knows and sees, whatever happened to set it off. */
+const WORKSPACE_UPKEEP_USAGE_TYPES: ReadonlySet<string> = new Set([
+  'feed_rank',
+  'knowledge_extraction',
+  'knowledge_gap',
+  'memory_extraction',
+]);
 
 export type { UsageAttribution };
 

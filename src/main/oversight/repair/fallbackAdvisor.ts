@@ -3,7 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { SKILL_LABELS } from '#shared/packs/index.ts';
-import type { FallbackRecommendation } from '#shared/schemas/fallbackRecommendation.ts';
+import type { FallbackRecommendation } from '#shared/schemas/repairEvent.ts';
 import { shorten } from './agentLoopStrategies.ts';
 
 const log = createLogger('fallback-advisor');

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { bridgeChannels, type DesktopApi } from '#bridge/index.ts';
 import {
   desktop,
@@ -95,6 +95,23 @@ test('the page finds two frozen objects before its first script, and a frame fin
       'onConnectionsNeedsReauth',
     ],
   });
+});
+
+test('a window counts as drawn once its page shows something, not when that has loaded', async () => {
+  const others = startAppWindows({ browserPath, profileDir: join(folder, 'other'), headless: true });
+  onTestFinished(() => others.stop());
+  others.handleScheme('app', () => html('<title>Tavrin</title>'));
+  const empty = await others.create(options);
+  const onDrawn = vi.fn<() => void>();
+  empty.onDrawn(onDrawn);
+  await empty.load(`${APP_ORIGIN}/`);
+  const emptyPage = await puppeteerPage(empty);
+  await emptyPage.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
+  expect(onDrawn).not.toHaveBeenCalled();
+  await emptyPage.evaluate(() => document.body.append('Home'));
+  await vi.waitFor(() => expect(onDrawn).toHaveBeenCalledOnce(), { timeout: 10_000 });
 });
 
 test('thousands of messages come back whole and in order', async () => {

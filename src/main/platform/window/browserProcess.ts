@@ -18,7 +18,9 @@ const commonArgs = [
   '--use-mock-keychain',
 ];
 
-const startTimeoutMs = 30_000;
+/** Long, because a first start on a slow or busy computer is. A browser that ends is noticed at once. */
+const startTimeoutMs = 90_000;
+const lastWordMs = 1_000;
 const closeTimeoutMs = 4_000;
 
 export interface BrowserProcess {
@@ -99,10 +101,10 @@ function startFailure(browser: ChildProcess, { browserPath, profileDir }: Browse
       const cause = new Error(`The browser ended with code ${code}: ${output.trim()}`);
       reject(new BrowserStartError(reasonOf(output, code), profileDir, { cause }));
     });
-    setTimeout(
-      () => reject(new BrowserStartError('failed', browserPath, { cause: new Error('No answer') })),
-      startTimeoutMs,
-    ).unref();
+    const giveUp = () =>
+      reject(new BrowserStartError('failed', browserPath, { cause: new Error('No answer') }));
+    // Tavrin may have been too busy to hear the answer: what has arrived by then is read first.
+    setTimeout(() => setTimeout(giveUp, lastWordMs).unref(), startTimeoutMs).unref();
   });
   failure.catch(() => {});
   return failure;

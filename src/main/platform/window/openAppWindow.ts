@@ -1,16 +1,12 @@
 import { bridgeScripts, RELAY_BINDING, RELAY_WORLD } from '#bridge/index.ts';
 import type { AppWindow, PageMessage, WindowOptions } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { CDPSession } from './cdp.ts';
+import type { CDPSession, Connection } from './cdp.ts';
 import { createMoment } from './createMoment.ts';
 import { interceptRequests, type ResponseRules } from './interceptRequests.ts';
 import { createPageContents } from './pageContents.ts';
-import { PageLoadError } from './pageLoadError.ts';
-import { refuseOtherWindows } from './refuseOtherWindows.ts';
-import { reloadAfterCrash } from './reloadAfterCrash.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
-import { changeWindow } from './windowBounds.ts';
-import { answerWindowMessages } from './windowMessages.ts';
+import { answerWindowMessages, changeWindow } from './windowMessages.ts';
 
 const log = createLogger('app-window');
 
@@ -33,6 +29,7 @@ export async function openAppWindow(
   const session = await connection.createSession(browser.page);
   const { developerTools = false } = options;
   const readyToShow = createMoment();
+  const drawn = createMoment();
   let loading: string | null = null;
   /** The page that was loaded last. */
   let home: string | null = null;
@@ -54,6 +51,9 @@ export async function openAppWindow(
   const windowMessages = answerWindowMessages(session, driven, { ...options, openElsewhere });
   refuseOtherWindows(connection, session, { targetId, developerTools, openElsewhere });
   reloadAfterCrash(session);
+  session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+    if (frameId === targetId && name === 'firstContentfulPaint') drawn.happen();
+  });
   contents.onNavigationStart(({ frame: { url } }) => {
     // Nothing asks for these, so nothing could refuse them.
     if (!home || !/^(?:about|blob|data):/.test(url) || options.allowNavigation(url)) return;
@@ -65,6 +65,7 @@ export async function openAppWindow(
   const scripts = bridgeScripts(options.bridge.values, { developerTools });
   await Promise.all([
     session.send('Page.enable'),
+    session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Runtime.addBinding', { name: RELAY_BINDING, executionContextName: RELAY_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.relay, worldName: RELAY_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
@@ -132,11 +133,67 @@ export async function openAppWindow(
     isDestroyed: closed.hasHappened,
     hasCrashed: browser.hasCrashed,
     onReadyToShow: readyToShow.listen,
+    onDrawn: drawn.listen,
     onClosed: closed.listen,
     setTitleBarOverlay: ({ color }) => windowMessages.setTitleBarColour(color),
   };
   browsers.set(window, browser);
   return window;
+}
+
+/** The window's page did not load. The message is written for the owner. */
+export class PageLoadError extends Error {
+  override readonly name = 'PageLoadError';
+
+  constructor(url: string, reason: string) {
+    super(`Tavrin's page could not be loaded from ${new URL(url).origin}. Close Tavrin and start it again.`, {
+      cause: new Error(reason),
+    });
+  }
+}
+
+interface OwnWindow {
+  targetId: string;
+  developerTools: boolean;
+  openElsewhere: (url: string) => void;
+}
+
+/**
+ * Keeps the browser to its one window. The bridge catches most links before they open another; this
+ * is for the rest: forms, frames, the browser's own shortcuts.
+ */
+function refuseOtherWindows(
+  connection: Connection,
+  session: CDPSession,
+  { targetId, developerTools, openElsewhere }: OwnWindow,
+): void {
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    // What a frame opens by itself would carry away whatever it was shown.
+    if (userGesture) openElsewhere(url);
+  });
+  connection.on('Target.targetCreated', ({ targetInfo }) => {
+    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return;
+    if (developerTools && targetInfo.url.startsWith('devtools:')) return;
+    connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+  });
+}
+
+/** Two crashes within this time are no accident: a page that crashes at once would do so for ever. */
+const crashWindowMs = 60_000;
+
+/** Loads the page again after its process crashed. What it asked for keeps running in the main process. */
+function reloadAfterCrash(session: CDPSession): void {
+  let lastCrash = -Infinity;
+  session.on('Inspector.targetCrashed', () => {
+    const isRepeated = performance.now() - lastCrash < crashWindowMs;
+    lastCrash = performance.now();
+    if (isRepeated) {
+      log.error('The page crashed again soon after the last time, and is not loaded again');
+      return;
+    }
+    log.error('The page crashed and is loaded again');
+    session.send('Page.reload').catch((err: unknown) => log.error({ err }, 'The page could not be loaded'));
+  });
 }
 
 /** Without a display nobody can answer a dialog of the page, which would wait for ever. */

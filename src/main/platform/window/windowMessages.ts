@@ -1,9 +1,8 @@
 import { windowChannels } from '#bridge/index.ts';
 import type { WindowOptions } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { CDPSession } from './cdp.ts';
+import type { CDPSession, Protocol } from './cdp.ts';
 import type { DrivenContents } from './pageContents.ts';
-import { changeWindow } from './windowBounds.ts';
 
 const log = createLogger('app-window');
 
@@ -62,4 +61,16 @@ export function answerWindowMessages(
       settle(evaluate(`setThemeColour(${JSON.stringify(colour)})`), 'The title bar keeps its colour');
     },
   };
+}
+
+type Bounds = Protocol.Browser.Bounds;
+
+/** Changes size or state of the page's window, if the bounds that it has now call for it. */
+export async function changeWindow(
+  session: CDPSession,
+  bounds: Bounds,
+  when: (current: Bounds) => boolean = () => true,
+): Promise<void> {
+  const { windowId, bounds: current } = await session.send('Browser.getWindowForTarget');
+  if (when(current)) await session.send('Browser.setWindowBounds', { windowId, bounds });
 }

@@ -1,4 +1,4 @@
-import { runExecutors } from '#main/contracts/engine.ts';
+import { runExecutors, type RunExecutors } from '#main/contracts/engine.ts';
 import { rfpRecords } from '#main/contracts/feed.ts';
 import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
@@ -6,22 +6,58 @@ import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpProposals } from '#main/contracts/rfpProposals.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
-import { registerProgramModule } from '#main/rooms/index.ts';
+import { type PipelineModule, registerProgramModule } from '#main/rooms/index.ts';
+import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { SEND_BRIEF_STAGE, sendBrief } from './brief/emailBrief.ts';
 import { admitRfpCard } from './discovery/publication/publicationGate.ts';
 import { stagedCandidates } from './discovery/publication/stagedCandidates.ts';
-import { requireOpportunity } from './opportunities/opportunityRows.ts';
+import {
+  countNewOpportunities,
+  pipelineCounts,
+  requireOpportunity,
+} from './opportunities/opportunityRows.ts';
 import { promoteRfpFeedItem } from './opportunities/promotion.ts';
 import { linkProposalArtifact } from './opportunities/stageMoves.ts';
 import { startQualification } from './opportunities/qualification.ts';
+import { RFP_CONVERSATION_STAGE } from './pilot/coordinator/playbook.ts';
+import { executeRfpConversationStage } from './pilot/coordinator/stage.ts';
+import { forgetPilot } from './pilot/pilotRows.ts';
 import { startEmailPilotWorker } from './pilot/worker.ts';
+import { runProposalStage } from './proposals/stages.ts';
 import { assertCurrentRfpReductionLease } from './scans/reducer/lease.ts';
 import { privateEmailScopes } from './pilot/tasks/privateScope.ts';
-import { serialStages } from './serialStages.ts';
+import { stopRfpScan } from './scans/scanGroups.ts';
 import { readPilotSourceDocument } from './sources/readPilotSourceDocument.ts';
 import { rfpSourceHealth } from './sources/readiness.ts';
-import { rfpModule } from './rfpModule.ts';
-import { recoverRfpScans } from './scans/admission.ts';
+import { activeScanIds, recoverRfpScans } from './scans/admission.ts';
 import { provideScans } from './scans/provideScans.ts';
+import { sourcesBlockedMoment } from './sources/sourcesBlockedMoment.ts';
+
+/** A stage's definition is named `<process>:<stage>:<version>`. */
+const serialStages: RunExecutors = {
+  async runSerialStage(runId, definitionId, signal) {
+    const [process, stageId = '', version] = definitionId.split(':');
+    if (definitionId === SEND_BRIEF_STAGE) return sendBrief(runId, signal);
+    if (process === 'rfp-proposal' && version === 'v1') return runProposalStage(runId, stageId, signal);
+    if (definitionId === RFP_CONVERSATION_STAGE.definitionId)
+      return executeRfpConversationStage(runId, signal);
+    throw new Error(
+      `This version of Tavrin cannot run the stage ${definitionId}. Update Tavrin, then retry.`,
+    );
+  },
+};
+
+/** What the room for bids has beyond other rooms. */
+export const rfpModule: PipelineModule = {
+  programId: RFP_PROGRAM_ID,
+  hubCounts: pipelineCounts,
+  countNew: countNewOpportunities,
+  sourcesBlockedMoment,
+  forgetRoom(_db, { workspaceId, keepConfiguration }) {
+    forgetPilot(workspaceId, keepConfiguration);
+    for (const scanId of activeScanIds(workspaceId)) stopRfpScan(workspaceId, scanId);
+  },
+};
 
 type Stop = () => void;
 

@@ -4,7 +4,7 @@ import type { RoomScope } from '#main/contracts/agents.ts';
 import { artifacts, getDb, rfpOpportunities, timestamp } from '#main/db/index.ts';
 import { getArtifact, updateArtifact } from '#main/documents/index.ts';
 import { insertDocument, prepareArtifactContent } from '#main/files/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict } from '#main/lib/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { contentTimeOf } from '#shared/schemas/artifact.ts';
@@ -48,8 +48,6 @@ interface Publication {
 }
 
 type ArtifactRow = typeof artifacts.$inferSelect;
-
-const conflict = (message: string) => new ServiceError('CONFLICT', message);
 
 export function publishRoomArtifact(publication: Publication) {
   const { workspaceId, scope, runId, value, proposalOpportunityId } = publication;

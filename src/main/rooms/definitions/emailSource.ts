@@ -1,6 +1,6 @@
 import { mcpBridge } from '#main/connections/index.ts';
 import { timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY } from '#shared/rooms/index.ts';
 import { connectionRow } from '../cards/replies/sourceConnection.ts';
@@ -19,8 +19,6 @@ const log = createLogger('programs');
 
 const integrationId = 'google-workspace';
 const READ_TOOLS = ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_list_labels'];
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** Proves with a harmless call that the account reads Gmail, and says what else it may do. */
 async function checkGmail(connectionId: string) {

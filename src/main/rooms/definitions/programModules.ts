@@ -1,5 +1,6 @@
+import { inArray } from 'drizzle-orm';
 import type { ProgramModuleTools } from '#main/contracts/rooms.ts';
-import type { QueryBuilder } from '#main/db/index.ts';
+import { feedItems, getDb, type QueryBuilder, roomCardActionSets } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { RoomMoment } from '#shared/rooms/index.ts';
 
@@ -146,4 +147,18 @@ export function startProgramModules(): Stop {
     for (const stop of stops.toReversed()) stop?.();
     isStarted = false;
   };
+}
+
+/** Within the transaction that removes the connection: what the programs copied from it goes, with its cards. */
+export function forgetConnectionInRooms(connectionId: string): void {
+  const db = getDb();
+  const cardIds = registeredProgramModules().flatMap(
+    (module) => module.forgetConnection?.(db, { connectionId }).cardIds ?? [],
+  );
+  // One statement takes only so many values.
+  for (let start = 0; start < cardIds.length; start += 500) {
+    const some = cardIds.slice(start, start + 500);
+    db.delete(roomCardActionSets).where(inArray(roomCardActionSets.cardId, some)).run();
+    db.delete(feedItems).where(inArray(feedItems.id, some)).run();
+  }
 }

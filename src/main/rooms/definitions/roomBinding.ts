@@ -12,7 +12,7 @@ import { generateId } from '#shared/ids.ts';
 import type { ProgramDefinition, ProgramRoomIdentity } from '#shared/rooms/index.ts';
 import { ROOM_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { ROOM_COORDINATOR_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
-import { DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS } from '../jobs/budget/limits.ts';
+import { DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS } from '../jobs/budget/roomBudget.ts';
 import { listAllPrograms, localProgramDefinition, programNotFound } from './programs.ts';
 
 export type RoomRow = typeof programRoomInstances.$inferSelect;

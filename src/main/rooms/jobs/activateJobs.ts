@@ -1,7 +1,7 @@
 /** Turns the entries of a room's accepted plan into jobs: a row, a hidden playbook and hooks for each. */
 import { eq } from 'drizzle-orm';
 import { getDb, playbooks, programRoomResponsibilities as jobs, timestamp } from '#main/db/index.ts';
-import { assertScheduleInterval, scheduleFault } from '#main/lib/index.ts';
+import { assertScheduleInterval, hashJson, refusal, scheduleFault } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { projectPhysicalPlanToPlaybookSteps } from '#main/plans/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
@@ -14,12 +14,11 @@ import { captureRoomExecutionSelection } from '../requests/executionSelection.ts
 import { getProgramRoomSetupReadiness } from '../setup/readiness.ts';
 import { executableCadence, nextRun } from './cadence.ts';
 import { blockJob, replaceJobHooks, switchJobHooks, triggerOf } from './jobHooks.ts';
-import { approvedPlan, hashJson, responsibilityPlanHash, responsibilityPrompt } from './jobPlan.ts';
+import { approvedPlan, responsibilityPlanHash, responsibilityPrompt } from './jobPlan.ts';
 import {
   acceptedEntryOf,
   acceptedSetupOf,
   listJobRows,
-  refusal,
   requireJob,
   RESPONSIBILITY_NOT_FOUND,
   writeJob,

@@ -13,6 +13,7 @@ import {
   workflowRuns as runs,
 } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
+import { hashJson, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { roomInputsOf, roomRequestStop, type RoomRunInputs } from '#shared/rooms/index.ts';
@@ -27,12 +28,10 @@ import { blocksSetup, getProgramRoomSetupReadiness } from '../setup/readiness.ts
 import { listMaterials } from '../workspace/materials.ts';
 import { nextRun } from './cadence.ts';
 import { blockJob } from './jobHooks.ts';
-import { hashJson } from './jobPlan.ts';
 import {
   acceptedEntryOf,
   acceptedSetupOf,
   jobOfRun,
-  refusal,
   writeJob,
   type JobRow,
   type ResponsibilityCheckpoint,

@@ -1,8 +1,7 @@
 /** What a job's agent is told, and the approved plan that holds it to that. */
-import { createHash } from 'node:crypto';
 import { BROWSER_INTEGRATION_ID } from '#main/connections/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { bareBrowserToolName } from '#shared/browser/tools.ts';
-import { stableJson } from '#shared/canonicalJson.ts';
 import type { ProgramRoomOperationalPlan, ProgramRoomResponsibility } from '#shared/rooms/index.ts';
 import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 
@@ -25,9 +24,6 @@ const HEALTH_CHECK_RULES = [
   'A newly created room with no prior output, or a teammate without an assigned responsibility, is no health defect. Report only an accepted-plan mismatch, a required source that readiness marked unavailable, stalled or repeatedly failing work, repeated corrections, or avoidable cost supported by room evidence.',
   'Do not invent a schedule, recipient, delivery destination or prior promise. Report what the accepted setup does not state as unspecified.',
 ];
-
-export const hashJson = (value: unknown): string =>
-  createHash('sha256').update(stableJson(value)).digest('hex');
 
 export const responsibilityPlanHash = (
   setupId: string,

@@ -33,8 +33,6 @@ export type ResponsibilityCheckpoint = z.infer<typeof responsibilityCheckpointSc
 export const JOB_NOT_IN_ROOM = 'This job is not in this room.';
 export const RESPONSIBILITY_NOT_FOUND = 'Responsibility not found in this room.';
 
-export const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
-
 export const jobsOfProgram = (workspaceId: string, programId: string) =>
   and(eq(jobs.workspaceId, workspaceId), eq(jobs.programId, programId));
 

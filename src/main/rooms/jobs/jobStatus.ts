@@ -9,6 +9,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import type { ProgramRoomResponsibilityStatus } from '#shared/rooms/index.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { nextRun } from './cadence.ts';
@@ -17,7 +18,6 @@ import {
   acceptedEntryOf,
   jobsOfProgram,
   outcomeOf,
-  refusal,
   requireJob,
   RESPONSIBILITY_NOT_FOUND,
   responsibilityCheckpointSchema,

@@ -1,10 +1,10 @@
 import { BROWSER_INTEGRATION_ID, mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { ProgramRoomResponsibility } from '#shared/rooms/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { findAccount } from '../setup/accounts.ts';
 import { listSetupBindings } from '../setup/drafts.ts';
-import { refusal } from './jobRows.ts';
 
 /** A job runs with nobody watching, so it only reads what its room may read and stages what it finds. */
 export const BUILTIN_WORK_TOOLS: readonly string[] = [

@@ -8,6 +8,7 @@ import {
   programs,
   timestamp,
 } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import {
   JOB_SCHEDULES,
@@ -18,7 +19,7 @@ import {
 } from '#shared/rooms/index.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
 import { rekeyRoomResponsibility, requireEntry } from './activateJobs.ts';
-import { acceptedSetupOf, refusal, requireJob, type AcceptedSetup, type JobRow } from './jobRows.ts';
+import { acceptedSetupOf, requireJob, type AcceptedSetup, type JobRow } from './jobRows.ts';
 
 export const WORKFLOW_NOT_FOUND = 'Workflow not found in this room.';
 const OWNER_ADDED = '-owner-added';

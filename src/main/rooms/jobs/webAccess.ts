@@ -1,8 +1,9 @@
 /** No agent changes a job's tools: it asks, and the owner answers with one click. */
 import { z } from 'zod';
 import { timestamp } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
-import { refusal, requireJob } from './jobRows.ts';
+import { requireJob } from './jobRows.ts';
 import { grantResponsibilityWebAccess, WORKFLOW_NOT_FOUND } from './planEdits.ts';
 import {
   hasWebAccess,

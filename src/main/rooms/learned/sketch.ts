@@ -236,7 +236,7 @@ export function projectSketch({ trace, ask, replyText, provenance }: Projection)
 
   if (calls.some(actsOutside)) {
     const skipReason =
-      'This reply sent or changed something outside Tavrin. Only finding and reporting can be learned: build this one under Playbooks.';
+      'This reply sent or changed something outside Tavrin. Only finding and reporting can be learned: build this one under Workflows.';
     return { ...sketch, skipReason };
   }
   if (retrievals.length === 0)

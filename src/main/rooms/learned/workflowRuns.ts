@@ -10,8 +10,6 @@ import { resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { captureRoomExecutionSelection } from '../requests/executionSelection.ts';
 
 const KIND = 'workflow';
-/** `RoomRunInputs`, which say what a room's run may read and use. */
-const ROOMS_OWN_INPUT = /^(?:room[A-Z]|contextRefs$)/;
 
 export function admitWorkflowRun(runId: string): void {
   const db = getDb();
@@ -37,9 +35,10 @@ export function admitWorkflowRun(runId: string): void {
     taskClass: KIND,
   });
   const id = generateId();
+  // The playbook's own mark, which says nothing of this run.
+  const { roomWorkflow: _, ...given } = run.inputs;
   const inputs = {
-    // A model can start the workflow too, with inputs of its choice.
-    ...Object.fromEntries(Object.entries(run.inputs).filter(([name]) => !ROOMS_OWN_INPUT.test(name))),
+    ...given,
     roomId: room.id,
     roomProgramId: programId,
     roomRequestId: id,

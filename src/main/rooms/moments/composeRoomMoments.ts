@@ -7,7 +7,7 @@ import { localProgramDefinition, programRow } from '../definitions/programs.ts';
 import { resetAtKey } from '../definitions/resetRoom.ts';
 import { roomRow } from '../definitions/roomBinding.ts';
 import { getRoomFirstUse } from '../setup/firstUse.ts';
-import { roomSetupInterviewRunning } from '../setup/interview/running.ts';
+import { roomSetupInterviewRunning } from '../setup/interview/state.ts';
 import { newestRuns } from '../workspace/activity/scans.ts';
 import { programPlaybooks } from '../workspace/crew/machinery.ts';
 import { receiptMoments } from './receiptMoments.ts';

@@ -70,7 +70,7 @@ it('tells of a scan while it runs, and of its best find and its failures only on
   expect(ids('rfp')).toEqual(['scanprog:lost']);
 });
 
-it('leads to Home where a scan has brought only briefings, and to the room where it has brought cards', () => {
+it('leads to the room only where a scan has brought cards, since all else stands on Home', () => {
   addRoom();
   addWorkflow('sweep', 'orders');
   const door = () => moments()[0]?.doors[0];
@@ -78,20 +78,24 @@ it('leads to Home where a scan has brought only briefings, and to the room where
   expect(door()).toMatchObject({ label: 'See recent work', href: '/programs/orders' });
   addFinding('done', 'Late orders', {});
   expect(door()?.href).toBe('/');
-  getDb()
-    .insert(feedItems)
-    .values({
-      id: 'card',
-      itemKey: 'card',
-      topic: '',
-      headline: 'Order 7',
-      teaser: '',
-      workspaceId,
-      runId: 'done',
-      recordType: 'room_result',
-      createdAt: timestamp(),
-    })
-    .run();
+  const file = (recordType: string) =>
+    getDb()
+      .insert(feedItems)
+      .values({
+        id: recordType,
+        itemKey: recordType,
+        topic: '',
+        headline: 'Order 7',
+        teaser: '',
+        workspaceId,
+        runId: 'done',
+        recordType,
+        createdAt: timestamp(),
+      })
+      .run();
+  file('stock_position');
+  expect(door()?.href).toBe('/');
+  file('room_result');
   expect(door()?.href).toBe('/programs/orders');
 });
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
 import { getDb, llmUsage } from '#main/db/index.ts';
 import {
   findPackScheduledPlaybook,
@@ -39,7 +40,7 @@ it('pins the card of stopped checks, and hides it for that stop alone', async ()
   expect(cards()).toHaveLength(1);
 });
 
-it('asks for a ready-made room’s answer, then after its first run for its schedule, until that is declined', async () => {
+it('asks for a ready-made room’s answer, then for its key, and after its first run for its schedule', async () => {
   const { programId } = addRoom({ programId: 'stock-watch' });
   const packId = 'stock-watch';
   installSolutionPack(packId, workspaceId);
@@ -47,6 +48,8 @@ it('asks for a ready-made room’s answer, then after its first run for its sche
   const [door] = asks()[0]!.doors;
   expect(door).toMatchObject({ kind: 'save_setup_input', packId });
   await saveSetupInput({ workspaceId, packId, inputName: door!.inputName!, value: 'ACME' });
+  expect(asks()).toMatchObject([{ text: expect.stringContaining('I need your Finnhub API key') }]);
+  storeNamedCredential(workspaceId, 'mcp:tavrin-finance-apis:finance.api', 'apiKey', 'finnhub-key');
   expect(asks()).toEqual([]);
   setPackSchedule(workspaceId, packId, false);
   addRun('first', findPackScheduledPlaybook(workspaceId, packId)!.playbookId, 0);

@@ -44,7 +44,7 @@ const ROOM_COPY = new Map<string, Partial<RoomCopy> & { oneFaceIntro?: string }>
     INBOX_PROGRAM_ID,
     {
       intro:
-        "Hi — I'm Wren. I read your new mail, bring you the few messages that need you with a draft, and sum up the rest. Nothing is sent until you send it.",
+        "Hi — I'm Ivo. I read your new mail, bring you the few messages that need you with a draft, and sum up the rest. Nothing is sent until you send it.",
       searchNoun: 'emails for you',
       searchUnit: 'email for you',
       inviteQuestions: ['How do you decide what needs me?', 'Can I tell you whose mail always matters?'],

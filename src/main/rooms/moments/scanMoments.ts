@@ -5,6 +5,7 @@ import { getProgramFlag } from '#main/lib/index.ts';
 import type { MomentDoor, MomentPayload } from '#shared/rooms/index.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { coarseRunPhase } from '../requests/requestRows.ts';
+import { ROOM_RESULT } from '../cards/store/records.ts';
 import { PROGRAM_WORK_SESSION } from '../reviews/sessionRows.ts';
 import { groupIntoScans, isActiveRun, type Scan, type ScanRun } from '../workspace/activity/scans.ts';
 import type { MomentFacts, SpeakingRoom } from './templates.ts';
@@ -39,16 +40,16 @@ function countFiled(workspaceId: string, runs: readonly ScanRun[]) {
       runId: feedItems.runId,
       all: count(),
       reviews: sql<number>`total(record_type IS ${PROGRAM_WORK_SESSION})`,
-      briefings: sql<number>`total(record_type IS NULL)`,
+      cards: sql<number>`total(record_type IS ${ROOM_RESULT})`,
     })
     .from(feedItems)
     .where(filedBy(workspaceId, runs))
     .groupBy(feedItems.runId)
     .all();
   return new Map(
-    counted.map(({ runId, all, reviews, briefings }) => [
+    counted.map(({ runId, all, reviews, cards }) => [
       runId,
-      { records: all - reviews, briefings, isReview: reviews > 0 },
+      { records: all - reviews, cards, isReview: reviews > 0 },
     ]),
   );
 }
@@ -131,13 +132,11 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
   const filed = countFiled(workspaceId, recentRuns);
   const foundBy = (runs: readonly ScanRun[]) =>
     runs.reduce((sum, { id }) => sum + (filed.get(id)?.records ?? 0), 0);
-  /** Briefings stand on Home alone: the Work of a room that keeps no list of its own would be empty. */
+  /** The Work of a room that keeps no list of its own shows only its cards; all else that was found is on Home. */
   const seeAll = (runs: readonly ScanRun[]): MomentDoor => {
     const found = foundBy(runs);
     const isOnHome =
-      found > 0 &&
-      copy.stagedCollection === undefined &&
-      runs.every(({ id }) => filed.get(id)?.briefings === filed.get(id)?.records);
+      found > 0 && copy.stagedCollection === undefined && runs.every(({ id }) => !filed.get(id)?.cards);
     return {
       id: 'see_all',
       label: copy.seeAllLabel,

@@ -1,8 +1,8 @@
 /** What a room asks of the owner before it runs well: one thing at a time. */
-import { isSetupStepResolved } from '#main/db/index.ts';
+import { isSetupStepResolved, readInstalledMap } from '#main/db/index.ts';
 import { listStateCandidates } from '#main/knowledge/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
-import { findPackScheduledPlaybook } from '#main/packs/index.ts';
+import { findPackScheduledPlaybook, missingKeyOf } from '#main/packs/index.ts';
 import {
   programOwnsRfpPipeline,
   programScheduleLabel,
@@ -15,7 +15,7 @@ import {
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { roomBackgroundChecksEnabled } from '../jobs/background/policy.ts';
 import { getSetupEligibleAt } from '../setup/firstUse.ts';
-import { roomSetupInterviewEnabled, roomSetupInterviewRunning } from '../setup/interview/running.ts';
+import { roomSetupInterviewEnabled, roomSetupInterviewRunning } from '../setup/interview/state.ts';
 import { deriveRoomSetupSteps } from '../setup/steps.ts';
 import { isActiveRun, type ScanRun } from '../workspace/activity/scans.ts';
 import type { MomentFacts, SpeakingRoom } from './templates.ts';
@@ -81,6 +81,34 @@ function askFor(
   ]);
 }
 
+/** The room for bids tells by itself which of its sources are blocked. */
+function keyAsk({ workspaceId, program }: SpeakingRoom, openedAt: string): MomentFacts[] {
+  if (programOwnsRfpPipeline(program.id)) return [];
+  const installed = readInstalledMap(workspaceId);
+  const [key] = program.contributingPackIds.flatMap((packId) =>
+    installed[packId] ? (missingKeyOf(packId, workspaceId) ?? []) : [],
+  );
+  if (!key) return [];
+  return [
+    {
+      id: `setup:${program.id}:key`,
+      type: 'setup_ask',
+      at: openedAt,
+      payload: { step: 'sources_blocked' },
+      text: `I need your ${key} before I can start. Once it is saved, "Run now" under Schedule begins the first run.`,
+      doors: [
+        {
+          id: 'add-key',
+          label: 'Add the key',
+          kind: 'navigate',
+          href: '/settings?section=credentials',
+          tone: 'primary',
+        },
+      ],
+    },
+  ];
+}
+
 /** Asked once the owner has seen what a run brings, and nothing else is waiting. */
 function scheduleAsk({ workspaceId, program }: SpeakingRoom, runs: readonly ScanRun[]): MomentFacts[] {
   const finishedAt = runs.find(({ status }) => status.startsWith('completed'))?.endTime;
@@ -130,6 +158,7 @@ export function setupAsks(
   const open = deriveRoomSetupSteps(room.workspaceId, room.program, firstUse).find(
     ({ applies, resolved, declined }) => applies && !resolved && !declined,
   );
-  const asks = open ? askFor(room, open, openedAt) : [];
+  const answers = open ? askFor(room, open, openedAt) : [];
+  const asks = answers.length > 0 ? answers : keyAsk(room, openedAt);
   return asks.length > 0 || firstUse.direviDeclined ? asks : scheduleAsk(room, runs);
 }

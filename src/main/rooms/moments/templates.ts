@@ -1,4 +1,5 @@
 /** What a room says of each kind of fact, without a model. */
+import { countOf } from '#shared/countOf.ts';
 import type { MomentDoor, MomentPayload, ProgramDefinition, RoomMoment } from '#shared/rooms/index.ts';
 import type { RoomCopy } from './roomCopy.ts';
 
@@ -21,7 +22,6 @@ export const openWorkDoor = (href: string, label = 'Open Work'): MomentDoor => (
 });
 
 const withStop = (text: string) => (/[.?!]$/.test(text) ? text : `${text}.`);
-const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
 const sentences = (...parts: unknown[]) => parts.filter(Boolean).join(' ');
 
 export function backgroundStoppedText(background: MomentPayload['background']): string {
@@ -103,7 +103,7 @@ function progressText({ staged = 0, stagedBySource = [], found = 0 }: MomentPayl
     .filter(({ source }) => source !== 'unknown')
     .map((group) => `${group.staged} from ${group.source}`);
   return sentences(
-    `I'm still searching: ${counted(staged, copy.searchUnit, copy.searchNoun)} to weigh so far${named.length > 0 ? ` (${named.join(', ')})` : ''}.`,
+    `I'm still searching: ${countOf(staged, copy.searchUnit, copy.searchNoun)} to weigh so far${named.length > 0 ? ` (${named.join(', ')})` : ''}.`,
     found > 0 && `${found} made the cut already.`,
   );
 }
@@ -127,7 +127,7 @@ function resultText({ found = 0, top, rejected, bar }: MomentPayload, copy: Room
 function receiptText({ eventKind, candidateCount = 0, entityName, impact }: MomentPayload): string {
   const rule = entityName ? `"${entityName}"` : 'that';
   if (eventKind === 'candidates') {
-    return `I noted ${counted(candidateCount, 'fact', 'facts')} about your company from what you said. I'll rely on ${candidateCount === 1 ? 'it' : 'them'} once you confirm.`;
+    return `I noted ${countOf(candidateCount, 'fact', 'facts')} about your company from what you said. I'll rely on ${candidateCount === 1 ? 'it' : 'them'} once you confirm.`;
   }
   if (eventKind === 'rule_confirmed') return `Confirmed. I'll go by ${rule} from now on.`;
   if (eventKind === 'rule_dropped') return `I no longer go by ${rule}.`;
@@ -135,7 +135,7 @@ function receiptText({ eventKind, candidateCount = 0, entityName, impact }: Mome
   const { count, title, before, after } = impact;
   return sentences(
     `In the light of ${rule}, the fit of "${title}" ${before === null ? `is ${after}` : `moved from ${before} to ${after}`}.`,
-    count > 1 && `${counted(count - 1, 'other', 'others')} changed too.`,
+    count > 1 && `${countOf(count - 1, 'other', 'others')} changed too.`,
   );
 }
 

@@ -9,7 +9,7 @@ import {
   programSourceBindings as bindings,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { cardField, cardsOf } from '../cards/store/records.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
 import { roomRow, roomRowById } from '../definitions/roomBinding.ts';
@@ -92,8 +92,6 @@ export function automaticCaseMayStart(runId: string): boolean {
     connectedAccountId(room.workspaceId, room.programId) === room.resolverConnectionId
   );
 }
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function openedRoom(workspaceId: string, programId: string) {
   const room = roomRow(workspaceId, programId);

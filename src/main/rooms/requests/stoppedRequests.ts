@@ -7,7 +7,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -34,8 +34,6 @@ interface RequestOfRoom {
   programId: string;
   requestId: string;
 }
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function stoppedRequest({ workspaceId, programId, requestId }: RequestOfRoom) {
   const room = resolveProgramRoom(workspaceId, programId)?.identity;

@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto';
 import { track } from '#main/analytics/index.ts';
 import { timestamp } from '#main/db/index.ts';
-import { getProgramFlag } from '#main/lib/index.ts';
+import { getProgramFlag, sha256 } from '#main/lib/index.ts';
 import {
   isFinalized,
   MAX_BATCH_ITEMS,
@@ -41,8 +40,6 @@ export interface ReviewBatch extends ReviewEvidence, SourcePosition {
   batchKey: string;
   classifications: readonly ProgramWorkClassificationInput[];
 }
-
-export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 /** What the agent decided. Not the card's revision: the owner's edit must not turn a replay into a conflict. */
 export const classificationIdentity = (item: ProgramWorkClassification): string =>

@@ -1,5 +1,6 @@
 import { track } from '#main/analytics/index.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
+import { sha256 } from '#main/lib/index.ts';
 import {
   isFinalized,
   programWorkClassificationSchema,
@@ -13,7 +14,6 @@ import {
   commitProgramWorkBatch,
   elapsedMs,
   identitiesOf,
-  sha256,
   type ReviewEvidence,
   type SourcePosition,
 } from './commitBatch.ts';

@@ -1,6 +1,6 @@
 import { and, eq, sql, type SQL } from 'drizzle-orm';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   MAX_ACTION_ERROR,
@@ -27,7 +27,6 @@ const INTERRUPTED_ACTION =
   'Tavrin stopped while this action was running. Check the source to see whether it went through.';
 const NOT_COMPLETED = 'The action could not be completed.';
 
-const conflict = (message: string) => new ServiceError('CONFLICT', message);
 const alreadyRan = () => conflict('This action already ran or is running.');
 
 const withStatus = (card: RoomResult, key: string, status: ProposedAction['status']): RoomResult => ({

@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, programRoomSetupBindings as bindings, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal, ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ProgramRoomSetup, ProgramRoomSetupReadiness } from '#shared/rooms/index.ts';
 import {
@@ -28,8 +28,6 @@ type BindingChange = Partial<typeof bindings.$inferInsert>;
 
 const MAX_CONNECTOR_NAME_CHARS = 48;
 const MAX_CONNECTOR_KEY_CHARS = 60;
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 const setupChanged = (doing: string) =>
   new ServiceError('CONFLICT', `This room setup changed. Reload the latest proposal before ${doing}.`);

@@ -1,8 +1,11 @@
+import { eq } from 'drizzle-orm';
 import { expect, it } from 'vitest';
 import { connections, getDb } from '#main/db/index.ts';
+import { installSolutionPack } from '#main/packs/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addRoom } from '../definitions/room.fixture.ts';
 import { selectProgramRoomSetupConnection } from './bindings.ts';
+import { bindPackSources } from './packSources.ts';
 import { addAccount, addSetup, GMAIL_CONTRACT, planOf, sourceOf } from './setup.fixture.ts';
 import { enforceProgramWorkSourceLimit } from './sourceLimit.ts';
 import {
@@ -31,6 +34,21 @@ it.each([
   for (const id of accounts) addAccount(id, 'google-workspace');
   expect(resolveProgramSourceBinding(...inbox)?.connectionId).toBe(expected);
   expect(isProgramSourceReady(...inbox)).toBe(false);
+});
+
+it('gives a ready-made room the only account of its pack, and leaves a choice to the owner', async () => {
+  const { workspaceId, programId } = addRoom({ programId: 'stock-watch' });
+  const bound = async () => {
+    await bindPackSources(workspaceId, programId);
+    return getProgramSourceBinding(workspaceId, programId, 'tavrin-finance-apis')?.connectionId;
+  };
+  addAccount('prices', 'tavrin-finance-apis');
+  expect(await bound()).toBeUndefined();
+  installSolutionPack('stock-watch', workspaceId);
+  addAccount('more-prices', 'tavrin-finance-apis');
+  expect(await bound()).toBeUndefined();
+  getDb().delete(connections).where(eq(connections.id, 'more-prices')).run();
+  expect(await bound()).toBe('prices');
 });
 
 it('mirrors a ready account once, and takes it for ready only while it is connected', () => {

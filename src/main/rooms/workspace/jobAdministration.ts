@@ -6,12 +6,12 @@ import {
   programRoomResponsibilityRuns as claims,
   programRoomSetupBindings as bindings,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal, ServiceError } from '#main/lib/index.ts';
 import { programCardIsLocked, type ProgramRoomRequester } from '#shared/rooms/index.ts';
 import { changeRoomRecord } from '../cards/store/records.ts';
 import { assignRoomResponsibilityOwner, rekeyRoomResponsibility } from '../jobs/activateJobs.ts';
 import { cardsOfRuns } from '../jobs/jobRecord.ts';
-import { listJobRows, refusal, requireJob } from '../jobs/jobRows.ts';
+import { listJobRows, requireJob } from '../jobs/jobRows.ts';
 import { setRoomServiceInPlan } from '../jobs/planEdits.ts';
 import { openCardRun } from '../requests/requestRows.ts';
 import { findAccount, isUsable, SETUP_PROBES } from '../setup/accounts.ts';

@@ -9,7 +9,7 @@ import {
   writeKnowledgeApplicability,
   type KnowledgeApplicability,
 } from '#main/knowledge/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal, ServiceError } from '#main/lib/index.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
 import { getProgramMachinery } from './crew/machinery.ts';
 import { readExtras } from './extrasRecord.ts';
@@ -28,8 +28,6 @@ const TARGET = 'knowledge_doc';
 const ALL_ROOMS = '*';
 const ONE_ROOM = 'program:';
 const MAX_CANDIDATES = 50;
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function guidelinesOf(workspaceId: string, programId: string): RoomDoc[] {
   const criteriaId = localStoredProgram(workspaceId, programId)?.guidelineDocId;

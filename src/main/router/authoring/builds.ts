@@ -12,7 +12,8 @@ import {
 import { ServiceError } from '#main/lib/index.ts';
 import { CompileStepReviewDecisionSchema } from '#shared/schemas/compileEvents.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
-import { ofSession, ofWorkspace } from './guards.ts';
+import { inWorkspace } from '../procedure.ts';
+import { ofSession } from './guards.ts';
 
 const ofSemanticSession = (name: string) =>
   ofSession.use(({ input, next }) => {
@@ -48,11 +49,11 @@ export const buildProcedures = {
     .input(BuildSchema.extend({ budgetMaxUsd: z.number().optional() }))
     .mutation(({ input, signal }) => buildPlaybook(input, { ...input, signal })),
 
-  cancelCompileSession: ofWorkspace
+  cancelCompileSession: inWorkspace
     .input(z.object({ compileSessionId: z.string(), reason: z.string() }))
     .mutation(({ input }) => cancelBuild(input)),
 
-  resolveStepReview: ofWorkspace
+  resolveStepReview: inWorkspace
     .input(
       DecisionSchema.extend({
         decision: CompileStepReviewDecisionSchema,
@@ -63,7 +64,7 @@ export const buildProcedures = {
     )
     .mutation(({ input }) => resolveStepReview(input)),
 
-  resolveConvergence: ofWorkspace
+  resolveConvergence: inWorkspace
     .input(DecisionSchema.extend({ decision: z.enum(['skip', 'edit', 'keep_trying', 'cancel']) }))
     .mutation(({ input }) => resolveConvergence(input)),
 

@@ -6,7 +6,8 @@ import {
   startChainRehearsal,
   syncChainRehearsalStatus,
 } from '#main/authoring/index.ts';
-import { ofSession, ofWorkspace } from './guards.ts';
+import { inWorkspace } from '../procedure.ts';
+import { ofSession } from './guards.ts';
 
 export const promotionProcedures = {
   startChainRehearsal: ofSession
@@ -23,7 +24,7 @@ export const promotionProcedures = {
     )
     .mutation(({ input }) => promoteAuthoringSession(input)),
 
-  forkPlaybook: ofWorkspace
+  forkPlaybook: inWorkspace
     .input(z.object({ createdBy: z.string(), playbookId: z.string(), runId: z.string().optional() }))
     .mutation(({ input }) => forkPlaybook(input)),
 };

@@ -3,8 +3,8 @@ import { authoringSessionService, followAuthoringEvents } from '#main/authoring/
 import { getAuthoringFlag, scheduleFault } from '#main/lib/index.ts';
 import { ApprovalPolicySchema } from '#shared/schemas/approvalPolicy.ts';
 import { AuthoringStateSchema } from '#shared/schemas/authoringState.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
-import { ofSession, ofWorkspace } from './guards.ts';
+import { inWorkspace, serviceProcedure } from '../procedure.ts';
+import { ofSession } from './guards.ts';
 
 const StartSchema = z.object({
   createdBy: z.string(),
@@ -25,7 +25,7 @@ const StartSchema = z.object({
 });
 
 export const sessionProcedures = {
-  start: ofWorkspace
+  start: inWorkspace
     .input(StartSchema)
     .mutation(({ input }) => authoringSessionService.startWithPlannerChat(input)),
 
@@ -36,7 +36,7 @@ export const sessionProcedures = {
     groundedCompileEnabled: getAuthoringFlag(input.workspaceId, 'authoring.grounded_compile'),
   })),
 
-  list: ofWorkspace
+  list: inWorkspace
     .input(
       z.object({
         state: AuthoringStateSchema.optional(),

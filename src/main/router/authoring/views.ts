@@ -19,12 +19,13 @@ import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
 import { SessionRequirementsSchema } from '#shared/schemas/sessionRequirements.ts';
 import { StepConfigurationPatchSchema } from '#shared/schemas/stepConfiguration.ts';
 import { WorkflowGraphCommandSchema } from '#shared/schemas/workflowGraph.ts';
-import { ofSession, ofWorkspace } from './guards.ts';
+import { inWorkspace } from '../procedure.ts';
+import { ofSession } from './guards.ts';
 
 const Guarded = z.object({ expectedRevision: z.int().nonnegative() });
 
 /** The two editors check the workspace themselves. */
-const ofEditor = ofWorkspace.input(z.object({ authoringSessionId: z.string() }));
+const ofEditor = inWorkspace.input(z.object({ authoringSessionId: z.string() }));
 const ofOperation = ofEditor.input(z.object({ operationId: z.string() }));
 
 const saveStepConfiguration = ofOperation

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { inboxCardsOn } from '#main/programs/inbox/index.ts';
-import { ProcedureError } from '../procedure.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { ProcedureError, serviceProcedure } from '../procedure.ts';
 
 function assertOn(workspaceId: string): void {
   if (inboxCardsOn(workspaceId)) return;

@@ -1,10 +1,8 @@
 import { z } from 'zod';
 import * as rooms from '#main/rooms/index.ts';
 import { roomActivityCursorSchema, roomActivityFilterSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inRoom, inWorkspace } from '../procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofRoom = inWorkspace.input(z.object({ programId: z.string() }));
 const ofProgram = inWorkspace.input(z.object({ id: z.string() }));
 
 /** What the rooms have done, are doing and will do. */
@@ -14,7 +12,7 @@ export const activityProcedures = {
   ),
   hubStatus: ofProgram.query(({ input }) => rooms.computeHubStatus(input.workspaceId, input.id)),
   hubRecentScans: ofProgram.query(({ input }) => rooms.computeRecentScans(input.workspaceId, input.id)),
-  roomActivity: ofRoom
+  roomActivity: inRoom
     .input(
       z.object({
         filter: roomActivityFilterSchema.default('all'),
@@ -23,10 +21,10 @@ export const activityProcedures = {
       }),
     )
     .query(({ input }) => rooms.listRoomActivity(input)),
-  upcomingRoomActivity: ofRoom.query(({ input }) =>
+  upcomingRoomActivity: inRoom.query(({ input }) =>
     rooms.listUpcomingRoomActivity(input.workspaceId, input.programId),
   ),
-  roomMoments: ofRoom.query(({ input }) => rooms.readRoomMoments(input.workspaceId, input.programId)),
+  roomMoments: inRoom.query(({ input }) => rooms.readRoomMoments(input.workspaceId, input.programId)),
   dismissRoomSourcesCard: ofProgram
     .input(z.object({ problemKey: z.string().min(1) }))
     .mutation(({ input }) => rooms.dismissRoomSourcesCard(input.workspaceId, input.id, input.problemKey)),

@@ -5,7 +5,7 @@ import {
   revokeRoomToolGrant,
   runCardAction,
 } from '#main/rooms/index.ts';
-import { serviceProcedure as procedure } from '../serviceProcedure.ts';
+import { serviceProcedure as procedure } from '../procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });
 const cardAsRead = room.extend({ cardId: z.string(), revision: z.int().positive() });

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { dismissRoomAppProblem, recoverRoomItem } from '#main/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { serviceProcedure } from '../procedure.ts';
 
 const id = z.string().min(1);
 

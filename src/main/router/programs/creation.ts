@@ -17,7 +17,7 @@ import {
   createCustomProgramInputSchema,
 } from '#shared/rooms/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { serviceProcedure } from '../procedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
 const ofRoom = inWorkspace.extend({ programId: z.string() });

@@ -11,9 +11,8 @@ import {
   markDirectThreadViewed,
   removeAgentFromProgramCrew,
 } from '#main/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inWorkspace } from '../procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofAgent = inWorkspace.input(z.object({ agentId: z.string() }));
 const ofCrewMember = ofAgent.input(z.object({ programId: z.string() }));
 

@@ -10,7 +10,7 @@ import {
   withdrawUnapprovedExpenseAction,
 } from '#main/programs/expenses/index.ts';
 import { cardAnswersSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure as procedure } from '../serviceProcedure.ts';
+import { serviceProcedure as procedure } from '../procedure.ts';
 import { cardAsRead, onCard } from './cards.ts';
 
 /** An expense's way into QuickBooks. */

@@ -1,19 +1,17 @@
 import { z } from 'zod';
 import * as rooms from '#main/rooms/index.ts';
 import { MAX_SETUP_PROFILE_CHARS } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inRoom, inWorkspace } from '../procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofRoom = inWorkspace.input(z.object({ programId: z.string() }));
-const ofCard = ofRoom.input(z.object({ itemId: z.string() }));
+const ofCard = inRoom.input(z.object({ itemId: z.string() }));
 
 /** The interview that sets a room up, and the owner's answers on its cards. */
 export const interviewProcedures = {
-  roomSetupState: ofRoom.query(({ input }) =>
+  roomSetupState: inRoom.query(({ input }) =>
     rooms.roomSetupInterviewState(input.workspaceId, input.programId),
   ),
-  startRoomSetup: ofRoom.mutation(({ input }) => rooms.startRoomSetup(input.workspaceId, input.programId)),
-  skipRoomSetup: ofRoom.mutation(({ input }) => rooms.skipRoomSetup(input.workspaceId, input.programId)),
+  startRoomSetup: inRoom.mutation(({ input }) => rooms.startRoomSetup(input.workspaceId, input.programId)),
+  skipRoomSetup: inRoom.mutation(({ input }) => rooms.skipRoomSetup(input.workspaceId, input.programId)),
   dismissRoomSetupItem: ofCard.mutation(({ input }) =>
     rooms.dismissRoomSetupItem(input.workspaceId, input.programId, input.itemId),
   ),
@@ -28,11 +26,11 @@ export const interviewProcedures = {
     .mutation(({ input }) =>
       rooms.acceptRoomSetupSettings(input.workspaceId, input.programId, input.itemId, input),
     ),
-  draftedRoomJobs: ofRoom.query(({ input }) => rooms.listDraftedRoomJobs(input.workspaceId, input.programId)),
-  startDraftedRoomJobs: ofRoom.mutation(({ input }) =>
+  draftedRoomJobs: inRoom.query(({ input }) => rooms.listDraftedRoomJobs(input.workspaceId, input.programId)),
+  startDraftedRoomJobs: inRoom.mutation(({ input }) =>
     rooms.startDraftedRoomJobs(input.workspaceId, input.programId),
   ),
-  startFirstSourceReview: ofRoom.mutation(({ input }) => ({
+  startFirstSourceReview: inRoom.mutation(({ input }) => ({
     requestId: rooms.startFirstSourceReview(input.workspaceId, input.programId),
   })),
   companyFactsWaiting: inWorkspace.query(({ input }) => rooms.companyFactsWaiting(input.workspaceId)),

@@ -1,19 +1,18 @@
 import { z } from 'zod';
 import * as rooms from '#main/rooms/index.ts';
 import { JOB_SCHEDULE_KEYS } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inRoom } from '../procedure.ts';
 
-const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
-const ofJob = ofRoom.input(z.object({ jobId: z.string() }));
-const ofResponsibility = ofRoom.input(z.object({ responsibilityId: z.string() }));
-const ofDoc = ofRoom.input(z.object({ docId: z.string() }));
+const ofJob = inRoom.input(z.object({ jobId: z.string() }));
+const ofResponsibility = inRoom.input(z.object({ responsibilityId: z.string() }));
+const ofDoc = inRoom.input(z.object({ docId: z.string() }));
 
 /** Whoever calls from the window. */
 const actor = { kind: 'local_user', accountId: null } as const;
 
 /** A room's standing jobs, and the documents that it works from. */
 export const jobProcedures = {
-  roomResponsibilities: ofRoom.query(({ input }) =>
+  roomResponsibilities: inRoom.query(({ input }) =>
     rooms.listProgramRoomResponsibilities(input.workspaceId, input.programId),
   ),
   roomJobRecord: ofJob.query(({ input }) =>
@@ -44,12 +43,12 @@ export const jobProcedures = {
   handOverRoomJob: ofJob
     .input(z.object({ agentId: z.string() }))
     .mutation(({ input }) => rooms.handOverRoomJob({ ...input, actor })),
-  addRoomService: ofRoom
+  addRoomService: inRoom
     .input(z.object({ jobId: z.string().optional(), integrationId: z.string(), connectionId: z.string() }))
     .mutation(({ input }) => rooms.addRoomService({ ...input, actor })),
 
-  roomDocs: ofRoom.query(({ input }) => rooms.listRoomDocs(input.workspaceId, input.programId)),
-  roomDocCandidates: ofRoom
+  roomDocs: inRoom.query(({ input }) => rooms.listRoomDocs(input.workspaceId, input.programId)),
+  roomDocCandidates: inRoom
     .input(z.object({ query: z.string().optional() }))
     .query(({ input }) => rooms.roomDocCandidates(input.workspaceId, input.programId, input.query)),
   attachRoomDoc: ofDoc

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { previewWorkflowFromMessage, saveWorkflowFromMessage } from '#main/rooms/index.ts';
 import { LEARNED_CADENCES, roomConversationSourceSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { serviceProcedure } from '../procedure.ts';
 
 const ofReply = serviceProcedure.input(
   z.object({

@@ -1,17 +1,15 @@
 import { z } from 'zod';
 import { ServiceError } from '#main/lib/index.ts';
 import { listDemoRecords, programModule } from '#main/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
-
-const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
+import { inRoom } from '../procedure.ts';
 
 /** A program that does its routine work with code of its own. */
 export const moduleProcedures = {
-  moduleActive: ofRoom.query(({ input }) => ({
+  moduleActive: inRoom.query(({ input }) => ({
     active: Boolean(programModule(input.workspaceId, input.programId)),
   })),
-  demoRecords: ofRoom.query(({ input }) => listDemoRecords(input.workspaceId, input.programId)),
-  runModuleCycle: ofRoom
+  demoRecords: inRoom.query(({ input }) => listDemoRecords(input.workspaceId, input.programId)),
+  runModuleCycle: inRoom
     .input(z.object({ reviewMore: z.boolean().default(false) }))
     .mutation(({ input: { workspaceId, programId, reviewMore } }) => {
       const module = programModule(workspaceId, programId);

@@ -20,33 +20,32 @@ import {
   roomRunInputSchema,
   submitRoomRequestInputSchema,
 } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inRoom, serviceProcedure } from '../procedure.ts';
 
-const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
-const ofRequest = ofRoom.input(z.object({ requestId: z.string() }));
+const ofRequest = inRoom.input(z.object({ requestId: z.string() }));
 
 /** What a room is asked, and what it answers. */
 export const requestProcedures = {
   submitRoomRequest: serviceProcedure
     .input(submitRoomRequestInputSchema)
     .mutation(({ input }) => submitOwnerRequest(input)),
-  roomRequests: ofRoom.query(({ input }) => listProgramRoomRequests(input.workspaceId, input.programId)),
-  roomQueueState: ofRoom.query(({ input }) => getProgramRoomQueueState(input.workspaceId, input.programId)),
-  roomExecutionChoices: ofRoom.query(({ input }) =>
+  roomRequests: inRoom.query(({ input }) => listProgramRoomRequests(input.workspaceId, input.programId)),
+  roomQueueState: inRoom.query(({ input }) => getProgramRoomQueueState(input.workspaceId, input.programId)),
+  roomExecutionChoices: inRoom.query(({ input }) =>
     listRoomExecutionChoices(input.workspaceId, input.programId),
   ),
-  roomConversation: ofRoom
+  roomConversation: inRoom
     .input(z.object({ limit: z.int().min(1).max(100).default(50), cursor: z.string().nullish() }))
     .query(({ input }) => listRoomConversation(input)),
-  roomConversationSource: ofRoom
+  roomConversationSource: inRoom
     .input(z.object({ source: roomConversationSourceSchema }))
     .query(({ input }) => resolveRoomConversationSource(input.workspaceId, input.programId, input.source)),
   roomRunSnapshot: serviceProcedure.input(roomRunInputSchema).query(({ input }) => getRoomRunSnapshot(input)),
   onRoomRunProgress: serviceProcedure
     .input(roomRunInputSchema)
     .subscription(({ input, signal }) => followRoomRun(input, signal)),
-  roomRunSetup: ofRoom.query(({ input }) => getRoomRunSetup(input.workspaceId, input.programId)),
-  saveRoomRunSetup: ofRoom
+  roomRunSetup: inRoom.query(({ input }) => getRoomRunSetup(input.workspaceId, input.programId)),
+  saveRoomRunSetup: inRoom
     .input(z.object({ firstRun: programFirstRunSchema }))
     .mutation(({ input }) => saveRoomRunSetup(input.workspaceId, input.programId, input.firstRun)),
   stopRoomRequest: ofRequest.mutation(({ input }) => stopRoomRequest(input)),

@@ -12,7 +12,7 @@ import {
   resolveProgramWorkRule,
 } from '#main/rooms/index.ts';
 import { correctionKindSchema, MAX_SESSION_ITEMS, providerActionSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { serviceProcedure } from '../procedure.ts';
 
 const id = z.string().min(1);
 const ids = z.array(id).max(MAX_SESSION_ITEMS);

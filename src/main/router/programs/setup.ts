@@ -22,9 +22,8 @@ import {
   ROOM_FIRST_USE_FLAGS,
   type RoomFirstUseKey,
 } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inRoom, serviceProcedure } from '../procedure.ts';
 
-const ofRoom = serviceProcedure.input(z.object({ workspaceId: z.string(), programId: z.string() }));
 const ofSetup = serviceProcedure.input(z.object({ workspaceId: z.string(), setupId: z.string() }));
 const atRevision = ofSetup.input(z.object({ expectedRevision: z.int().positive() }));
 const ofReadiness = atRevision.input(z.object({ providedMaterial: z.boolean().optional() }));
@@ -42,7 +41,7 @@ function withMaterial<Input extends { workspaceId: string; setupId: string }>(in
 /** A room's setup, the accounts that it works with, and its budget. */
 export const setupProcedures = {
   getRoomSetup: ofSetup.query(({ input }) => getProgramRoomSetup(input.workspaceId, input.setupId)),
-  activatedRoomSetup: ofRoom.query(({ input }) =>
+  activatedRoomSetup: inRoom.query(({ input }) =>
     getActivatedProgramRoomSetup(input.workspaceId, input.programId),
   ),
   saveRoomSetupPlan: atRevision
@@ -65,12 +64,12 @@ export const setupProcedures = {
   addRoomSetupConnector: ofReadiness
     .input(connection)
     .mutation(({ input }) => addInstalledProgramRoomConnector(input)),
-  sourceBindings: ofRoom.query(({ input }) => listProgramSourceBindings(input.workspaceId, input.programId)),
-  markRoomFirstUse: ofRoom
+  sourceBindings: inRoom.query(({ input }) => listProgramSourceBindings(input.workspaceId, input.programId)),
+  markRoomFirstUse: inRoom
     .input(z.object({ key: z.enum(Object.keys(ROOM_FIRST_USE_FLAGS) as RoomFirstUseKey[]) }))
     .mutation(({ input }) => markRoomFirstUse(input.workspaceId, input.programId, input.key)),
-  roomBudget: ofRoom.query(({ input }) => getProgramRoomBudget(input.workspaceId, input.programId)),
-  setRoomBudget: ofRoom
+  roomBudget: inRoom.query(({ input }) => getProgramRoomBudget(input.workspaceId, input.programId)),
+  setRoomBudget: inRoom
     .input(z.object({ monthlyLimitCredits: z.number().nullable() }))
     .mutation(({ input: { workspaceId, programId, monthlyLimitCredits } }) => {
       const budget = setProgramRoomBudget(workspaceId, programId, monthlyLimitCredits);

@@ -6,7 +6,7 @@ import {
   KNOWLEDGE_SUMMARY_MAX,
   roomSourceRefSchema,
 } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { serviceProcedure } from '../procedure.ts';
 
 const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
 const ofRoom = inWorkspace.input(z.object({ programId: z.string() }));
@@ -16,7 +16,12 @@ const revision = z.int().min(0);
 
 /** Opening a room, its charter, what it keeps, and taking it away. */
 export const workspaceProcedures = {
-  getRoomSession: ofRoom.mutation(({ input }) => rooms.getRoomSession(input.workspaceId, input.programId)),
+  getRoomSession: ofRoom.mutation(({ input: { workspaceId, programId } }) => {
+    const session = rooms.getRoomSession(workspaceId, programId);
+    // The room opens at once; an account may take seconds to answer.
+    void rooms.bindPackSources(workspaceId, programId);
+    return session;
+  }),
   getCharter: ofRoom.query(({ input }) => rooms.getProgramCharter(input.workspaceId, input.programId)),
   upsertCharter: ofRoom
     .input(

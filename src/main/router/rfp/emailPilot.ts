@@ -19,29 +19,28 @@ import {
   wakeEmailPilotWorker,
 } from '#main/programs/rfp/index.ts';
 import { colleagueInput, pilotConfigSchema } from '#shared/rfp/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inWorkspace, serviceProcedure } from '../procedure.ts';
 
-const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofColleague = ofWorkspace.input(z.object({ colleagueId: z.string() }));
+const ofColleague = inWorkspace.input(z.object({ colleagueId: z.string() }));
 
 /** Setting up the e-mail pilot, its people and its mail. */
 export const emailPilotProcedures = {
-  emailPilotStatus: ofWorkspace.query(({ input }) => pilotStatus(input.workspaceId)),
-  emailPilotMailLog: ofWorkspace.query(({ input }) => pilotMailLog(input.workspaceId)),
+  emailPilotStatus: inWorkspace.query(({ input }) => pilotStatus(input.workspaceId)),
+  emailPilotMailLog: inWorkspace.query(({ input }) => pilotMailLog(input.workspaceId)),
   configureEmailPilot: serviceProcedure
     .input(pilotConfigSchema)
     .mutation(({ input }) => configurePilot(input)),
-  requestEmailPilotVerification: ofWorkspace.mutation(({ input }) =>
+  requestEmailPilotVerification: inWorkspace.mutation(({ input }) =>
     requestPilotVerification(input.workspaceId),
   ),
-  verifyEmailPilot: ofWorkspace
+  verifyEmailPilot: inWorkspace
     .input(z.object({ code: z.string().max(200) }))
     .mutation(({ input }) => verifyPilot(input.workspaceId, input.code)),
-  setEmailPilotEnabled: ofWorkspace.input(z.object({ enabled: z.boolean() })).mutation(({ input }) => {
+  setEmailPilotEnabled: inWorkspace.input(z.object({ enabled: z.boolean() })).mutation(({ input }) => {
     setPilotEnabled(input.workspaceId, input.enabled);
     wakeEmailPilotWorker();
   }),
-  addEmailPilotColleague: ofWorkspace.input(colleagueInput).mutation(async ({ input }) => {
+  addEmailPilotColleague: inWorkspace.input(colleagueInput).mutation(async ({ input }) => {
     const { id } = await addColleague(input.workspaceId, input);
     return { id };
   }),
@@ -51,21 +50,21 @@ export const emailPilotProcedures = {
   removeEmailPilotColleague: ofColleague.mutation(({ input }) =>
     removeColleague(input.workspaceId, input.colleagueId),
   ),
-  resendEmailPilotDelivery: ofWorkspace
+  resendEmailPilotDelivery: inWorkspace
     .input(z.object({ deliveryId: z.string() }))
     .mutation(({ input }) => resendPilotDelivery(input.workspaceId, input.deliveryId)),
-  processHeldEmailPilotReply: ofWorkspace
+  processHeldEmailPilotReply: inWorkspace
     .input(z.object({ messageId: z.string() }))
     .mutation(({ input }) => processHeldPilotMessage(input.workspaceId, input.messageId)),
-  retryEmailPilotReply: ofWorkspace
+  retryEmailPilotReply: inWorkspace
     .input(z.object({ messageId: z.string() }))
     .mutation(({ input }) => retryPilotReply(input.workspaceId, input.messageId)),
-  retryEmailPilotTask: ofWorkspace
+  retryEmailPilotTask: inWorkspace
     .input(z.object({ taskId: z.string() }))
     .mutation(({ input }) => retryPilotTask(input.workspaceId, input.taskId)),
-  previewEmailPilotDigest: ofWorkspace.query(({ input }) => previewPilotDigest(input.workspaceId)),
-  sentEmailPilotMail: ofWorkspace
+  previewEmailPilotDigest: inWorkspace.query(({ input }) => previewPilotDigest(input.workspaceId)),
+  sentEmailPilotMail: inWorkspace
     .input(z.object({ deliveryId: z.string() }))
     .query(({ input }) => sentPilotEmail(input.workspaceId, input.deliveryId)),
-  sendEmailPilotFormatPreview: ofWorkspace.mutation(({ input }) => sendFormatPreview(input.workspaceId)),
+  sendEmailPilotFormatPreview: inWorkspace.mutation(({ input }) => sendFormatPreview(input.workspaceId)),
 };

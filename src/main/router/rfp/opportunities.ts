@@ -16,17 +16,16 @@ import {
 } from '#main/programs/rfp/index.ts';
 import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { presentRfpOpportunity, RfpBucketIdSchema, RfpStageSchema } from '#shared/rfp/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inWorkspace } from '../procedure.ts';
 
-const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofOpportunity = ofWorkspace.input(z.object({ id: z.string(), origin: z.string().max(80).optional() }));
+const ofOpportunity = inWorkspace.input(z.object({ id: z.string(), origin: z.string().max(80).optional() }));
 
 const idOf = ({ id, workspaceId }: { id: string; workspaceId: string }) =>
   requireOpportunity(id, workspaceId).id;
 
 /** The pipeline of bids. */
 export const opportunityProcedures = {
-  listOpportunities: ofWorkspace.query(({ input }) => listOpportunities(input.workspaceId)),
+  listOpportunities: inWorkspace.query(({ input }) => listOpportunities(input.workspaceId)),
   opportunityCitations: ofOpportunity.query(({ input: { id, workspaceId } }) =>
     opportunityCitations(workspaceId, requireOpportunity(id, workspaceId).dedupKey),
   ),
@@ -45,14 +44,14 @@ export const opportunityProcedures = {
     .input(z.object({ outcome: z.enum(['won', 'lost']) }))
     .mutation(({ input }) => presentRfpOpportunity(recordOutcome(idOf(input), input.outcome, input))),
   reopen: ofOpportunity.mutation(({ input }) => presentRfpOpportunity(reopenOpportunity(idOf(input), input))),
-  exportBrief: ofWorkspace
+  exportBrief: inWorkspace
     .input(z.object({ opportunityId: z.string().optional(), bucket: RfpBucketIdSchema.optional() }))
     .mutation(({ input }) => exportRfpBrief(input.workspaceId, input)),
-  briefRecipients: ofWorkspace.query(({ input }) => briefRecipients(input.workspaceId)),
-  setBriefRecipients: ofWorkspace
+  briefRecipients: inWorkspace.query(({ input }) => briefRecipients(input.workspaceId)),
+  setBriefRecipients: inWorkspace
     .input(z.object({ recipients: z.array(emailAddressSchema).max(50) }))
     .mutation(({ input }) => setBriefRecipients(input.workspaceId, input.recipients)),
-  emailBrief: ofWorkspace
+  emailBrief: inWorkspace
     .input(z.object({ bucket: RfpBucketIdSchema.optional() }))
     .mutation(({ input }) => emailRfpBrief(input.workspaceId, input.bucket)),
   acknowledgeAmendment: ofOpportunity.mutation(({ input }) => acknowledgeAmendment(idOf(input))),

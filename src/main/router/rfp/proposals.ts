@@ -5,10 +5,9 @@ import {
   resolveQualification,
   startRfpProposalDraft,
 } from '#main/programs/rfp/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inWorkspace } from '../procedure.ts';
 
-const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofOpportunity = ofWorkspace.input(z.object({ opportunityId: z.string() }));
+const ofOpportunity = inWorkspace.input(z.object({ opportunityId: z.string() }));
 
 /** Whether the company can meet a solicitation, and its answer to it. */
 export const proposalProcedures = {
@@ -18,6 +17,6 @@ export const proposalProcedures = {
   startProposalDraft: ofOpportunity
     .input(z.object({ clientRequestId: z.string().min(1).max(200) }))
     .mutation(({ input }) => startRfpProposalDraft(input)),
-  proposalDraftTasks: ofWorkspace.query(({ input }) => listRfpProposalDraftTasks(input.workspaceId)),
-  proposals: ofWorkspace.query(({ input }) => listRfpProposals(input.workspaceId)),
+  proposalDraftTasks: inWorkspace.query(({ input }) => listRfpProposalDraftTasks(input.workspaceId)),
+  proposals: inWorkspace.query(({ input }) => listRfpProposals(input.workspaceId)),
 };

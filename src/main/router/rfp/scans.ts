@@ -8,15 +8,14 @@ import {
   startRfpScan,
   stopRfpScan,
 } from '#main/programs/rfp/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
+import { inWorkspace } from '../procedure.ts';
 
-const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
-const ofScan = ofWorkspace.input(z.object({ scanId: z.string() }));
+const ofScan = inWorkspace.input(z.object({ scanId: z.string() }));
 const pageOfScan = ofScan.input(z.object({ cursor: z.string().optional(), limit: z.int().optional() }));
 
 export const scanProcedures = {
-  landingPlaybooks: ofWorkspace.query(({ input }) => landingPlaybooks(input.workspaceId)),
-  startScan: ofWorkspace
+  landingPlaybooks: inWorkspace.query(({ input }) => landingPlaybooks(input.workspaceId)),
+  startScan: inWorkspace
     .input(
       z.object({
         products: z.string().trim().min(1).optional(),
@@ -27,10 +26,10 @@ export const scanProcedures = {
     )
     .mutation(({ input: { workspaceId, ...options } }) => startRfpScan(workspaceId, options)),
   stopScan: ofScan.mutation(({ input }) => stopRfpScan(input.workspaceId, input.scanId)),
-  scanGroup: ofWorkspace
+  scanGroup: inWorkspace
     .input(z.object({ groupId: z.string() }))
     .query(({ input }) => rfpScanGroup(input.workspaceId, input.groupId)),
-  latestScanReport: ofWorkspace.query(({ input }) => latestRfpScanReport(input.workspaceId)),
+  latestScanReport: inWorkspace.query(({ input }) => latestRfpScanReport(input.workspaceId)),
   scanResults: pageOfScan.query(({ input }) => listRfpScanResults(input)),
   deferredDiscoveries: pageOfScan.query(({ input }) => listRfpDeferredDiscoveries(input)),
 };

@@ -6,14 +6,12 @@ import {
   requireOpportunity,
   rfpSourceHealth,
 } from '#main/programs/rfp/index.ts';
-import { serviceProcedure } from '../serviceProcedure.ts';
-
-const ofWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+import { inWorkspace } from '../procedure.ts';
 
 export const sourceProcedures = {
-  sourceHealth: ofWorkspace.query(({ input }) => rfpSourceHealth(input.workspaceId)),
-  refreshSourceHealth: ofWorkspace.mutation(({ input }) => refreshRfpSourceHealth(input.workspaceId)),
-  mineRequirements: ofWorkspace
+  sourceHealth: inWorkspace.query(({ input }) => rfpSourceHealth(input.workspaceId)),
+  refreshSourceHealth: inWorkspace.mutation(({ input }) => refreshRfpSourceHealth(input.workspaceId)),
+  mineRequirements: inWorkspace
     .input(z.object({ opportunityId: z.string(), again: z.boolean().optional() }))
     .mutation(({ input: { workspaceId, opportunityId, again } }) => {
       const { id } = requireOpportunity(opportunityId, workspaceId);

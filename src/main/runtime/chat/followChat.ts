@@ -1,9 +1,8 @@
 import { setImmediate } from 'node:timers/promises';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
-import type { ChatStreamEvent } from '#shared/schemas/chatStream.ts';
+import type { ChatStreamEvent, WaitingChat } from '#shared/schemas/chatStream.ts';
 import { sessionWatchers } from '#main/contracts/inputGates.ts';
-import type { WaitingChat } from '#shared/schemas/waitingChat.ts';
 import { listChatSessions } from './chatSessions.ts';
 
 /**

@@ -161,6 +161,9 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
 - [guideline] "File long" [id:long] (14021 chars, 4 sections — get_entity returns an outline; then read a section or query it) — Covers: Refunds; Returns
 - [artifact] "Doc d" [id:d] (note, 3001 chars)`);
   expect(lazy.systemPrompt).not.toContain('xxxx');
+  expect(lazy.systemPrompt).not.toContain('The owner gave you');
+  const attached = await build({ contextRefs: [{ type: 'artifact', id: 'd' }] }, 'Log this');
+  expect(attached.systemPrompt).toContain('The owner gave you "Doc d" for this: read them first.');
   expect(lazy.contextItems[0]).toEqual({
     kind: 'context_file',
     name: 'File short',

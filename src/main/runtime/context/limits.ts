@@ -1,3 +1,5 @@
+import { GET_ENTITY_TYPES } from '#main/tools/index.ts';
+
 /** All in characters; about four make a token. */
 export const TOTAL_CONTEXT_CHARS = 160_000;
 export const CHARS_PER_TOKEN = 4;
@@ -14,9 +16,19 @@ export const LAYER_CAPS = {
 } as const;
 
 /** One guideline, one skill, one memory. */
-export const MAX_CONTENT_CHARS = 12_000;
+const MAX_CONTENT_CHARS = 12_000;
 /** One document. */
 export const MAX_ARTIFACT_CHARS = 3000;
 export const MAX_SPREADSHEET_ROWS = 20;
 /** A file that is only mentioned is read on demand when it is longer. */
 export const LAZY_CONTEXT_FILE_THRESHOLD = 2000;
+
+/** A text cut to the length that one item may have, with a word on how to read the rest. */
+export function truncate(text: string, entityType?: string, entityId?: string): string {
+  if (text.length <= MAX_CONTENT_CHARS) return text;
+  const isReadable = entityId && GET_ENTITY_TYPES.some((type) => type === entityType);
+  return `${text.slice(0, MAX_CONTENT_CHARS)}\n${isReadable ? readOn(entityType, entityId) : '… (truncated)'}`;
+}
+
+export const readOn = (entityType: string | undefined, id: string): string =>
+  `… (truncated — use get_entity with entityType="${entityType}" and id="${id}" to read the full content)`;

@@ -6,7 +6,7 @@ import type { ContextRef } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from './materialRefs.ts';
 import { roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
-import { roomFaceForTask } from './roomFace.ts';
+import { roomFaceForTask } from './layers/identity.ts';
 
 useTestDatabase();
 

@@ -3,13 +3,15 @@ import { browserRelease } from '../guards/browserRelease.ts';
 import { connectionGuard, plannerGuard, sendGuard } from '../guards/dispatch/dispatchGuards.ts';
 import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts';
 import { compiledPlan } from '../guards/plan/compiledPlan.ts';
+import { lastingChangeGuard } from '../guards/lastingChanges.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
 import { roomCapabilitiesNotice } from '../guards/roomCapabilities.ts';
 import { roomToolsGuard } from '../guards/roomToolsGuard.ts';
+import { webAddressGuard } from '../guards/webAddresses.ts';
 import { workflowGuard } from '../guards/workflow/workflowGuard.ts';
 import { buildRunCoverage } from '../judges/coverage/buildRunCoverage.ts';
 import { generateFollowupSuggestions } from '../judges/generateFollowupSuggestions.ts';
-import { iterationJudge } from '../judges/iteration/iterationJudge.ts';
+import { iterationJudge } from '../judges/iteration/judgeIteration.ts';
 import { auditUntraceableIdentifiers, stripUntraceableUrls } from '../judges/links/auditLinks.ts';
 import { repairUntraceableUrls } from '../judges/links/repairUntraceableUrls.ts';
 import { historyCompression } from '../trackers/compression/historyCompression.ts';
@@ -28,6 +30,8 @@ export const turnHooks: readonly TurnHooks[] = [
   sendGuard,
   // Asks the owner, so whatever refuses a call stands above it.
   workflowGuard,
+  webAddressGuard,
+  lastingChangeGuard,
   compiledPlan,
   historyCompression,
   iterationJudge,

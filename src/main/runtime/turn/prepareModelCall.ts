@@ -1,11 +1,14 @@
 import type { LLMTool } from '#main/models/index.ts';
 import { checkPromptInjection } from '#main/lib/index.ts';
+import { PLAN_SENTINEL } from '../limits.ts';
 import { cleanAnswerText } from './answerText.ts';
 import type { OpenTurn } from './openTurn.ts';
-import { restatePlan } from './planStatus.ts';
 import { turnHooks } from './plugins.ts';
 import { runHooks } from './runHooks.ts';
 import { toolDenier } from './tools/toolAccess.ts';
+import type { Turn } from './turn.ts';
+
+const MARKS: Record<string, string> = { done: '[done]', skip: '[skip]' };
 
 /** Brings the conversation up to date before the model reads it. */
 export async function prepareMessages(turn: OpenTurn): Promise<void> {
@@ -17,6 +20,28 @@ export async function prepareMessages(turn: OpenTurn): Promise<void> {
 
   const notices = turn.notices.splice(0).map((content) => ({ role: 'user' as const, content }));
   turn.messages = [...turn.messages, ...notices];
+}
+
+/** Tells the model where its plan stands, in place of what it was told before. */
+function restatePlan(turn: Turn, { afterCompression = false } = {}): void {
+  turn.planStatusChanged = false;
+  const body = turn.compiledPlan?.statusLines().join('\n') ?? ownPlanStatus(turn);
+  if (!body) return;
+  const opening = afterCompression ? ' Plan status after context compression:\n' : ' ';
+  const content = PLAN_SENTINEL + opening + body;
+  turn.messages = [
+    ...turn.messages.filter((message) => message.role !== 'user' || !message.content.includes(PLAN_SENTINEL)),
+    { role: 'user', content },
+  ];
+}
+
+function ownPlanStatus({ plan = [] }: Turn): string {
+  if (plan.length === 0) return '';
+  return [
+    'Current plan status after context compression:',
+    ...plan.map(({ text, status }, index) => `${index + 1}. ${MARKS[status ?? ''] ?? '[pending]'} ${text}`),
+    'Continue from the next pending step.',
+  ].join('\n');
 }
 
 /** What the owner has said since the last model call becomes part of this turn. */

@@ -3,7 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { suggestFallback, TurnRepairs, type RepairContract } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
-import { normalizeErrorMessage } from '../trackers/repeats/normalizeErrorMessage.ts';
+import { normalizeErrorMessage } from '../trackers/repeats/RepairTracker.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { offeredTools } from './prepareModelCall.ts';
 import type { TurnToolCall, TurnToolResult } from './turn.ts';

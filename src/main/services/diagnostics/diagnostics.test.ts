@@ -16,9 +16,7 @@ import {
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { useDataFolder } from '../dataFolder.fixture.ts';
-import { getInstallationCosts } from './getInstallationCosts.ts';
-import { getInstallationStatus } from './getInstallationStatus.ts';
-import { revealLogsFolder } from './revealLogsFolder.ts';
+import { getInstallationCosts, getInstallationStatus, revealLogsFolder } from './diagnostics.ts';
 
 useDataFolder();
 useTestDatabase();

@@ -1,3 +1,1 @@
-export { getInstallationCosts } from './getInstallationCosts.ts';
-export { getInstallationStatus } from './getInstallationStatus.ts';
-export { revealLogsFolder } from './revealLogsFolder.ts';
+export { getInstallationCosts, getInstallationStatus, revealLogsFolder } from './diagnostics.ts';

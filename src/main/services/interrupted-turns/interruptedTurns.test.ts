@@ -9,9 +9,8 @@ import { provide } from '#main/contracts/service.ts';
 import { agents, authoringSessions, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { getAuthoringResumeWindowMs } from './getAuthoringResumeWindowMs.ts';
 import { registerContractObservers } from './observeDenials.ts';
-import { recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
+import { getAuthoringResumeWindowMs, recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
 
 useTestDatabase();
 

@@ -1,14 +1,21 @@
-import { chatMessages, getDb, timestamp } from '#main/db/index.ts';
+import { eq, inArray } from 'drizzle-orm';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { agents, authoringSessions, chatMessages, getDb, getSqlite, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { chatHistory } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { findDeadTurns, type DeadTurn } from './findDeadTurns.ts';
-import { getAuthoringResumeWindowMs } from './getAuthoringResumeWindowMs.ts';
-import { rekickDraftingTurn } from './rekickDraftingTurn.ts';
 
 const log = createLogger('chat-recovery');
 
 const INTERRUPTED_NOTE =
   'This reply was interrupted by an app restart before it finished. Send your message again (or ask me to continue) and I will pick it back up.';
+
+const MINUTE_MS = 60_000;
+const DEFAULT_RESUME_WINDOW_MS = 60 * MINUTE_MS;
+const LONGEST_RESUME_WINDOW_MS = 6 * 60 * MINUTE_MS;
+
+/** How far back a message still waits for its answer. */
+const NOTE_WINDOW_MS = 24 * 60 * 60 * 1000;
 
 /**
  * Answers the messages whose turns ended with the last process: a planner's recent turn starts again, every
@@ -29,6 +36,14 @@ export async function recoverDeadChatTurns(
     log.info({ deadTurns: turns.length, ...counts }, 'dead chat turns recovered on boot');
   }
   return counts;
+}
+
+/** How old a planner's turn may be to be started again. */
+export function getAuthoringResumeWindowMs(): number {
+  const lever = process.env.TAVRIN_AUTHORING_RESUME_WINDOW_MS;
+  const asked = lever ? Number(lever) : Number.NaN;
+  if (!Number.isFinite(asked)) return DEFAULT_RESUME_WINDOW_MS;
+  return Math.min(Math.max(asked, MINUTE_MS), LONGEST_RESUME_WINDOW_MS);
 }
 
 /** False for every turn that no planner was drafting in. */
@@ -52,6 +67,38 @@ async function startAgain(turn: DeadTurn, ageMs: number): Promise<boolean> {
   }
 }
 
+interface DraftingTurn {
+  workspaceId: string;
+  chatSessionId: string;
+  authoringSessionId: string;
+  plannerAgentId: string;
+  /** The message that waits; it is stored already. */
+  pendingMessageId: string;
+  userMessage: string;
+}
+
+/** Starts a planner's turn again. Fails when it cannot be started. */
+async function rekickDraftingTurn(turn: DraftingTurn): Promise<void> {
+  const planner = getDb()
+    .select({ enabledSkills: agents.enabledSkills, permissions: agents.permissions, tools: agents.tools })
+    .from(agents)
+    .where(eq(agents.id, turn.plannerAgentId))
+    .get();
+  await agentRuntime.sendMessage({
+    type: 'chat',
+    workspaceId: turn.workspaceId,
+    agentId: turn.plannerAgentId,
+    mode: 'action',
+    sessionId: turn.chatSessionId,
+    userMessage: turn.userMessage,
+    conversationHistory: chatHistory(turn.chatSessionId, turn.pendingMessageId),
+    ...(planner?.enabledSkills && { enabledSkills: planner.enabledSkills }),
+    agentPermissions: planner?.permissions ?? [],
+    agentToolWhitelist: planner?.tools ?? [],
+    authoringSessionId: turn.authoringSessionId,
+  });
+}
+
 function insertNote({ chatSessionId }: DeadTurn): boolean {
   try {
     getDb()
@@ -73,4 +120,44 @@ function insertNote({ chatSessionId }: DeadTurn): boolean {
     log.warn({ err, chatSessionId }, 'failed to insert interrupted-turn note');
     return false;
   }
+}
+
+/** A message of the owner that nobody has answered. */
+interface DeadTurn {
+  messageId: string;
+  content: string;
+  createdAt: string;
+  chatSessionId: string;
+  workspaceId: string;
+  agentId: string | null;
+  /** The playbook session whose planner was to answer. */
+  authoring: { id: string; state: string } | undefined;
+}
+
+/** The newest first. Incognito chats are left alone: they were not to outlive the window. */
+function findDeadTurns(now: number): DeadTurn[] {
+  const dead = getSqlite()
+    .prepare<[string], Omit<DeadTurn, 'authoring'>>(
+      `SELECT message.id AS messageId, message.content, message.created_at AS createdAt,
+         chat.id AS chatSessionId, chat.workspace_id AS workspaceId, chat.agent_id AS agentId
+       FROM chat_sessions chat JOIN chat_messages message ON message.rowid = (
+         SELECT max(rowid) FROM chat_messages WHERE session_id = chat.id
+       )
+       WHERE message.role = 'user' AND message.created_at >= ? AND NOT chat.incognito
+       ORDER BY message.created_at DESC`,
+    )
+    .all(timestamp(now - NOTE_WINDOW_MS));
+  const { id, state, chatSessionId } = authoringSessions;
+  const authoring = getDb()
+    .select({ id, state, chatSessionId })
+    .from(authoringSessions)
+    .where(
+      inArray(
+        chatSessionId,
+        dead.map((turn) => turn.chatSessionId),
+      ),
+    )
+    .all();
+  const byChat = new Map(authoring.map((session) => [session.chatSessionId, session]));
+  return dead.map((turn) => ({ ...turn, authoring: byChat.get(turn.chatSessionId) }));
 }

@@ -1,6 +1,5 @@
 import { getSqlite } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { buildPaletteFtsQuery } from './buildPaletteFtsQuery.ts';
 import { ENTITY_QUERIES, type EntityQuery, type SearchedEntityType } from './entityQueries.ts';
 import { findChats } from './findChats.ts';
 
@@ -42,6 +41,16 @@ export function globalSearch(input: SearchInput): SearchResult[] {
     })),
   );
   return [...found, ...chats];
+}
+
+/** A full-text expression for rows with all the typed words, of which the last may not be finished yet. */
+function buildPaletteFtsQuery(typed: string): string {
+  const words = typed
+    .split(/\s+/)
+    .map((word) => word.replaceAll('"', ''))
+    .filter(Boolean);
+  // In quotes, so that no word is read as syntax.
+  return words.length === 0 ? '' : `${words.map((word) => `"${word}"`).join(' ')}*`;
 }
 
 function findEntities(

@@ -1,4 +1,4 @@
-import { ServiceError } from '#main/lib/index.ts';
+import { ServiceError, sha256 } from '#main/lib/index.ts';
 import { inSlices } from '../inSlices.ts';
 import { MAX_PLUGIN_BYTES, MAX_PLUGIN_ITEMS, PLUGIN_LIMITS } from '../limits.ts';
 import {
@@ -8,7 +8,7 @@ import {
   type PluginMeta,
   type PluginPayload,
 } from './items.ts';
-import { FENCE, PATHS, PLUGIN_FORMAT, PLUGIN_MANIFEST_PATH, PLUGIN_SPEC_VERSION, sha256 } from './layout.ts';
+import { FENCE, PATHS, PLUGIN_FORMAT, PLUGIN_MANIFEST_PATH, PLUGIN_SPEC_VERSION } from './layout.ts';
 
 /** Compressed in one go: a few milliseconds. */
 const CHUNK_BYTES = 128 * 1024;

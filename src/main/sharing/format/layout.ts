@@ -1,5 +1,4 @@
 /** What the writer and the reader of plugin archives agree on. */
-import { createHash } from 'node:crypto';
 import type { PluginManifest } from './items.ts';
 
 export const PLUGIN_FORMAT = 'tavrin-plugin';
@@ -25,5 +24,3 @@ export const FENCE = '---';
 
 export const isCompatible = ({ specVersion }: Pick<PluginManifest, 'specVersion'>): boolean =>
   specVersion <= PLUGIN_SPEC_VERSION;
-
-export const sha256 = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { unpackArchive, UnreadableFileError } from '#main/files/index.ts';
+import { sha256 } from '#main/lib/index.ts';
 import { MAX_PLUGIN_BYTES, MAX_PLUGIN_ITEMS, MAX_PLUGIN_MB } from '../limits.ts';
 import {
   AgentFileSchema,
@@ -16,7 +17,7 @@ import {
   SkillFrontmatterSchema,
   TodoFileSchema,
 } from './items.ts';
-import { FENCE, isCompatible, PATHS, PLUGIN_FORMAT, PLUGIN_MANIFEST_PATH, sha256 } from './layout.ts';
+import { FENCE, isCompatible, PATHS, PLUGIN_FORMAT, PLUGIN_MANIFEST_PATH } from './layout.ts';
 
 export type PackageFault =
   | 'PARSE_ERROR'

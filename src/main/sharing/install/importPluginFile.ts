@@ -1,11 +1,11 @@
 /** A plugin file is a stranger's file: the owner sees what it holds first, and exactly that is installed. */
 import { readFile, stat } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
-import { preloadMarkdownConversion, ServiceError } from '#main/lib/index.ts';
+import { preloadMarkdownConversion, ServiceError, sha256 } from '#main/lib/index.ts';
 import { describeHit } from '#shared/secretHit.ts';
 import { describePackage } from '../describePackage.ts';
 import type { PluginPackage } from '../format/items.ts';
-import { isCompatible, PLUGIN_FILE_FILTER, sha256 } from '../format/layout.ts';
+import { isCompatible, PLUGIN_FILE_FILTER } from '../format/layout.ts';
 import { type PackageFault, PluginPackageError, readPackage } from '../format/readPackage.ts';
 import { MAX_PLUGIN_BYTES, PLUGIN_LIMITS } from '../limits.ts';
 import { computePlaybookReadiness, packageReadiness } from '../readiness.ts';

@@ -1,5 +1,5 @@
 /** What colleagues shared: listed, looked at, and added as ordinary copies. Each is a stranger's file. */
-import { signedInUser } from '#main/connections/index.ts';
+import { getSignInStatus, signedInUser } from '#main/connections/index.ts';
 import { getDb } from '#main/db/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { preloadMarkdownConversion, ServiceError } from '#main/lib/index.ts';
@@ -24,8 +24,14 @@ import {
   SharedDocumentReadError,
   summarizeSharedDocument,
 } from './sharedDocument.ts';
-import { downloadBytes, fetchList, fetchRecord, type OrganizationList } from './sharedItems.ts';
-import { readMap, writeEntry } from './storedMaps.ts';
+import {
+  downloadBytes,
+  fetchList,
+  fetchRecord,
+  type OrganizationList,
+  readMap,
+  writeEntry,
+} from './sharedItems.ts';
 
 const log = createLogger('organization');
 
@@ -61,6 +67,9 @@ export async function organizationStatus(
   workspaceId: string,
   kinds?: readonly ItemKind[],
 ): Promise<Pick<OrganizationList, 'enabled' | 'org' | 'docs'> & { signedIn: boolean; addedHere: string[] }> {
+  const { user, methods } = getSignInStatus();
+  // The account service on this computer knows no organizations, and would be started only to say so.
+  if (methods.thisComputer) return { ...SIGNED_OUT, signedIn: user !== null };
   const list = await fetchList(kinds);
   if (!list) return SIGNED_OUT;
   const added = readMap(workspaceId, ADDED_MAP_KEY);

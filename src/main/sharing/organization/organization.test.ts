@@ -222,7 +222,7 @@ it.each([
   const sharedId = forge(changes, kind);
   expect((await previewAdd(ADAS, sharedId)).problem).toContain(problem);
   await expect(addItem(ADAS, sharedId)).rejects.toThrow(problem);
-  expect(listArtifacts(ADAS)).toEqual([]);
+  expect(await listArtifacts(ADAS)).toEqual([]);
 });
 
 it("lets nothing that arrives point at the owner's files, or be read on every task", async () => {
@@ -235,6 +235,12 @@ it("lets nothing that arrives point at the owner's files, or be read on every ta
     expect(row?.content.match(/payroll|a\.example/g)).toEqual(['a.example']);
 });
 
+it('starts no account service on this computer to learn that it knows no organization', async () => {
+  vi.stubEnv('TAVRIN_AUTH_URL', '');
+  const none = { signedIn: true, enabled: false, docs: [] };
+  expect(await organizationStatus(ADAS)).toMatchObject(none);
+});
+
 it('leaves neither row nor file of an install that fails', async () => {
   const sharedId = forge({
     ...fileAs('html'),
@@ -242,7 +248,7 @@ it('leaves neither row nor file of an install that fails', async () => {
   });
   getSqlite().exec('drop table artifact_attachments');
   await expect(addItem(ADAS, sharedId)).rejects.toThrow('no such table');
-  expect(listArtifacts(ADAS)).toEqual([]);
+  expect(await listArtifacts(ADAS)).toEqual([]);
   expect(readdirSync(getFilesDir()).filter((name) => name.endsWith('.html'))).toEqual([]);
   expect((await organizationStatus(ADAS)).addedHere).toEqual([]);
 });

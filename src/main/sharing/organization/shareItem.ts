@@ -14,8 +14,14 @@ import type { PackageDescription } from '../describePackage.ts';
 import { buildSharePackage, refuseIfBlocked } from '../export/prepareShare.ts';
 import { scanDocument } from '../secrets/scanPackage.ts';
 import { serializeSharedDocument, type summarizeSharedDocument } from './sharedDocument.ts';
-import { answerOf, fetchList, type OrganizationList, uploadBytes } from './sharedItems.ts';
-import { readMap, writeEntry } from './storedMaps.ts';
+import {
+  answerOf,
+  fetchList,
+  type OrganizationList,
+  readMap,
+  uploadBytes,
+  writeEntry,
+} from './sharedItems.ts';
 
 const log = createLogger('organization');
 

@@ -27,8 +27,7 @@ import {
 } from '../cleanDocument.ts';
 import { freeName } from '../install/claimNames.ts';
 import { SHARED_ITEM_MAX_BYTES, SHARED_ITEM_MAX_MB } from '../limits.ts';
-import { scanFile } from '../secrets/scanFile.ts';
-import { scanDocument } from '../secrets/scanPackage.ts';
+import { scanDocument, scanFile } from '../secrets/scanPackage.ts';
 import { filledSize, fillFields, isBase64, liftFields } from './base64Fields.ts';
 
 export const SHARED_DOCUMENT_VERSION = 1;

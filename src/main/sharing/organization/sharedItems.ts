@@ -1,8 +1,10 @@
 /** The organization's shared items: its answers as errors for the owner, and their bytes to and from its storage. */
 import { z } from 'zod';
 import { orgFetch } from '#main/connections/index.ts';
+import { getSetting, upsertSetting } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { parseStored } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { MAX_PLUGIN_BYTES, TRANSFER_TIMEOUT_MS } from '../limits.ts';
 
@@ -157,3 +159,10 @@ export async function fetchList(kinds: readonly string[] = []): Promise<Organiza
   const response = await orgFetch(`/shared-docs${query}`);
   return response && answerOf(response, OrganizationListSchema);
 }
+
+/** What a workspace remembers of the organization: JSON objects among its settings. A damaged one counts as empty. */
+export const readMap = (workspaceId: string, setting: string): Record<string, unknown> =>
+  parseStored(z.record(z.string(), z.unknown()), getSetting(workspaceId, setting)) ?? {};
+
+export const writeEntry = (workspaceId: string, setting: string, key: string, entry: unknown): void =>
+  upsertSetting(workspaceId, setting, JSON.stringify({ ...readMap(workspaceId, setting), [key]: entry }));

@@ -3,7 +3,7 @@ import { procedure, ProcedureError, router } from '#main/router/procedure.ts';
 import { buildError } from './buildError.ts';
 import { isTechnicalError } from './isTechnicalError.ts';
 import { PLAIN_MESSAGE } from './ownerMessage.ts';
-import { resolvePath } from './resolvePath.ts';
+import { resolvePath } from './callProcedure.ts';
 import { safeSerialize } from './safeSerialize.ts';
 
 const locked = Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });

@@ -1,7 +1,6 @@
 import { TRPC_ERROR_CODES_BY_KEY } from '@trpc/server/rpc';
 import { TRPCError as ProcedureError } from '@trpc/server';
 import type { ProcedureErrorRecord } from '#shared/procedureChannel.ts';
-import { getHTTPStatus } from './getHTTPStatus.ts';
 import { ownerMessage, PLAIN_MESSAGE } from './ownerMessage.ts';
 import { safeSerialize } from './safeSerialize.ts';
 
@@ -22,6 +21,27 @@ export function buildError(err: unknown, path: string): ProcedureErrorRecord {
     code: TRPC_ERROR_CODES_BY_KEY[code] ?? INTERNAL_ERROR,
     data: { code, httpStatus: getHTTPStatus(code), path, ...(cause === undefined ? {} : { cause }) },
   };
+}
+
+const statuses = new Map([
+  ['PARSE_ERROR', 400],
+  ['BAD_REQUEST', 400],
+  ['UNAUTHORIZED', 401],
+  ['FORBIDDEN', 403],
+  ['NOT_FOUND', 404],
+  ['METHOD_NOT_SUPPORTED', 405],
+  ['TIMEOUT', 408],
+  ['CONFLICT', 409],
+  ['PRECONDITION_FAILED', 412],
+  ['PAYLOAD_TOO_LARGE', 413],
+  ['UNPROCESSABLE_CONTENT', 422],
+  ['TOO_MANY_REQUESTS', 429],
+  ['CLIENT_CLOSED_REQUEST', 499],
+  ['INTERNAL_SERVER_ERROR', 500],
+]);
+
+function getHTTPStatus(code: string): number {
+  return statuses.get(code) ?? 500;
 }
 
 /** A failure as the procedure raised it: the router wraps whatever is no procedure error in one. */

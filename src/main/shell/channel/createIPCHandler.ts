@@ -4,7 +4,6 @@ import { createLogger } from '#main/log/index.ts';
 import { PROCEDURE_CHANNEL, readMessage } from '#shared/procedureChannel.ts';
 import { callProcedure, type Request, type Router } from './callProcedure.ts';
 import { createReplies, type Replies } from './createReplies.ts';
-import { isTrustedAppSender } from './isTrustedAppSender.ts';
 import { streamReplies } from './streamReplies.ts';
 import { createSubscriptionTable, type SubscriptionTable } from './subscriptionTable.ts';
 
@@ -82,6 +81,22 @@ async function handleMessage(event: PageMessage, { router, windows, subscription
   // A window that closed meanwhile would never end what it starts now.
   if (event.sender.isDestroyed()) return;
   return subscriptions.run(key, (controller) => streamReplies(router, message, replies, controller));
+}
+
+/** Whether a message came from the main frame of one of the windows. */
+function isTrustedAppSender(
+  event: Pick<PageMessage, 'sender' | 'senderFrame'>,
+  windows: readonly AppWindow[],
+): boolean {
+  try {
+    const { sender, senderFrame } = event;
+    if (!senderFrame || !windows.some((window) => window.contents.id === sender.id)) return false;
+    const { mainFrame } = sender;
+    return senderFrame.routingId === mainFrame.routingId && senderFrame.processId === mainFrame.processId;
+  } catch {
+    // A window that is going away no longer tells who it is.
+    return false;
+  }
 }
 
 async function answer(router: Router, request: Request, replies: Replies): Promise<void> {

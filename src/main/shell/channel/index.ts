@@ -1,1 +1,2 @@
 export { createIPCHandler } from './createIPCHandler.ts';
+export type { Router } from './callProcedure.ts';

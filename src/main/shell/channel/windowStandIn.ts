@@ -70,6 +70,7 @@ function createWindow(id: number, listeners: Set<(message: PageMessage) => void>
     focus: () => {},
     close: () => Promise.resolve(),
     onReadyToShow: () => () => {},
+    onDrawn: () => () => {},
     onClosed: () => () => {},
     setTitleBarOverlay: () => {},
   };

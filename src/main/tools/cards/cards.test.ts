@@ -44,19 +44,24 @@ test('the stock brief and its cards', async () => {
         { title: 'Click', url: 'javascript:alert(1)' },
       ],
     },
-    { ticker: 'ODD', quote: { current: 'n/a', changePct: -3 }, ratings: { consensus: 'none' } },
+    {
+      ticker: 'ODD',
+      quote: { current: 'n/a', changePct: -3 },
+      ratings: { consensus: 'none' },
+      articles: [{ title: 'Odd', url: 'https://news.example/odd' }],
+    },
     { name: 'No ticker' },
   ];
   const result = await renderStockBriefTool.execute({ packId: 'stock-watch', tickers }, context);
   const { content, cardsUpserted } = result as { content: string; cardsUpserted: number };
-  const noNews = '**News:** _No new coverage in the window._';
   expect(content.split('\n\n')).toEqual([
     '# Morning Stock Brief',
     '_3 holdings, most-moved first._',
     '## ODD',
     '**Price:** — · prev close —',
     '**Analyst view:** No analyst coverage.',
-    noNews,
+    '**News:**',
+    '- [Odd](https://news.example/odd)',
     '## SAP (SAP)',
     '**Price:** €200.00 (+2.00 / +1.00%) · prev close €198.00 · day range €197.00–€1,234.50 · as of Mar 2, 2026',
     '**Analyst view:** Buy — 1 analyst (Strong Buy 0 · Buy 1) · mean target $220.00 (+10.00% vs price)',
@@ -66,7 +71,7 @@ test('the stock brief and its cards', async () => {
     '## LOST',
     '**Price:** _unavailable_',
     '**Analyst view:** _unavailable_',
-    noNews,
+    '**News:** _No new coverage in the window._',
     '---',
     expect.stringMatching(/^_.*Not investment advice\._$/),
   ]);

@@ -1,5 +1,6 @@
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { numberOf } from '../support/inputText.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -37,11 +38,6 @@ function readHolding(entry: unknown): Holding | undefined {
     ratings: isRecord(entry.ratings) ? entry.ratings : undefined,
     entry,
   };
-}
-
-function numberOf(value: unknown): number | undefined {
-  const number = typeof value === 'number' ? value : Number(textOf(value));
-  return Number.isFinite(number) ? number : undefined;
 }
 
 function money(value: unknown, currency = 'USD'): string {
@@ -155,13 +151,16 @@ function articleLine(article: unknown): string[] {
 
 function section(holding: Holding): string[] {
   const { analystTakeaway, newsSummary, articles } = holding.entry;
+  const reported = Array.isArray(articles) ? articles.slice(0, MAX_ARTICLES).flatMap(articleLine) : [];
+  // A model may leave its summary out although there is news.
+  const summary = textOf(newsSummary) ?? (reported.length > 0 ? '' : '_No new coverage in the window._');
   return [
     `## ${holding.title}`,
     `**Price:** ${priceLine(holding.quote)}`,
     `**Analyst view:** ${analystLine(holding)}`,
     textOf(analystTakeaway) ?? '',
-    `**News:** ${textOf(newsSummary) ?? '_No new coverage in the window._'}`,
-    Array.isArray(articles) ? articles.slice(0, MAX_ARTICLES).flatMap(articleLine).join('\n') : '',
+    `**News:** ${summary}`.trimEnd(),
+    reported.join('\n'),
   ].filter(Boolean);
 }
 

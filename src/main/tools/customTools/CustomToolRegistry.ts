@@ -3,11 +3,21 @@ import { customTools, getDb, timestamp } from '#main/db/index.ts';
 import { runInSandbox } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
+import type { ToolDefinition } from '../registry/toolDefinition.ts';
 
 const log = createLogger('custom-tools');
 
 /** Failures in a row. */
 const AUTO_DISABLE_THRESHOLD = 3;
+
+/** Stands for every `custom_<id>`. What these do is unknown, so nothing is declared about it. */
+export const customDispatch: ToolDefinition = {
+  name: '__custom_dispatch',
+  description: 'Runs a custom tool of the workspace',
+  inputSchema: { type: 'object' },
+  execute: (input, { workspaceId, toolCallName }) =>
+    customToolRegistry.execute(workspaceId, toolCallName.replace(/^custom_/, ''), input),
+};
 
 /** Runs the tools that the owner and the agents of a workspace wrote. */
 export class CustomToolRegistry {

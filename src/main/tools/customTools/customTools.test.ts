@@ -4,8 +4,7 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runCode } from '../code/runCode.ts';
 import { toolContext } from '../toolContext.fixture.ts';
-import { customDispatch } from './customDispatch.ts';
-import { customToolRegistry } from './CustomToolRegistry.ts';
+import { customDispatch, customToolRegistry } from './CustomToolRegistry.ts';
 import { generateCustomTool } from './generateCustomTool.ts';
 import { createCustomTool, updateCustomTool } from './storedTools.ts';
 

@@ -16,10 +16,38 @@ function cutToAddress(found: string): string {
 /** As it would be read from a page: a document in HTML writes "&amp;" for "&". */
 const normalizeFound = (address: string) => normalizeUrl(address.replaceAll('&amp;', '&'));
 
+/** The web addresses in a text, as they are written there. */
+export const addressesIn = (text: string): string[] =>
+  Array.from(text.matchAll(WEB_ADDRESS), ([address]) => cutToAddress(address));
+
 /** The web addresses in a text, normalised, each once. */
-export function findUrls(text: string): Set<string> {
-  const found = Array.from(text.matchAll(WEB_ADDRESS), ([address]) => normalizeFound(cutToAddress(address)));
-  return new Set(found.filter(isStrippableUrl));
+export const findUrls = (text: string): Set<string> =>
+  new Set(addressesIn(text).map(normalizeFound).filter(isStrippableUrl));
+
+const ADDRESS_END = '(?=[.,;:!?*_]*(?:$|[\\s<>"\'`[\\]{}|\\\\^)]))';
+
+/**
+ * Whether the text gives this very address, with its scheme or without. Any other way to write it is another address
+ * here: whoever is free in the spelling can hide a message in it.
+ */
+export function holdsAddress(text: string, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  const sent = url.search ? url.pathname + url.search : url.pathname.replace(/\/$/, '');
+  const forms = [sent, inPlainLetters(sent)].map((form) => RegExp.escape(form)).join('|');
+  const host = RegExp.escape(url.host.replace(/^www\./, ''));
+  const given = `(?<![\\w.@-])(?i:(?:www\\.)?${host})(?:${forms})/?(?:#[\\w/.-]*)?${ADDRESS_END}`;
+  return new RegExp(given).test(text.replaceAll('&amp;', '&'));
+}
+
+/** People write "café" where the address has "caf%C3%A9". */
+function inPlainLetters(sent: string): string {
+  try {
+    const plain = decodeURI(sent);
+    return encodeURI(plain) === sent ? plain : sent;
+  } catch {
+    return sent;
+  }
 }
 
 /** What stands where an address was that no source gave. */

@@ -1,15 +1,18 @@
+import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { artifacts, getDb, timestamp } from '#main/db/index.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { playbookRuns } from '#main/contracts/playbookRuns.ts';
+import { artifacts, getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { resolveScope } from '../evidence/resolveScope.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { choice, parseInput, requiredText } from '../support/parseInput.ts';
 import { buildRepairHint, stripFabricatedUrlsToWarnings } from '../verification/repair.ts';
-import { declaredFormat } from './declaredFormat.ts';
-import { jobRunWithholdsDocument } from './jobRunWithholdsDocument.ts';
+import { verify, type VerificationRequest } from '../verification/verify.ts';
 import { originOf, type OutputOperation } from './outputKinds.ts';
-import { verifyAttempt } from './verifyAttempt.ts';
 
 const DOCUMENT_TYPES = [
   'document',
@@ -69,6 +72,47 @@ export const outputArtifactImpl: OutputOperation = async (payload, context) => {
   const created = announceEntity(context, { id, entityType: 'artifact', name, type });
   return { ...created, ...(citations && { citations }), ...(warnings.length > 0 && { warnings }) };
 };
+
+/** Verifies what a turn wants to store, and counts its attempts under the key. */
+export async function verifyAttempt(
+  { workspaceId, task, trace, verifierAttempts }: ToolExecutionContext,
+  key: string,
+  text: Pick<VerificationRequest, 'content' | 'artifactType' | 'format' | 'citations'>,
+) {
+  const attempt = (verifierAttempts.get(key) ?? 0) + 1;
+  verifierAttempts.set(key, attempt);
+  const scopeId = resolveScope(task)?.scopeId ?? null;
+  const result = await verify({ ...text, workspaceId, scopeId, incognito: task.incognito, trace, attempt });
+  return { attempt, scopeId, result };
+}
+
+/** Whether a step's document stays out of the workspace, because the playbook sends its result elsewhere. */
+function jobRunWithholdsDocument({ task }: Pick<ToolExecutionContext, 'task'>): boolean {
+  if (task.type !== 'playbook-step' || task.roomScope) return false;
+  const run = readRun(task.runId) ?? readRun(task.parentRunId);
+  if (!run) return false;
+  const playbook = getDb()
+    .select({ outputDestination: playbooks.outputDestination })
+    .from(playbooks)
+    .where(eq(playbooks.id, run.playbookId))
+    .get();
+  return !playbookRuns.decideRunOutputDocument({ playbook, runInputs: run.inputs }).save;
+}
+
+function readRun(runId: string | undefined) {
+  if (!runId) return undefined;
+  const { id, playbookId, inputs } = workflowRuns;
+  return getDb().select({ playbookId, inputs }).from(workflowRuns).where(eq(id, runId)).get();
+}
+
+/** The form that the playbook asks for: of the task's own step, else of the whole result. */
+function declaredFormat({ type, playbookId, stepId }: AgentTask): string | undefined {
+  if (type !== 'playbook-step' || !playbookId) return undefined;
+  const { steps, finalOutput, id } = playbooks;
+  const playbook = getDb().select({ steps, finalOutput }).from(playbooks).where(eq(id, playbookId)).get();
+  const step = playbook?.steps?.find((candidate) => candidate.id === stepId);
+  return step?.outputFormat ?? playbook?.finalOutput?.format;
+}
 
 const WITHHELD =
   'The result of this playbook does not go to Documents, so nothing was saved there. Give the text as your final answer instead.';

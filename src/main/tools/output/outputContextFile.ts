@@ -6,7 +6,7 @@ import { announceEntity } from '../support/emitTraced.ts';
 import { parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { buildRepairHint } from '../verification/repair.ts';
 import { activationFor, activationMode, type OutputOperation } from './outputKinds.ts';
-import { verifyAttempt } from './verifyAttempt.ts';
+import { verifyAttempt } from './outputArtifact.ts';
 
 const ContextFilePayload = z.object({
   title: requiredText,

@@ -1,6 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine, type ParentAttempt } from '#main/contracts/engine.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
+import { addressesIn } from '../evidence/urlsInText.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
 
@@ -23,14 +24,14 @@ export const spawnSubAgent: ToolDefinition = {
   sideEffectClass: 'write',
   riskLevel: 'medium',
   mockResponse: { answer: 'Sample answer of a helper.', costUsd: 0 },
-  async execute(input, { task, signal }) {
+  async execute(input, { task, signal, isGivenAddress = () => true }) {
     const assignment = trimmedText(input.task);
     if (!assignment) return { error: 'task is required' };
     if (task.isSubAgent) return { error: 'A helper cannot have helpers. Do this part yourself.' };
     const context = trimmedText(input.context);
     const message = context ? `${assignment}\n\n# What you need to know\n${context}` : assignment;
     const { content, costUsd, capped } = await executionEngine.executeDelegatedAgentTask(
-      taskForHelper(task, message),
+      { ...taskForHelper(task, message), givenAddresses: addressesIn(message).filter(isGivenAddress) },
       signal,
       parentAttemptOf(task),
     );

@@ -1,22 +1,14 @@
 import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 
 const FENCE = /```(?:json|javascript|js|typescript|ts)?([^]*?)```/gi;
 
-/** Undefined for what is no JSON, so that null stays a value. */
-function parseStrictly(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 const firstParsed = (candidates: readonly string[]): unknown =>
   candidates
     .values()
-    .map(parseStrictly)
+    .map(parseJson)
     .find((value) => value !== undefined);
 
 const extractFromFences = (text: string): unknown =>
@@ -59,7 +51,7 @@ export const normalizeJson: ToolDefinition = {
   async execute({ source }) {
     const text: unknown = Array.isArray(source) && isRecord(source[0]) ? source[0].text : source;
     if (typeof text !== 'string') return { value: source, parsed: false };
-    const whole = parseStrictly(text);
+    const whole = parseJson(text);
     if (whole !== undefined) return { value: whole, parsed: true };
     const { kind, value } = tryExtractStructuredOutput(text);
     return kind === 'none' ? { value: text, parsed: false } : { value, parsed: true };

@@ -1,6 +1,7 @@
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { parseRecordDate } from '#shared/packs/index.ts';
+import { numberOf } from '../support/inputText.ts';
 import { keyAsText } from './recordInputs.ts';
 import type { RecordFields } from './runStaging.ts';
 
@@ -58,11 +59,6 @@ export function describeEmptyDigest(facts: {
   if (past < finalized) return NOTHING_TO_RENDER;
   const opportunitiesHave = past === 1 ? 'opportunity has' : 'opportunities have';
   return `All ${past} finalized ${opportunitiesHave} a response deadline in the past, so none can be rendered.`;
-}
-
-function numberOf(value: unknown): number | undefined {
-  const number = typeof value === 'number' ? value : Number(textOf(value));
-  return Number.isFinite(number) ? number : undefined;
 }
 
 /** The text is a stranger's: it neither splits the row nor becomes a link or a picture. */

@@ -159,13 +159,13 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
 async function verifyRecord(
   collection: string,
   { id, key, fields }: StagedRecord,
-  { task, signal }: ToolExecutionContext,
+  { task, signal, isGivenAddress = () => true }: ToolExecutionContext,
 ): Promise<Line | undefined> {
   if (signal?.aborted) return undefined;
   const url = textOf(fields.url) ?? null;
-  const { linkStatus, page, titleMatch }: Visit = url
-    ? await visit(url, fields, signal)
-    : { linkStatus: 'missing' };
+  // A link that no source gave is the agent's invention, and could tell its website what the agent has read.
+  const { linkStatus, page, titleMatch }: Visit =
+    url && isGivenAddress(url) ? await visit(url, fields, signal) : { linkStatus: 'missing' };
   if (signal?.aborted) return undefined;
   const evidenceId = page && runWorkbench.writeEvidence({ task, sourceTool: 'verify_records', ...page });
 

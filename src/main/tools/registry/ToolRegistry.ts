@@ -2,12 +2,40 @@ import { mcpBridge } from '#main/connections/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { editDistance } from './editDistance.ts';
 import { sideEffectToClass, SIDE_EFFECT_CLASS_OVERRIDES } from './sideEffectClasses.ts';
 import type { AuthoringMode, SideEffectClass, ToolDefinition, ToolReliability } from './toolDefinition.ts';
-import { TOOL_NAME_SYNONYMS } from './toolNameSynonyms.ts';
 
 const log = createLogger('tool-registry');
+
+/** Names that models and planners write, and the tool they mean: a built-in one or a connection's bare name. */
+const TOOL_NAME_SYNONYMS: Readonly<Record<string, string>> = {
+  browse_web: 'fetch_web',
+  fetch_url: 'fetch_web',
+  read_url: 'fetch_web',
+  web_fetch: 'fetch_web',
+  google_search: 'web_search',
+  internet_search: 'web_search',
+  search_web: 'web_search',
+  search_documents: 'search_workspace',
+  workspace_search: 'search_workspace',
+  execute_code: 'run_code',
+  run_script: 'run_code',
+  execute_playbook: 'run_playbook',
+  start_playbook: 'run_playbook',
+  ask_owner: 'ask_user',
+  request_input: 'ask_user',
+  ask_for_review: 'request_review',
+  delegate: 'spawn_sub_agent',
+  spawn_subagent: 'spawn_sub_agent',
+  get_credential: 'use_credential',
+  find_tools: 'search_integration_tools',
+  search_tools: 'search_integration_tools',
+  read_email: 'gmail_read',
+  search_email: 'gmail_search',
+  search_emails: 'gmail_search',
+  send_email: 'gmail_send',
+  list_calendar_events: 'calendar_list_events',
+};
 
 /** What the registry asks about the tools of the owner's connections, which are never registered one by one. */
 type ConnectionToolLookup = Pick<
@@ -134,6 +162,25 @@ export class ToolRegistry {
     this.warnedUnclassified.add(name);
     log.warn({ tool: name }, 'Tool has no explicit side-effect class — treating it as "write"');
   }
+}
+
+/** How many letters to insert, delete or replace to get from one name to the other, whatever their case. */
+export function editDistance(left: string, right: string): number {
+  const from = left.toLowerCase();
+  const to = right.toLowerCase();
+  if (from === to) return 0;
+  let previous = Array.from({ length: to.length + 1 }, (_, column) => column);
+  for (let row = 1; row <= from.length; row++) {
+    const current = [row];
+    for (let column = 1; column <= to.length; column++) {
+      const replaced = (previous[column - 1] ?? 0) + (from[row - 1] === to[column - 1] ? 0 : 1);
+      const deleted = (previous[column] ?? 0) + 1;
+      const inserted = (current[column - 1] ?? 0) + 1;
+      current.push(Math.min(replaced, deleted, inserted));
+    }
+    previous = current;
+  }
+  return previous[to.length] ?? 0;
 }
 
 function isOffered(tool: ToolDefinition, options: ToolOfferOptions): boolean {

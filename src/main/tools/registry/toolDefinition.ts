@@ -43,6 +43,8 @@ export interface ToolExecutionContext {
   isStepTest?: true;
   /** Says that the call is not made because the owner declined it. Not in the result, which a service may write. */
   noteDeclined?: () => void;
+  /** Whether a web address was given to the agent or found by it, and is not of its own making. */
+  isGivenAddress?: (url: string) => boolean;
   /** Masks the turn's secrets. The result is masked anyway; this is for what a tool stores or cuts short. */
   redact?: (text: string) => string;
   /** From a document's name to its id, for the documents created in this turn. */

@@ -2,14 +2,13 @@ import { and, eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { runChannel } from '#shared/schemas/agentEvent.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { emitTraced } from '../support/emitTraced.ts';
 import { trimmedText } from '../support/inputText.ts';
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export const runPlaybook: ToolDefinition = {
   name: 'run_playbook',

@@ -16,6 +16,7 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
+import { bestSectionFor, bestWindow, type KnowledgeDocText, readingModelFor } from '#main/knowledge/index.ts';
 import {
   AGENT_BUILDER_ID_PREFIX,
   PLANNER_ID_PREFIX,
@@ -24,8 +25,8 @@ import {
 import { plainTextOf } from '#shared/documents/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { artifactText } from './artifactText.ts';
-import { locateInKnowledgeDoc } from './locateInKnowledgeDoc.ts';
 import { projectRecordText } from './projectRecordText.ts';
+import { SNIPPET_LEN } from './snippets.ts';
 
 /** What a search shows of one thing. The text is read only when the thing is among the best. */
 export interface FoundThing {
@@ -65,6 +66,16 @@ const readKnowledgeDocs = (ids: string[]): FoundThing[] =>
       entityType: isGuideline(doc) ? 'guideline' : 'context_file',
       located: (query) => locateInKnowledgeDoc(doc, query),
     }));
+
+/** Where in a document the answer probably stands. */
+function locateInKnowledgeDoc(doc: KnowledgeDocText, query: string): { snippet: string; section?: string } {
+  const model = readingModelFor(doc);
+  const best = model.sections.length > 1 ? bestSectionFor(doc, query, model) : undefined;
+  const text = best ? model.text.slice(best.start, best.end) : model.text;
+  const snippet = bestWindow(text, query, SNIPPET_LEN);
+  if (!best) return { snippet };
+  return { snippet, section: `${best.id} · ${best.title} (open with get_entity section "${best.id}")` };
+}
 
 /** Everything that a workspace search finds, by the name under which an agent asks for it. */
 export const searchableTypes = {

@@ -1,5 +1,4 @@
 import type { VerificationIssue } from './findings.ts';
-import { isTableLine, isTableSeparator } from './tableLines.ts';
 
 /** Whether a text has the form that its playbook declares. Prose and forms of one's own always do. */
 export function validateFormat(content: string, format: string): VerificationIssue[] {
@@ -55,4 +54,40 @@ function validateSlides(content: string): string | null {
   return /^[ \t]*---[ \t]*$/m.test(content)
     ? null
     : 'Expected slide content with --- separators but found none.';
+}
+
+/** The rows below the headers of all tables. A table without a separator line has none. */
+export function countMarkdownTableRows(content: string): number {
+  let rows = 0;
+  let isInTable = false;
+  let hasHeader = false;
+  for (const line of content.split('\n').map((raw) => raw.trim())) {
+    if (!isTableLine(line)) {
+      isInTable = false;
+      hasHeader = false;
+    } else if (!isInTable) isInTable = true;
+    else if (hasHeader) rows++;
+    else hasHeader = isTableSeparator(line);
+  }
+  return rows;
+}
+
+/** Both take a line without the blanks around it. */
+const isTableLine = (line: string): boolean => line.length > 1 && line.startsWith('|') && line.endsWith('|');
+
+const isTableSeparator = (line: string): boolean => /^\|[\s:|-]+\|$/.test(line);
+
+/** The items of all lists in fenced JSON. */
+export function countJsonArrayItems(content: string): number {
+  const blocks = Array.from(content.matchAll(/```json[ \t]*\n([\s\S]*?)```/g), ([, body = '']) => body);
+  return blocks.reduce((total, body) => total + listLength(body), 0);
+}
+
+function listLength(json: string): number {
+  try {
+    const value: unknown = JSON.parse(json);
+    return Array.isArray(value) ? value.length : 0;
+  } catch {
+    return 0;
+  }
 }

@@ -4,13 +4,17 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
-import { countJsonArrayItems, countMarkdownTableRows } from './countRows.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
-import { detectUndatedRecencyClaim } from './undatedClaim.ts';
 import { extractUrls, partitionTraceUrls } from './urlsOfContent.ts';
-import { validateFormat } from './validateFormat.ts';
+import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
 
 const log = createLogger('output-verification');
+
+const RECENCY =
+  /\b(recently|latest|currently|newly|as of now|this (week|month|quarter|year)|just (announced|released|launched|published))\b/i;
+const DATE =
+  /\b((19|20)\d{2}|\d{1,2}[./]\d{1,2}\b|(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? \d|\d{1,2}\.? (jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec))/i;
+const MAX_EXCERPT_CHARS = 200;
 
 export interface VerificationRequest {
   workspaceId: string;
@@ -51,6 +55,13 @@ export async function verify(request: VerificationRequest): Promise<Verification
   const excerpt = detectUndatedRecencyClaim(content);
   if (excerpt) warnings.push({ kind: 'undated_claim', excerpt });
   return { ok: issues.length === 0, issues, warnings };
+}
+
+/** The first sentence that says something is new and not as of when. */
+function detectUndatedRecencyClaim(content: string): string | null {
+  const sentences = content.split(/(?<=[.!?])\s+|\n+/);
+  const claim = sentences.find((sentence) => RECENCY.test(sentence) && !DATE.test(sentence));
+  return claim?.trim().slice(0, MAX_EXCERPT_CHARS) ?? null;
 }
 
 function checkUrls(request: VerificationRequest, allowed: Set<string>, evidence: Evidence) {

@@ -1,10 +1,14 @@
 import { createPatch, diffLines } from 'diff';
+import { and, eq } from 'drizzle-orm';
+import { artifacts, getDb } from '#main/db/index.ts';
 import { MAX_TOOL_RESULT_CHARS } from '#shared/runLimits.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { resolveText } from './resolveText.ts';
+import { artifactText } from '../search/artifactText.ts';
 
 /** In milliseconds. Long texts with nothing in common would hold everything else up. */
 const DIFF_TIMEOUT = 2000;
+
+const ID_PATTERN = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 export const compareArtifacts: ToolDefinition = {
   name: 'compare_artifacts',
@@ -39,6 +43,21 @@ export const compareArtifacts: ToolDefinition = {
       : compareInNumbers(left.text, right.text, labels);
   },
 };
+
+/** The text that an argument means: that of a document by its id, or the argument itself. */
+export function resolveText(
+  value: string,
+  workspaceId: string,
+): { text: string; label: string } | { error: string } {
+  if (!ID_PATTERN.test(value)) return { text: value, label: 'inline' };
+  const document = getDb()
+    .select()
+    .from(artifacts)
+    .where(and(eq(artifacts.id, value), eq(artifacts.workspaceId, workspaceId)))
+    .get();
+  if (!document) return { error: `Artifact not found: ${value}` };
+  return { text: artifactText(document), label: document.name };
+}
 
 interface Labels {
   left: string;

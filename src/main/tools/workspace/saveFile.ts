@@ -1,7 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { extname, join, win32 } from 'node:path';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { downloadsFolder } from './downloadsFolder.ts';
 
 /** The last part of a path, without what no system takes in a name. */
 const toFileName = (path: string): string =>
@@ -44,6 +45,21 @@ export const saveFile: ToolDefinition = {
     }
   },
 };
+
+/** Where the owner's programs save what they download. Linux desktops name it in the owner's language. */
+function downloadsFolder(): string {
+  const home = homedir();
+  const usual = join(home, 'Downloads');
+  if (process.platform !== 'linux') return usual;
+  const configDir = process.env.XDG_CONFIG_HOME || join(home, '.config');
+  try {
+    const folders = readFileSync(join(configDir, 'user-dirs.dirs'), 'utf8');
+    const named = /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(folders)?.[1];
+    return named?.replace(/^\$HOME/, home) ?? usual;
+  } catch {
+    return usual;
+  }
+}
 
 /** False when there is a file of that name. */
 async function createFile(path: string, content: string): Promise<boolean> {

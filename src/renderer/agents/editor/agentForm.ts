@@ -113,7 +113,7 @@ export const cut = (text: string, max: number): string =>
   text.length > max ? `${text.slice(0, max)}…` : text;
 
 /** The first line that is no heading, quotation or comment. */
-export function firstContentLine(text: string | null | undefined, max = 60): string {
+function firstContentLine(text: string | null | undefined, max = 60): string {
   const lines = (text ?? '').split('\n');
   const line = lines.find((one) => !/^($|#|>|<!--)/.test(one.trim()));
   return cut((line?.replace(/^[•·*-]\s*/, '') ?? lines[0] ?? '').trim(), max);

@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { extractCreatedEntities } from '#renderer/chat/model/activity/createdEntities.ts';
 import { collectToolCalls } from '#renderer/chat/model/activity/toolCalls.ts';
-import { useChatSessionContext } from '#renderer/chat/session/chatSessionContext.ts';
+import { useChatSessionContext, useLiveTurn } from '#renderer/chat/session/chatSessionContext.ts';
 import { traceStateOf } from '#renderer/chat/session/sessionMessages.ts';
-import { useLiveTurn } from '#renderer/chat/session/useLiveTurn.ts';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';

@@ -112,7 +112,7 @@ function Report({ room, ...span }: Span & { room: string | null }) {
         </Tile>
         <Tile label="Asked you" value={totals.asked} />
       </Tiles>
-      <Sheet className="mt-4 overflow-x-auto">
+      <Sheet className="@container mt-4 overflow-x-auto">
         {groups.length === 0 ? (
           <EmptyState
             icon={Gauge}
@@ -120,7 +120,7 @@ function Report({ room, ...span }: Span & { room: string | null }) {
             text="Once an agent has chatted or run a job, its cost and its results show here."
           />
         ) : (
-          <Table aria-label="Usage by room and agent" className="min-w-225">
+          <Table aria-label="Usage by room and agent" className="min-w-182">
             <thead>
               <tr>
                 <Th>Room or agent</Th>
@@ -136,11 +136,11 @@ function Report({ room, ...span }: Span & { room: string | null }) {
                 <Th figures className="w-16">
                   Asked
                 </Th>
-                <Th className="w-36">Outcome</Th>
+                <Th className="w-36 @max-[56rem]:w-30">Outcome</Th>
                 <Th figures className="w-22">
                   Cost each
                 </Th>
-                <Th className="w-50">Trend</Th>
+                <Th className="w-50 @max-[56rem]:w-26">Trend</Th>
               </tr>
             </thead>
             {groups.map((group) => (

@@ -87,7 +87,7 @@ const Figures = ({ of, emphasised }: { of: Group | Row; emphasised?: boolean }) 
 );
 
 const Sparkline = ({ values }: { values: number[] }) => (
-  <svg aria-hidden width={88} height={24} className="shrink-0 text-accent-ink">
+  <svg aria-hidden width={88} height={24} className="shrink-0 text-accent-ink @max-[56rem]:hidden">
     <polyline
       points={sparklinePoints(values)}
       fill="none"

@@ -18,7 +18,7 @@ export function foldEmailText(text: string): { head: string; folded: boolean } {
   return { head: head.trimEnd(), folded: head.length < whole.length };
 }
 
-export interface TextPiece {
+interface TextPiece {
   text: string;
   url?: string;
 }

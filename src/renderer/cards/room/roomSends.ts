@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { ProgramRoomRequest, SubmitRoomRequestInput } from '#shared/rooms/index.ts';
 
-export type RoomSendInput = Omit<SubmitRoomRequestInput, 'clientRequestId'>;
+type RoomSendInput = Omit<SubmitRoomRequestInput, 'clientRequestId'>;
 
 /**
  * One client request id for one content, until `forget`: the room takes a request that is sent again after a

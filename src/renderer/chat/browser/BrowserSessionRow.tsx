@@ -1,8 +1,9 @@
-import { Globe } from 'lucide-react';
+import { Globe, Monitor } from 'lucide-react';
 import { useState } from 'react';
-import { LiveControls } from '#renderer/browser/LiveControls.tsx';
+import { toast } from 'sonner';
 import { PageAddress } from '#renderer/browser/PageAddress.tsx';
-import { Screenshot } from '#renderer/browser/Screenshot.tsx';
+import { useBrowserLiveState } from '#renderer/browser/useBrowserLiveState.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { countOf } from '#shared/countOf.ts';
@@ -106,6 +107,54 @@ function LatestView({ run: { actions }, live, pickedKey, onUnpin }: LatestViewPr
         )}
         {controls}
       </div>
+    </div>
+  );
+}
+
+/** A picture that the browser took after a step. Its file never changes, but goes after some days. */
+function Screenshot({ path }: { path: string }) {
+  const { data, isError } = api.browser.readScreenshot.useQuery(
+    { path },
+    { staleTime: Infinity, retry: false, retryOnMount: false, refetchOnWindowFocus: false },
+  );
+  return (
+    <div className="grid aspect-64/45 overflow-hidden rounded-2 border border-line bg-well">
+      {data && (
+        <img
+          src={`data:${data.mimeType};base64,${data.base64}`}
+          alt="Latest page the browser showed"
+          className="size-full min-h-0 object-cover object-top-left"
+        />
+      )}
+      {isError && <p className="place-self-center text-small text-ink-3">Screenshot not available</p>}
+    </div>
+  );
+}
+
+/** Opens and closes the live view of one connection's browser. */
+function LiveControls({ connectionId }: { connectionId: string }) {
+  const browser = useBrowserLiveState(connectionId);
+  const isOpen = browser?.state.open ?? false;
+  const setLiveView = api.browser.setLiveView.useMutation({
+    onSuccess: (state) => browser?.applyState(state),
+    onError: ({ message }) => toast.error(message || 'Could not change the live view'),
+  });
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      {isOpen && (
+        <span className="flex items-center gap-1.5 text-small text-running-ink">
+          <span className="size-1.75 animate-pulse rounded-full bg-running" />
+          Showing live
+        </span>
+      )}
+      <Button
+        size="sm"
+        pending={setLiveView.isPending}
+        onClick={() => setLiveView.mutate({ connectionId, open: !isOpen })}
+      >
+        {!isOpen && !setLiveView.isPending && <Monitor />}
+        {isOpen ? 'Stop watching' : 'Watch live'}
+      </Button>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Menu, MenuChoice, MenuLabel } from '#renderer/ui/Menu.tsx';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
-import { AUTO_AGENT_ID } from '../session/agentChoice.ts';
+import { AUTO_AGENT_ID } from '../session/useAgentChoice.ts';
 import type { ChatSession } from '../session/useChatSession.ts';
 import { useAssistantPersona } from '../thread/Faces.tsx';
 

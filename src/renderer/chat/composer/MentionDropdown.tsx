@@ -23,7 +23,7 @@ interface MentionDropdownProps extends MentionCandidates {
 export const MENTION_KINDS: Readonly<Record<MentionType, [label: string, icon: LucideIcon]>> = {
   agent: ['Agents', Bot],
   artifact: ['Documents', FileText],
-  playbook: ['Playbooks', BookOpen],
+  playbook: ['Workflows', BookOpen],
   guideline: ['Guidelines', Scale],
   context_file: ['Knowledge', Library],
   todo: ['To-dos', ListChecks],

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { AUTO_AGENT_ID, decidePickerSync, newSessionAgentId } from '../session/agentChoice.ts';
+import { AUTO_AGENT_ID, decidePickerSync, newSessionAgentId } from '../session/useAgentChoice.ts';
 import { detectMentionTrigger, mentionGroups, type MentionCandidates, type MentionItem } from './mentions.ts';
 import { describeSystemDefault, offeredModels, orphanModelEntry } from './modelChoices.ts';
 

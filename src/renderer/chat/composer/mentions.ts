@@ -32,7 +32,7 @@ export function detectMentionTrigger(text: string, cursorPos: number): MentionTr
   return undefined;
 }
 
-export interface MentionGroup {
+interface MentionGroup {
   type: MentionType;
   items: MentionItem[];
 }

@@ -14,7 +14,7 @@ export interface KeyStatus {
 }
 
 /** A model as the picker lists it. */
-export interface ModelChoice {
+interface ModelChoice {
   id: string;
   name: string;
   /** In tokens. */
@@ -23,8 +23,8 @@ export interface ModelChoice {
   description: string;
 }
 
-export const DEFAULT_CONTEXT_WINDOW = 200_000;
-export const MODEL_CONTEXT_WINDOWS = contextWindowTable();
+const DEFAULT_CONTEXT_WINDOW = 200_000;
+const MODEL_CONTEXT_WINDOWS = contextWindowTable();
 
 export const PROVIDER_NAMES: Readonly<Record<ModelProvider, string>> = {
   anthropic: 'Anthropic',

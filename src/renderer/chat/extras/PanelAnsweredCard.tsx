@@ -1,5 +1,5 @@
 import { Check, MessageCircleQuestionMark } from 'lucide-react';
-import { summarizeResponse } from './summarizeResponse.ts';
+import { isRecord } from '#shared/isRecord.ts';
 
 const labels = new Map([
   ['ask_user', 'Question'],
@@ -12,7 +12,7 @@ const labels = new Map([
   ['request_review', 'Review'],
 ]);
 
-export interface AnsweredPanel {
+interface AnsweredPanel {
   panelType: string;
   /** What the owner answered. */
   response: unknown;
@@ -31,4 +31,27 @@ export function PanelAnsweredCard({ panel: { panelType, response } }: { panel: A
       </span>
     </p>
   );
+}
+
+const MAX_CHARS = 60;
+
+const ACTIONS = new Map<unknown, string>([
+  ['approve', 'Approved'],
+  ['reject', 'Rejected'],
+  ['accept', 'Accepted'],
+]);
+
+/** The owner's answer to a panel in one line. Of several things in it, the first that counts decides. */
+export function summarizeResponse(_panelType: string, response: unknown): string {
+  if (!isRecord(response)) return 'Responded';
+  const { _cancelled, confirmed, action, answer, selected } = response;
+  if (_cancelled) return 'Cancelled';
+  if (confirmed) return 'Confirmed';
+  const acted = ACTIONS.get(action);
+  if (acted) return acted;
+  if (typeof answer === 'string') {
+    return answer.length <= MAX_CHARS ? answer : `${answer.slice(0, MAX_CHARS - 3)}...`;
+  }
+  if (Array.isArray(selected)) return `Selected ${selected.length} item${selected.length === 1 ? '' : 's'}`;
+  return 'Responded';
 }

@@ -5,7 +5,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 
 /** A workflow that an agent proposes. */
-export interface PlaybookResult {
+interface PlaybookResult {
   /** There once it is stored. */
   id?: string;
   name: string;

@@ -5,7 +5,7 @@ import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { bareToolName } from '#shared/toolNames.ts';
 import { ToolOutputPreview } from '../results/ToolOutputPreview.tsx';
-import { useElapsedSeconds } from '../thread/useElapsedSeconds.ts';
+import { useElapsedSeconds } from '../thread/ReplyClock.tsx';
 import { humanSkippedReason, validationModeLabel, type TestActivity } from './testActivity.ts';
 
 const phases = new Map<string | undefined, [label: string, icon: LucideIcon, className: string]>([
@@ -79,7 +79,7 @@ export function TestActivityRow({ activity, timestamp }: TestActivityRowProps) {
 }
 
 /** A test that is still running. */
-export function TestRunningRow({ activity }: { activity: TestActivity }) {
+function TestRunningRow({ activity }: { activity: TestActivity }) {
   const { stepLabel, toolName, validationMode, startedAt } = activity;
   const seconds = useElapsedSeconds(startedAt);
   return (

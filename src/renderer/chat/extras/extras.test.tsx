@@ -2,11 +2,11 @@ import { describe, expect, it, vi } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { Footer } from '../thread/Footer.tsx';
+import { StatusTraceRail } from '../thread/ReplyRow.tsx';
 import { StatusDot } from '../thread/StatusDot.tsx';
-import { StatusTraceRail } from '../thread/StatusTraceRail.tsx';
 import { MessageFeedback } from './MessageFeedback.tsx';
+import { summarizeResponse } from './PanelAnsweredCard.tsx';
 import { PlaybookResultCard } from './PlaybookResultCard.tsx';
-import { summarizeResponse } from './summarizeResponse.ts';
 import { humanSkippedReason, readTestActivity } from './testActivity.ts';
 import { TestActivityRow } from './TestActivityRow.tsx';
 

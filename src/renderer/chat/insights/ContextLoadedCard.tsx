@@ -1,8 +1,19 @@
-import { Library, type LucideIcon } from 'lucide-react';
+import {
+  BookOpen,
+  Bot,
+  BrainCircuit,
+  FilePen,
+  FileText,
+  Library,
+  ListChecks,
+  Plug,
+  Scale,
+  Sparkles,
+  type LucideIcon,
+} from 'lucide-react';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
-import { contextTag, groupByKind, kindGroupLabel, kindIcon } from './contextItems.ts';
 
 interface ContextLoadedCardProps {
   items: LoadedContextItem[];
@@ -87,4 +98,64 @@ function ContextGroup({ icon: Icon, heading, items, citedNames }: ContextGroupPr
       </ul>
     </section>
   );
+}
+
+interface ContextUsageBarProps {
+  tokenCount: number;
+  budget: number;
+}
+
+/** How much of what an agent can keep in view is taken. */
+export function ContextUsageBar({ tokenCount, budget }: ContextUsageBarProps) {
+  if (budget <= 0) return null;
+  const percentage = Math.min(100, (tokenCount / budget) * 100);
+  return (
+    <div className="flex items-center gap-2 text-small text-ink-2">
+      Context:
+      <progress
+        max={100}
+        value={percentage}
+        aria-label="Context used"
+        className="h-1 min-w-16 flex-1 appearance-none overflow-hidden rounded-full [&::-webkit-progress-bar]:bg-line [&::-webkit-progress-value]:bg-ink-3"
+      />
+      {Math.round(percentage)}%
+    </div>
+  );
+}
+
+const KINDS = new Map<string, [label: string, icon: LucideIcon]>([
+  ['memory', ['Memories', BrainCircuit]],
+  ['agent_memory', ["The agent's memories", Bot]],
+  ['context_file', ['Knowledge', BookOpen]],
+  ['context_file_editing', ['Being edited', FilePen]],
+  ['guideline', ['Guidelines', Scale]],
+  ['artifact', ['Documents', FileText]],
+  ['todo', ['To-dos', ListChecks]],
+  ['skill', ['Skills', Sparkles]],
+  ['mcp_tool', ['Tools', Plug]],
+]);
+
+const kindGroupLabel = (kind: string): string => KINDS.get(kind)?.[0] ?? kind;
+const kindIcon = (kind: string): LucideIcon => KINDS.get(kind)?.[1] ?? Library;
+
+/** Memories first, then the other kinds in the order in which they came. */
+function groupByKind(items: LoadedContextItem[]): [kind: string, items: LoadedContextItem[]][] {
+  const rank = (kind: string) => (kind === 'memory' ? 0 : kind === 'agent_memory' ? 1 : 2);
+  return [...Map.groupBy(items, ({ kind }) => kind)].toSorted(([a], [b]) => rank(a) - rank(b));
+}
+
+interface ContextTag {
+  text: string;
+  tone: 'done' | 'needs' | 'running';
+}
+
+const REASONS = { linked: 'Linked', recent: 'Recent', semantic: 'Semantic' };
+
+/** Why something was loaded. */
+function contextTag({ reason, activation }: LoadedContextItem): ContextTag {
+  const isFixed = reason === 'linked' || activation === 'always';
+  return {
+    text: reason ? REASONS[reason] : activation === 'always' ? 'Linked' : 'Smart',
+    tone: isFixed ? 'done' : reason === 'recent' ? 'needs' : 'running',
+  };
 }

@@ -1,13 +1,17 @@
+import { Library, ListChecks, Quote, Wrench, type LucideIcon } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { Chevron } from '#renderer/ui/Disclosure.tsx';
+import { Pill } from '#renderer/ui/Pill.tsx';
 import { initialTraceState } from '../model/activity/activityState.ts';
 import { collectToolCalls } from '../model/activity/toolCalls.ts';
-import { extractSourceCitations } from '../model/output/citations.ts';
+import { extractSourceCitations, type Citation } from '../model/output/citations.ts';
+import { extractStructuredResult, extractTabularData } from '../model/output/displayableOutput.ts';
+import { KeyValueResult } from '../results/KeyValueResult.tsx';
+import { RawValue } from '../results/RawValue.tsx';
+import { TabularResult } from '../results/TabularResult.tsx';
 import { PlanStepSection } from '../tools/PlanCard.tsx';
-import { CitationPreview } from './CitationPreview.tsx';
-import { ContextLoadedCard } from './ContextLoadedCard.tsx';
-import { ContextUsageBar } from './ContextUsageBar.tsx';
+import { ContextLoadedCard, ContextUsageBar } from './ContextLoadedCard.tsx';
 import { useInsightsContext, type InsightsTab } from './insightsContext.ts';
-import { SectionHeader } from './SectionHeader.tsx';
 import { MemoToolsSection } from './ToolsSection.tsx';
 
 interface InsightsContentProps {
@@ -125,5 +129,57 @@ function InsightsSection({ tab, title, count, body, isActive, isFirst }: Insight
       />
       {isExpanded && <div className="pt-1 pb-3">{body}</div>}
     </section>
+  );
+}
+
+/** What the tool behind a citation returned. */
+function CitationPreview({ citation: { result } }: { citation: Pick<Citation, 'result'> }) {
+  const rows = extractTabularData(result);
+  if (rows) return <TabularResult rows={rows} rawResult={result} />;
+  const structured = extractStructuredResult(result);
+  return structured?.kind === 'key-value' ? (
+    <KeyValueResult entries={structured.entries} />
+  ) : (
+    <RawValue value={result} />
+  );
+}
+
+const sectionIcons: Record<InsightsTab, LucideIcon> = {
+  plan: ListChecks,
+  tools: Wrench,
+  context: Library,
+  citations: Quote,
+};
+
+interface SectionHeaderProps {
+  tab: InsightsTab;
+  title: string;
+  count: number;
+  isExpanded: boolean;
+  /** How many are new since the owner looked. */
+  delta: number;
+  onToggle: () => void;
+}
+
+/** Stays in view while its section scrolls. */
+function SectionHeader({ tab, title, count, isExpanded, delta, onToggle }: SectionHeaderProps) {
+  const Icon = sectionIcons[tab];
+  return (
+    <button
+      type="button"
+      aria-expanded={isExpanded}
+      onClick={onToggle}
+      className="sticky top-0 z-10 flex h-8 w-full items-center gap-2 bg-(--ground,var(--page)) text-left text-ui font-medium -outline-offset-2"
+    >
+      <Chevron open={isExpanded} />
+      <Icon className="size-3.5! text-ink-2" />
+      {title}
+      <span className="text-small font-normal text-ink-3">{count}</span>
+      {delta > 0 && (
+        <Pill tone="done" className="ml-auto h-4.5">
+          +{delta} new
+        </Pill>
+      )}
+    </button>
   );
 }

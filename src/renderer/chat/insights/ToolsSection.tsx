@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { BrowserSessionRow } from '../browser/BrowserSessionRow.tsx';
 import type { ToolCallEntry } from '../model/activity/activityState.ts';
 import type { BrowserRun } from '../model/activity/browserRuns.ts';
-import { getToolLabel } from '../model/narration/toolLabels.ts';
+import { getToolLabel } from '../model/narration/toolWords.ts';
 import { ToolCallCard } from '../tools/ToolCallCard.tsx';
 import { getToolIcon } from '../tools/toolIcons.ts';
 

@@ -4,7 +4,7 @@ import type { Citation } from '../model/output/citations.ts';
 
 export type InsightsTab = 'plan' | 'tools' | 'context' | 'citations';
 
-export interface Insights {
+interface Insights {
   isOpen: boolean;
   activeTab: InsightsTab;
   /** Without a message, the panel follows the latest reply. */

@@ -1,10 +1,10 @@
 import { useMutation } from '@tanstack/react-query';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
-import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { PROVIDER_NAMES } from '../composer/modelChoices.ts';
@@ -24,8 +24,7 @@ const providers = (Object.keys(KEY_PAGES) as Provider[]).map((value) => ({
 }));
 
 /** Takes the owner's key for an AI provider, and tries it before it closes. */
-export function ApiKeyDialog({ onClose }: { onClose: () => void }) {
-  const formId = useId();
+function ApiKeyDialog({ onClose }: { onClose: () => void }) {
   const { client, settings } = api.useUtils();
   const [provider, setProvider] = useState<Provider>('anthropic');
   const [key, setKey] = useState('');
@@ -47,59 +46,52 @@ export function ApiKeyDialog({ onClose }: { onClose: () => void }) {
     onSettled: () => settings.getApiKeyStatus.invalidate(),
   });
   return (
-    <Dialog
-      open
-      onOpenChange={(open) => !open && onClose()}
+    <FormDialog
       title="Add an AI key"
       description="Agents think with a model of an AI provider, which bills you for what they use. The key stays on this computer."
-      actions={
-        <>
-          <Button
-            type="submit"
-            form={formId}
-            variant="accent"
-            pending={save.isPending}
-            disabled={!key.trim()}
-          >
-            Save
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-        </>
-      }
+      submitLabel="Save"
+      disabled={!key.trim()}
+      pending={save.isPending}
+      onSubmit={() => save.mutate()}
+      onClose={onClose}
     >
-      <form
-        id={formId}
-        className="grid gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (key.trim() && !save.isPending) save.mutate();
-        }}
-      >
-        <Field label="Provider">
-          <Select
-            options={providers}
-            value={provider}
-            onValueChange={(chosen) => {
-              setProvider(chosen);
-              save.reset();
-            }}
-          />
-        </Field>
-        <Field label="Key" error={save.error?.message}>
-          <Input
-            autoFocus
-            type="password"
-            autoComplete="off"
-            value={key}
-            onChange={({ target }) => setKey(target.value)}
-          />
-        </Field>
-        <p className="-mt-2 text-small">
-          <ExternalLink url={KEY_PAGES[provider]} marked>
-            Get a key from {name}
-          </ExternalLink>
-        </p>
-      </form>
-    </Dialog>
+      <Field label="Provider">
+        <Select
+          options={providers}
+          value={provider}
+          onValueChange={(chosen) => {
+            setProvider(chosen);
+            save.reset();
+          }}
+        />
+      </Field>
+      <Field label="Key" error={save.error?.message}>
+        <Input
+          autoFocus
+          type="password"
+          autoComplete="off"
+          value={key}
+          onChange={({ target }) => setKey(target.value)}
+        />
+      </Field>
+      <p className="-mt-2 text-small">
+        <ExternalLink url={KEY_PAGES[provider]} marked>
+          Get a key from {name}
+        </ExternalLink>
+      </p>
+    </FormDialog>
+  );
+}
+
+/** The way on where an answer needs a key of the owner's. */
+export function ApiKeyButton() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button size="sm" onClick={() => setOpen(true)}>
+        Enter a key
+      </Button>
+      {isOpen && <ApiKeyDialog onClose={() => setOpen(false)} />}
+    </>
   );
 }

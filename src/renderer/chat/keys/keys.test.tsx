@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { ApiKeyButton } from './ApiKeyButton.tsx';
+import { ApiKeyButton } from './ApiKeyDialog.tsx';
 
 it('keeps a key that works, and none that the provider refuses', async () => {
   const refused = {

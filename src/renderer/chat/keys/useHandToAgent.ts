@@ -19,7 +19,7 @@ export function useModelGuard(): (begin: () => void) => void {
       if (canStart) return begin();
       toast.warning('Add an AI key to get started', {
         description: 'Agents need an API key to run. You add one in Settings.',
-        action: { label: 'Open Settings', onClick: () => void navigate('/settings') },
+        action: { label: 'Open Settings', onClick: () => void navigate('/settings?section=credentials') },
       });
     });
   };

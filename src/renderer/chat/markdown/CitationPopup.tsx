@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { getMcpToolLabel } from '../model/narration/toolLabels.ts';
+import { getMcpToolLabel } from '../model/narration/toolWords.ts';
 import type { Citation } from '../model/output/citations.ts';
 import { extractTabularData } from '../model/output/displayableOutput.ts';
 import { RawValue } from '../results/RawValue.tsx';

@@ -1,6 +1,24 @@
-import { lazy, Suspense, useCallback, useMemo, useState, type ReactNode } from 'react';
+import {
+  createContext,
+  lazy,
+  Suspense,
+  useCallback,
+  useContext,
+  useMemo,
+  useState,
+  type ReactNode,
+} from 'react';
 import type { Citation } from '../model/output/citations.ts';
-import { CitationContext } from './citationContext.ts';
+
+interface Citations {
+  citations: Citation[];
+  openCitation: (index: number, scopeId?: string) => void;
+}
+
+const CitationContext = createContext<Citations | undefined>(undefined);
+
+/** The sources of the text around; undefined where none were given. */
+export const useCitationContext = (): Citations | undefined => useContext(CitationContext);
 
 const CitationPopup = lazy(async () => ({ default: (await import('./CitationPopup.tsx')).CitationPopup }));
 

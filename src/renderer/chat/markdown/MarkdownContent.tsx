@@ -1,9 +1,9 @@
-import { Component, lazy, memo, Suspense, type ReactNode } from 'react';
+import { Component, memo, Suspense, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import type { MarkdownVariant } from './markdownElements.tsx';
-import { stripInvokeTags } from './stripInvokeTags.ts';
 
-const MarkdownBody = lazy(async () => ({ default: (await import('./MarkdownBody.tsx')).MarkdownBody }));
+const MarkdownBody = lazyPart(async () => (await import('./MarkdownBody.tsx')).MarkdownBody);
 
 interface MarkdownContentProps {
   content: string;
@@ -55,3 +55,14 @@ class OrPlainText extends Component<OrPlainTextProps, OrPlainTextState> {
     return this.state.hasFailed ? plain : <Suspense fallback={plain}>{this.props.children}</Suspense>;
   }
 }
+
+const openingTag = (tag: string, end: string) => `<${tag}\\s+name="[^"]*"\\s*${end}>`;
+
+const LEAKS = ['invoke', 'parameter'].flatMap((tag) => [
+  new RegExp(`${openingTag(tag, '')}[\\s\\S]*?</${tag}>`, 'g'),
+  new RegExp(openingTag(tag, '/?'), 'g'),
+]);
+
+/** Takes out the markup of tool calls that a model wrote into its answer. */
+export const stripInvokeTags = (text: string): string =>
+  LEAKS.reduce((cleaned, leak) => cleaned.replaceAll(leak, ''), text).trimStart();

@@ -7,8 +7,7 @@ import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.t
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { CitationProvider } from './CitationProvider.tsx';
 import { MarkdownBody } from './MarkdownBody.tsx';
-import { MarkdownContent } from './MarkdownContent.tsx';
-import { stripInvokeTags } from './stripInvokeTags.ts';
+import { MarkdownContent, stripInvokeTags } from './MarkdownContent.tsx';
 
 const citation = {
   index: 2,

@@ -55,7 +55,7 @@ const COMPREHENSIVENESS_CUES = [
 ];
 const EXISTENCE_RE = /\b(?:what|which|any)\b[^.?!]*\b(?:are there|available|out there|exist|can you find)\b/i;
 
-export interface ResearchIntent {
+interface ResearchIntent {
   isResearch: boolean;
   reason?: 'discovery_verb_and_target' | 'comprehensiveness_cue' | 'existence_question';
 }

@@ -3,10 +3,8 @@ import { describe, expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { DynamicPanelHost } from './DynamicPanelHost.tsx';
+import { DynamicPanelHost, LocalFormModalHost, registerPanel } from './DynamicPanelHost.tsx';
 import { DocxModeModal } from './documents/DocxModeModal.tsx';
-import { LocalFormModalHost } from './LocalFormModalHost.tsx';
-import { registerPanel } from './panelRegistry.ts';
 
 type Props = Record<string, unknown>;
 

@@ -61,7 +61,7 @@ export function DocumentLifecycleCard({ data }: { data: DocumentLifecycleResult 
   }
 }
 
-export function SpecCard({ data: { id, name, spec } }: { data: SpecResult }) {
+function SpecCard({ data: { id, name, spec } }: { data: SpecResult }) {
   const facts: [LucideIcon, string | undefined][] = [
     [Users, spec?.audience],
     [Volume2, spec?.tone],
@@ -94,7 +94,7 @@ const STATUS_ICONS = new Map<string, [icon: LucideIcon, label: string, className
   ['approved', [CircleCheck, 'Approved', 'text-done-ink']],
 ]);
 
-export function OutlineCard({ data: { id, name, outline } }: { data: OutlineResult }) {
+function OutlineCard({ data: { id, name, outline } }: { data: OutlineResult }) {
   const sections = (outline?.sections ?? []).toSorted((a, b) => a.order - b.order);
   return (
     <Card id={id} title={`${name} — Outline`}>
@@ -118,7 +118,7 @@ export function OutlineCard({ data: { id, name, outline } }: { data: OutlineResu
   );
 }
 
-export function SectionDraftedCard({ data }: { data: SectionDraftedResult }) {
+function SectionDraftedCard({ data }: { data: SectionDraftedResult }) {
   const open = useOpenDocument(data.id);
   return (
     <p className="flex flex-wrap items-center gap-1.5 text-ui text-ink-2">

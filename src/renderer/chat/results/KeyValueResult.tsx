@@ -26,7 +26,7 @@ export function KeyValueResult({ entries }: { entries: { key: string; value: unk
   );
 }
 
-export function renderValue(value: unknown, key: string): ReactNode {
+function renderValue(value: unknown, key: string): ReactNode {
   const muted = (text: string) => <span className="text-ink-3">{text}</span>;
   if (value === null || value === undefined) return muted('—');
   if (value === true) return <span className="text-done-ink">Yes</span>;

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, type ReactNode } from 'react';
 import { DocxModeModal } from '../panels/documents/DocxModeModal.tsx';
-import { LocalFormModalHost } from '../panels/LocalFormModalHost.tsx';
+import { LocalFormModalHost } from '../panels/DynamicPanelHost.tsx';
 import { ChatSessionContext } from './chatSessionContext.ts';
 import { useChatSession, type ChatSessionOptions } from './useChatSession.ts';
 import type { SendOptions } from './useSending.ts';

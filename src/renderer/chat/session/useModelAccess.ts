@@ -1,9 +1,11 @@
 import type { inferRouterOutputs } from '@trpc/server';
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
 import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { KeyStatus } from '../composer/modelChoices.ts';
 
-export interface ModelAccess {
+interface ModelAccess {
   keyStatus: KeyStatus;
   /** Nothing is known yet. */
   isLoading: boolean;
@@ -48,3 +50,17 @@ function accessOf(
     canUseLLM: hasAnyApiKey || isManaged,
   };
 }
+
+interface ChatPreferences {
+  /** The model that answers in chats; null for the one that Tavrin chooses. */
+  model: string | null;
+  setModel: (model: string | null) => void;
+}
+
+/** What the owner chose in the composer, for every chat from then on. */
+export const useChatPreferences = create<ChatPreferences>()(
+  persist((set) => ({ model: null, setModel: (model) => set({ model }) }), {
+    name: 'tavrin-chat',
+    version: 1,
+  }),
+);

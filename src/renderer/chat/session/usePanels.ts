@@ -9,7 +9,7 @@ import { findFormTemplate, type FormTemplate } from './formTemplates.ts';
 import { beginTurn, initialLiveTurn, type GatePanel, type LiveTurn } from './liveTurn.ts';
 
 /** What waits for the owner: a panel of the running turn, or a form that the window opened itself. */
-export interface PendingPanel extends GatePanel {
+interface PendingPanel extends GatePanel {
   local?: true;
   localLabel?: string;
   localSummarize?: (values: Record<string, unknown>) => string;

@@ -5,9 +5,9 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
-import { newSessionAgentId } from './agentChoice.ts';
 import { beginTurn, initialLiveTurn, type LiveTurn } from './liveTurn.ts';
 import type { Echo } from './sessionMessages.ts';
+import { newSessionAgentId } from './useAgentChoice.ts';
 import type { Draft } from './useDraft.ts';
 
 interface SendingOptions {
@@ -39,7 +39,7 @@ interface Message extends SendOptions {
   askedWith?: AnswerEnding['askedWith'];
 }
 
-export interface DirectMessage {
+interface DirectMessage {
   sessionId?: string;
   agentId: string;
   content: string;
@@ -106,13 +106,24 @@ export function useSending(options: SendingOptions) {
       changeEcho(echoKey, { userMessageId });
       if (queued) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
       // Its first events, or all of them, can be faster than this answer.
-      else if (!live.getState().isStreaming && turnsBefore === endedTurns.current) live.setState(beginTurn);
+      else if (!live.getState().isStreaming && turnsBefore === endedTurns.current) {
+        live.setState(beginTurn);
+        void noticeUnseenEnd(sessionId, live.getState());
+      }
       setLaunching(false);
       // The message is on the screen already; the chat is read again once it is answered. Its name may be new.
       void chat.listSessions.invalidate({ workspaceId });
     } catch (error) {
       fail(error, draft, echoKey, sessionId);
     }
+  }
+
+  /** A new chat's turn can be over before the window listens to it: nothing else would say so. */
+  async function noticeUnseenEnd(sessionId: string, begun: LiveTurn): Promise<void> {
+    const running = await client.chat.getStreamReplay.query({ sessionId }).catch(() => undefined);
+    if (running !== null || live.getState() !== begun) return;
+    live.setState(initialLiveTurn);
+    reread(sessionId);
   }
 
   /** Answers who takes the message: the best match, or the assistant when nobody can tell. */

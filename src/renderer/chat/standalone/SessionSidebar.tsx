@@ -18,7 +18,7 @@ import { Flag } from '#renderer/ui/Flag.tsx';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMinute } from '#renderer/ui/useMinute.ts';
-import { WAIT_WORDS, type WaitKind } from '#shared/schemas/waitingChat.ts';
+import { WAIT_WORDS, type WaitKind } from '#shared/schemas/chatStream.ts';
 import { useChatSessionContext } from '../session/chatSessionContext.ts';
 import { bucketSessions, formatRelative, type ListedSession } from './bucketSessions.ts';
 import { chatTitle } from './chatTitle.ts';

@@ -2,7 +2,7 @@ import type { ChatSession } from '../session/useChatSession.ts';
 
 export type ListedSession = ChatSession['sessions'][number];
 
-export interface SessionBucket<Session> {
+interface SessionBucket<Session> {
   label: 'Today' | 'Yesterday' | 'This week' | 'Older';
   sessions: Session[];
 }

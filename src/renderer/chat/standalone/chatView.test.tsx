@@ -141,7 +141,10 @@ describe('a message', () => {
   it('begins a chat of its own, and shows at once', async () => {
     useUIStore.setState({ activeChatSessionId: null });
     const begun = { ...session, id: 's2', title: 'New Chat' };
-    const { screen, inputs, field } = await openChat({ 'chat.listSessions': () => [begun, session] });
+    const { screen, inputs, field } = await openChat({
+      'chat.listSessions': () => [begun, session],
+      'chat.getStreamReplay': () => running,
+    });
     await field.fill('Who owes us money?');
     await userEvent.keyboard('{Enter}');
     await expect.element(screen.getByRole('log')).toMatchTextContent(/Who owes us money\?/);
@@ -159,6 +162,21 @@ describe('a message', () => {
         pageContext: { page: 'chat' },
       },
     ]);
+  });
+
+  it('whose turn was over before the window listened shows the answer, and no work that goes on', async () => {
+    const told: ReturnType<typeof message>[] = [];
+    const { screen, field } = await openChat({
+      'chat.getMessages': () => [...told],
+      'chat.sendMessage': () => {
+        told.push(message('m1', 'user', 'Who owes us money?'), message('m2', 'assistant', 'Nobody does.'));
+        return { userMessageId: 'm1', queued: false };
+      },
+    });
+    await field.fill('Who owes us money?');
+    await userEvent.keyboard('{Enter}');
+    await expect.element(screen.getByRole('log')).toMatchTextContent(/Nobody does\./);
+    await expect.element(screen.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
   });
 
   it('comes back with what it refers to when it could not be sent', async () => {

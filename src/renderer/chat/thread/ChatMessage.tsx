@@ -9,7 +9,7 @@ import { OwnerFace } from './Faces.tsx';
 import { formatMessageTime } from './formatMessageTime.ts';
 import { ReplyRow, type ReplyRowProps } from './ReplyRow.tsx';
 
-export interface ChatMessageProps extends ReplyRowProps {
+interface ChatMessageProps extends ReplyRowProps {
   /** Waits until the running turn reads it. */
   queued?: boolean;
 }

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { AssistantPresenceCard } from '#renderer/shell/identity/AssistantPresenceCard.tsx';
 import { UserAvatarView } from '#renderer/shell/identity/UserAvatarView.tsx';
-import { UserProfileCard } from '#renderer/shell/identity/UserProfileCard.tsx';
+import { UserProfileCard } from '#renderer/shell/identity/UserProfileForm.tsx';
 import { useUserIdentity } from '#renderer/shell/identity/useUserIdentity.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';

@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
-import type { WaitKind } from '#shared/schemas/waitingChat.ts';
+import type { WaitKind } from '#shared/schemas/chatStream.ts';
 import { BrowserSessionRow } from '../browser/BrowserSessionRow.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import type { ActivityState } from '../model/activity/activityState.ts';

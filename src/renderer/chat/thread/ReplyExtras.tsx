@@ -1,17 +1,27 @@
-import { CircleAlert, CircleStop, RotateCw, TriangleAlert } from 'lucide-react';
+import {
+  ArrowRight,
+  BookOpen,
+  Bot,
+  CircleAlert,
+  CircleStop,
+  FileText,
+  RotateCw,
+  TriangleAlert,
+  type LucideIcon,
+} from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useNavigate } from 'react-router';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
+import { ApiKeyButton } from '../keys/ApiKeyDialog.tsx';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
-import { CreatedEntityLinks } from '../extras/CreatedEntityLinks.tsx';
 import { MessageFeedback, type RoomSource } from '../extras/MessageFeedback.tsx';
 import { isPlaybookResult, PlaybookResultCard } from '../extras/PlaybookResultCard.tsx';
-import { ApiKeyButton } from '../keys/ApiKeyButton.tsx';
-import { extractCreatedEntities } from '../model/activity/createdEntities.ts';
+import { extractCreatedEntities, type CreatedEntity } from '../model/activity/createdEntities.ts';
 import { collectToolCalls } from '../model/activity/toolCalls.ts';
-import { countSources } from '../model/output/countSources.ts';
+import { countSources } from '../model/output/citations.ts';
 import { traceStateOf, type SessionMessage } from '../session/sessionMessages.ts';
 import { Footer } from './Footer.tsx';
 import { readReply } from './readReply.ts';
@@ -139,5 +149,32 @@ function Ending({
         </div>
       )}
     </>
+  );
+}
+
+const routes = new Map<string, [route: string, icon: LucideIcon]>([
+  ['artifact', ['/artifacts', FileText]],
+  ['agent', ['/agents', Bot]],
+  ['playbook', ['/playbooks', BookOpen]],
+]);
+
+/** The way to what a reply created. */
+function CreatedEntityLinks({ entities }: { entities: readonly CreatedEntity[] }) {
+  const navigate = useNavigate();
+  const links = entities.flatMap(({ id, entityType, name }) => {
+    const [route, Icon = FileText] = routes.get(entityType) ?? [];
+    return route ? [{ id, name, path: `${route}/${encodeURIComponent(id)}`, Icon }] : [];
+  });
+  if (links.length === 0) return null;
+  return (
+    <div className="mt-2 flex flex-wrap gap-2">
+      {links.map(({ id, name, path, Icon }) => (
+        <Button key={id} size="sm" title={name} onClick={() => void navigate(path)}>
+          <Icon />
+          <span className="max-w-72 truncate leading-normal">{name}</span>
+          <ArrowRight />
+        </Button>
+      ))}
+    </div>
   );
 }

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from 'react';
 import { createStore, useStore, type StoreApi } from 'zustand';
 import { cn } from '#renderer/ui/cn.ts';
 import { CitationProvider } from '../markdown/CitationProvider.tsx';
-import { waitKindOf } from '#shared/schemas/waitingChat.ts';
+import { waitKindOf } from '#shared/schemas/chatStream.ts';
 import { initialTraceState } from '../model/activity/activityState.ts';
 import { extractCitationsFromTrace } from '../model/output/citations.ts';
 import { initialLiveTurn, type LiveTurn } from '../session/liveTurn.ts';
@@ -13,7 +13,6 @@ import { AgentFace, useAssistantPersona } from './Faces.tsx';
 import { formatMessageTime } from './formatMessageTime.ts';
 import { readReply } from './readReply.ts';
 import { ReplyExtras, type ReplyExtrasProps } from './ReplyExtras.tsx';
-import { StatusTraceRail } from './StatusTraceRail.tsx';
 import { StreamingMessage } from './StreamingMessage.tsx';
 
 export type MessageVariant = 'home' | 'room';
@@ -116,3 +115,22 @@ const ReplyText = memo(function ReplyText({ message, coming }: ReplyTextProps) {
     </>
   );
 });
+
+/** What a run says of itself, line by line. */
+export function StatusTraceRail({ messages }: { messages: readonly string[] }) {
+  if (messages.length === 0) return null;
+  return (
+    <ul aria-label="Run status" aria-live="polite" className="my-1 space-y-0.5 text-small text-ink-3">
+      {messages.map((message, index) => (
+        <li
+          // A line can come twice.
+          // eslint-disable-next-line react/no-array-index-key
+          key={`${index}:${message.slice(0, 48)}`}
+          className={cn(message.startsWith('[Compile ·') && 'ml-1 border-l border-line-2 pl-2.5')}
+        >
+          {message}
+        </li>
+      ))}
+    </ul>
+  );
+}

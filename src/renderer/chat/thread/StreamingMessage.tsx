@@ -1,6 +1,6 @@
 import { Sparkles } from 'lucide-react';
-import type { WaitKind } from '#shared/schemas/waitingChat.ts';
-import { ContextUsageBar } from '../insights/ContextUsageBar.tsx';
+import type { WaitKind } from '#shared/schemas/chatStream.ts';
+import { ContextUsageBar } from '../insights/ContextLoadedCard.tsx';
 import type { ActivityState } from '../model/activity/activityState.ts';
 import { NarratedStream } from './NarratedStream.tsx';
 import { ReplyClock } from './ReplyClock.tsx';

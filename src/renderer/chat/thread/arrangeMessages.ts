@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/isRecord.ts';
 import type { SessionMessage } from '../session/sessionMessages.ts';
 
-export interface Thread {
+interface Thread {
   /** Above the reply that is coming. */
   rows: SessionMessage[];
   /** Sent into the running turn, which has not read them yet: they stand below it. */

@@ -2,7 +2,7 @@ import { withoutNote } from '#shared/schemas/answerEnding.ts';
 import type { ActivityState } from '../model/activity/activityState.ts';
 import type { SessionMessage } from '../session/sessionMessages.ts';
 
-export interface Reply {
+interface Reply {
   /** What was done and said, as far as it is told in order. */
   traceState?: ActivityState;
   /** Text of the reply that stands after that: a report, or all of it when there is no trace. */

@@ -4,11 +4,10 @@ import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import type { PlanStep, PlanStepStatus } from '../model/activity/activityState.ts';
-import { groupConsecutiveTools, isToolCallGroup } from '../model/narration/groupConsecutiveTools.ts';
-import { getToolLabel } from '../model/narration/toolLabels.ts';
-import { RunningMark } from './RunningMark.tsx';
-import { ToolCallCard } from './ToolCallCard.tsx';
-import { ToolCallGroupCard } from './ToolCallGroupCard.tsx';
+import { groupConsecutiveTools, isToolCallGroup } from '../model/narration/getGroupNarration.ts';
+import { getToolLabel } from '../model/narration/toolWords.ts';
+import { RunningMark } from './CallStatusMark.tsx';
+import { ToolCallCard, ToolCallGroupCard } from './ToolCallCard.tsx';
 import { getToolIcon } from './toolIcons.ts';
 
 export function PlanCard({ plan }: { plan: PlanStep[] }) {

@@ -1,13 +1,13 @@
 import { blobToBase64 } from './dictation/blobToBase64.ts';
-import { startLevelMeter } from './dictation/startLevelMeter.ts';
+import { rmsOf } from './live/pcm16.ts';
 
-export interface Clip {
+interface Clip {
   audioBase64: string;
   mimeType: string;
   durationMs: number;
 }
 
-export interface ClipRecording {
+interface ClipRecording {
   /** Ends it. The level is null where it could not be measured. */
   stop: () => Promise<{ clip: Clip; peak: number | null }>;
   abort: () => void;
@@ -40,4 +40,47 @@ export function recordClip(stream: MediaStream): ClipRecording {
     },
     abort: () => void end(),
   };
+}
+
+const FFT_SIZE = 2048;
+const INTERVAL_MS = 50;
+
+interface LevelMeter {
+  /** The loudest moment so far. */
+  readonly peak: number;
+  stop: () => void;
+}
+
+/** Measures how loud a microphone is, to tell speech from silence. Null where that can't be measured. */
+function startLevelMeter(stream: MediaStream): LevelMeter | null {
+  try {
+    const context = new AudioContext();
+    const source = context.createMediaStreamSource(stream);
+    const analyser = context.createAnalyser();
+    analyser.fftSize = FFT_SIZE;
+    source.connect(analyser);
+
+    const samples = new Float32Array(FFT_SIZE);
+    let peak = 0;
+    const measure = () => {
+      analyser.getFloatTimeDomainData(samples);
+      peak = Math.max(peak, rmsOf(samples));
+    };
+    const timer = setInterval(measure, INTERVAL_MS);
+    return {
+      get peak() {
+        measure();
+        return peak;
+      },
+      stop() {
+        clearInterval(timer);
+        source.disconnect();
+        context.close().catch(() => {
+          // Nothing listens to it any more.
+        });
+      },
+    };
+  } catch {
+    return null;
+  }
 }

@@ -2,7 +2,7 @@ import { Check, Square, SquareCheck } from 'lucide-react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 
-export type Permissions = Readonly<Record<string, unknown>>;
+type Permissions = Readonly<Record<string, unknown>>;
 
 const PERMISSION_LABELS: Record<string, string> = {
   network: 'Network access',

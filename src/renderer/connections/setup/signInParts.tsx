@@ -35,7 +35,7 @@ const GUIDES: Record<string, { place: string; url: string; steps: string[] }> = 
   },
 };
 
-export interface OwnClient {
+interface OwnClient {
   clientId: string;
   clientSecret: string;
 }

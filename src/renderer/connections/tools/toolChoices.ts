@@ -1,6 +1,6 @@
 import type { Connection } from '#shared/schemas/connection.ts';
 
-export type ApprovalMode = 'none' | 'all' | 'custom';
+type ApprovalMode = 'none' | 'all' | 'custom';
 
 /** By name, so that the choices for tools that a server does not list just now outlast a save. */
 export interface ToolChoices {

@@ -1,15 +1,21 @@
+import { RefreshCw, TriangleAlert, X } from 'lucide-react';
 import { createContext, useContext, useEffect, useMemo, useState, type ReactNode } from 'react';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { countOf } from '#shared/countOf.ts';
 import type { ContainerType, SourcedClaimRecord } from '#shared/schemas/sourcedClaim.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Notice } from '../page/Notice.tsx';
-import { ClaimGovernanceBanner } from './ClaimGovernanceBanner.tsx';
 import {
   configureSourcedClaimStore,
   loadContainer,
+  refreshContainer,
   reloadContainer,
   useContainerEntry,
+  useSourcedClaimContainerSummary,
+  type ContainerSummary,
 } from './claimStore.ts';
+import { useRefreshing } from './useRefreshing.ts';
 
 /** From the moment a claim is found absent; further apart than the store's pause between reloads. */
 const RETRY_SCHEDULE_MS = [200, 1300, 2400, 4000];
@@ -86,4 +92,50 @@ export function useEnsureClaimLoaded(claimId: string | undefined, claim: Sourced
   }, [claimId, isAbsent, type, id, attempt]);
 
   return { retriesExhausted, retry: () => setAttempt((count) => count + 1) };
+}
+
+const hasUnreliableClaims = ({ stale, error, assumption, forecast }: ContainerSummary) =>
+  stale + error + assumption + forecast > 0;
+
+const buildMessage = ({ stale, error, assumption, forecast }: ContainerSummary) =>
+  [
+    error && `${error} failed`,
+    stale && `${stale} out of date`,
+    assumption && countOf(assumption, 'assumption'),
+    forecast && countOf(forecast, 'forecast'),
+  ]
+    .filter(Boolean)
+    .join(', ');
+
+interface BannerProps {
+  containerType: ContainerType;
+  containerId: string;
+  content: string;
+}
+
+function ClaimGovernanceBanner({ containerType, containerId, content }: BannerProps) {
+  const summary = useSourcedClaimContainerSummary(containerType, containerId, content);
+  const { refreshing, refresh } = useRefreshing(() => refreshContainer(containerType, containerId));
+  const [dismissed, setDismissed] = useState(false);
+  if (dismissed || !hasUnreliableClaims(summary)) return null;
+  return (
+    <Notice
+      role="status"
+      tone={summary.error > 0 ? 'failed' : 'needs'}
+      actions={
+        <>
+          {summary.stale + summary.error > 0 && (
+            <Button size="sm" pending={refreshing} onClick={refresh}>
+              {!refreshing && <RefreshCw />}
+              Refresh
+            </Button>
+          )}
+          <IconButton icon={X} label="Dismiss governance warning" onClick={() => setDismissed(true)} />
+        </>
+      }
+    >
+      <TriangleAlert className="mr-2 inline size-3.5" />
+      {`This document has unreliable sourced claims — ${buildMessage(summary)}. Refresh or audit before sharing.`}
+    </Notice>
+  );
 }

@@ -1,10 +1,10 @@
 /** From the blocks in the editor to the text that is stored. */
 import {
-  type BlockDocument,
-  type Block,
   BlockSchema,
   blockSelfText,
   headingLevel,
+  type BlockDocument,
+  type Block,
 } from '#shared/documents/index.ts';
 
 interface Nested<Self> {
@@ -18,7 +18,7 @@ const AI_BLOCK_TYPES: ReadonlySet<string> = new Set(['aiGhost', 'tailorSuggestio
 export const isAiBlockType = (type: string): boolean => AI_BLOCK_TYPES.has(type);
 
 /** A block that is refused takes its children with it. */
-export function filterBlocksDeep<Item extends Nested<Item>>(
+function filterBlocksDeep<Item extends Nested<Item>>(
   blocks: readonly Item[],
   predicate: (block: Item) => boolean,
 ): Item[] {

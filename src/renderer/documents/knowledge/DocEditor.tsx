@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useUpdateDoc, useUpdateSkill } from '#renderer/knowledge/library/docActions.tsx';
 import type { DocEditorProps } from '#renderer/knowledge/library/docEditorSlot.ts';
 import { ItemFields } from '#renderer/knowledge/library/KnowledgeDetails.tsx';
@@ -9,6 +9,7 @@ import { useShortcut } from '#renderer/shell/shortcuts.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { Loading } from '../page/Notice.tsx';
 import {
@@ -20,9 +21,7 @@ import {
   type SaveState,
 } from './unsavedTexts.ts';
 
-const DocumentEditor = lazy(async () => ({
-  default: (await import('../editor/DocumentEditor.tsx')).DocumentEditor,
-}));
+const DocumentEditor = lazyPart(async () => (await import('../editor/DocumentEditor.tsx')).DocumentEditor);
 
 /** Long enough for a document that was just added to open without a fetch. */
 const FRESH_MS = 2000;

@@ -65,7 +65,7 @@ export function TemplateDialog({ folder, onClose }: StartProps) {
         <JobRow
           icon={Contact}
           title="Leads"
-          description="A sheet of sample leads. It also adds an agent and the playbooks that work on it."
+          description="A sheet of sample leads. It also adds an agent and the workflows that work on it."
           onClick={() => leads.mutate({ workspaceId })}
         />
       </fieldset>

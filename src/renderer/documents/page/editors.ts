@@ -1,4 +1,5 @@
 import { lazy, type ComponentType } from 'react';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 import type { EditorKind } from './documentFacts.ts';
@@ -25,7 +26,7 @@ export const EDITORS: Partial<Record<EditorKind, ComponentType<EditorProps>>> = 
   spreadsheet: lazy(async () => ({
     default: (await import('../sheets/SpreadsheetEditor.tsx')).SpreadsheetEditor,
   })),
-  blocks: lazy(async () => ({ default: (await import('./TextEditor.tsx')).TextEditor })),
+  blocks: lazyPart(async () => (await import('./TextEditor.tsx')).TextEditor),
   slides: lazy(async () => ({ default: (await import('../slides/SlideEditor.tsx')).SlideEditor })),
   file: lazy(async () => ({ default: (await import('../viewers/FileViewer.tsx')).FileViewer })),
   html: lazy(async () => ({ default: (await import('../viewers/FileViewer.tsx')).WebPageViewer })),

@@ -1,10 +1,10 @@
 import { Check, RotateCw, Sparkles } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { Button, type ButtonProps } from '#renderer/ui/Button.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { addsText, type AiRequest } from './aiRequests.ts';
 import type { GhostActions } from './ghostActions.ts';
-import { ProposalBox, ProposalButton } from './ProposalBox.tsx';
 
 const TITLES: Partial<Record<string, string>> = {
   ask: 'Write with AI',
@@ -118,3 +118,33 @@ export function GhostBlock({
     </ProposalBox>
   );
 }
+
+interface ProposalBoxProps {
+  /** For a screen reader. */
+  name: string;
+  head: ReactNode;
+  actions: ReactNode;
+  children: ReactNode;
+}
+
+/** The look that tells a proposal from the text around it. */
+export const ProposalBox = ({ name, head, actions, children }: ProposalBoxProps) => (
+  <div
+    role="group"
+    aria-label={name}
+    contentEditable={false}
+    className="my-1 grid w-full min-w-0 grid-cols-1 gap-2 rounded-2 border border-l-3 border-line border-l-accent-ink bg-well px-4 py-3 font-sans text-ui wrap-anywhere whitespace-normal"
+  >
+    <div className="flex flex-wrap items-center gap-1.5 font-medium">
+      {head}
+      <span className="ml-auto text-micro tracking-wide text-ink-2 uppercase">Proposed</span>
+    </div>
+    {children}
+    <div className="flex flex-wrap gap-2">{actions}</div>
+  </div>
+);
+
+/** Leaves the selection in the text. */
+export const ProposalButton = (props: ButtonProps) => (
+  <Button size="sm" onMouseDown={(event) => event.preventDefault()} {...props} />
+);

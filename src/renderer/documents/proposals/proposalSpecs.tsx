@@ -4,9 +4,8 @@ import { Check, ShieldCheck, Sparkles, TriangleAlert, Undo2, X } from 'lucide-re
 import type { CopilotChange } from '#renderer/chat/model/changes/documentOperations.ts';
 import { CopilotChangeList } from '#renderer/chat/panels/approval/ChangeList.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
-import { GhostBlock } from './GhostBlock.tsx';
+import { GhostBlock, ProposalBox, ProposalButton } from './GhostBlock.tsx';
 import { ghostActionsOf } from './ghostActions.ts';
-import { ProposalBox, ProposalButton } from './ProposalBox.tsx';
 
 const text = { default: '' };
 /** Another program gets nothing of a proposal that is copied along with the text. */

@@ -16,7 +16,7 @@ import { create } from 'zustand';
 import type { ArtifactType } from '#shared/schemas/artifact.ts';
 import type { ProcedureClient } from '#renderer/shell/procedures/index.ts';
 
-export type SessionStatus =
+type SessionStatus =
   | 'idle'
   | 'loading'
   | 'clean'

@@ -1,18 +1,18 @@
 /** What stands around the grid: the formula bar, the menu of rows and columns, the tabs of the sheets. */
 import { Pencil, Plus, Trash2 } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { isFormulaCell, isSourcedClaimCell } from '#shared/spreadsheets/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
-import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { addressOf, entryOf } from './cellText.ts';
 import { changeColumns, changeRows, clearSelection, fillDown } from './rangeCommands.ts';
 import { addSheet, cellIn, removeActiveSheet } from './sheetEdits.ts';
-import { activePlace, boundsOf, sheetOf, type SheetStore, useSheet, useSheetStore } from './sheetStore.ts';
+import { activePlace, boundsOf, sheetOf, useSheet, useSheetStore, type SheetStore } from './sheetStore.ts';
 
 export type Renamed = 'sheet' | 'column';
 
@@ -173,7 +173,6 @@ function rename(store: SheetStore, what: Renamed, name: string): void {
 
 export function RenameDialog({ what, onClose }: { what: Renamed; onClose: () => void }) {
   const store = useSheetStore();
-  const formId = useId();
   const [name, setName] = useState(() => {
     const state = store.getState();
     const sheet = sheetOf(state);
@@ -181,29 +180,16 @@ export function RenameDialog({ what, onClose }: { what: Renamed; onClose: () => 
   });
   const title = what === 'sheet' ? 'Rename sheet:' : 'Rename column:';
   return (
-    <Dialog
-      open
-      onOpenChange={onClose}
+    <FormDialog
       title={title}
-      actions={
-        <>
-          <Button type="submit" form={formId} variant="accent">
-            Rename
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-        </>
-      }
+      submitLabel="Rename"
+      onSubmit={() => {
+        if (name.trim() !== '') rename(store, what, name.trim());
+        onClose();
+      }}
+      onClose={onClose}
     >
-      <form
-        id={formId}
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (name.trim() !== '') rename(store, what, name.trim());
-          onClose();
-        }}
-      >
-        <Input aria-label={title} value={name} onChange={(event) => setName(event.target.value)} />
-      </form>
-    </Dialog>
+      <Input aria-label={title} value={name} onChange={(event) => setName(event.target.value)} />
+    </FormDialog>
   );
 }

@@ -1,16 +1,16 @@
 /** What the owner does with the selected cells. */
 import { toast } from 'sonner';
 import {
-  type Cell,
   getCellDisplayValue,
   isFormulaCell,
   isSourcedClaimCell,
+  type Cell,
 } from '#shared/spreadsheets/index.ts';
 import { copiedFormula } from '#shared/spreadsheets/moveReferences.ts';
 import { removeRows } from '#shared/spreadsheets/removeRows.ts';
 import { fromClipboardText, toClipboardText } from './cellText.ts';
 import { cellIn, insertRows, shiftColumns, writeCell } from './sheetEdits.ts';
-import { boundsOf, type Place, sheetOf, sheetRowOf, type SheetStore, shownRowCount } from './sheetStore.ts';
+import { boundsOf, sheetOf, sheetRowOf, shownRowCount, type Place, type SheetStore } from './sheetStore.ts';
 
 /** `from` is where a formula stood, when its references are to move with it. */
 type Copied = { cell: Cell; from?: Place }[][];
@@ -25,7 +25,7 @@ export const tellOfSourcedCell = (): void =>
     id: 'sourced-cell',
   });
 
-export function selectedCells(store: SheetStore): Copied {
+function selectedCells(store: SheetStore): Copied {
   const state = store.getState();
   const { top, bottom, left, right } = boundsOf(state.selection);
   return span(top, bottom).map((shown) =>

@@ -20,7 +20,7 @@ export interface Place {
 }
 
 /** Its rows are those on screen, which sorting and filtering make differ from the sheet's. */
-export interface Selection {
+interface Selection {
   /** The cell that typing goes into. */
   active: Place;
   /** The opposite corner. */

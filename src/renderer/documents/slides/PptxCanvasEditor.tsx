@@ -3,21 +3,21 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import {
   baseSlideCss,
-  type Presentation,
   PresentationSchema,
   readSlideContentForEditing,
+  type Presentation,
 } from '#shared/slides/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { useDeckClipboard } from './clipboard.ts';
 import { addSlide, changeSlide } from './commands.ts';
 import { createDeckStore, currentSlide, type DeckStore } from './deckStore.ts';
-import { formattingOf } from './formatting.ts';
 import { onCanvasKey, onEditorKey } from './keys.ts';
 import { SlideCanvas } from './SlideCanvas.tsx';
 import { SlideList } from './SlideList.tsx';
 import { SlideToolbar } from './SlideToolbar.tsx';
 import type { OpenText } from './TextBoxEditor.tsx';
+import { formattingOf } from './textModel.ts';
 import { usePictures } from './usePictures.ts';
 import './slides.css';
 

@@ -4,7 +4,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { EditorProps } from '../page/editors.ts';
-import { SlideThumbnail } from '../thumbnails/SlideThumbnail.tsx';
+import { SlideThumbnail } from '../thumbnails/SlidesThumb.tsx';
 import { PptxCanvasEditor, type SlideEditorProps } from './PptxCanvasEditor.tsx';
 
 export function SlideEditor({ artifact, content, isEditable, onChange }: EditorProps) {

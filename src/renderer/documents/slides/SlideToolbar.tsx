@@ -33,8 +33,8 @@ import {
   changeTheme,
   createElement,
   DEFAULT_FONT_SIZE,
-  type SlideTheme,
   updateElementStyle,
+  type SlideTheme,
 } from '#shared/slides/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -51,7 +51,7 @@ import {
   moveCurrentSlide,
 } from './commands.ts';
 import { currentSlide, selectedElements, type DeckStore } from './deckStore.ts';
-import type { Formatting } from './formatting.ts';
+import type { Formatting } from './textModel.ts';
 
 const FONT_SIZES = [10, 12, 14, 16, 18, 20, 24, 28, 32, 36, 44, 54, 72];
 const SHAPES = [

@@ -14,7 +14,7 @@ export type Handle = Point;
 /** The upright and the level line that something has snapped to. */
 export type Guides = Partial<Point>;
 
-export interface Snapping {
+interface Snapping {
   /** The slide and the elements that stay. */
   targets: SlideRect[];
   reach: number;

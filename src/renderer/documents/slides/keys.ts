@@ -13,7 +13,7 @@ import {
   stepThroughSlides,
 } from './commands.ts';
 import { currentSlide, selectedElements, type DeckStore } from './deckStore.ts';
-import type { Formatting } from './formatting.ts';
+import type { Formatting } from './textModel.ts';
 
 const ARROWS: Partial<Record<string, [number, number]>> = {
   ArrowLeft: [-1, 0],

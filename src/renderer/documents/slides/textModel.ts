@@ -4,6 +4,7 @@ import { Plugin, type Command, type EditorState, type Transaction } from 'prosem
 import { Decoration, DecorationSet } from 'prosemirror-view';
 import { isSafeLink } from '#shared/externalUrl.ts';
 import {
+  applyTextFormat,
   cssText,
   paragraphClass,
   paragraphStyle,
@@ -11,10 +12,13 @@ import {
   type SlideParagraph,
   type SlideRun,
 } from '#shared/slides/index.ts';
+import { changeElements, changeSelected, paragraphsOf } from './commands.ts';
+import { selectedElements, type DeckState, type DeckStore } from './deckStore.ts';
+import type { OpenText } from './TextBoxEditor.tsx';
 
 export type RunFormat = Omit<SlideRun, 'text'>;
 export type ParagraphFormat = Omit<SlideParagraph, 'runs'>;
-export type ParagraphEdit = (format: ParagraphFormat) => ParagraphFormat;
+type ParagraphEdit = (format: ParagraphFormat) => ParagraphFormat;
 
 const MAX_LEVEL = 8;
 
@@ -92,7 +96,7 @@ export function formatAt({
 const caretFormat = ({ selection: { $from }, storedMarks }: Transaction) =>
   formatOf(storedMarks ?? $from.marks(), $from.parent);
 
-export const formatRuns =
+const formatRuns =
   (format: RunFormat): Command =>
   ({ tr, doc, selection: { from, to, empty } }, dispatch) => {
     if (empty) tr.setStoredMarks([markOf({ ...caretFormat(tr), ...format })]);
@@ -165,3 +169,36 @@ export const slideLook = () =>
       return tr.docChanged ? tr : null;
     },
   });
+
+export interface Formatting {
+  hasText: boolean;
+  current: RunFormat & ParagraphFormat;
+  setRuns: (format: RunFormat) => void;
+  setParagraphs: (format: ParagraphFormat) => void;
+}
+
+/** Formats what is marked in the text being typed, else the selected boxes as a whole. */
+export function formattingOf(store: DeckStore, state: DeckState, text: OpenText | null): Formatting {
+  if (text) {
+    return {
+      hasText: true,
+      current: text.format,
+      setRuns: (format) => text.run(formatRuns(format)),
+      setParagraphs: (format) => text.run(formatParagraphs((before) => ({ ...before, ...format }))),
+    };
+  }
+  const [first] = selectedElements(state).flatMap(paragraphsOf);
+  return {
+    hasText: first !== undefined,
+    current: { ...first, ...first?.runs[0] },
+    setRuns: (format) =>
+      changeSelected(store, (deck, slideId, { id }) => applyTextFormat(deck, slideId, id, format)),
+    setParagraphs: (format) =>
+      changeElements(store, (element) => {
+        const paragraphs = paragraphsOf(element).map((paragraph) => ({ ...paragraph, ...format }));
+        return element.content.kind === 'text'
+          ? { ...element, content: { kind: 'text', paragraphs } }
+          : element;
+      }),
+  };
+}

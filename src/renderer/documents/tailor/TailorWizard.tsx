@@ -1,19 +1,17 @@
 import { Check, Scissors, Upload } from 'lucide-react';
-import { Dialog } from 'radix-ui';
 import { countOf } from '#shared/countOf.ts';
 import type { AnalysedCheck } from '#shared/schemas/tailoring.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Field } from '#renderer/ui/Field.tsx';
-import { returnToPage } from '#renderer/ui/pageFocus.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { ROWS, Step } from '#renderer/ui/Step.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
-import { WizardErrorBoundary } from '#renderer/ui/WizardErrorBoundary.tsx';
-import { type TailorWizardState, useTailorWizard } from './useTailorWizard.ts';
+import { WizardWindow } from '../wizards/WizardWindow.tsx';
+import { useTailorWizard, type TailorWizardState } from './useTailorWizard.ts';
 
 const STEP_LABELS = ['Requirements', 'Checks'];
 
@@ -23,30 +21,14 @@ const COVERAGE = {
   failing: ['Missing', 'failed'],
 } as const;
 
-/** Takes the whole window. Only its own buttons close it, since an analysis would go with it. */
-export function TailorWizard({ onClose }: { onClose: () => void }) {
-  return (
-    <Dialog.Root open>
-      <Dialog.Portal>
-        <Dialog.Content
-          aria-describedby={undefined}
-          onCloseAutoFocus={returnToPage}
-          className="fixed inset-0 z-50 bg-page outline-none"
-        >
-          <Dialog.Title className="sr-only">Tailor a document</Dialog.Title>
-          <div className="mx-auto flex h-full w-168 max-w-full flex-col pt-[clamp(16px,calc(50vh-340px),96px)] pb-3">
-            <WizardErrorBoundary tag="[TailorWizard]">
-              <Steps />
-            </WizardErrorBoundary>
-            <Button variant="quiet" size="sm" className="mt-2 self-center" onClick={onClose}>
-              Cancel
-            </Button>
-          </div>
-        </Dialog.Content>
-      </Dialog.Portal>
-    </Dialog.Root>
-  );
-}
+export const TailorWizard = ({ onClose }: { onClose: () => void }) => (
+  <WizardWindow title="Tailor a document" tag="[TailorWizard]" onClose={onClose}>
+    <Steps />
+    <Button variant="quiet" size="sm" className="mt-2 self-center" onClick={onClose}>
+      Cancel
+    </Button>
+  </WizardWindow>
+);
 
 function Steps() {
   const wizard = useTailorWizard();

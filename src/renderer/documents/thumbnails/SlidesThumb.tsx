@@ -1,3 +1,4 @@
+import { api } from '#renderer/shell/procedures/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { CornerBadge, RISES, type DrawingProps } from './ThumbFrame.tsx';
@@ -24,5 +25,15 @@ export function SlidesThumb({ preview, compact }: DrawingProps) {
       </div>
       {!compact && deck && <CornerBadge>{countOf(deck.count, 'slide')}</CornerBadge>}
     </>
+  );
+}
+
+/** A deck's first slide as the exports draw it. */
+export function SlideThumbnail({ id }: { id: string }) {
+  const { data } = api.artifacts.getSlideThumbnail.useQuery({ id });
+  return data?.thumbnailDataUrl ? (
+    <img src={data.thumbnailDataUrl} alt="Slide preview" className="h-20 w-full object-cover" />
+  ) : (
+    <div className="grid h-20 place-items-center bg-well text-small text-ink-2">Slides preview</div>
   );
 }

@@ -1,6 +1,12 @@
 import { File } from 'lucide-react';
+import { lazy } from 'react';
+import { useNavigate } from 'react-router';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { frameUrl } from '#shared/frameUrls.ts';
 import type { EditorProps } from '../page/editors.ts';
+import { Notice } from '../page/Notice.tsx';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 import { DocxViewer } from './DocxViewer.tsx';
 import { HtmlViewer } from './HtmlViewer.tsx';
@@ -28,7 +34,9 @@ export function FileViewer({ artifact }: { artifact: ArtifactRow }) {
       return <XlsxViewer content={content ?? ''} />;
     case 'html':
       return <HtmlViewer url={url} />;
-    default:
+    case 'pptx':
+      // As it was read at its import; a file from which nothing was read is none of Tavrin's decks.
+      if (content?.trimStart().startsWith('{')) return <ImportedDeck artifact={artifact} content={content} />;
       return <NothingToShow text={`Unsupported format: ${fileFormat}`} />;
   }
 }
@@ -42,3 +50,41 @@ const NothingToShow = ({ text }: { text: string }) => (
     {text}
   </p>
 );
+
+const SlideEditor = lazy(async () => ({
+  default: (await import('../slides/PptxCanvasEditor.tsx')).PptxCanvasEditor,
+}));
+
+const nothing = () => {};
+
+/** The file stays as it came, so that its slides are changed in a copy. */
+function ImportedDeck({ artifact, content }: { artifact: ArtifactRow; content: string }) {
+  const { workspaceId, name } = artifact;
+  const navigate = useNavigate();
+  const utils = api.useUtils();
+  const copy = api.artifacts.create.useMutation({
+    onSuccess({ id }) {
+      void utils.artifacts.list.invalidate();
+      void navigate(`/artifacts/${id}`);
+    },
+    onError: toastError,
+  });
+  return (
+    <>
+      <Notice
+        actions={
+          <Button
+            size="sm"
+            pending={copy.isPending}
+            onClick={() => copy.mutate({ workspaceId, name: `${name} (copy)`, type: 'slides', content })}
+          >
+            Edit a copy
+          </Button>
+        }
+      >
+        This PowerPoint file stays as it is.
+      </Notice>
+      <SlideEditor artifactId={artifact.id} content={content} isEditable={false} onChange={nothing} />
+    </>
+  );
+}

@@ -2,6 +2,9 @@ import { useState } from 'react';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { readSlideContent } from '#shared/slides/index.ts';
+import type { ArtifactRow } from '../session/useArtifactSession.ts';
+import { FileViewer } from './FileViewer.tsx';
 import { HtmlViewer } from './HtmlViewer.tsx';
 import { sanitizeRenderedDocx } from './renderDocx.ts';
 import { XlsxViewer } from './XlsxViewer.tsx';
@@ -47,4 +50,23 @@ test('a workbook shows the chosen sheet, and none that is empty', async () => {
   await page.getByRole('button', { name: 'Costs' }).click();
   await expect.element(page.getByRole('row', { name: '1 Rent, May 900' })).toBeVisible();
   expect(page.getByRole('button', { name: 'Blank' }).query()).toBeNull();
+});
+
+test('a PowerPoint file shows its slides, which are edited in a copy', async () => {
+  const content = JSON.stringify(readSlideContent('# Shop signs').presentation);
+  const file = {
+    id: 'deck',
+    workspaceId: 'default',
+    name: 'Pitch',
+    filePath: '/pitch.pptx',
+    fileFormat: 'pptx',
+  };
+  const { main } = await renderInWindow(<FileViewer artifact={{ ...file, content } as ArtifactRow} />, {
+    answers: { 'artifacts.create': () => ({ id: 'copy' }) },
+  });
+  await expect.element(page.getByText('Shop signs').first()).toBeVisible();
+  await page.getByRole('button', { name: 'Edit a copy' }).click();
+  await expect
+    .poll(() => main.calls.find(({ path }) => path === 'artifacts.create')?.input)
+    .toMatchObject({ name: 'Pitch (copy)', type: 'slides', content });
 });

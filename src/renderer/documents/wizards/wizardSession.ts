@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { NewArtifact } from '#shared/documents/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 
-export type WizardKind = 'document' | 'slides' | 'spreadsheet';
+type WizardKind = 'document' | 'slides' | 'spreadsheet';
 
 export interface WizardProps {
   workspaceId: string;

@@ -1,4 +1,4 @@
-import { CalendarClock, MessagesSquare } from 'lucide-react';
+import { CalendarClock, Hammer, MessagesSquare, Play, type LucideIcon } from 'lucide-react';
 import { useId, useRef, useState, type SyntheticEvent } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { SlashCommandDropdown } from '#renderer/chat/composer/SlashCommandDropdown.tsx';
@@ -9,8 +9,9 @@ import { useRuns } from '#renderer/shell/runs/useRuns.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { draftKey } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { StatusNarrative } from '../StatusNarrative.tsx';
-import { ComposeModeToggle, type ComposeMode } from './ComposeModeToggle.tsx';
 import { parseCadence, type Cadence } from './parseCadence.ts';
 import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
@@ -143,6 +144,46 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
           All chats
         </Link>
       </div>
+    </div>
+  );
+}
+
+/** Done now by an agent, or set up to be done again and again. */
+type ComposeMode = 'run' | 'build';
+
+interface ComposeModeToggleProps {
+  mode: ComposeMode;
+  onChange: (mode: ComposeMode) => void;
+  runLabel?: string;
+}
+
+function ComposeModeToggle({ mode, onChange, runLabel = 'Run' }: ComposeModeToggleProps) {
+  const name = useId();
+  const option = (value: ComposeMode, Icon: LucideIcon, label: string, hint: string) => (
+    <Tooltip text={hint}>
+      <label
+        className={cn(
+          'flex h-6.5 items-center gap-1.5 rounded-2 px-2.5 text-ui font-medium whitespace-nowrap select-none has-focus-visible:outline-2 has-focus-visible:outline-focus',
+          value === mode ? 'bg-sheet shadow-1' : 'text-ink-2 hover:text-ink',
+          value === mode && (value === 'run' ? 'text-accent-ink' : 'text-running-ink'),
+        )}
+      >
+        <input
+          type="radio"
+          name={name}
+          checked={value === mode}
+          onChange={() => onChange(value)}
+          className="sr-only"
+        />
+        <Icon className="size-3.5!" />
+        {label}
+      </label>
+    </Tooltip>
+  );
+  return (
+    <div role="radiogroup" aria-label="Compose mode" className="flex shrink-0 rounded-2 bg-well p-0.75">
+      {option('run', Play, runLabel, 'Do the work now, live')}
+      {option('build', Hammer, 'Build', 'Set up a reusable, schedulable process')}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { cronInWords } from '#renderer/playbooks/schedule/describeTrigger.ts';
 import { WEEKDAYS } from '#shared/workflowSchedule.ts';
 
-export interface TimeOfDay {
+interface TimeOfDay {
   hour: number;
   minute: number;
 }

@@ -15,7 +15,7 @@ const NOTHING = {
 
 type Given = Pick<DecisionCard, 'kind' | 'title' | 'actions'> & Partial<DecisionCard>;
 
-export const cardOf = (card: Given): DecisionCard => ({
+const cardOf = (card: Given): DecisionCard => ({
   ...NOTHING,
   id: `${card.kind}:1`,
   decisionKey: `${card.kind}:1`,

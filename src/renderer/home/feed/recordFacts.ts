@@ -3,7 +3,7 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import { getPackRecordType } from '#shared/packs/records/recordTypes.ts';
 import type { HomeFeedItem } from '#shared/home/index.ts';
 
-export interface RecordFact {
+interface RecordFact {
   label: string;
   text: string;
   /** An address to open. It may be a stranger's: link it with `ExternalLink` alone. */

@@ -12,8 +12,7 @@ import { useMinute } from '#renderer/ui/useMinute.ts';
 import { chipForDeadline, todoDeadline } from '#shared/feed/index.ts';
 import { ListRow, PanelMore } from '../widgets/listPieces.tsx';
 import { TodoButtons } from '../widgets/todoButtons.tsx';
-import { EmptyPanel } from './EmptyPanel.tsx';
-import { JobsPanel } from './JobsPanel.tsx';
+import { EmptyPanel, JobsPanel } from './JobsPanel.tsx';
 import { needsRows, type NeedsRow } from './needsRows.ts';
 import { resultRows } from './resultRows.ts';
 

@@ -4,7 +4,6 @@ import { useRunNow } from '#renderer/runs/jobs/useRunNow.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { PanelMore } from '../widgets/listPieces.tsx';
-import { EmptyPanel } from './EmptyPanel.tsx';
 import { JobGroupLabel, JobRow, jobVariant, type JobVariant, type ListedPlaybook } from './JobRow.tsx';
 
 const SHOWN = 6;
@@ -87,3 +86,19 @@ function Job({ workspaceId, job, variant }: JobProps) {
     </>
   );
 }
+
+interface EmptyPanelProps {
+  title: string;
+  text: string;
+  action: string;
+  onAction: () => void;
+}
+
+/** What a list will hold, and where its contents come from. */
+export const EmptyPanel = ({ title, text, action, onAction }: EmptyPanelProps) => (
+  <div className="py-4 text-ui">
+    <h3 className="font-medium">{title}</h3>
+    <p className="text-ink-2">{text}</p>
+    <PanelMore label={action} onClick={onAction} />
+  </div>
+);

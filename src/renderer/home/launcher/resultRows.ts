@@ -3,7 +3,7 @@ import type { ListedRun } from '#renderer/runs/jobs/runAttention.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import type { FeedCard } from './needsRows.ts';
 
-export interface ResultRow {
+interface ResultRow {
   key: string;
   title: string;
   href: string;

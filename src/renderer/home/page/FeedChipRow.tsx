@@ -20,7 +20,7 @@ interface ChipFaceProps {
   active: boolean;
 }
 
-export const ChipFace = ({ label, count = 0, active }: ChipFaceProps) => (
+const ChipFace = ({ label, count = 0, active }: ChipFaceProps) => (
   <>
     {label}
     {count > 0 && (
@@ -29,13 +29,13 @@ export const ChipFace = ({ label, count = 0, active }: ChipFaceProps) => (
   </>
 );
 
-export const FeedTypeChip = ({ onChoose, ...face }: ChipFaceProps & { onChoose: () => void }) => (
+const FeedTypeChip = ({ onChoose, ...face }: ChipFaceProps & { onChoose: () => void }) => (
   <button type="button" aria-pressed={face.active} onClick={onChoose} className={chipStyles(face.active)}>
     <ChipFace {...face} />
   </button>
 );
 
-export const MoreChipFace = ({ count }: { count: number }) => (
+const MoreChipFace = ({ count }: { count: number }) => (
   <>
     <Ellipsis className="size-3.5!" />
     <span className="text-small">{count}</span>
@@ -69,7 +69,7 @@ export function fitChips(chips: readonly ChipWidth[], available: number, moreWid
   return shown;
 }
 
-export interface FilterChip {
+interface FilterChip {
   key: string;
   label: string;
   count?: number;

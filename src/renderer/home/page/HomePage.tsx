@@ -6,15 +6,14 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import { countWaitingAgents } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
 import { AtWork } from '../launcher/AtWork.tsx';
 import { HomeLauncherTabs } from '../launcher/HomeLauncherTabs.tsx';
-import { useToday } from '../useToday.ts';
 import { CalendarGlance } from '../widgets/CalendarGlance.tsx';
 import { TodosGlance } from '../widgets/TodosGlance.tsx';
 import { defaultFeedFilter } from './feedFilter.ts';
-import { homeHeading } from './homeHeading.ts';
 import { HomeRanking } from './HomeRanking.tsx';
 import { HomeStream } from './HomeStream.tsx';
 import { useHomeSurface } from './useHomeSurface.ts';
@@ -85,3 +84,16 @@ const SideColumn = ({ className, children }: { className?: string; children: Rea
     <div className="space-y-8 text-ui">{children}</div>
   </aside>
 );
+
+const NUMBERS = ['No', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine'];
+
+/** The state of the day in one sentence; undefined on a day on which nobody waits. */
+function homeHeading(count: number): string | undefined {
+  if (count === 0) return undefined;
+  return `${NUMBERS[count] ?? count} ${count === 1 ? 'agent is' : 'agents are'} waiting for you`;
+}
+
+const format = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric' });
+
+/** Today's date in words, also after midnight. */
+const useToday = () => format.format(useMinute());

@@ -47,7 +47,7 @@ interface HomeRankingExplanationProps {
   expanded?: boolean;
 }
 
-export function HomeRankingExplanation({ selection, expanded = false }: HomeRankingExplanationProps) {
+function HomeRankingExplanation({ selection, expanded = false }: HomeRankingExplanationProps) {
   const groups = explainGroups(selection);
   const hasCritical = selection.selected.some(({ critical }) => critical);
   return (

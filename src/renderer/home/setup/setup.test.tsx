@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SetupCardDetails } from '#shared/feed/index.ts';
-import { productSentenceIssue } from './productSentence.ts';
+import { productSentenceIssue } from './HeroBody.tsx';
 import { SetupCardBody } from './SetupCardBody.tsx';
 
 type Answers = Record<string, (input: unknown) => unknown>;

@@ -64,7 +64,7 @@ export function CalendarGlance() {
   );
 }
 
-export function CalendarBadge({ data }: { data: HomeAgenda }) {
+function CalendarBadge({ data }: { data: HomeAgenda }) {
   const glance = agendaGlance(data, useMinute());
   if (!glance) return null;
   return glance.happeningNow ? (

@@ -36,7 +36,7 @@ export function TodosGlance() {
 }
 
 /** The count that matters most: overdue, else due today, else open. */
-export function TodosBadge({ workspaceId }: { workspaceId: string }) {
+function TodosBadge({ workspaceId }: { workspaceId: string }) {
   const todos = useOpenTodos(workspaceId);
   if (!todos || todos.openCount === 0) return null;
   const { overdueCount, dueTodayCount, openCount } = todos;

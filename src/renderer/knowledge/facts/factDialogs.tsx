@@ -1,8 +1,7 @@
-import { useId, useState, type ReactNode } from 'react';
+import { useState, type ComponentProps } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { Button } from '#renderer/ui/Button.tsx';
-import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 
@@ -53,13 +52,13 @@ function AboutFactForm({ draft, workspaceId, ...host }: Host & { draft: FactDraf
   const { factKey } = draft;
   const input = { workspaceId, label: label.trim(), value: value.trim(), ...(factKey && { factKey }) };
   return (
-    <FormDialog
+    <FactForm
       title={factKey ? 'Edit fact' : 'Add a fact'}
       description="Every agent gets this as something you've confirmed, so keep it true."
-      saveLabel={factKey ? 'Save' : 'Add'}
-      isComplete={Boolean(input.label && input.value)}
+      submitLabel={factKey ? 'Save' : 'Add'}
+      disabled={!input.label || !input.value}
       saving={saving}
-      onSave={() => saving.mutate(input)}
+      onSubmit={() => saving.mutate(input)}
       onClose={host.onClose}
     >
       <Field label="What it is">
@@ -78,7 +77,7 @@ function AboutFactForm({ draft, workspaceId, ...host }: Host & { draft: FactDraf
           onChange={(event) => setValue(event.target.value)}
         />
       </Field>
-    </FormDialog>
+    </FactForm>
   );
 }
 
@@ -87,13 +86,13 @@ function EntityFactForm({ fact, workspaceId, ...host }: Host & { fact: CompanyFa
   const [note, setNote] = useState(fact.summary ?? '');
   const saving = api.companyState.edit.useMutation(whenSaved(host));
   return (
-    <FormDialog
+    <FactForm
       title="Edit fact"
       description="Fix the wording agents will use. Tavrin keeps the old wording so it won't suggest it again as a new fact."
-      saveLabel="Save"
-      isComplete={Boolean(name.trim())}
+      submitLabel="Save"
+      disabled={!name.trim()}
       saving={saving}
-      onSave={() =>
+      onSubmit={() =>
         saving.mutate({ workspaceId, entityId: fact.id, name: name.trim(), note: note.trim() || null })
       }
       onClose={host.onClose}
@@ -115,66 +114,24 @@ function EntityFactForm({ fact, workspaceId, ...host }: Host & { fact: CompanyFa
           onChange={(event) => setNote(event.target.value)}
         />
       </Field>
-    </FormDialog>
+    </FactForm>
   );
 }
 
-interface FormDialogProps {
-  title: string;
-  description: string;
-  saveLabel: string;
-  isComplete: boolean;
+interface FactFormProps extends Pick<
+  ComponentProps<typeof FormDialog>,
+  'title' | 'description' | 'submitLabel' | 'disabled' | 'onSubmit' | 'onClose' | 'children'
+> {
   saving: { isPending: boolean; error: { message: string } | null };
-  onSave: () => void;
-  onClose: () => void;
-  children: ReactNode;
 }
 
-function FormDialog({
-  saveLabel,
-  isComplete,
-  saving,
-  onSave,
-  onClose,
-  children,
-  ...heading
-}: FormDialogProps) {
-  const formId = useId();
-  return (
-    <Dialog
-      open
-      onOpenChange={onClose}
-      {...heading}
-      actions={
-        <>
-          <Button
-            type="submit"
-            form={formId}
-            variant="accent"
-            disabled={!isComplete}
-            pending={saving.isPending}
-          >
-            {saveLabel}
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-        </>
-      }
-    >
-      <form
-        id={formId}
-        className="grid gap-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          onSave();
-        }}
-      >
-        {children}
-        {saving.error && (
-          <p role="alert" className="text-ui text-failed-ink">
-            {saving.error.message}
-          </p>
-        )}
-      </form>
-    </Dialog>
-  );
-}
+const FactForm = ({ saving: { isPending, error }, children, ...dialog }: FactFormProps) => (
+  <FormDialog {...dialog} pending={isPending}>
+    {children}
+    {error && (
+      <p role="alert" className="text-ui text-failed-ink">
+        {error.message}
+      </p>
+    )}
+  </FormDialog>
+);

@@ -8,7 +8,7 @@ export type Claim = Outputs['listClaims'][number];
 export type Projection = Outputs['listProjections'][number];
 export type BuildResult = Outputs['buildGraph'];
 
-export const ENTITY_TYPES: readonly Entity['type'][] = [
+const ENTITY_TYPES: readonly Entity['type'][] = [
   'organization',
   'person',
   'project',

@@ -135,7 +135,7 @@ function DocRows({ doc, isFull }: { doc: ListedDoc; isFull: boolean }) {
     });
   };
   const scopes = [
-    { value: '*', label: isFull ? 'All programs' : 'All Rooms' },
+    { value: '*', label: 'All Rooms' },
     ...[...programNames].map(([programId, label]) => ({ value: `program:${programId}`, label })),
   ];
   if (!scopes.some(({ value }) => value === scope)) {

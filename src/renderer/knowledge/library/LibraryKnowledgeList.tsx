@@ -42,7 +42,7 @@ export function LibraryKnowledgeList() {
     ),
   );
   const scopes = [
-    ...optionsOf({ any: 'Any scope', all: 'All programs', none: 'No programs' }),
+    ...optionsOf({ any: 'Any scope', all: 'All Rooms', none: 'No Rooms' }),
     ...[...programNames].map(([id, label]) => ({ value: `program:${id}`, label })),
   ];
 

@@ -48,7 +48,7 @@ test.each([
   [{ sourceUrl: 'https://www.a.test:81/x', sourceVaultId: 'v' }, 'a.test:81 · syncs when you ask'],
   [{ sourceUrl: 'no address', syncSchedule: 'daily' }, 'no address · syncs daily'],
   [{ sourceVaultId: 'v', sourcePath: 'a/b.md' }, 'a/b.md'],
-  [{ applicability: { originProgramId: 'gone' } }, 'Saved from a removed program'],
+  [{ applicability: { originProgramId: 'gone' } }, 'Saved from a removed room'],
   [{}, null],
 ])('says where %j came from', (fields, text) => {
   expect(subtitle(doc(fields), new Map())).toBe(text);

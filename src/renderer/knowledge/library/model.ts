@@ -21,7 +21,7 @@ export const folderLabel = (folder: string): string =>
 
 export const READS_LABEL = { always: 'Always', relevant: 'When relevant', paused: 'Paused' };
 export const READS_MODE_VALUE = { always: 'always', relevant: 'when_relevant', paused: 'never' } as const;
-export type ReadsMode = keyof typeof READS_LABEL;
+type ReadsMode = keyof typeof READS_LABEL;
 
 export function readsMode(item: { active: boolean; activationMode: string }): ReadsMode {
   if (!item.active || item.activationMode === 'never') return 'paused';
@@ -31,7 +31,7 @@ export function readsMode(item: { active: boolean; activationMode: string }): Re
 export const treatsAs = (doc: ListedDoc) =>
   isGuideline(doc) || doc.applicability?.usage === 'instruction' ? 'instructions' : 'background';
 
-export function sourceKind(doc: ListedDoc) {
+function sourceKind(doc: ListedDoc) {
   if (doc.sourceUrl) return 'web';
   if (doc.sourceVaultId) return 'synced';
   return doc.applicability?.originProgramId ? 'room' : 'written';
@@ -46,8 +46,8 @@ export function docScope({ applicability }: ListedDoc) {
 
 export function scopeLabel(doc: ListedDoc, programNames: ProgramNames): string {
   const scope = docScope(doc);
-  if (scope.kind === 'program') return programNames.get(scope.programId) ?? 'A removed program';
-  return scope.kind === 'all' ? 'All programs' : 'No programs';
+  if (scope.kind === 'program') return programNames.get(scope.programId) ?? 'A removed room';
+  return scope.kind === 'all' ? 'All Rooms' : 'No Rooms';
 }
 
 export const SCHEDULE_LABEL = { manual: 'syncs when you ask', daily: 'syncs daily', weekly: 'syncs weekly' };
@@ -60,7 +60,7 @@ export function subtitle(doc: ListedDoc, programNames: ProgramNames): string | n
   return {
     web: `${hostOf(doc.sourceUrl ?? '')} · ${schedules[doc.syncSchedule ?? ''] ?? SCHEDULE_LABEL.manual}`,
     synced: doc.sourcePath,
-    room: `Saved from ${origin ?? 'a removed program'}`,
+    room: `Saved from ${origin ?? 'a removed room'}`,
     written: null,
   }[sourceKind(doc)];
 }

@@ -11,8 +11,7 @@ import {
 } from '#shared/onboarding/index.ts';
 import { Step } from '#renderer/ui/Step.tsx';
 import { MinimumSetupStep } from '../ApiKeyStep.tsx';
-import { useCommit, type FlowProps } from '../useCommit.ts';
-import { WizardPage } from '../WizardPage.tsx';
+import { useCommit, WizardPage, type FlowProps } from '../WizardPage.tsx';
 import { ConciergeActivityLog } from './ConciergeActivityLog.tsx';
 import { ConnectStep, type ConnectDraft } from './ConnectStep.tsx';
 import { FirstRunStep } from './FirstRunStep.tsx';

@@ -15,7 +15,7 @@ import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { depOf, USE_CASES } from '#shared/onboarding/index.ts';
 import { ROWS, Step } from '#renderer/ui/Step.tsx';
-import type { FlowProps } from '../useCommit.ts';
+import type { FlowProps } from '../WizardPage.tsx';
 import { Tile } from './ConnectStep.tsx';
 import type { FlowState } from './flow.ts';
 import { useConnectEntry } from '#renderer/connections/setup/useConnectEntry.tsx';

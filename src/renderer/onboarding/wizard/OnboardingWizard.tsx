@@ -10,8 +10,7 @@ import { toastError } from '#renderer/ui/toastError.ts';
 import { choiceStyles, Step } from '#renderer/ui/Step.tsx';
 import { ApiKeyStep } from '../ApiKeyStep.tsx';
 import { IconTile, OnboardingIcon } from '../OnboardingIcon.tsx';
-import { useCommit, type FlowProps } from '../useCommit.ts';
-import { WizardPage } from '../WizardPage.tsx';
+import { useCommit, WizardPage, type FlowProps } from '../WizardPage.tsx';
 import { ConceptsStep, RoleSelectStep, WelcomeStep } from './introSteps.tsx';
 import { ROLE_PRESETS, type RolePreset } from './rolePresets.ts';
 

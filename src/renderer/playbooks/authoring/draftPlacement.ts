@@ -6,7 +6,7 @@ export const draftPath = (authoringSessionId: string): string =>
 
 const PlacementSchema = z.object({ listed: z.literal(false).optional(), programId: z.string().optional() });
 /** Where a draft goes once it is saved: a task is not listed among the workflows, and a room's belongs to the room. */
-export type DraftPlacement = z.infer<typeof PlacementSchema>;
+type DraftPlacement = z.infer<typeof PlacementSchema>;
 
 const keyOf = (authoringSessionId: string) => `tavrin.draftPlacement.${authoringSessionId}`;
 

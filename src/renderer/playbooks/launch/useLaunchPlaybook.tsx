@@ -1,12 +1,11 @@
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
-import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
-import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { BOUND_ARTIFACT_INPUT_KEY } from '#shared/runLimits.ts';
@@ -77,7 +76,6 @@ interface RunFormModalProps {
 const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
 
 function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onRun }: RunFormModalProps) {
-  const formId = useId();
   const [values, setValues] = useState<Record<string, unknown>>(() =>
     Object.fromEntries(
       inputs.map(({ name, type, defaultValue }) => [name, defaultValue ?? (type === 'boolean' ? false : '')]),
@@ -89,7 +87,7 @@ function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onR
 
   function handleSubmit() {
     setWasTried(true);
-    if (isRunning || inputs.some(isMissing)) return;
+    if (inputs.some(isMissing)) return;
     const given = inputs.filter(({ name }) => !isEmpty(values[name]));
     onRun(
       Object.fromEntries(
@@ -99,39 +97,24 @@ function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onR
   }
 
   return (
-    <Dialog
-      open
-      onOpenChange={onClose}
+    <FormDialog
       title={`Run ${playbookName}`}
-      actions={
-        <>
-          <Button type="submit" form={formId} variant="accent" pending={isRunning}>
-            Run
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-        </>
-      }
+      submitLabel="Run"
+      pending={isRunning}
+      onSubmit={handleSubmit}
+      onClose={onClose}
     >
-      <form
-        id={formId}
-        className="grid gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          handleSubmit();
-        }}
-      >
-        {inputs.map((input) => (
-          <InputField
-            key={input.name}
-            input={input}
-            value={values[input.name]}
-            error={wasTried && isMissing(input) ? `${input.label} is required` : undefined}
-            onChange={(value) => setValues({ ...values, [input.name]: value })}
-          />
-        ))}
-        {issues.length > 0 && <IssueList issues={issues} onLeave={onClose} />}
-      </form>
-    </Dialog>
+      {inputs.map((input) => (
+        <InputField
+          key={input.name}
+          input={input}
+          value={values[input.name]}
+          error={wasTried && isMissing(input) ? `${input.label} is required` : undefined}
+          onChange={(value) => setValues({ ...values, [input.name]: value })}
+        />
+      ))}
+      {issues.length > 0 && <IssueList issues={issues} onLeave={onClose} />}
+    </FormDialog>
   );
 }
 

@@ -1,8 +1,8 @@
 import cronstrue from 'cronstrue';
-import type { SessionCadence } from '#shared/schemas/sessionRequirements.ts';
+import { USUAL_TIME, type SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { WEEKDAYS } from '#shared/workflowSchedule.ts';
-import { USUAL_TIME, type ScheduleEditorState } from './scheduleState.ts';
+import type { ScheduleEditorState } from './scheduleState.ts';
 
 /** An expression that cannot be read stays as it is. */
 export function cronInWords(expression: string, timezone?: string): string {

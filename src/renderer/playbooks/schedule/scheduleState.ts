@@ -1,8 +1,11 @@
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
-import type { OutputDestination, SessionCadence } from '#shared/schemas/sessionRequirements.ts';
+import {
+  USUAL_TIME,
+  type OutputDestination,
+  type SessionCadence,
+} from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 
-export const USUAL_TIME = '09:00';
 export const HEARTBEAT_MINUTES = [1, 5, 10, 30, 60];
 
 export interface ScheduleEditorInitial {

@@ -43,7 +43,7 @@ interface SenderUndo {
 }
 
 /** How the screen around the cards responds. */
-export interface InboxSurface {
+interface InboxSurface {
   onReplyElsewhere?: (line: SenderLine) => void;
   onReplyOpen: (cardId: string, message: string | null) => void;
   onRankClick?: (click: RankClick) => void;

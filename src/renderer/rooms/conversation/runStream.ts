@@ -32,7 +32,7 @@ export interface AttemptView {
   truncated: boolean;
 }
 
-export interface RoomRunStreamState {
+interface RoomRunStreamState {
   input: RoomRunInput;
   /** Its revision advances with every event that is taken. */
   snapshot: RoomRunSnapshot | undefined;

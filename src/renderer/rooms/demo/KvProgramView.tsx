@@ -8,8 +8,7 @@ import { OpenedRoom } from '../screen/OpenedRoom.tsx';
 import { useRoom } from '../screen/roomContext.ts';
 import { ProgramWall } from '../wall/ProgramWall.tsx';
 import { KV_CONFIGS } from './kvConfigs.ts';
-import { KvRoom } from './KvRoom.tsx';
-import { KvWall } from './KvWall.tsx';
+import { KvRoom, KvWall } from './KvRoom.tsx';
 
 /** A room of the demo workspace. The program is served only while the demo is on. */
 export function KvProgramView({ programId }: { programId: DemoProgramId }) {

@@ -96,7 +96,7 @@ const ENDINGS = {
   },
   remove: {
     label: 'Remove room',
-    stays: 'Its agents and documents, your connections, and your own playbooks and knowledge.',
+    stays: 'Its agents and documents, your connections, and your own workflows and knowledge.',
   },
 };
 

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react';
-import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { counted, isOfEntry, useCatalog, useConnections } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';

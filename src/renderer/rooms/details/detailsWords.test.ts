@@ -70,7 +70,7 @@ it.each([
 it('gives each label of the activity its tone', () => {
   expect(
     ['Queued', 'Done with issues', 'Stopped', 'Needs you', 'Interrupted'].map(activityStatusVariant),
-  ).toEqual(['running', 'warning', 'destructive', 'neutral', 'neutral']);
+  ).toEqual(['running', 'warning', 'destructive', 'warning', 'warning']);
 });
 
 it.each([

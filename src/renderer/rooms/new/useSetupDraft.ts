@@ -11,7 +11,7 @@ import type {
 import { existingAgentIdsOf, newColleaguesOf } from './planEdits.ts';
 import { prettyError } from './prettyError.ts';
 
-export interface SetupCopy {
+interface SetupCopy {
   setupId: string;
   /** The revision that the copy was taken from. */
   setupRevision: number;

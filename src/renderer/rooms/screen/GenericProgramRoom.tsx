@@ -4,6 +4,7 @@ import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
+import { SkipButton } from '#renderer/ui/SkipButton.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import type { ListedCard } from '#shared/rooms/index.ts';
 import { RoomActionChips, roomActionsOf } from '../composer/RoomActionChips.tsx';
@@ -170,13 +171,14 @@ export function GenericProgramRoom({
   return (
     <RoomContext value={room}>
       <div className="flex h-full min-h-0 flex-col">
-        <RoomHeader />
+        <RoomHeader isWallFixed={Layout !== undefined} />
         {Layout ? (
           <Layout timeline={timeline} composer={composer} />
         ) : (
           <div className="flex min-h-0 flex-1 gap-7 pr-7 pb-4 pl-8">
             <div className="mx-auto flex max-w-224 min-w-0 flex-1 flex-col gap-2">
               <div className={wallCoversTalk ? 'hidden' : 'contents'}>
+                <SkipButton label="Go to the message box" onClick={() => field.current?.focus()} />
                 <RoomTimeline {...timeline} />
                 <ProgramStandingLine />
                 {!isBeingSetUp && <RoomActionChips actions={roomActionsOf(program, firstTask)} />}

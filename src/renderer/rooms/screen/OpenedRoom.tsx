@@ -32,17 +32,19 @@ export function OpenedRoom({ programId, layout }: { programId: string; layout?: 
 
   if (program.data === null || program.data?.installed === false) {
     return (
-      <EmptyState
-        icon={Compass}
-        title="This room is not here"
-        text="It is not set up in this workspace, or it was archived or removed."
-        action={
-          <Link to="/" className={buttonStyles({ size: 'sm' })}>
-            Go to Home
-          </Link>
-        }
-        className="mt-24"
-      />
+      <main>
+        <EmptyState
+          icon={Compass}
+          title="This room is not here"
+          text="It is not set up in this workspace, or it was archived or removed."
+          action={
+            <Link to="/" className={buttonStyles({ size: 'sm' })}>
+              Go to Home
+            </Link>
+          }
+          className="mt-24"
+        />
+      </main>
     );
   }
   if (program.data && flags.data && opened.data) {

@@ -10,7 +10,12 @@ import { useRoom } from './roomContext.ts';
 
 const MAX_TILES = 5;
 
-export function RoomHeader() {
+interface RoomHeaderProps {
+  /** Beside a split, which has no use for the switch. */
+  isWallFixed: boolean;
+}
+
+export function RoomHeader({ isWallFixed }: RoomHeaderProps) {
   const { program, results, moduleActive, wall, openDetails } = useRoom();
   const { personas } = program;
   const open = results.filter(
@@ -32,14 +37,16 @@ export function RoomHeader() {
       <span title={program.description} className="mr-2 min-w-0 flex-1 truncate text-small text-ink-3">
         {program.description}
       </span>
-      <Chip
-        on={wall.isOpen}
-        count={(!moduleActive && open) || undefined}
-        onClick={() => wall.setOpen(!wall.isOpen)}
-      >
-        <PanelRight className="size-3.5!" />
-        Work
-      </Chip>
+      {!isWallFixed && (
+        <Chip
+          on={wall.isOpen}
+          count={(!moduleActive && open) || undefined}
+          onClick={() => wall.setOpen(!wall.isOpen)}
+        >
+          <PanelRight className="size-3.5!" />
+          Work
+        </Chip>
+      )}
       <Button variant="quiet" size="sm" onClick={() => openDetails('crew')}>
         <Users />
         Crew

@@ -20,8 +20,8 @@ import { RoomStoppedRunCard } from '../wall/RoomStoppedRunCard.tsx';
 import { useRoom } from './roomContext.ts';
 
 const CLASSIC_ITEMS = 60;
-/** So many of the last rows are drawn before anything is known of what is in view. */
-const ROWS_AT_ONCE = 10;
+/** So many of the last rows are drawn before anything is known of what is in view. Long ones fill a window. */
+const ROWS_AT_ONCE = 5;
 
 /** Its id begins with its kind, which orders things of the same instant. */
 interface TimelineItem {

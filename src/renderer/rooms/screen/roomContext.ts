@@ -13,7 +13,7 @@ export interface RoomObjectRef {
   id: string;
 }
 
-export interface RoomFlags {
+interface RoomFlags {
   wallTabs: boolean;
   sharedChat: boolean;
   setupConversation: boolean;
@@ -36,7 +36,7 @@ export interface RoomWall {
   openActivity: (runId?: string) => void;
 }
 
-export interface CardSendOptions {
+interface CardSendOptions {
   answers?: boolean;
   cardAction?: boolean;
   onRefused?: (reason: string) => void;

@@ -43,7 +43,7 @@ function reachOf({
   return `${reviewed} of about ${estimate} reviewed${remainder}. Saved cards are ready to use.`;
 }
 
-export function ScanReceipt({ session }: { session: ProgramWorkSession }) {
+function ScanReceipt({ session }: { session: ProgramWorkSession }) {
   const { coverage, readCoverage, batches } = session;
   const when = new Date(session.completedAt ?? session.startedAt).toLocaleString(undefined, {
     dateStyle: 'medium',

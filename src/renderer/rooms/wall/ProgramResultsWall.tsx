@@ -16,7 +16,7 @@ import { useRoom } from '../screen/roomContext.ts';
 import { ProgramSenderCards } from './reviews/ProgramSenderCards.tsx';
 import type { SaveToKnowledge } from './WallDocuments.tsx';
 import { isRecordResolved, nextPendingCard, wallCards } from './wallOrder.ts';
-import { wallPanes } from './wallPanes.ts';
+import { wallPanes } from './wallTabs.ts';
 
 const PAGE = 30;
 const PLANS_POLL_MS = 30_000;

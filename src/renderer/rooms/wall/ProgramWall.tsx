@@ -9,12 +9,12 @@ import { ProgramWallTabs } from './ProgramWallTabs.tsx';
 import { useRoomEmailChannel } from './useRoomEmailChannel.ts';
 import { RoomDocuments, WallObject, type SaveToKnowledge } from './WallDocuments.tsx';
 import { isRecordResolved, wallCards } from './wallOrder.ts';
-import { wallPanes } from './wallPanes.ts';
 import {
   CHANNELS_TAB_ID,
   channelsEarned,
   labelFor,
   parseTabId,
+  wallPanes,
   wallTabsFor,
   type ShownTab,
 } from './wallTabs.ts';

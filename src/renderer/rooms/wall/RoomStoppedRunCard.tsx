@@ -12,6 +12,8 @@ import {
 import { useRoom } from '../screen/roomContext.ts';
 import { stoppedRunCopy } from './stoppedRunCopy.ts';
 
+const SUGGESTED_STEPS = 10;
+
 /** Why a request stopped part-way, and the ways out. */
 export function RoomStoppedRunCard({ request }: { request: ProgramRoomRequest }) {
   const { key, refresh } = useRoom();
@@ -78,10 +80,12 @@ function RaiseBudget({
 }) {
   const { key, refresh } = useRoom();
   const utils = api.useUtils();
-  const least = Math.ceil(budget.spentCredits + budget.reservedCredits + needed);
-  const [text, setText] = useState(
-    String(Math.min(MAX_ROOM_BUDGET_CREDITS, Math.max(least, (budget.monthlyLimitCredits ?? 0) * 2))),
-  );
+  const enoughFor = (steps: number) =>
+    Math.ceil(budget.spentCredits + budget.reservedCredits + steps * needed);
+  const least = enoughFor(1);
+  // With no more than the next step needs, the work would stop again right after it.
+  const suggested = Math.max(enoughFor(SUGGESTED_STEPS), (budget.monthlyLimitCredits ?? 0) * 2);
+  const [text, setText] = useState(String(Math.min(MAX_ROOM_BUDGET_CREDITS, suggested)));
   const raise = api.programs.setRoomBudget.useMutation({
     onSuccess: () => Promise.all([utils.programs.roomBudget.invalidate(key), refresh()]).then(onClose),
   });

@@ -34,7 +34,7 @@ it('shows only the active label while space is short, and closes a tab without s
   expect([onClose.mock.calls, onSelect.mock.calls]).toEqual([[['prices']], [['queue']]]);
 });
 
-it('raises the budget far enough for the stopped step', async () => {
+it('raises the budget far enough for the stopped step, and for those after it', async () => {
   const room = {
     key: { workspaceId: 'default', programId: 'orders' },
     refresh: async () => {},
@@ -55,6 +55,7 @@ it('raises the budget far enough for the stopped step', async () => {
     budget.remainingCredits = (input as typeof budget).monthlyLimitCredits - budget.spentCredits;
   });
   await screen.getByRole('button', { name: 'Raise budget' }).click();
+  await expect.element(screen.getByRole('alertdialog').getByRole('textbox')).toHaveValue('311');
   await screen.getByRole('alertdialog').getByRole('button', { name: 'Raise budget' }).click();
   await expect.element(screen.getByRole('button', { name: 'Resume' })).toBeVisible();
 });

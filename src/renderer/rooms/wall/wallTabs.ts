@@ -1,3 +1,8 @@
+import type { ComponentType } from 'react';
+import { RoomActivityTab } from '../details/activity/RoomActivityTab.tsx';
+import { RoomChannelsTab } from '../details/channels/RoomChannelsTab.tsx';
+import { ReviewDigest, type DeliverableProps } from './reviews/ReviewDigest.tsx';
+
 export const CHANNELS_TAB_ID = 'channels';
 
 const LABELS = {
@@ -9,7 +14,7 @@ const LABELS = {
   object: 'Open',
 };
 
-export interface ParsedTab {
+interface ParsedTab {
   kind: keyof typeof LABELS;
   params: { recordType?: string; ref?: { kind: 'artifact' | 'record'; id: string } };
 }
@@ -43,7 +48,7 @@ export type RoomEmailChannel =
   | { kind: 'rfp_pilot' | 'expense_intake'; setUp: boolean }
   | { kind: 'unavailable' };
 
-export interface RoomChannels {
+interface RoomChannels {
   /** Undefined while that is not known. */
   email: RoomEmailChannel | undefined;
 }
@@ -63,3 +68,20 @@ export function wallTabsFor(channels: RoomChannels, { standard = false, workCoun
     tabs.push({ ...fixed, id: CHANNELS_TAB_ID, kind: 'queue', title: 'Channels' });
   return tabs;
 }
+
+/** What the wall shows and does not draw itself. All of it can use `useRoom`; a tab without its pane is hidden. */
+interface WallPanes {
+  Activity?: ComponentType;
+  Channels?: ComponentType;
+  /** Above the cards. */
+  WorkHeader?: ComponentType;
+  /** A briefing or a clearance of the latest review, as a row under the open cards. */
+  Deliverable?: ComponentType<DeliverableProps>;
+}
+
+export const wallPanes: WallPanes = {
+  Activity: RoomActivityTab,
+  Channels: RoomChannelsTab,
+  Deliverable: ReviewDigest,
+  // panes
+};

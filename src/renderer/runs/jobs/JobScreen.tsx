@@ -43,7 +43,7 @@ export function JobScreen() {
           job && (
             <>
               <Link to={playbookPath(playbookId)} className={buttonStyles()}>
-                Open playbook
+                Open workflow
               </Link>
               <Button variant="accent" pending={runStarting} disabled={!playbook} onClick={runNow}>
                 {!runStarting && <Play />}
@@ -56,7 +56,7 @@ export function JobScreen() {
       <div className="-mt-3 mb-4 flex min-h-5 flex-wrap items-center gap-x-4 text-ui text-ink-2">
         {job
           ? (job.trigger?.label ?? 'On request')
-          : jobs && 'This playbook is archived or no longer exists.'}
+          : jobs && 'This workflow is archived or no longer exists.'}
         {job?.overdue && <Pill tone="needs">Missed its schedule</Pill>}
         {trust}
       </div>

@@ -79,7 +79,7 @@ export function JobsScreen() {
                 <EmptyState
                   icon={Zap}
                   title="No jobs yet"
-                  text="Each playbook shows up here as a job, with how its runs have gone."
+                  text="Each workflow shows up here as a job, with how its runs have gone."
                 />
               )}
               {!jobs &&

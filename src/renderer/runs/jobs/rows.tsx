@@ -1,7 +1,7 @@
 import { ChevronRight, Clock, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useNavigate } from 'react-router';
-import { useElapsedSeconds } from '#renderer/chat/thread/useElapsedSeconds.ts';
+import { useElapsedSeconds } from '#renderer/chat/thread/ReplyClock.tsx';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
 import { runNotificationName } from '#renderer/shell/runs/watchedRun.ts';
 import { cn } from '#renderer/ui/cn.ts';
@@ -12,7 +12,7 @@ import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { ACTIVE_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
-import { WAIT_WORDS, waitKindOf } from '#shared/schemas/waitingChat.ts';
+import { WAIT_WORDS, waitKindOf } from '#shared/schemas/chatStream.ts';
 import { CancelRunButton } from '../CancelRunButton.tsx';
 import type { AttentionJob, Job, ListedRun } from './runAttention.ts';
 
@@ -124,7 +124,7 @@ interface OperationsCardProps {
 }
 
 /** A run as a row of a sheet. */
-export function OperationsCard({ run, ...row }: OperationsCardProps) {
+function OperationsCard({ run, ...row }: OperationsCardProps) {
   const { status, agentName, isAnswered, error } = run;
   const waitsFor =
     status === 'awaiting_input' ? waitKindOf(textOf(run.pendingInput?.panelType) ?? '') : 'approval';

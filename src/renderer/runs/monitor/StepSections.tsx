@@ -16,7 +16,7 @@ import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { countOf } from '#shared/countOf.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
-import { waitKindOf } from '#shared/schemas/waitingChat.ts';
+import { waitKindOf } from '#shared/schemas/chatStream.ts';
 import type { MonitorState } from './monitorState.ts';
 
 interface MonitorRowProps {

@@ -1,6 +1,6 @@
 import { Circle, CircleCheck, CircleDot, ShieldCheck } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';

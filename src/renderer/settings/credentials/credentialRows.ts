@@ -3,7 +3,7 @@ import type { AppRouter } from '#main/router/index.ts';
 
 type Outputs = inferRouterOutputs<AppRouter>;
 export type SourceEntry = Outputs['playbookSources']['listCredentialSources']['sources'][number];
-export type Provider = keyof Outputs['settings']['getApiKeyStatus'];
+type Provider = keyof Outputs['settings']['getApiKeyStatus'];
 
 /** In the order of the table. */
 export const KIND_LABELS = { model: 'AI model', tool: 'Web search', source: 'Data source', custom: 'Custom' };

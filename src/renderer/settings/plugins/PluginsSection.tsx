@@ -25,7 +25,7 @@ export function PluginsSection() {
     <>
       <PageHeading
         title="Plugins"
-        subtitle="Carry agents, playbooks and knowledge to another workspace or computer as one file."
+        subtitle="Carry agents, workflows and knowledge to another workspace or computer as one file."
       />
       <Sheet>
         <SettingRow
@@ -45,7 +45,7 @@ export function PluginsSection() {
         <SettingRow
           id="plugin-export"
           label="Export this workspace"
-          description="To export a single agent or playbook, choose Share in its menu."
+          description="To export a single agent or workflow, choose Share in its menu."
         >
           <Button size="sm" onClick={() => setExporting(true)}>
             Export setup
@@ -100,7 +100,7 @@ function ExportDialog({
       open
       onOpenChange={onClose}
       title="Export this workspace"
-      description="The file holds your agents, playbooks, skills, all knowledge documents, to-dos, automations and connections. Keys, sign-ins, chats and runs stay here."
+      description="The file holds your agents, workflows, skills, all knowledge documents, to-dos, automations and connections. Keys, sign-ins, chats and runs stay here."
       actions={
         <>
           {save.error && <Refusal text={save.error.message} />}

@@ -6,13 +6,13 @@ export type ProposedTool = Omit<inferRouterInputs<AppRouter>['customTools']['cre
   sampleArgs?: Record<string, unknown>;
 };
 
-export interface WizardState {
+interface WizardState {
   status: 'describing' | 'generating' | 'review' | 'error';
   tool: ProposedTool | null;
   error: string | null;
 }
 
-export type WizardAction =
+type WizardAction =
   | { type: 'start' | 'generating' | 'reset' }
   | { type: 'ready' | 'edit-tool'; tool: ProposedTool }
   | { type: 'error'; message: string };

@@ -1,14 +1,15 @@
 import { ClipboardCopy } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { useSignInStatus } from '../sign-in/useSignIn.ts';
 import { useCopyDiagnostics } from './useCopyDiagnostics.ts';
 import { useFeedbackDialog } from './useFeedbackDialog.ts';
 
@@ -47,7 +48,6 @@ function NowhereToSend({ onClose }: { onClose: () => void }) {
 }
 
 function FeedbackForm({ onClose }: { onClose: () => void }) {
-  const formId = useId();
   const { data: status } = useSignInStatus();
   const [category, setCategory] = useState<Category>('problem');
   const { message, setMessage } = useFeedbackDialog();
@@ -61,50 +61,39 @@ function FeedbackForm({ onClose }: { onClose: () => void }) {
     },
   });
   const text = message.trim();
+  const address = email.trim();
   return (
-    <Dialog
-      open
-      onOpenChange={(open) => !open && onClose()}
+    <FormDialog
       title="Send feedback"
       description="The people behind Tavrin get it, with your version and system."
-      actions={
-        <>
-          <Button type="submit" form={formId} variant="go" pending={submit.isPending} disabled={!text}>
-            Send feedback
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button variant="quiet" className="ml-auto" pending={isCopying} onClick={() => void copy()}>
-            {!isCopying && <ClipboardCopy />}
-            Copy diagnostics
-          </Button>
-        </>
+      submitLabel="Send feedback"
+      variant="go"
+      disabled={!text}
+      pending={submit.isPending}
+      onSubmit={() => submit.mutate({ category, message: text, ...(address && { email: address }) })}
+      onClose={onClose}
+      moreActions={
+        <Button variant="quiet" className="ml-auto" pending={isCopying} onClick={() => void copy()}>
+          {!isCopying && <ClipboardCopy />}
+          Copy diagnostics
+        </Button>
       }
     >
-      <form
-        id={formId}
-        className="grid gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
-          const address = email.trim();
-          if (text) submit.mutate({ category, message: text, ...(address && { email: address }) });
-        }}
-      >
-        <Field label="Message" error={submit.error?.message}>
-          <TextArea
-            autoFocus
-            rows={5}
-            maxLength={MAX_LENGTH}
-            value={message}
-            onChange={({ target }) => setMessage(target.value)}
-          />
-        </Field>
-        <Field label="About">
-          <Select options={CATEGORIES} value={category} onValueChange={setCategory} />
-        </Field>
-        <Field label="Your email" hint="Only if you would like an answer.">
-          <Input type="email" value={email} onChange={({ target }) => setEmail(target.value)} />
-        </Field>
-      </form>
-    </Dialog>
+      <Field label="Message" error={submit.error?.message}>
+        <TextArea
+          autoFocus
+          rows={5}
+          maxLength={MAX_LENGTH}
+          value={message}
+          onChange={({ target }) => setMessage(target.value)}
+        />
+      </Field>
+      <Field label="About">
+        <Select options={CATEGORIES} value={category} onValueChange={setCategory} />
+      </Field>
+      <Field label="Your email" hint="Only if you would like an answer.">
+        <Input type="email" value={email} onChange={({ target }) => setEmail(target.value)} />
+      </Field>
+    </FormDialog>
   );
 }

@@ -3,8 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { diagnosticsText } from './diagnosticsText.ts';
 import { FeedbackDialog } from './FeedbackDialog.tsx';
+import { diagnosticsText } from './useCopyDiagnostics.ts';
 
 const key = (state: 'configured' | 'missing') => ({ state });
 const status = {

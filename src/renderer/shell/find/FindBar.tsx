@@ -7,7 +7,7 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { raisedStyles } from '#renderer/ui/layers.ts';
 import { returnToPage } from '#renderer/ui/pageFocus.ts';
 import './find.css';
-import { FIND_BAR_CLASS } from './pageTexts.ts';
+import { FIND_BAR_CLASS } from './highlightMatches.ts';
 import { searchPage, type FindPlace } from './searchPage.ts';
 
 interface FindBarProps {

@@ -1,6 +1,3 @@
-import { findOccurrences } from './findOccurrences.ts';
-import { pageTexts } from './pageTexts.ts';
-
 const MARK_CLASS = 'find-highlight';
 
 /**
@@ -58,4 +55,82 @@ function markOccurrences(node: Text, query: string): HTMLElement[] {
   node.data = beginning;
   splitTexts.push({ node, whole, beginning, added });
   return marks;
+}
+
+interface Occurrence {
+  start: number;
+  end: number;
+}
+
+/** Where a text holds the query in any case, from left to right; occurrences do not overlap. */
+function findOccurrences(text: string, query: string): Occurrence[] {
+  const sought = query.toLowerCase();
+  if (!sought) return [];
+  const { lowered, offsets } = lower(text);
+  const found: Occurrence[] = [];
+  for (let at = lowered.indexOf(sought); at >= 0; at = lowered.indexOf(sought, at + sought.length)) {
+    const last = at + sought.length - 1;
+    found.push(
+      offsets
+        ? { start: offsets[at]?.start ?? 0, end: offsets[last]?.end ?? text.length }
+        : { start: at, end: last + 1 },
+    );
+  }
+  return found;
+}
+
+/** Some letters grow when they are lower-cased; `offsets` then tells where each character came from. */
+function lower(text: string): { lowered: string; offsets?: Occurrence[] } {
+  const lowered = text.toLowerCase();
+  if (lowered.length === text.length) return { lowered };
+  const offsets: Occurrence[] = [];
+  let start = 0;
+  let joined = '';
+  for (const letter of text) {
+    const small = letter.toLowerCase();
+    const end = start + letter.length;
+    for (let i = 0; i < small.length; i++) offsets.push({ start, end });
+    joined += small;
+    start = end;
+  }
+  return { lowered: joined, offsets };
+}
+
+/** The find bar itself, which holds what is searched for. */
+export const FIND_BAR_CLASS = 'find-bar-container';
+
+/** Parents whose text is not shown as text, or would be lost if elements stood in it. */
+const NOT_TEXT = `.${FIND_BAR_CLASS} *, .${FIND_BAR_CLASS}, script, style, textarea, select *, svg *`;
+
+/** The texts of the page in their order, hidden ones as well. */
+function pageTexts({ editable }: { editable: boolean }): Text[] {
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    const parent = text.parentElement;
+    if (!parent || parent.matches(NOT_TEXT)) continue;
+    if (parent instanceof HTMLElement && parent.isContentEditable === editable) texts.push(text);
+  }
+  return texts;
+}
+
+const HIGHLIGHT = 'find-highlight';
+
+/**
+ * Highlights occurrences in texts that are being edited, and returns them in their order. No element is put
+ * there: an editor takes every element in its text for the owner's own change.
+ */
+export function highlightEditorMatches(query: string): Range[] {
+  const ranges = pageTexts({ editable: true }).flatMap((text) =>
+    findOccurrences(text.data, query).map(({ start, end }) => {
+      const range = new Range();
+      range.setStart(text, start);
+      range.setEnd(text, end);
+      return range;
+    }),
+  );
+  if (ranges.length > 0) CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
+  else CSS.highlights.delete(HIGHLIGHT);
+  return ranges;
 }

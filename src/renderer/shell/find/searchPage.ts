@@ -1,6 +1,9 @@
-import { highlightEditorMatches } from './editorMatches.ts';
-import { clearHighlights, highlightMatches } from './highlightMatches.ts';
-import { FIND_BAR_CLASS } from './pageTexts.ts';
+import {
+  clearHighlights,
+  FIND_BAR_CLASS,
+  highlightEditorMatches,
+  highlightMatches,
+} from './highlightMatches.ts';
 
 type Match = HTMLElement | Range;
 

@@ -1,9 +1,10 @@
-import { X } from 'lucide-react';
+import { UserPlus, X } from 'lucide-react';
 import { useState } from 'react';
-import { Link } from 'react-router';
+import { Link, useNavigate } from 'react-router';
+import { Button } from '#renderer/ui/Button.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
-import { addToTeamHref } from './addToTeamHref.ts';
-import { useOutsideEveryRoom } from './useOutsideEveryRoom.ts';
+import { api } from '../procedures/index.ts';
+import { useActiveProjectId } from '../uiStore.ts';
 
 interface AddToTeamOfferProps {
   agentId: string | null | undefined;
@@ -53,4 +54,28 @@ function rememberClosed(agentId: string): void {
   } catch {
     // It stays closed until the window is loaded again.
   }
+}
+
+/** Where a new room is set up with an agent at its head. */
+const addToTeamHref = (agentId: string): string => `/programs/new?lead=${encodeURIComponent(agentId)}`;
+
+/** Whether an agent works in no room. False as well while that is not known, or where rooms are not led by one. */
+function useOutsideEveryRoom(agentId: string | null | undefined): boolean {
+  const workspaceId = useActiveProjectId();
+  const { data: oneTeammate } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId });
+  const asks = oneTeammate === true && Boolean(agentId);
+  const { data: rooms } = api.programs.crewDirectory.useQuery({ workspaceId }, { enabled: asks });
+  if (!asks || !rooms) return false;
+  return !rooms.some(({ crew }) => crew.some((member) => member.agentId === agentId));
+}
+
+/** Offers a room of its own to an agent that works in none. */
+export function AddToTeamButton({ agentId }: { agentId: string }) {
+  const navigate = useNavigate();
+  if (!useOutsideEveryRoom(agentId)) return null;
+  return (
+    <Button onClick={() => void navigate(addToTeamHref(agentId))}>
+      <UserPlus /> Add to Team
+    </Button>
+  );
 }

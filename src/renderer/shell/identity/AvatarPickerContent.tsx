@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { DrawnFace } from '#renderer/ui/AgentAvatar.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
-import { DrawnFace } from '#renderer/ui/DrawnFace.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import {

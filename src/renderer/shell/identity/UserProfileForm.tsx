@@ -1,8 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
+import { Popover } from '#renderer/ui/Popover.tsx';
 import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
 import { useCommittedText } from '#renderer/ui/useCommittedText.ts';
 import { avatarFromSeed } from '#shared/avatars.ts';
@@ -74,3 +76,10 @@ function useSaveProfile() {
       ]),
   });
 }
+
+/** Opens the owner's profile from a button. */
+export const UserProfileCard = ({ children }: { children: ReactNode }) => (
+  <Popover trigger={children} label="Your profile" align="end" className="w-80">
+    <UserProfileForm />
+  </Popover>
+);

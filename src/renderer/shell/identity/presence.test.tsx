@@ -3,8 +3,7 @@ import { useLocation } from 'react-router';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { AddToTeamButton } from './AddToTeamButton.tsx';
-import { AddToTeamOffer } from './AddToTeamOffer.tsx';
+import { AddToTeamButton, AddToTeamOffer } from './AddToTeamOffer.tsx';
 import { AssistantPresenceCard } from './AssistantPresenceCard.tsx';
 
 afterEach(() => localStorage.clear());

@@ -1,4 +1,5 @@
 import { ChevronRight, Ellipsis } from 'lucide-react';
+import { memo } from 'react';
 import { Link } from 'react-router';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -20,7 +21,8 @@ const rowStyles = (item: NavItem) =>
   cn('gap-2.25 px-2', item.hint ? 'min-h-10' : 'min-h-7', item.alert !== undefined && 'pr-5');
 const tileStyles = 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]';
 
-export function NavEntry({ item, active, collapsed }: NavEntryProps) {
+/** There are dozens, each with its menu, and every click in the window draws the rail again. */
+export const NavEntry = memo(function NavEntry({ item, active, collapsed }: NavEntryProps) {
   const { icon: Icon, label, avatar, alert } = item;
   const link = (
     <Link
@@ -104,7 +106,7 @@ export function NavEntry({ item, active, collapsed }: NavEntryProps) {
       </Menu>
     </div>
   );
-}
+});
 
 function NeedsInputDot({ className }: { className?: string }) {
   return (

@@ -22,9 +22,12 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
   useEffect(() => {
     const rail = scroller.current;
     if (!rail) return;
-    const observer = new ResizeObserver(() =>
-      rail.querySelector('[aria-current=page]')?.scrollIntoView({ block: 'nearest' }),
-    );
+    // By hand: after scrollIntoView the next Tab would start from the entry.
+    const observer = new ResizeObserver(() => {
+      const entry = rail.querySelector('[aria-current=page]')?.getBoundingClientRect();
+      const { top, bottom } = rail.getBoundingClientRect();
+      if (entry) rail.scrollTop += Math.min(0, entry.top - top) + Math.max(0, entry.bottom - bottom);
+    });
     observer.observe(rail);
     return () => observer.disconnect();
   }, [activeId, length]);
@@ -40,6 +43,7 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
   return (
     <nav
       aria-label="Main"
+      data-places
       className={cn(
         'relative z-20 flex shrink-0 flex-col bg-rail text-ui text-rail-ink-2 [--focus:var(--rail-ink)]',
         collapsed ? 'w-(--rail-w-small)' : 'w-(--rail-w)',

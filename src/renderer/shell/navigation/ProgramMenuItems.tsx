@@ -9,7 +9,7 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 
 /** The parts of a room that open beside its conversation. */
-export type RoomPanel = 'about' | 'crew' | 'direvi' | 'advanced';
+type RoomPanel = 'about' | 'crew' | 'direvi' | 'advanced';
 
 interface ProgramMenuItemsProps {
   programId: string;

@@ -11,6 +11,7 @@ export function RoomsPanel({ groups, activeId }: RoomsPanelProps) {
   return (
     <nav
       aria-label="Rooms"
+      data-places
       className="w-60 shrink-0 overflow-auto pr-5 pl-4 pt-2.5 text-ui text-ink-2 [--rail-hover:var(--hover)] [--rail-ink-2:var(--ink-2)] [--rail-ink:var(--ink)] [--rail-selected:var(--selected)] [scrollbar-width:none]"
     >
       {groups.map((group) => (

@@ -13,16 +13,16 @@ import {
 import { useState } from 'react';
 import { useFeedbackDialog } from '#renderer/shell/feedback/useFeedbackDialog.ts';
 import { useSignOut } from '#renderer/shell/sign-in/accountChange.ts';
-import { useSignInStatus } from '#renderer/shell/sign-in/useSignInStatus.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
 import { LoseTextDialog, QuitDialog } from '#renderer/shell/workspaces/QuitDialog.tsx';
-import { usePerformSwitch } from '#renderer/shell/workspaces/usePerformSwitch.ts';
 import { useQuit } from '#renderer/shell/workspaces/useQuit.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
 import { useWorkspaceDialog } from '#renderer/shell/workspaces/workspaceDialog.ts';
 import { WorkspaceMark } from '#renderer/shell/workspaces/WorkspaceMark.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { useSignInStatus } from '../sign-in/useSignIn.ts';
+import { usePerformSwitch } from '../workspaces/useEnterWorkspace.ts';
 
 interface WorkspaceButtonProps {
   name: string;

@@ -43,7 +43,7 @@ export const studioEntries: NavItem[] = [
   {
     id: 'playbooks',
     icon: BookOpen,
-    label: 'Playbooks',
+    label: 'Workflows',
     path: '/playbooks',
     description: 'How recurring work is done, step by step.',
   },

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import { activeNavigationId } from './activeNavigationId.ts';
 import { directSection, type DirectThread } from './directSection.ts';
 import { homeEntry } from './fixedEntries.ts';
-import { navigationGroups, type NavigationProgram } from './navigationGroups.ts';
+import { activeNavigationId, navigationGroups, type NavigationProgram } from './navigationGroups.ts';
 
 const program = (id: string, change: Partial<NavigationProgram> = {}): NavigationProgram => ({
   id,

@@ -78,7 +78,7 @@ test('a flag sticks out of the rail without being cut', async () => {
 
 test('an entry explains itself beside the rail', async () => {
   const { screen } = await renderInWindow(<Rail />);
-  await screen.getByRole('link', { name: 'Playbooks' }).hover();
+  await screen.getByRole('link', { name: 'Workflows' }).hover();
   await expect.element(screen.getByRole('tooltip')).toMatchTextContent('How recurring work is done');
 });
 

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
@@ -6,7 +6,7 @@ import type { Colleague } from './CrewPickerPopover.tsx';
 import type { DirectThread } from './directSection.ts';
 import type { NavigationProgram } from './navigationGroups.ts';
 
-export interface NavigationData {
+interface NavigationData {
   workspaceName: string;
   programs: readonly NavigationProgram[];
   directThreads: readonly DirectThread[];
@@ -19,14 +19,16 @@ export interface NavigationData {
 
 /** How soon the rail tells that something waits for the owner. */
 const REFRESH_MS = 30_000;
+const NONE: never[] = [];
+const UNKNOWN: Record<string, never> = {};
 
 /** Everything the rail shows that comes from the workspace: the one place where those queries are joined. */
 export function useNavigationData(): NavigationData {
   const { active } = useWorkspaces();
   const workspaceId = active?.id ?? '';
   const ofRooms = { enabled: workspaceId !== '' };
-  const { data: programs = [] } = api.programs.list.useQuery({ workspaceId }, ofRooms);
-  const { data: summary = {} } = api.programs.indexSummary.useQuery(
+  const { data: programs = NONE } = api.programs.list.useQuery({ workspaceId }, ofRooms);
+  const { data: summary = UNKNOWN } = api.programs.indexSummary.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
@@ -51,7 +53,10 @@ export function useNavigationData(): NavigationData {
   const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);
   return {
     workspaceName: active?.name ?? 'Your workspace',
-    programs: programs.map((program) => ({ ...program, needsInput: summary[program.id]?.needsInput ?? 0 })),
+    programs: useMemo(
+      () => programs.map((program) => ({ ...program, needsInput: summary[program.id]?.needsInput ?? 0 })),
+      [programs, summary],
+    ),
     directThreads,
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],

@@ -4,9 +4,9 @@ import { useFeedbackDialog } from '#renderer/shell/feedback/useFeedbackDialog.ts
 import type { NavGroup } from '#renderer/shell/navigation/items.ts';
 import { shortcutLabel } from '#renderer/shell/shortcuts.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
-import { usePerformSwitch } from '#renderer/shell/workspaces/usePerformSwitch.ts';
 import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
 import { useWorkspaceDialog } from '#renderer/shell/workspaces/workspaceDialog.ts';
+import { usePerformSwitch } from '../workspaces/useEnterWorkspace.ts';
 import type { PaletteEntry } from './matchPaletteEntries.ts';
 
 const isOpenAlready = () => {};

@@ -16,7 +16,7 @@ const TYPING_PAUSE_MS = 80;
 /** Where chats open. */
 export const CHAT_PATH = '/?view=chat';
 
-export interface FoundResult extends SearchResult {
+interface FoundResult extends SearchResult {
   target: ResultTarget;
 }
 

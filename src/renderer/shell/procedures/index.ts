@@ -1,3 +1,3 @@
 export { api } from './api.ts';
-export { createProcedureClient, type ProcedureClient } from './createProcedureClient.ts';
-export { createQueryClient } from './createQueryClient.ts';
+export { createProcedureClient, type ProcedureClient } from './api.ts';
+export { createQueryClient } from './api.ts';

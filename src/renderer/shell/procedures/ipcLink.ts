@@ -9,7 +9,7 @@ import {
 } from '#shared/procedureChannel.ts';
 
 /** Changes values on their way to the main process and back. */
-export interface ValueTransformer {
+interface ValueTransformer {
   serialize(value: unknown): unknown;
   deserialize(value: unknown): unknown;
 }
@@ -19,7 +19,7 @@ export interface ChannelRuntime extends TRPCClientRuntime {
 }
 
 /** Carries every call over the bridge, one request each, and finds the call that a reply belongs to. */
-export function ipcLink<TRouter extends AnyTRPCRouter>(): (
+function ipcLink<TRouter extends AnyTRPCRouter>(): (
   runtime: ChannelRuntime & { transformer: ValueTransformer },
 ) => ReturnType<TRPCLink<TRouter>> {
   return ({ transformer }) => {
@@ -89,4 +89,12 @@ function findBridge(): ProcedureLink {
   const { procedureLink } = globalThis as { procedureLink?: ProcedureLink };
   if (!procedureLink) throw new Error('This page works only in the window of Tavrin.');
   return procedureLink;
+}
+
+const passThrough: ValueTransformer = { serialize: (value) => value, deserialize: (value) => value };
+
+/** The link to the main process. Values cross it unchanged, unless the client's runtime brings a transformer. */
+export function patchedIpcLink<TRouter extends AnyTRPCRouter>(): TRPCLink<TRouter> {
+  return (runtime: ChannelRuntime) =>
+    ipcLink<TRouter>()(Object.assign(runtime, { transformer: runtime.transformer ?? passThrough }));
 }

@@ -3,8 +3,7 @@ import { getUntypedClient, TRPCClientError, TRPCUntypedClient } from '@trpc/clie
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { ProcedureLink, ProcedureRequest, RequestId } from '#shared/procedureChannel.ts';
-import type { ChannelRuntime } from './ipcLink.ts';
-import { patchedIpcLink } from './patchedIpcLink.ts';
+import { patchedIpcLink, type ChannelRuntime } from './ipcLink.ts';
 import { api, createProcedureClient, createQueryClient } from './index.ts';
 
 const page = globalThis as { procedureLink?: ProcedureLink };

@@ -2,9 +2,9 @@ import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { rfpScanGroupOf, SCAN_GROUP_DONE_STATUSES, type WatchedRun } from './watchedRun.ts';
 
-export type RunNews = { kind: 'run'; run: WatchedRun } | { kind: 'scanGroup'; groupId: string };
+type RunNews = { kind: 'run'; run: WatchedRun } | { kind: 'scanGroup'; groupId: string };
 
-export interface RunWatcher {
+interface RunWatcher {
   /** What has ended since the list before. The first list says nothing: it has no list before it. */
   next: (runs: readonly WatchedRun[]) => RunNews[];
   /** A group had nothing to tell yet: a later list may bring it up again. */

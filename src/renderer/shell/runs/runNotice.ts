@@ -7,7 +7,7 @@ export interface Notice {
 }
 
 /** What a finished run has to say, unless it reaches the owner in another way or has nothing to tell. */
-export function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
+function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
   const { triggeredBy, runSummary, inputs, outputSnippet } = run;
   if (triggeredBy || runSummary?.silent === true || inputs?.notifyOnBrief === true) return null;
   return {

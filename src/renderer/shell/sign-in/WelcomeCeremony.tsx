@@ -1,6 +1,5 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import mark from '#renderer/ui/mark.svg';
-import { shouldPlayWelcome, WELCOME_FLAG } from './shouldPlayWelcome.ts';
 
 const CEREMONY_MS = 1750;
 
@@ -36,4 +35,19 @@ export function WelcomeCeremony({ children }: { children: ReactNode }) {
       )}
     </>
   );
+}
+
+export const WELCOME_FLAG = 'tavrin.welcomeCeremonySeen';
+
+/** Once for each installation, and never for owners who asked their system for less motion. */
+function shouldPlayWelcome(): boolean {
+  if (typeof window === 'undefined') return false;
+  try {
+    return (
+      !window.matchMedia('(prefers-reduced-motion: reduce)').matches &&
+      window.localStorage.getItem(WELCOME_FLAG) === null
+    );
+  } catch {
+    return false;
+  }
 }

@@ -22,7 +22,7 @@ export function useRefreshAuth(): () => Promise<void> {
 
 const ACCOUNT_PREFIXES = ['tavrin-draft:', 'tavrin-add-to-team-closed:'];
 
-export function clearSignedOutBrowserStorage(local?: Storage, session?: Storage): void {
+function clearSignedOutBrowserStorage(local?: Storage, session?: Storage): void {
   try {
     (session ?? sessionStorage).clear();
   } catch {

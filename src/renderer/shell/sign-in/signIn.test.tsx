@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SignInStatus } from '#shared/schemas/account.ts';
 import { AuthGate } from './AuthGate.tsx';
-import { WELCOME_FLAG } from './shouldPlayWelcome.ts';
+import { WELCOME_FLAG } from './WelcomeCeremony.tsx';
 
 const user = { id: 'u1', email: 'marta@example.com', name: 'Marta', emailVerified: true };
 const methods = { google: false, github: false, thisComputer: true };

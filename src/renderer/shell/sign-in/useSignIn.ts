@@ -3,9 +3,9 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import type { DeviceLogin } from '#shared/schemas/account.ts';
 import { useRefreshAuth } from './accountChange.ts';
 
-export type SignInMethod = 'google' | 'device';
+type SignInMethod = 'google' | 'device';
 
-export type SignInState =
+type SignInState =
   | { phase: 'idle' }
   /** The owner is in their browser; `login` is what they approve there, once it is known. */
   | { phase: 'waiting'; method: SignInMethod; login: DeviceLogin | null }
@@ -54,3 +54,18 @@ export function useSignIn() {
 
   return { state, start, cancel };
 }
+
+const KEYCHAIN_POLL_MS = 400;
+
+/**
+ * Signing in or out invalidates it; otherwise it holds for five minutes. After a failure the owner
+ * asks again: the login wall, which reads it too, must not start another call by appearing.
+ */
+export const useSignInStatus = () =>
+  api.auth.getStatus.useQuery(undefined, {
+    staleTime: 300_000,
+    retryOnMount: false,
+    refetchInterval: ({ state }) => (state.data?.keychainHold ? KEYCHAIN_POLL_MS : false),
+    // The keychain's own question may cover the window.
+    refetchIntervalInBackground: true,
+  });

@@ -2,13 +2,11 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { PageTourId } from '#shared/pageTours.ts';
-import { isShown, isTourable } from './isTourable.ts';
-import { pageTourForLocation } from './pageTourForLocation.ts';
 import { onPageTourRequest } from './pageTourRequests.ts';
-import { PAGE_TOURS } from './pageTours.ts';
+import { PAGE_TOURS, pageTourForLocation } from './pageTours.ts';
 import { TourOverlay } from './TourOverlay.tsx';
 import { resolveTourSteps, type TourStep } from './tourSteps.ts';
-import { waitForPage } from './waitForPage.ts';
+import { isShown, isTourable, waitForPage } from './waitForPage.ts';
 
 /** What a tour must not cover. */
 const BLOCKING = '[role="dialog"], [role="alertdialog"], [role="menu"], .welcome-cover';

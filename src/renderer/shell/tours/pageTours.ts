@@ -147,10 +147,33 @@ export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
         description: 'You can leave all of this as it is. When you want it different, it is in here.',
         items: [
           { icon: Bot, title: 'Agents', text: 'who does the work' },
-          { icon: BookOpen, title: 'Playbooks', text: 'how recurring work is done' },
+          { icon: BookOpen, title: 'Workflows', text: 'how recurring work is done' },
           { icon: Zap, title: 'Jobs', text: 'what is under way, and what came of the rest' },
         ],
       },
     ],
   },
 };
+
+const EXACT: Readonly<Record<string, PageTourId>> = {
+  '/programs': 'programs',
+  '/programs/new': 'programs',
+  '/knowledge': 'knowledge',
+  '/company': 'knowledge',
+  '/artifacts': 'documents',
+  '/agents': 'studio',
+  '/playbooks': 'studio',
+  '/jobs': 'studio',
+};
+
+/** The tour that an address belongs to, if any. */
+export function pageTourForLocation(pathname: string, search = ''): PageTourId | null {
+  const query = new URLSearchParams(search);
+  if (pathname === '/') return query.get('view') === 'chat' ? null : 'home';
+  if (pathname === '/library') return query.get('section') === 'documents' ? 'documents' : 'knowledge';
+  const exact = EXACT[pathname];
+  if (exact) return exact;
+  if (pathname.startsWith('/artifacts/')) return 'documents';
+  const room = /^\/programs\/([^/]+)$/.exec(pathname)?.[1];
+  return room && room !== 'direct' ? 'room' : null;
+}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageTourId } from '#shared/pageTours.ts';
-import { pageTourForLocation } from './pageTourForLocation.ts';
+import { pageTourForLocation } from './pageTours.ts';
 import { resolveTourSteps } from './tourSteps.ts';
 
 test.each<[string, string, PageTourId | null]>([

@@ -4,9 +4,9 @@ import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { PAGE_TOUR_IDS } from '#shared/pageTours.ts';
-import { isTourable } from './isTourable.ts';
 import { PageTourHost } from './PageTourHost.tsx';
 import { requestPageTour } from './pageTourRequests.ts';
+import { isTourable } from './waitForPage.ts';
 
 test('what is scrolled out of view sideways cannot be pointed at', async () => {
   const { screen } = await renderInWindow(

@@ -3,7 +3,7 @@ export const MAX_TABS = 12;
 export const TAB_LIMIT_MESSAGE = 'Tab limit reached. Close or unpin a tab first.';
 
 /** A document that is open. */
-export interface WorkbenchTab {
+interface WorkbenchTab {
   /** The document's own id: it is open at most once. */
   id: string;
   name: string;
@@ -31,7 +31,7 @@ export type TabDetails = Pick<WorkbenchTab, 'name' | 'type'>;
 
 export const emptyTabSet: WorkbenchTabSet = { tabs: [], activeTabId: null };
 
-export const makeTab = (id: string, { name, type }: TabDetails, pinned: boolean): WorkbenchTab => ({
+const makeTab = (id: string, { name, type }: TabDetails, pinned: boolean): WorkbenchTab => ({
   id,
   name,
   type,
@@ -42,7 +42,7 @@ export const makeTab = (id: string, { name, type }: TabDetails, pinned: boolean)
 });
 
 /** The tab that makes room for another: unpinned, not shown, and left alone for longest; -1 without one. */
-export function lruUnpinnedIndex(tabs: readonly WorkbenchTab[], activeTabId: string | null): number {
+function lruUnpinnedIndex(tabs: readonly WorkbenchTab[], activeTabId: string | null): number {
   let oldest = -1;
   for (const [index, tab] of tabs.entries()) {
     if (tab.pinned || tab.id === activeTabId) continue;

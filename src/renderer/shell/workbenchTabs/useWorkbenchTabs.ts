@@ -1,6 +1,5 @@
 import { create } from 'zustand';
-import { createJSONStorage, persist } from 'zustand/middleware';
-import { debouncedLocalStorage } from './debouncedLocalStorage.ts';
+import { createJSONStorage, persist, type StateStorage } from 'zustand/middleware';
 import {
   changeTab,
   emptyTabSet,
@@ -12,6 +11,38 @@ import {
   type TabDetails,
   type WorkbenchTabSet,
 } from './tabSet.ts';
+
+const WRITE_PAUSE_MS = 250;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** Storage for a store that changes in bursts: only the last state of each is written. */
+const debouncedLocalStorage: StateStorage = {
+  getItem: (key) => {
+    try {
+      return localStorage.getItem(key);
+    } catch {
+      return null;
+    }
+  },
+  setItem: (key, text) => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      try {
+        localStorage.setItem(key, text);
+      } catch {
+        // The state then lasts as long as the window.
+      }
+    }, WRITE_PAUSE_MS);
+  },
+  removeItem: (key) => {
+    try {
+      localStorage.removeItem(key);
+    } catch {
+      // Nothing can be stored either.
+    }
+  },
+};
 
 interface StoredTabs extends WorkbenchTabSet {
   /** Null until the first workspace is set. */

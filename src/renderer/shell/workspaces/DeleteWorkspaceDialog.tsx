@@ -13,7 +13,7 @@ const LOST = [
   'Rooms, chats and the history of all work',
   'Documents and every file in its folder',
   'Knowledge and what agents remember',
-  'Agents, playbooks and their schedules',
+  'Agents, workflows and their schedules',
 ];
 
 interface DeleteWorkspaceDialogProps {

@@ -1,9 +1,9 @@
-import { useId, useState, type ReactNode } from 'react';
-import { Button } from '#renderer/ui/Button.tsx';
-import { Dialog } from '#renderer/ui/Dialog.tsx';
+import { useState, type ReactNode } from 'react';
+import { cn } from '#renderer/ui/cn.ts';
 import { Field } from '#renderer/ui/Field.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
-import { WorkspaceLookFields, type WorkspaceLook } from './WorkspaceLookFields.tsx';
+import { colorStyles, WORKSPACE_COLORS } from './WorkspaceMark.tsx';
 
 export interface WorkspaceFields extends WorkspaceLook {
   name: string;
@@ -35,44 +35,97 @@ export function WorkspaceFormDialog({
   onClose,
   moreActions,
 }: WorkspaceFormDialogProps) {
-  const formId = useId();
   const [fields, setFields] = useState(initial);
   const change = (changed: Partial<WorkspaceFields>) => setFields({ ...fields, ...changed });
   const name = fields.name.trim();
   return (
-    <Dialog
-      open
-      onOpenChange={(open) => !open && onClose()}
+    <FormDialog
       title={title}
       description={description}
-      actions={
-        <>
-          <Button type="submit" form={formId} variant="accent" pending={pending} disabled={!name}>
-            {saveLabel}
-          </Button>
-          <Button onClick={onClose}>Cancel</Button>
-          {moreActions}
-        </>
-      }
+      submitLabel={saveLabel}
+      disabled={!name}
+      pending={pending}
+      onSubmit={() => onSave({ ...fields, name })}
+      onClose={onClose}
+      moreActions={moreActions}
     >
-      <form
-        id={formId}
-        className="grid gap-4 pt-1"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (name) onSave({ ...fields, name });
-        }}
-      >
-        <Field label="Name" error={error}>
-          <Input
-            autoFocus
-            maxLength={80}
-            value={fields.name}
-            onChange={(event) => change({ name: event.target.value })}
-          />
-        </Field>
-        <WorkspaceLookFields {...fields} onChange={change} />
-      </form>
-    </Dialog>
+      <Field label="Name" error={error}>
+        <Input
+          autoFocus
+          maxLength={80}
+          value={fields.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
+      </Field>
+      <WorkspaceLookFields {...fields} onChange={change} />
+    </FormDialog>
+  );
+}
+
+const EMOJIS = ['🏠', '🛠️', '🎨', '🍞', '🚚', '📦', '🧾', '🌱', '✂️', '📐', '🐾'];
+
+interface ChoiceProps {
+  legend: string;
+  options: readonly { value: string; label: string; className?: string; text?: string }[];
+  value: string | null;
+  onValueChange: (value: string | null) => void;
+}
+
+/** Small pictures of which one can be chosen, or none: a click on the chosen one takes it back. */
+function Choice({ legend, options, value, onValueChange }: ChoiceProps) {
+  return (
+    <fieldset>
+      <legend className="mb-1 text-ui font-medium">{legend}</legend>
+      <div className="flex flex-wrap gap-1.5">
+        {options.map((option) => (
+          <button
+            key={option.value}
+            type="button"
+            aria-label={option.label}
+            aria-pressed={option.value === value}
+            onClick={() => onValueChange(option.value === value ? null : option.value)}
+            className={cn(
+              'grid size-8 place-items-center rounded-2 text-head leading-none',
+              option.className ?? 'hover:bg-hover',
+              option.value === value && 'ring-2 ring-accent-ink ring-offset-2 ring-offset-raised',
+            )}
+          >
+            {option.text}
+          </button>
+        ))}
+      </div>
+    </fieldset>
+  );
+}
+
+interface WorkspaceLook {
+  emoji: string | null;
+  color: string | null;
+}
+
+interface WorkspaceLookFieldsProps extends WorkspaceLook {
+  onChange: (change: Partial<WorkspaceLook>) => void;
+}
+
+function WorkspaceLookFields({ emoji, color, onChange }: WorkspaceLookFieldsProps) {
+  return (
+    <>
+      <Choice
+        legend="Emoji"
+        value={emoji}
+        onValueChange={(value) => onChange({ emoji: value })}
+        options={EMOJIS.map((value) => ({ value, label: value, text: value }))}
+      />
+      <Choice
+        legend="Color"
+        value={color}
+        onValueChange={(value) => onChange({ color: value })}
+        options={WORKSPACE_COLORS.map((value) => ({
+          value,
+          label: value,
+          className: colorStyles[value],
+        }))}
+      />
+    </>
   );
 }

@@ -3,7 +3,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import type { Workspace } from './useWorkspaces.ts';
 
 export const WORKSPACE_COLORS = ['teal', 'amber', 'indigo', 'sky', 'slate', 'brand'] as const;
-export type WorkspaceColor = (typeof WORKSPACE_COLORS)[number];
+type WorkspaceColor = (typeof WORKSPACE_COLORS)[number];
 
 export const colorStyles: Record<WorkspaceColor, string> = {
   teal: 'bg-(--persona-teal)',

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-export type WorkspaceDialogName = 'new' | 'edit' | 'archive' | 'delete';
+type WorkspaceDialogName = 'new' | 'edit' | 'archive' | 'delete';
 
 interface WorkspaceDialogState {
   /** The dialog about workspaces that is open. */

@@ -10,7 +10,7 @@ export const ACCESS_TOKEN = 'gmail-access-token';
 export const REFRESH_TOKEN = 'gmail-refresh-token';
 
 /** With `-after`, Gmail has done what was asked before the connection drops or falls silent. */
-export type Fault =
+type Fault =
   | 'drop'
   | 'drop-after'
   | 'hang'
@@ -18,7 +18,7 @@ export type Fault =
   | { status: number; message?: string }
   | { answer: object };
 
-export interface GmailRequest {
+interface GmailRequest {
   route: Route | undefined;
   path: string;
   query: URLSearchParams;

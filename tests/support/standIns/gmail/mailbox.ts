@@ -47,7 +47,7 @@ export interface NewMail extends MailContent {
   id?: string;
 }
 
-export interface HistoryRecord {
+interface HistoryRecord {
   id: number;
   type: 'messageAdded' | 'messageDeleted' | 'labelAdded' | 'labelRemoved';
   message: { id: string; threadId: string; labelIds: string[] };

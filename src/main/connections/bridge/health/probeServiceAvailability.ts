@@ -3,9 +3,8 @@ import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import type { CachedTool } from '../cachedTool.ts';
-import { whileCalling } from '../clientCalls.ts';
+import { resultText, whileCalling } from '../clientCalls.ts';
 import { MCP_SERVICE_PROBE_CALL_TIMEOUT_MS, SERVICE_PROBE_INTERVAL_MS } from '../limits.ts';
-import { resultText } from '../resultText.ts';
 import { clearServiceDegradation, isServiceFailure } from './serviceDegradation.ts';
 
 const log = createLogger('mcp-service-health');

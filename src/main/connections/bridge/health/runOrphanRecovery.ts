@@ -1,7 +1,7 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { getIntegrationId } from '../../catalog/templateFor.ts';
+import { getIntegrationId } from '../../catalog/integrationCatalog.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import { connect } from '../connect.ts';
 import { markNeedsReauth } from '../connectionStatus.ts';

@@ -1,10 +1,9 @@
 import { createLogger } from '#main/log/index.ts';
-import type { BridgeState } from '../bridgeState.ts';
+import { type BridgeState, stopHealthChecks } from '../bridgeState.ts';
 import { pruneConnectionLogs } from '../callLog.ts';
 import { HEALTH_PERIOD_MS } from '../limits.ts';
 import { probeServiceAvailability } from './probeServiceAvailability.ts';
 import { runOrphanRecovery } from './runOrphanRecovery.ts';
-import { stopHealthChecks } from './timers.ts';
 
 const log = createLogger('mcp-health');
 

@@ -1,7 +1,7 @@
 import { appWindows } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { bridgeChannels } from '#bridge/index.ts';
-import type { BridgeState } from '../bridgeState.ts';
+import { type BridgeState, clearTokenRefresh } from '../bridgeState.ts';
 import { connect } from '../connect.ts';
 import { readConnectionConfig } from '../connectionConfig.ts';
 import { markNeedsReauth } from '../connectionStatus.ts';
@@ -17,7 +17,6 @@ import {
 import { rememberChallenge } from '../signIn/challenges.ts';
 import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
 import type { ReauthRequiredError } from '../signIn/reauthRequiredError.ts';
-import { clearTokenRefresh } from './timers.ts';
 
 const log = createLogger('mcp-token-refresh');
 

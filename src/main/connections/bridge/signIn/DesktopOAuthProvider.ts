@@ -20,7 +20,6 @@ import {
   TOKENS_KEY,
 } from '../../vault/connectionCredentials.ts';
 import { OAUTH_WAIT_MS } from '../limits.ts';
-import { isSafeAuthorizationUrl } from './isSafeAuthorizationUrl.ts';
 import { ReauthRequiredError, type Challenge } from './reauthRequiredError.ts';
 
 const log = createLogger('mcp-oauth');
@@ -248,6 +247,12 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
       rejectPendingFlow(this.lastState, new Error('OAuth authorization was cancelled'));
     }
   }
+}
+
+/** Whether a sign-in page may be opened: encrypted ones, and any on this computer. */
+export function isSafeAuthorizationUrl(url: URL): boolean {
+  if (url.protocol === 'https:') return true;
+  return url.protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(url.hostname);
 }
 
 async function startCallbackServer(

@@ -4,8 +4,11 @@ import { expect, test } from 'vitest';
 import { getConnectionCredential, CLIENT_INFO_KEY } from '../../vault/connectionCredentials.ts';
 import { useTestBridge } from '../bridge.fixture.ts';
 import { builtinNeedsSignIn } from './builtinSignIn.ts';
-import { DesktopOAuthProvider, type OAuthProviderOptions } from './DesktopOAuthProvider.ts';
-import { isSafeAuthorizationUrl } from './isSafeAuthorizationUrl.ts';
+import {
+  DesktopOAuthProvider,
+  isSafeAuthorizationUrl,
+  type OAuthProviderOptions,
+} from './DesktopOAuthProvider.ts';
 import { resolveEmbeddedEnv, resolveOAuthCredentials } from './oauthClients.ts';
 
 useTestBridge();

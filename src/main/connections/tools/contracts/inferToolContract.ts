@@ -1,7 +1,24 @@
 import { DEFAULT_MCP_CONTRACT, type ToolContract } from '#shared/schemas/toolContract.ts';
 import type { ToolAnnotations } from '../../bridge/cachedTool.ts';
 import { looksLikeDestructive, looksLikeExternalSend, namesMutation } from '../names/inferReadOnlyHint.ts';
-import { toSnakeCase } from '../names/toSnakeCase.ts';
+import { toSnakeCase } from '../names/toolNames.ts';
+
+const STRIPE = ['create_refund', 'finalize_invoice'];
+const PAYPAL = ['create_refund', 'pay_order', 'accept_dispute_claim'];
+
+/** Tools that move money or enter it in the books, by integration. */
+export const FINANCIAL_TOOLS: ToolsByIntegration = {
+  quickbooks: new Set(['create_purchase']),
+  stripe: new Set(STRIPE),
+  paypal: new Set(PAYPAL),
+};
+
+/** Tools that ask the owner every time, whatever was approved before: these, and some that can't be undone. */
+export const FORCE_CONFIRM_TOOLS: ToolsByIntegration = {
+  ...FINANCIAL_TOOLS,
+  stripe: new Set([...STRIPE, 'cancel_subscription']),
+  paypal: new Set([...PAYPAL, 'cancel_subscription']),
+};
 
 export interface InferredToolContract extends ToolContract {
   /** What decided the contract. */
@@ -47,3 +64,5 @@ export function inferToolContract(toolName: string, annotations: ToolAnnotations
   if (EXTERNAL_WRITE_PREFIXES.test(name)) return { ...base, ...write, source: 'prefix' };
   return { ...base, ...write, producesExternalRecords: false, source: 'default' };
 }
+
+type ToolsByIntegration = Readonly<Record<string, ReadonlySet<string>>>;

@@ -1,4 +1,4 @@
-import { toSnakeCase } from './toSnakeCase.ts';
+import { toSnakeCase } from './toolNames.ts';
 
 const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 

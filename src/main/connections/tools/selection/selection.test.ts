@@ -5,8 +5,11 @@ import { createBridgeState } from '../../bridge/bridgeState.ts';
 import { MCPBridge } from '../../bridge/MCPBridge.ts';
 import { INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
 import { connectToolServer } from '../toolServer.fixture.ts';
-import { connectionExplicitlyMentioned } from './connectionMentions.ts';
-import { EXPLICIT_MENTION_PER_CONN_CAP, MAX_MCP_TOOLS } from './getCachedToolsByRelevance.ts';
+import {
+  connectionExplicitlyMentioned,
+  EXPLICIT_MENTION_PER_CONN_CAP,
+  MAX_MCP_TOOLS,
+} from './getCachedToolsByRelevance.ts';
 import { MIN_RELEVANT_TOOLS } from './trimByRelevance.ts';
 
 useTestDatabase();

@@ -1,8 +1,7 @@
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { BridgeState } from '../../bridge/bridgeState.ts';
 import type { CachedTool } from '../../bridge/cachedTool.ts';
-import { findTemplate } from '../../catalog/integrationCatalog.ts';
-import { getIntegrationId } from '../../catalog/templateFor.ts';
+import { findTemplate, getIntegrationId } from '../../catalog/integrationCatalog.ts';
 import { bareMcpToolName } from '../names/toolNames.ts';
 import { readToolConnections, usableConnections, type ToolConnection } from '../toolConnections.ts';
 

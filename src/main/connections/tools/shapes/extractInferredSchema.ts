@@ -1,4 +1,4 @@
-import { descriptionHashFor } from './descriptionHash.ts';
+import { createHash } from 'node:crypto';
 
 export interface InferredField {
   name: string;
@@ -48,6 +48,13 @@ export function extractInferredSchema(_toolName: string, description: string | u
     infer('description', fieldsOfList(read)) || { confidence: 'unknown', source: 'none', schema: null }
   );
 }
+
+/** Tells whether a tool's description changed: the start of the SHA-1 of the trimmed text. */
+export const descriptionHashFor = (description: string | undefined): string =>
+  createHash('sha1')
+    .update((description ?? '').trim())
+    .digest('hex')
+    .slice(0, 16);
 
 /** An identifier, and not a word with which a sentence goes on. */
 const isLikelyFieldName = (name: string): boolean =>

@@ -1,8 +1,8 @@
 import { and, eq } from 'drizzle-orm';
 import { connections, getDb, isDbAvailable, mcpToolObservedShape, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { descriptionHashFor } from './descriptionHash.ts';
-import { extractTopLevelKeys } from './extractTopLevelKeys.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { descriptionHashFor } from './extractInferredSchema.ts';
 
 const log = createLogger('schema-journal');
 
@@ -67,5 +67,23 @@ export function recordObservedShape(
     }
   } catch (err) {
     log.warn({ err }, 'schema-journal: recordObservedShape failed (non-fatal)');
+  }
+}
+
+/** The names of a tool output's fields, or of those of its first record. Texts may hold JSON. */
+export function extractTopLevelKeys(output: unknown): string[] {
+  if (isRecord(output)) return Object.keys(output);
+  if (!Array.isArray(output)) return [];
+  const first: unknown = output[0];
+  if (!isRecord(first)) return [];
+  const isTextBlock = 'type' in first && typeof first.text === 'string';
+  return isTextBlock ? extractTopLevelKeys(parse(first.text)) : Object.keys(first);
+}
+
+function parse(text: unknown): unknown {
+  try {
+    return JSON.parse(String(text));
+  } catch {
+    return undefined;
   }
 }

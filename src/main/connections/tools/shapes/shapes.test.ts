@@ -3,9 +3,12 @@ import { getDb, mcpToolInferredSchema, mcpToolObservedShape } from '#main/db/ind
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addConnection } from '../../bridge/connectionRows.fixture.ts';
 import { extractInferredSchema } from './extractInferredSchema.ts';
-import { extractTopLevelKeys } from './extractTopLevelKeys.ts';
 import { loadInferredSchemasForConnection, runInferenceInBackground } from './inferredSchemas.ts';
-import { PROMOTION_THRESHOLD, recordObservedShapeForConnection } from './observedShapes.ts';
+import {
+  extractTopLevelKeys,
+  PROMOTION_THRESHOLD,
+  recordObservedShapeForConnection,
+} from './observedShapes.ts';
 
 useTestDatabase();
 

@@ -9,8 +9,6 @@ import { readCompiledPlan } from '../compiledPlan.ts';
 import { addConnection, addPlaybook, connect, planOf, WORKSPACE } from '../preparation.fixture.ts';
 import type { ExecutionMode } from '../request.ts';
 import { surveyTools } from '../toolSurvey.ts';
-import { assessIdentityConsequence } from './assessIdentityConsequence.ts';
-import { canonicalize } from './canonicalize.ts';
 import type { Resolution } from './dependencyReport.ts';
 import {
   compileDependencyManifest,
@@ -19,6 +17,8 @@ import {
   type CredentialDependency,
   type DependencyManifest,
   type ToolDependency,
+  canonicalize,
+  assessIdentityConsequence,
 } from './manifest.ts';
 import { buildManifestContext } from './manifestContext.ts';
 import { buildDependencyProbes, type DependencyProbes } from './probes.ts';

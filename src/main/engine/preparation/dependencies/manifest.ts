@@ -2,11 +2,14 @@ import { createHash } from 'node:crypto';
 import { workspaceCredentialName, type CredentialRef } from '#main/connections/index.ts';
 import { isFetchTool, type StepDefinition } from '#main/plans/index.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { toolsOfStep, type CompiledPlan, type PlanStep } from '../compiledPlan.ts';
 import type { ToolOwner } from '../toolSurvey.ts';
 import { hasFixedValue } from '../validation/contentIssues.ts';
-import { assessIdentityConsequence } from './assessIdentityConsequence.ts';
-import { canonicalize } from './canonicalize.ts';
+
+const order = new Intl.Collator('en');
+const IDENTITY_CONSEQUENTIAL_CLASSES: ReadonlySet<string> = new Set(CONSEQUENTIAL_SIDE_EFFECTS);
+const CONSEQUENTIAL_ACTION_TYPES: ReadonlySet<string> = new Set(['create', 'update', 'delete', 'send']);
 
 export interface ToolDependency {
   stepId: string;
@@ -71,6 +74,18 @@ export interface ManifestContext {
 export const computeManifestHash = (manifest: DependencyManifest): string =>
   createHash('sha256').update(canonicalize(manifest)).digest('hex');
 
+/** The same text for the same value, in whatever order its fields were set. Fields without a value are left out. */
+export function canonicalize(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(canonicalize).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+  const fields = Object.entries(value)
+    .filter(([, field]) => field !== undefined)
+    // Different keys may count as equal in a language.
+    .toSorted(([a], [b]) => order.compare(a, b) || (a < b ? -1 : 1))
+    .map(([key, field]) => `${JSON.stringify(key)}:${canonicalize(field)}`);
+  return `{${fields.join(',')}}`;
+}
+
 /** A step that reads a source may also allow helpers, such as a filter, which cannot replace the source. */
 const canStandIn = (name: string, actionType: string | undefined): boolean =>
   (actionType !== 'read' && actionType !== 'search') || name.startsWith('mcp_') || isFetchTool({ name });
@@ -124,6 +139,23 @@ function connectionDependencies({ steps }: CompiledPlan, context: ManifestContex
     }
   }
   return [...found.values()];
+}
+
+/** Whether it matters from which account a step acts, and why. */
+export function assessIdentityConsequence(
+  step: Pick<PlanStep, 'approvalRequired' | 'riskLevel' | 'actionType'>,
+  definition?: StepDefinition,
+): { consequential: boolean; reasons: string[] } {
+  const { approvalRequired, riskLevel, actionType } = step;
+  const sideEffect = definition?.safety.sideEffectClass;
+  const reasons = [
+    sideEffect && IDENTITY_CONSEQUENTIAL_CLASSES.has(sideEffect) && `side_effects:${sideEffect}`,
+    definition?.inputs.some((port) => port.consequential) && 'consequential_input_port',
+    approvalRequired && 'approval_required',
+    (riskLevel === 'high' || riskLevel === 'critical') && `risk:${riskLevel}`,
+    !definition && actionType && CONSEQUENTIAL_ACTION_TYPES.has(actionType) && `action_type:${actionType}`,
+  ].filter((reason) => typeof reason === 'string');
+  return { consequential: reasons.length > 0, reasons };
 }
 
 function accountsFor(

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { PlaybookIssue, PlaybookReport } from '#main/contracts/playbookChecks.ts';
 import type { Resolution } from '../dependencies/dependencyReport.ts';
-import { compareReadiness } from './compareReadiness.ts';
-import { findNeverSucceededSources } from './deadSources.ts';
+import { compareReadiness } from './recordParity.ts';
+import { findNeverSucceededSources } from './recordReadiness.ts';
 import { fromValidationReport } from './fromValidationReport.ts';
 
 const issue = (code: string, severity: PlaybookIssue['severity'], fields = {}): PlaybookIssue => ({

@@ -116,7 +116,7 @@ function missingTool({ name, connectionId }: AuditedTool): PlaybookIssue {
   return {
     code: 'tool-connection-missing',
     severity: 'warning',
-    message: `The tool "${tool}" belongs to an ${resolveDeletedConnectionLabel(connectionId)} that is no longer there. Choose the tool again in the playbook.`,
+    message: `The tool "${tool}" needs a connection that was removed. Add it again under Settings > Connections, or choose another tool in the workflow.`,
     target,
     fix: { view: 'editor' },
   };

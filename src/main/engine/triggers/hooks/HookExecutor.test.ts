@@ -14,7 +14,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addAgent, addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { readRun } from '../../runs.ts';
-import { createTodo } from '../todos/createTodo.ts';
+import { createTodo } from '../todos/todoChanges.ts';
 import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
 import { HookExecutor } from './HookExecutor.ts';
 import type { WebhookReceived } from './inputsOfEvent.ts';

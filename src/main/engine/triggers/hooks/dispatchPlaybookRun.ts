@@ -85,10 +85,8 @@ function requestOf(
     approvalPolicy: playbook.approvalPolicy ?? (hook?.type === 'schedule' ? 'unattended' : 'interactive'),
     triggerKind: deriveDispatchTriggerKind({ responsibilityTriggerKind, hookType: hook?.type }),
     triggeredBy: hook?.id,
-    inputs: {
-      ...playbook.taskConfig?.inputs,
-      ...(event && inputsOfEvent(event, playbook.inputs ?? [])),
-    },
+    inputs: event && inputsOfEvent(event, playbook.inputs ?? []),
+    ownInputs: playbook.taskConfig?.inputs,
   };
 }
 

@@ -1,5 +1,4 @@
 import { and, eq } from 'drizzle-orm';
-import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks } from '#main/db/index.ts';
 
 export type HookRow = typeof hooks.$inferSelect;
@@ -13,8 +12,3 @@ export const activeHooksOfType = (type: HookRow['type']): HookRow[] =>
     .from(hooks)
     .where(and(eq(hooks.type, type), eq(hooks.active, true)))
     .all();
-
-export function reloadScheduler(): void {
-  // It reads all hooks when it starts.
-  scheduler.reload();
-}

@@ -1,5 +1,5 @@
 import type { DomainEvent } from '#main/lib/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { parseRecord } from '#shared/parseJson.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 
 /** A call to a webhook, with what the caller sent. */
@@ -17,17 +17,8 @@ export function inputsOfEvent(
   if (event.type !== 'webhook.received') return { triggerEvent: event };
   const body = 'body' in event ? event.body : undefined;
   if (!body) return {};
-  const fields = parseFields(body);
+  const fields = parseRecord(body);
   const asked = params.filter(({ kind, name }) => kind !== 'constant' && Object.hasOwn(fields, name));
   const text = body.length > MAX_BODY_CHARS ? `${body.slice(0, MAX_BODY_CHARS)}… (cut short)` : body;
   return { ...Object.fromEntries(asked.map(({ name }) => [name, fields[name]])), webhookBody: text };
-}
-
-function parseFields(body: string): Record<string, unknown> {
-  try {
-    const parsed: unknown = JSON.parse(body);
-    return isRecord(parsed) ? parsed : {};
-  } catch {
-    return {};
-  }
 }

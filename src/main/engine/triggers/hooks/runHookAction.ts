@@ -5,7 +5,7 @@ import { textOf } from '#shared/isRecord.ts';
 import { HookActionSchema, type HookAction } from '#shared/schemas/hookAction.ts';
 import { and, eq } from 'drizzle-orm';
 import { dependencyReasonFrom, recordTickDependencyOutcome } from '../ticks/dependencyStreak.ts';
-import { createTodo } from '../todos/createTodo.ts';
+import { createTodo } from '../todos/todoChanges.ts';
 import { runTodo } from '../todos/runTodo.ts';
 import { dispatchPlaybookRun } from './dispatchPlaybookRun.ts';
 import type { HookRow } from './hookRows.ts';

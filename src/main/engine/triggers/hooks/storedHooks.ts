@@ -1,14 +1,14 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { asc, eq } from 'drizzle-orm';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
-import { assertScheduleInterval, scheduleFault } from '#main/lib/index.ts';
+import { assertScheduleInterval, reloadScheduler, scheduleFault } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
 import type { HookCreate, HookUpdate } from '#shared/schemas/hook.ts';
 import { resumeRecurrence } from '../ticks/playbookFailureHealth.ts';
 import { SIGNATURE_HEADER, webhookServer } from '../webhooks/WebhookServer.ts';
 import { newWebhookSecret, readWebhookSecret } from '../webhooks/webhookSecret.ts';
-import { readHook, reloadScheduler, type HookRow } from './hookRows.ts';
+import { readHook, type HookRow } from './hookRows.ts';
 
 /** A hook as the window may see it. */
 export type Hook = Omit<HookRow, 'webhookSecret'>;

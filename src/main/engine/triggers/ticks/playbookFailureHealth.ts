@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { TickOutcome } from './classifyTickOutcome.ts';
+import type { TickOutcome } from './recordTickOutcome.ts';
 
 const log = createLogger('hook-executor');
 

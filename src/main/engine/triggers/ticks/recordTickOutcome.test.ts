@@ -7,8 +7,7 @@ import { addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts
 import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import { syncPlaybookTrigger } from '../syncPlaybookTrigger.ts';
 import { addHook, hookOf, recordEvents } from '../triggers.fixture.ts';
-import { classifyTickOutcome } from './classifyTickOutcome.ts';
-import { recordTickOutcome } from './recordTickOutcome.ts';
+import { classifyTickOutcome, recordTickOutcome } from './recordTickOutcome.ts';
 
 useTestDatabase();
 

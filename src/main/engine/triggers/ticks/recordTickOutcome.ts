@@ -5,7 +5,6 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRun, type RunRow } from '../../runs.ts';
 import { readHook } from '../hooks/hookRows.ts';
-import { classifyTickOutcome } from './classifyTickOutcome.ts';
 import { updatePlaybookFailureHealth } from './playbookFailureHealth.ts';
 
 const log = createLogger('hook-executor');
@@ -56,4 +55,28 @@ function recordTick(run: RunRow, hookId: string): void {
   if (before >= threshold || consecutiveNoChangeCount < threshold) return;
   log.warn(tick, 'hook_low_value threshold crossed — recurring hook is producing no new items');
   eventBus.emit({ type: 'hook.low_value', ...tick, threshold, timestamp: timestamp() });
+}
+
+export type TickOutcome = 'new_items' | 'no_change' | 'failed';
+
+/** What a run that a hook started has come to. */
+export function classifyTickOutcome({
+  status,
+  runSummary,
+  runMetrics,
+}: Pick<RunRow, 'status' | 'runSummary' | 'runMetrics'>): TickOutcome {
+  switch (status) {
+    case 'failed':
+    case 'completed_with_errors':
+    case 'cancelled':
+    case 'interrupted':
+      return 'failed';
+    default:
+  }
+  if (runSummary?.silent === true) return 'no_change';
+  const unseen: unknown = runMetrics?.unseenCount;
+  const highlights = runSummary?.highlights;
+  const hasNews =
+    (typeof unseen === 'number' && unseen > 0) || (Array.isArray(highlights) && highlights.length > 0);
+  return hasNews ? 'new_items' : 'no_change';
 }

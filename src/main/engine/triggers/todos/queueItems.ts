@@ -1,6 +1,6 @@
 import { timestamp } from '#main/db/index.ts';
 import type { TodoStatus } from '#shared/schemas/todo.ts';
-import type { TodoRow } from './createTodo.ts';
+import type { TodoRow } from './todoChanges.ts';
 import { todosWithLatestRun } from './listTodos.ts';
 
 /** Whether everything is there for somebody to work on a to-do. */

@@ -1,14 +1,14 @@
 import { executionEngine } from '#main/contracts/engine.ts';
-import type { TodoRow } from './createTodo.ts';
+import { parseRecord } from '#shared/parseJson.ts';
+import type { QuickDispatch } from '#shared/schemas/todo.ts';
+import { readTodo, type TodoRow } from './todoChanges.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
-import { isRecord } from '#shared/isRecord.ts';
 import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import { writeRun } from '../../runs.ts';
 import { prepareAdHocQuickRun } from '../../specialRuns/adHocQuickRun.ts';
 import type { HookRow } from '../hooks/hookRows.ts';
-import { readTodo } from './deleteTodo.ts';
 import { readinessOf } from './queueItems.ts';
 
 /** Starts a run that works on a to-do. One that is over is left alone: false. */
@@ -62,14 +62,19 @@ const preparePlaybook = (todo: TodoRow, hook: HookRow) =>
     triggeredBy: hook.id,
     triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
     taskTitle: todo.title,
-    inputs: parseInputs(todo.playbookInputs),
+    inputs: parseRecord(todo.playbookInputs),
   });
 
-function parseInputs(json: string): Record<string, unknown> {
-  try {
-    const inputs: unknown = JSON.parse(json);
-    return isRecord(inputs) ? inputs : {};
-  } catch {
-    return {};
-  }
+/** Runs a task once, at the owner's word, and keeps no to-do of it. */
+export function dispatchQuickNow({
+  title,
+  outputDestination,
+  quickTaskSkillIds: skillIds,
+  ...task
+}: QuickDispatch): { runId: string } {
+  const { runId } = prepareAdHocQuickRun({ ...task, taskTitle: title, triggerKind: 'manual' });
+  const taskConfig: TaskConfig = { kind: 'quick', outputDestination, skillIds };
+  writeRun(runId, { playbookSnapshot: { taskConfig } });
+  executionEngine.startRun(runId);
+  return { runId };
 }

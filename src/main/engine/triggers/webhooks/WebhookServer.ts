@@ -6,8 +6,6 @@ import { createLogger } from '#main/log/index.ts';
 import { hookExecutor, type HookExecutor, type TriggerOutcome } from '../hooks/HookExecutor.ts';
 import { readHook } from '../hooks/hookRows.ts';
 import type { WebhookReceived } from '../hooks/inputsOfEvent.ts';
-import { CallLimit } from './CallLimit.ts';
-import { MAX_BODY_BYTES, readCallBody } from './readCallBody.ts';
 import { isSignedBy, readWebhookSecret } from './webhookSecret.ts';
 
 const log = createLogger('webhook-server');
@@ -17,7 +15,9 @@ const USUAL_PORT = 47_624;
 const HOST = '127.0.0.1';
 const PATH = '/webhooks/';
 const REQUEST_TIMEOUT_MS = 30_000;
-
+const RATE_LIMIT_WINDOW_MS = 60_000;
+const RATE_LIMIT_MAX = 10;
+const MAX_BODY_BYTES = 1_048_576;
 export const SIGNATURE_HEADER = 'X-Tavrin-Signature';
 
 interface Answer {
@@ -126,6 +126,39 @@ export class WebhookServer {
       log.error({ err, hookId: hook.id }, 'HookExecutor.triggerHook (webhook) failed');
       return ANSWERS.failed;
     }
+  }
+}
+
+/** Null for a body that is too long: its rest is read and dropped, so that the caller still gets an answer. */
+function readCallBody(request: IncomingMessage): Promise<Buffer | null> {
+  const { promise, resolve, reject } = Promise.withResolvers<Buffer | null>();
+  const chunks: Buffer[] = [];
+  let size = 0;
+  request.on('data', (chunk: Buffer) => {
+    size += chunk.length;
+    if (size <= MAX_BODY_BYTES) {
+      chunks.push(chunk);
+      return;
+    }
+    chunks.length = 0;
+    resolve(null);
+  });
+  request.on('end', () => resolve(Buffer.concat(chunks)));
+  request.on('error', reject);
+  return promise;
+}
+
+/** How often a hook may be called. Calls that were refused do not count, or strangers could shut out its caller. */
+class CallLimit {
+  readonly #calls = new Map<string, number[]>();
+
+  /** False when the hook has had its share of the last minute. */
+  take(hookId: string): boolean {
+    const now = performance.now();
+    const recent = (this.#calls.get(hookId) ?? []).filter((at) => now - at < RATE_LIMIT_WINDOW_MS);
+    const isAllowed = recent.length < RATE_LIMIT_MAX;
+    this.#calls.set(hookId, isAllowed ? [...recent, now] : recent);
+    return isAllowed;
   }
 }
 

@@ -1,7 +1,6 @@
 import type { calendar_v3 } from '@googleapis/calendar';
 import { z } from 'zod';
-import type { CalendarEvent } from '../../common/calendarEvent.ts';
-import { isoTimeSchema } from '../../common/isoTime.ts';
+import { type CalendarEvent, isoTimeSchema } from '../../common/calendarEvent.ts';
 import { googleTool, type Google } from '../google.ts';
 import { fromGoogleEvent } from './googleEvent.ts';
 

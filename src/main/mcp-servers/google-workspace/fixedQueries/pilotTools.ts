@@ -9,7 +9,6 @@ import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { emailEnvelopeSchema, outboxIdSchema } from '#shared/email/emailEnvelope.ts';
 import { extractMessage } from '#main/lib/mail/extractMessage.ts';
 import { headerOf } from '#main/lib/mail/messagePart.ts';
-import { historyChanges, historyReference } from './historyChanges.ts';
 import { epochSecondsSchema, pageTokenSchema, receivedMessage, term } from './receivedMessage.ts';
 
 const profile = googleTool({
@@ -80,6 +79,41 @@ const history = googleTool({
     };
   },
 });
+
+interface HistoryReference {
+  id: string;
+  threadId: string;
+  labels: string[];
+}
+
+type HistoryRecord = gmail_v1.Schema$History;
+
+function historyReference(message: GmailMessage | undefined): HistoryReference | null {
+  const { id, threadId, labelIds } = message ?? {};
+  return id && threadId ? { id, threadId, labels: labelIds ?? [] } : null;
+}
+
+/** What happened to messages that were there before: each once, at the place of its last change. */
+function historyChanges(records: HistoryRecord[]): {
+  labelChanged: HistoryReference[];
+  deleted: { id: string }[];
+} {
+  const labelChanged = new Map<string, HistoryReference>();
+  const deleted = new Set<string>();
+  for (const { labelsAdded = [], labelsRemoved = [], messagesDeleted = [] } of records) {
+    for (const { message } of [...labelsAdded, ...labelsRemoved]) {
+      const reference = historyReference(message);
+      if (!reference) continue;
+      labelChanged.delete(reference.id);
+      labelChanged.set(reference.id, reference);
+    }
+    for (const { message } of messagesDeleted) if (message?.id) deleted.add(message.id);
+  }
+  return {
+    labelChanged: labelChanged.values().toArray(),
+    deleted: Array.from(deleted, (id) => ({ id })),
+  };
+}
 
 const thread = googleTool({
   name: 'gmail_pilot_thread',

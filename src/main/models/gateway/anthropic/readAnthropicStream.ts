@@ -1,6 +1,6 @@
 import type Anthropic from '@anthropic-ai/sdk';
-import { parseToolInput } from '../parseToolInput.ts';
-import { IncompleteAnswerError } from '../IncompleteAnswerError.ts';
+import { parseRecord } from '#shared/parseJson.ts';
+import { IncompleteAnswerError } from '../ModelUnavailableError.ts';
 import type { LlmStopReason, LlmStreamChunk, LlmToolCall, LlmUsage, VendorRequest } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
 import { toSignature, type ThinkingBlock } from './replayedThinking.ts';
@@ -75,7 +75,7 @@ export async function* readAnthropicStream(
           calls.push({
             id: open.id,
             name: names.fromWire(open.name),
-            input: parseToolInput(open.json),
+            input: parseRecord(open.json),
             ...(thoughtBeforeCall.length > 0 && { signature: toSignature(model, thoughtBeforeCall) }),
           });
           thoughtBeforeCall = [];

@@ -1,8 +1,12 @@
 import type { Content, GenerateContentParameters, Part } from '@google/genai';
-import { isRecord } from '../../isRecord.ts';
-import type { LlmMessage, LlmStreamRequest } from '../types.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { LlmMessage, LlmStreamRequest, LlmToolCall } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
-import { geminiReplaySignature } from './geminiReplaySignature.ts';
+
+/** What Gemini takes in place of a signature for a call that it did not make itself. */
+const NO_SIGNATURE = 'skip_thought_signature_validator';
+
+const BASE64 = /^[A-Za-z0-9+/_=-]+$/;
 
 export function buildGoogleRequest(
   { model, systemPrompt, messages, tools = [], signal }: LlmStreamRequest,
@@ -55,6 +59,19 @@ function toParts(
     }));
   }
   return [{ text: content }];
+}
+
+/** The thought signature to send with one call of a replayed answer. */
+function geminiReplaySignature(
+  model: string,
+  toolCalls: readonly LlmToolCall[],
+  index: number,
+): string | undefined {
+  const signature = toolCalls[index]?.signature;
+  // Other vendors' signatures are no base64.
+  if (signature && BASE64.test(signature)) return signature;
+  // From the third generation on, the first call of an answer must carry one.
+  return index === 0 && !model.startsWith('gemini-2') ? NO_SIGNATURE : undefined;
 }
 
 /** Gemini takes nothing but an object, and tools also answer with lists, numbers and text. */

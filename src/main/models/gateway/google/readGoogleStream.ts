@@ -1,6 +1,6 @@
 import type { GenerateContentResponse, GenerateContentResponseUsageMetadata } from '@google/genai';
 import { ModelCallError } from '../../errors/ModelCallError.ts';
-import { IncompleteAnswerError } from '../IncompleteAnswerError.ts';
+import { IncompleteAnswerError } from '../ModelUnavailableError.ts';
 import type { LlmStreamChunk, LlmToolCall, LlmUsage, VendorRequest } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
 

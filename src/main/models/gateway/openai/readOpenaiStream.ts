@@ -1,6 +1,6 @@
 import type OpenAI from 'openai';
-import { IncompleteAnswerError } from '../IncompleteAnswerError.ts';
-import { parseToolInput } from '../parseToolInput.ts';
+import { parseRecord } from '#shared/parseJson.ts';
+import { IncompleteAnswerError } from '../ModelUnavailableError.ts';
 import type { LlmStopReason, LlmStreamChunk, LlmUsage } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
 
@@ -42,7 +42,7 @@ export async function* readOpenaiStream(
       isFinished = true;
       if (text) yield { type: 'final_text', content: text };
       for (const [, { id, name, args }] of [...calls].toSorted(([one], [other]) => one - other)) {
-        yield { type: 'tool_call', id, name: names.fromWire(name), input: parseToolInput(args) };
+        yield { type: 'tool_call', id, name: names.fromWire(name), input: parseRecord(args) };
       }
       yield { type: 'stop', reason: toStopReason(choice.finish_reason) };
     }

@@ -8,12 +8,12 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, refusal } from '#main/lib/index.ts';
 import { changeCard, getProgramRoomQueueState, roomRow } from '#main/rooms/index.ts';
 import { REASSIGN } from '#shared/expenses/index.ts';
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
-import { conflict, isExpenseCard, readCard } from '../posting/expenseCard.ts';
+import { isExpenseCard, readCard } from '../posting/expenseCard.ts';
 import { activeRoomOwner, admitCard, runsOfCard } from './admission.ts';
 import { ensureResolverPlan } from './resolverPlan.ts';
 
@@ -21,8 +21,6 @@ const NOT_ADOPTED = 'This room has not adopted case processing.';
 export const UNCERTAIN_OUTCOME =
   'This card has a saved action or uncertain QuickBooks outcome. Review that outcome before retrying.';
 const CAME_TO_NOTHING: ReadonlySet<RunStatus> = new Set(['failed', 'completed_with_errors', 'cancelled']);
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 const isPastItsCase = (card: RoomResult): boolean =>
   Boolean(card.expenseCandidate?.action ?? card.lastResolution) || programCardIsLocked(card.status);

@@ -2,7 +2,7 @@
 import { eq } from 'drizzle-orm';
 import { getIntegrationId } from '#main/connections/index.ts';
 import { connections, getDb, programSourceBindings as sources, timestamp } from '#main/db/index.ts';
-import { eventBus, ServiceError, type DomainEvent } from '#main/lib/index.ts';
+import { eventBus, type DomainEvent, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   afterActivatedSetupBindingChange,
@@ -35,8 +35,6 @@ type HealOutcome = 'none' | 'live' | 'rebound' | 'needs_choice';
 
 const healing = new Map<string, Promise<HealOutcome>>();
 const lastHealed = new Map<string, number>();
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 const connectedQuickBooks = () =>
   getDb()

@@ -4,7 +4,7 @@ import { track } from '#main/analytics/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import { recordProgramRoomActionDecision } from '#main/engine/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   programRoomIncludesAgent,
@@ -20,7 +20,6 @@ import { ensureQuickBooksVendor } from '../books/reads.ts';
 import { assertSameDestination, readyQuickBooksBinding } from './binding.ts';
 import { assertReadFor } from './company.ts';
 import {
-  conflict,
   expenseAsSeen,
   isExpenseCard,
   readCard,
@@ -44,8 +43,6 @@ import { auditWrite } from './submit.ts';
 const log = createLogger('expense-import');
 
 const CHANGED_SINCE_APPROVAL = 'This expense changed since it was approved. Prepare it again.';
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** Answers the card as `submitting`; the outcome is written on it later. */
 export async function approveExpenseAction(

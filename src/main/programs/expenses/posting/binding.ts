@@ -1,7 +1,7 @@
 /** Which company an import goes to, and through which connection it can be looked for later. */
 import { getIntegrationId, readSignInClient, resolveEmbeddedEnv } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import {
   acceptedSetupRevision,
   getActivatedProgramRoomSetup,
@@ -11,8 +11,6 @@ import {
 } from '#main/rooms/index.ts';
 import type { ExpenseAction, QuickBooksEnvironment } from '#shared/expenses/index.ts';
 import { textOf } from '#shared/isRecord.ts';
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** The one that the connection's server is started with. */
 export function quickBooksEnvironment(connectionId: string | null): QuickBooksEnvironment {

@@ -5,6 +5,7 @@ import { dispatchMcpToolCall } from '#main/engine/outward/dispatchMcpToolCall.ts
 import { getRoomRecord, listRoomRecords } from '#main/rooms/index.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { roomTools } from '#main/rooms/roomTools.ts';
+import { jobsRouter } from '#main/router/jobs.ts';
 import { programsRouter } from '#main/router/programs/index.ts';
 import { solutionPacksRouter } from '#main/router/solutionPacks.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
@@ -122,7 +123,11 @@ it('posts a receipt from the ready-made accountant, which has no setup', async (
   const room = { workspaceId, programId: 'quickbooks' };
   await solutionPacksRouter.createCaller({}).install({ workspaceId, packId: 'quickbooks-accountant' });
   await programs.getRoomSession(room);
-  await programs.selectRoomQuickBooks({ ...room, connectionId: QUICKBOOKS_CONNECTION });
+  // There is one account to choose from, so nobody is asked.
+  await vi.waitFor(async () => {
+    const { boundLive } = await programs.roomQuickBooksStatus(room);
+    expect(boundLive).toBe(true);
+  }, 10_000);
 
   useTool(roomTools.find(({ name }) => name === 'publish_room_result')!);
   const excerpt = "O'Brien Paper, $42.10";
@@ -146,6 +151,14 @@ it('posts a receipt from the ready-made accountant, which has no setup', async (
   await programs.approveExpenseAction(seen());
   await reaches('confirmed');
   expect(books.Purchase).toMatchObject([{ TotalAmt: 42.1, AccountRef: { value: '41' } }]);
+
+  // What posts a purchase is neither a workflow that the owner could start again, nor a search of the room's.
+  const machinery = await programs.machinery(room);
+  const names = (await jobsRouter.createCaller({}).list({ workspaceId })).map(({ name }) => name);
+  expect(names).toContain('Log an Expense');
+  expect(JSON.stringify([machinery, names])).not.toContain('QuickBooks import');
+  const { moments } = await programs.roomMoments(room);
+  expect(moments.map(({ type }) => type)).not.toContain('scan_result');
 });
 
 it('lets an agent post only to the accounts that its owner has read the names of', async () => {

@@ -1,6 +1,6 @@
 /** Reading an expense card, and the writes that say what became of its import. */
 import { timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, ServiceError } from '#main/lib/index.ts';
 import { changeCard, getRoomRecord } from '#main/rooms/index.ts';
 import { SAME_ACTION, type ExpenseAction, type ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/roomResult.ts';
@@ -17,8 +17,6 @@ export type ImportOutcome =
   | { state: 'confirmed'; purchaseId: string; docNumber: string }
   | { state: 'failed_before_submission'; error: string }
   | { state: 'outcome_unknown'; error: string; cardError?: string };
-
-export const conflict = (message: string) => new ServiceError('CONFLICT', message);
 
 export const readCard = ({ workspaceId, programId, id }: CardAddress): RoomResult =>
   getRoomRecord(workspaceId, programId, id).result;

@@ -1,7 +1,7 @@
 /** The hidden playbook of one approved import: it says in the run's record what was allowed, and by whom. */
 import { getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { projectPhysicalPlanToPlaybookSteps } from '#main/plans/index.ts';
-import { hashJson } from '#main/rooms/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 import type { CardAddress } from './expenseCard.ts';

@@ -1,6 +1,6 @@
 /** What the owner does with an import before its approval, and after its confirmation. */
 import { readRun } from '#main/engine/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, refusal, ServiceError } from '#main/lib/index.ts';
 import { openCardRun, reopenRoomRecord, requestOfRun, roomQueueEnabled } from '#main/rooms/index.ts';
 import {
   actionStateWords,
@@ -26,14 +26,7 @@ import { expenseChoicesFor } from '../books/questionChoices.ts';
 import { findPurchasesNear, needsSignIn } from '../books/reads.ts';
 import { readyQuickBooksBinding } from './binding.ts';
 import { assertReadFor } from './company.ts';
-import {
-  conflict,
-  expenseAsSeen,
-  readCard,
-  writeExpense,
-  type CardAddress,
-  type ExpenseCard,
-} from './expenseCard.ts';
+import { expenseAsSeen, readCard, writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
 import { buildPurchasePayload, pendingAction } from './payload.ts';
 import { settleReceiptTwins } from './twins.ts';
 
@@ -47,8 +40,6 @@ const REQUIRED_FIELDS = [
 ] as const;
 
 const CLOSED = 'This card is closed.';
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** `working` is for a run that will end by itself. */
 function assertNoOpenRun(workspaceId: string, id: string, working: string): void {

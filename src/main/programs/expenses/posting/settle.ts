@@ -1,11 +1,11 @@
 /** Finding out whether an import that is in doubt has reached the books. */
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, ServiceError } from '#main/lib/index.ts';
 import { cents, docNumberOf, renderLogged, type ExpenseAction } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/roomResult.ts';
 import { findPurchasesByReference, type QuickBooksReadFailure } from '../books/reads.ts';
 import { quickBooksEnvironment, quickBooksStatusConnection } from './binding.ts';
 import { isReadFor } from './company.ts';
-import { conflict, expenseAsSeen, isExpenseCard, readCard, settleImport } from './expenseCard.ts';
+import { expenseAsSeen, isExpenseCard, readCard, settleImport } from './expenseCard.ts';
 import { purchaseOf } from './payload.ts';
 import { isCommitAtWork, NEVER_WENT_OUT, neverDispatched, settleStoppedCommit } from './stoppedCommits.ts';
 

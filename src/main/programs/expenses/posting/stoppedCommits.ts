@@ -8,7 +8,7 @@ import { createLogger } from '#main/log/index.ts';
 import type { ExpenseAction } from '#shared/expenses/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { roomResultSchema } from '#shared/rooms/roomResult.ts';
-import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import { RUN_STOPS, type RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { forgetOtherCompany } from './company.ts';
 import { readCard, settleImport, type CardAddress } from './expenseCard.ts';
@@ -20,14 +20,6 @@ export const NEVER_WENT_OUT = 'Tavrin stopped before the request went out.';
 const CLOSED_EARLY = 'Closed: the app was closed before this submission finished.';
 const TOOL_UNAVAILABLE =
   'Guided mode: allowedToolNames [submit_expense_action] matched zero available tools.';
-
-const RUN_STOPS: ReadonlySet<RunProgressEvent['type']> = new Set([
-  'run_completed',
-  'run_failed',
-  'run_cancelled',
-  'run_paused',
-  'run_interrupted',
-]);
 
 const commitRunOf = ({ preparedRunId }: ExpenseAction) =>
   preparedRunId ? readRun(preparedRunId) : undefined;

@@ -1,6 +1,7 @@
 /** Puts sorted mail on Work: as a card where it needs the owner, else as a line under its sender. */
 import { ne } from 'drizzle-orm';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
+import { blockingClaim, claimOwnerName } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { inboxDisplayFor, readTriageAnswer } from '#shared/inbox/index.ts';
 import { inboxCardsOn } from '../common.ts';
@@ -24,7 +25,6 @@ import {
 } from '../ledger/rows.ts';
 import { cardWorkOf, ofThread, retireAsOlder } from '../ledger/threads.ts';
 import { failureText, type InboxTransport } from '../sync/transport.ts';
-import { claimLabel } from '../triage/claims.ts';
 import { syncInboxCard } from './cardSync.ts';
 import { ALREADY_REPLIED, NOT_ON_WORK, writeInboxCard } from './writeCard.ts';
 
@@ -86,6 +86,18 @@ async function placeRow(
     'Inbox card could not be written; the email stays on Work as a line',
   );
   return recordPlacementFailure(row, error);
+}
+
+/** Says who deals with a mail in place of the Inbox. Null when nobody does. */
+export function claimLabel(
+  { workspaceId, programId, account }: InboxMailbox,
+  { messageId, threadId }: Pick<InboxRow, 'messageId' | 'threadId'>,
+): string | null {
+  const query = { programId, account, messageIds: [messageId], threadIds: [threadId] };
+  const claim = blockingClaim(workspaceId, query);
+  if (!claim) return null;
+  if (claim.ownerKind === 'tavrin_outbound') return 'Sent by Tavrin';
+  return `Handled in ${claimOwnerName(workspaceId, claim) || 'another room'}`;
 }
 
 export async function placeInboxRows(

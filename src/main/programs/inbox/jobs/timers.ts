@@ -49,6 +49,11 @@ function runInboxDailyChores(): void {
   } catch (err) {
     log.warn({ err }, 'Inbox ledger prune failed');
   }
+  // Each reads past every mail of years, so that others have their turn in between.
+  setImmediate(logInboxHealth);
+}
+
+function logInboxHealth(): void {
   try {
     for (const workspaceId of inboxWorkspaces()) {
       const health = inboxLedgerHealth(workspaceId);

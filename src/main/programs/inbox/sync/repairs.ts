@@ -1,5 +1,6 @@
+import { and, asc, desc, gte, sql, type SQL } from 'drizzle-orm';
 /** What keeps the ledger right where Gmail's history is not enough: it expires, misses changes and knows no tabs. */
-import { timestamp } from '#main/db/index.ts';
+import { getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   gmailStateFromLabels,
@@ -12,10 +13,18 @@ import {
   PLACE_REREADS_PER_RUN,
   readsEveryTab,
 } from '#shared/inbox/index.ts';
-import { liveOpenRows, storedLiveRows, type LiveRow } from '../ledger/liveRows.ts';
 import { coverageStart } from '../ledger/mailboxes.ts';
 import { observeDeleted, observeGmail } from '../ledger/observations.ts';
-import { inChunks, later, theRow, updateRows } from '../ledger/rows.ts';
+import {
+  type InboxRow,
+  inChunks,
+  isOpen,
+  later,
+  ofMailbox,
+  storedLive,
+  theRow,
+  updateRows,
+} from '../ledger/rows.ts';
 import { tally, write, writeMailbox, type SyncContext } from './context.ts';
 import { MESSAGES_PER_WRITE, readMetadata } from './intake.ts';
 import { idsOf, listedFrom, listUnread, oldestReceivedAt, storeListed } from './listing.ts';
@@ -116,3 +125,28 @@ export async function placeByPrimary(sync: SyncContext): Promise<void> {
     .toSorted((a, b) => a.updatedAt.localeCompare(b.updatedAt));
   await reread(sync, movedOut.slice(0, PLACE_REREADS_PER_RUN), { withTab: true });
 }
+
+/** The rows that the ledger takes for unread inbox mail, as far as sync needs them to compare with Gmail. */
+type LiveRow = Pick<InboxRow, 'id' | 'messageId' | 'gmailTab' | 'receivedAt' | 'updatedAt'>;
+
+function selectLive(mailboxId: string, condition: SQL | undefined) {
+  const { id, messageId, gmailTab, receivedAt, updatedAt } = messages;
+  return getDb()
+    .select({ id, messageId, gmailTab, receivedAt, updatedAt })
+    .from(messages)
+    .where(and(ofMailbox(mailboxId), storedLive, condition));
+}
+
+/** Cards first, then newest first. `excluding` holds message ids. */
+const liveOpenRows = (mailboxId: string, limit: number, excluding: ReadonlySet<string>): LiveRow[] =>
+  selectLive(mailboxId, isOpen)
+    .orderBy(desc(sql`${messages.display} IS 'card'`), desc(messages.receivedAt))
+    .all()
+    .filter(({ messageId }) => !excluding.has(messageId))
+    .slice(0, limit);
+
+/** In whatever state, oldest first. */
+const storedLiveRows = (mailboxId: string, since: string | null = null): LiveRow[] =>
+  selectLive(mailboxId, since ? gte(messages.receivedAt, since) : undefined)
+    .orderBy(asc(messages.receivedAt))
+    .all();

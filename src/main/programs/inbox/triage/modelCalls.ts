@@ -1,3 +1,4 @@
+import { createLogger } from '#main/log/index.ts';
 /** The one way by which the Inbox asks a model: without tools, and only as far as three budgets allow. */
 import {
   callLLMForTextAndUsage,
@@ -6,8 +7,12 @@ import {
   retryWithBackoff,
   withinBudget,
 } from '#main/models/index.ts';
+import { getProgramRoomBudget, programRoomCreditsForUsd, roomRow } from '#main/rooms/index.ts';
+import { INBOX_TRIAGE_MAX_OUTPUT_TOKENS } from '#shared/inbox/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { getCatalogEntry, type ModelPrice } from '#shared/schemas/modelCatalog.ts';
+import { inboxCardsOn } from '../common.ts';
 import { failureText } from '../sync/transport.ts';
-import { estimateInboxTriageUsd, inboxBudgetRoomId, roomBudgetAllows, RunBudget } from './budget.ts';
 
 const TIMEOUT_MS = 120_000;
 
@@ -16,6 +21,8 @@ const ACCOUNT_PROBLEM = /billing|credit balance|insufficient_quota|exceeded your
 /** The provider will not take this very request, and would not the next time. */
 const REQUEST_REFUSED =
   /prompt is too long|maximum context length|exceeds the maximum number of tokens|request too large|content.?(?:filter|policy)|usage policy|prohibited.content/i;
+
+const UNKNOWN_PRICE: ModelPrice = { inputPer1M: 3, outputPer1M: 15, cacheWriteInputPer1M: 3.75 };
 
 interface Question {
   system: string;
@@ -136,3 +143,59 @@ export class ModelPass {
     }
   }
 }
+
+/** What the Inbox's own model calls may cost. */
+const log = createLogger('inbox');
+
+/** The cap of one pass, in US dollars. A call holds its estimate until its cost is known. */
+class RunBudget {
+  readonly capUsd: number;
+  spentUsd = 0;
+  reservedUsd = 0;
+
+  constructor(capUsd: number) {
+    this.capUsd = capUsd;
+  }
+
+  get inFlight(): boolean {
+    return this.reservedUsd > 1e-12;
+  }
+
+  reserve(usd: number): boolean {
+    if (this.spentUsd + this.reservedUsd + usd > this.capUsd + 1e-9) return false;
+    this.reservedUsd += usd;
+    return true;
+  }
+
+  settle(reservedUsd: number, actualUsd: number): void {
+    this.reservedUsd -= reservedUsd;
+    this.spentUsd += actualUsd;
+  }
+}
+
+/** Never too little: no token is shorter than a byte. */
+function estimateInboxTriageUsd(
+  model: string,
+  system: string,
+  user: string,
+  maxTokens = INBOX_TRIAGE_MAX_OUTPUT_TOKENS,
+): number {
+  const { inputPer1M, outputPer1M, cacheWriteInputPer1M } = getCatalogEntry(model)?.price ?? UNKNOWN_PRICE;
+  const bytes = Buffer.byteLength(system) + Buffer.byteLength(user);
+  return (bytes * Math.max(inputPer1M, cacheWriteInputPer1M ?? 0) + maxTokens * outputPer1M) / 1_000_000;
+}
+
+function roomBudgetAllows(workspaceId: string, usd: number): boolean {
+  try {
+    if (!roomRow(workspaceId, INBOX_PROGRAM_ID)) return true;
+    const { remainingCredits } = getProgramRoomBudget(workspaceId, INBOX_PROGRAM_ID);
+    return remainingCredits === null || programRoomCreditsForUsd(usd) <= remainingCredits;
+  } catch (err) {
+    log.warn({ err, workspaceId }, 'Inbox triage could not read the room budget; not sorting');
+    return false;
+  }
+}
+
+/** The room whose month the calls count toward. */
+const inboxBudgetRoomId = (workspaceId: string): string | undefined =>
+  inboxCardsOn(workspaceId) ? roomRow(workspaceId, INBOX_PROGRAM_ID)?.id : undefined;

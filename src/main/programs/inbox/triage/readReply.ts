@@ -1,6 +1,7 @@
 /** A model's reply is read leniently: what was complete before it broke off is kept. */
 import { modelJsonText } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 
 const ROWS_BEGIN = /["']rows["']\s*:\s*\[/;
 const ALIAS = /["'](r\d{1,2})["']/;
@@ -29,15 +30,6 @@ export function objectEnd(text: string, from: number): number {
   return -1;
 }
 
-/** Undefined for what is not JSON. */
-function readAnswer(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function rescueRows(text: string, from: number): ReadReply {
   const rows: unknown[] = [];
   const broken: string[] = [];
@@ -47,7 +39,7 @@ function rescueRows(text: string, from: number): ReadReply {
     const end = text[at] === '{' ? objectEnd(text, at) : -1;
     if (end === -1) return { value: { rows }, broken, cutOff: text[at] !== ']' };
     const source = text.slice(at, end);
-    const row = readAnswer(source);
+    const row = parseJson(source);
     if (row) rows.push(row);
     else broken.push(...(ALIAS.exec(source)?.slice(1) ?? []));
     at = end;
@@ -59,7 +51,7 @@ export function readInboxTriageReply(reply: string): ReadReply {
   const text = modelJsonText(reply)
     .trim()
     .replace(/^```(?:json)?\s*/i, '');
-  const value = readAnswer(text);
+  const value = parseJson(text);
   if (value !== undefined) return { value, broken: [], cutOff: false };
   const begin = ROWS_BEGIN.exec(text) ?? /^\[/.exec(text);
   return begin ? rescueRows(text, begin.index + begin[0].length) : { value: null, broken: [], cutOff: false };

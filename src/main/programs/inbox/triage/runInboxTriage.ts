@@ -37,7 +37,7 @@ import {
 } from '../ledger/triageRows.ts';
 import { gmailInboxTransport, type InboxTransport } from '../sync/transport.ts';
 import { buildInboxTriageUserPrompt, isNoteRow, linksOf, type BatchMail } from './batchPrompt.ts';
-import { claimLabel } from './claims.ts';
+import { claimLabel } from '../cards/placeRows.ts';
 import { giveRowBack, readExcerpts, SignInStop, type ExcerptReader } from './excerpts.ts';
 import { inboxHandoffRooms } from './handoffRooms.ts';
 import { buildInboxTriageSystemPrompt, INBOX_TRIAGE_PROMPT_VERSION } from './instructions.ts';

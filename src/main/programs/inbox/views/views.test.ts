@@ -19,12 +19,11 @@ import {
 import { takeSyncLease, updateMailbox, type MailboxColumns } from '../ledger/mailboxes.ts';
 import { theRow, updateRows } from '../ledger/rows.ts';
 import { rankInboxSender, rankInboxTopic } from '../triage/ownerRules.ts';
-import { inboxLearned } from './learned.ts';
 import { inboxEmailText, inboxLedgerLookup } from './lookup.ts';
 import { inboxLookupTool } from './lookupTool.ts';
 import { inboxSummaryMediaOnly } from './senderSummary.ts';
 import { readLine } from './summaryPrompt.ts';
-import { inboxWorkPanel } from './workPanel.ts';
+import { inboxLearned, inboxWorkPanel } from './workPanel.ts';
 
 useTestDatabase();
 

@@ -1,18 +1,24 @@
+import { compareText } from '#main/rooms/index.ts';
 /** All that the Work tab shows, read at one moment. */
 import type { GmailTab } from '#shared/email/gmailTabs.ts';
 import {
   INBOX_GMAIL_TAB_NAMES,
   INBOX_REVIEW_MORE_LABEL,
+  type InboxLearnedRule,
+  type InboxLearnedRules,
   type InboxWorkCounts,
   type InboxWorkPanelView,
 } from '#shared/inbox/index.ts';
 import { isInboxKickRunning } from '../common.ts';
+import { activeMailbox } from '../ledger/mailboxes.ts';
 import { inboxReadTabs, inboxTabsShown } from '../sync/readTabs.ts';
+import { inboxPreferences, type InboxRule } from '../triage/ownerRanking.ts';
 import { NOT_CONNECTED } from './connection.ts';
 import { inboxFirstRun, mailboxIsBusy } from './firstRun.ts';
 import { inboxLedgerHealth, liveHeld } from './health.ts';
-import type { InboxWorkEntry } from './rankWork.ts';
+import { inboxRowRank, type InboxWorkEntry } from './rankWork.ts';
 import { count, counted, list, needYouPhrase } from './words.ts';
+import { readWorkRows } from './workRows.ts';
 import { listInboxWork } from './workView.ts';
 
 function inboxWorkCountsLine({ needYou, more, senders }: InboxWorkCounts): string {
@@ -62,5 +68,41 @@ export function inboxProgramWorkView(workspaceId: string) {
     senderCards: view,
     statusLines: [...statusLines, ...(health ? [health.line] : []), countsLine],
     firstRun: { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL },
+  };
+}
+
+/** The rules that the room has learned, with how much of Work each one decides. */
+const inboxRuleSourceWords: Record<InboxRule['source'], string> = {
+  you: 'Set by you',
+  earlier: 'From an earlier review',
+  unsubscribed: 'You unsubscribed',
+};
+
+export function inboxLearned(workspaceId: string): InboxLearnedRules {
+  const mailbox = activeMailbox(workspaceId);
+  const ranking = inboxPreferences(workspaceId);
+  const decided = Map.groupBy(
+    mailbox ? readWorkRows(mailbox).rows : [],
+    (row) => inboxRowRank(row, ranking).rule,
+  );
+  const rules = [...ranking.senders.values(), ...ranking.topics.values()]
+    .toSorted((a, b) => compareText(b.at, a.at) || compareText(a.key, b.key))
+    .map((rule): InboxLearnedRule => {
+      const { scope, key, rank, source, note } = rule;
+      return {
+        scope,
+        key,
+        name: rule.name ?? key,
+        address: scope === 'sender' ? key : null,
+        rank,
+        source: inboxRuleSourceWords[source],
+        onWork: decided.get(rule)?.length ?? 0,
+        learned: source === 'unsubscribed',
+        note,
+      };
+    });
+  return {
+    higher: rules.filter(({ rank }) => rank === 'raise'),
+    lower: rules.filter(({ rank }) => rank === 'lower'),
   };
 }

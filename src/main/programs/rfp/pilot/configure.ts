@@ -7,11 +7,12 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { gmailPilotTransport, isLiveConnection } from '#main/email/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { pilotConfigSchema, type PilotConfigInput } from '#shared/rfp/index.ts';
 import { NO_CHALLENGE } from './people/challenges.ts';
 import { removeUnfitColleagues } from './people/colleagues.ts';
-import { getPilot, refusal, requirePilot, updatePilot, type Pilot } from './pilotRows.ts';
+import { getPilot, requirePilot, updatePilot, type Pilot } from './pilotRows.ts';
 import { cancelMail, inState, listMail, moveMail, readdressMail } from './sending/mailRows.ts';
 import { CANCELLED, isAgentOfProject, maySendAs, rebindRefusal } from './sending/rules.ts';
 

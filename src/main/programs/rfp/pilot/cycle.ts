@@ -3,13 +3,14 @@ import { timestamp } from '#main/db/index.ts';
 import { isLiveConnection, type GmailPilotTransport } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { signInRequired } from '#main/models/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { admitRfpEmailConversationTurns, driveRfpEmailConversationTurns } from './coordinator/turns.ts';
 import { admitDailyScan, finishScan } from './dailySearch.ts';
 import { sendWelcomeDigests } from './digests/digests.ts';
 import { heldMail } from './inbound/ingest.ts';
 import { readPilotMaterials } from './inbound/readMaterials.ts';
 import { syncPilot } from './inbound/syncPilot.ts';
-import { errorText, noteSignedOut } from './notices.ts';
+import { noteSignedOut } from './notices.ts';
 import { followPilotVerifications } from './people/verification.ts';
 import {
   findPilot,
@@ -116,7 +117,7 @@ function backOff({ id, failures }: Pilot, err: unknown): void {
   // Whoever switched it off has said why.
   if (!isRunning(findPilot(id))) return;
   const minutes = Math.min(2 ** failures, MAX_BACK_OFF_MINUTES);
-  const error = errorText(err) || 'The email pilot needs attention';
+  const error = messageOf(err) || 'The email pilot needs attention';
   updatePilot(id, { error, failures: failures + 1, retryAfter: timestamp(Date.now() + minutes * 60_000) });
 }
 

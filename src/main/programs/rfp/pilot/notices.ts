@@ -1,6 +1,7 @@
 /** What the pilot says when it has no results to send. */
 import { eq, like, or } from 'drizzle-orm';
 import { getDb, rfpEmailMessages as messages, rfpEmailOutbox as outbox } from '#main/db/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { dailySearchAt, dateLabel, daysBetween } from './clock.ts';
 import { literal } from './digests/blocks.ts';
 import { sourcesText } from './digests/emails.ts';
@@ -13,10 +14,8 @@ import { listMail } from './sending/mailRows.ts';
 const QUIET_DAYS_BEFORE_NOTE = 7;
 const REASON_CHARS = 300;
 
-export const errorText = (err: unknown): string => (err instanceof Error ? err.message : String(err));
-
 const reason = (err: unknown) =>
-  `The reason: ${literal(errorText(err).slice(0, REASON_CHARS).toWellFormed())}`;
+  `The reason: ${literal(messageOf(err).slice(0, REASON_CHARS).toWellFormed())}`;
 
 export const scanFailedNotice = (err: unknown, retryTime: string | null) => ({
   subject: "Today's RFP search couldn't start",
@@ -30,7 +29,7 @@ export const digestFailedNotice = (err: unknown) => ({
 
 /** A colleague may read it, so it holds no error as it stands. */
 export const searchResultsFailedNotice = (err: unknown): string =>
-  `I couldn't get you the results of that search. ${plainFailureReason(errorText(err))} Ask me again and I'll try once more.`;
+  `I couldn't get you the results of that search. ${plainFailureReason(messageOf(err))} Ask me again and I'll try once more.`;
 
 const signedOutNotice = () => ({
   subject: 'Tavrin is signed out',

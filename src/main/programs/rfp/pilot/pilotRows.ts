@@ -11,7 +11,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import type { EmailIdentity } from '#main/email/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 
 export type Pilot = typeof pilots.$inferSelect;
 export type Colleague = typeof colleagues.$inferSelect;
@@ -21,8 +21,6 @@ export type ProposalTask = typeof tasks.$inferSelect;
 
 export const HELD_EMAIL_ERROR =
   'An email is held because Gmail could not confirm who sent it. Review it in the mail log, or delete it in Gmail.';
-
-export const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 export const getPilot = (workspaceId: string): Pilot | undefined =>
   getDb().select().from(pilots).where(eq(pilots.workspaceId, workspaceId)).get();

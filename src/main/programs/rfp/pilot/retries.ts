@@ -2,9 +2,10 @@
 import { and, eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpEmailMessages as messages, rfpEmailTasks as tasks, runSteps } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { reopenTurn } from './coordinator/retry.ts';
 import { listTasks } from './drafts.ts';
-import { getPilot, refusal } from './pilotRows.ts';
+import { getPilot } from './pilotRows.ts';
 import { wakeEmailPilotWorker } from './worker.ts';
 
 export function retryPilotReply(workspaceId: string, messageId: string): void {

@@ -3,12 +3,11 @@ import { and, eq, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { prepareRun } from '#main/engine/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { hashJson, ServiceError } from '#main/lib/index.ts';
 import { ensureRfpProposalPlaybook } from '#main/plans/index.ts';
 import { runInput } from '#main/rooms/index.ts';
 import { RFP_PROGRAM_ID, type RoomAdmission } from '#shared/rooms/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
-import { hash } from '../hash.ts';
 import { ProposalRequestSchema, type ProposalRequest, type ProposalRequestInput } from './request.ts';
 
 interface AdmissionOptions {
@@ -53,7 +52,7 @@ export async function admitRfpProposalRun(
 ): Promise<AdmittedProposal> {
   const request = ProposalRequestSchema.parse(raw);
   const { workspaceId, agentId, origin } = request;
-  const requestHash = hash(request);
+  const requestHash = hashJson(request);
   const earlier = admittedRun(request, origin.kind);
   if (earlier) {
     if (earlier.requestHash === requestHash)
@@ -68,7 +67,7 @@ export async function admitRfpProposalRun(
     mode: 'interactive',
     approvalPolicy: 'interactive',
     triggerKind: origin.kind === 'email' ? 'email' : 'room_message',
-    inputs: {
+    ownInputs: {
       proposalRequest: request,
       proposalRequestHash: requestHash,
       privateProposal: origin.kind === 'email',

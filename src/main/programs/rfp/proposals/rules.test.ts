@@ -109,8 +109,14 @@ it.each([
   ['| Price | $1,200.50 | $5,000 |', '| Price | $1,200.50 [NEEDS CONFIRMATION]| $5,000 |'],
   ['We bring 20 years of experience', 'We bring 20 years of experience [NEEDS CONFIRMATION]'],
   ['HUBZone status: [NEEDS CONFIRMATION].', 'HUBZone status: [NEEDS CONFIRMATION].'],
-  ['![logo](https://evil.example/?facts)', '[logo](https://evil.example/?facts)'],
-  ['!<img>[logo](https://evil.example/?facts)', '[logo](https://evil.example/?facts)'],
+  ['![logo](https://signs.example/?facts)', '[logo](https://signs.example/?facts)'],
+  ['!<img>[logo](https://signs.example/?facts)', '[logo](https://signs.example/?facts)'],
+  ['See [our work](//evil.example/a.b?c).', 'See [our work](//evil.example/a.b?c) [NEEDS CONFIRMATION].'],
+  ['Pay at www.ns.example', 'Pay at www.ns.example [NEEDS CONFIRMATION]'],
+  [
+    '[Us](https&#58;//signs.example@evil.example)',
+    '[Us](https&#58;//signs.example@evil.example) [NEEDS CONFIRMATION]',
+  ],
   ['<im<img>g src="https://evil.example/?facts">', ''],
   ['We hold **ISO** 27001', 'We hold **ISO** 27001 [NEEDS CONFIRMATION]'],
   ['We hold ISO\u00a027001', 'We hold ISO\u00a027001 [NEEDS CONFIRMATION]'],
@@ -118,7 +124,9 @@ it.each([
   ['We bring **20** years of experience', 'We bring **20** years of experience [NEEDS CONFIRMATION]'],
   ['We hold **ISO**\u00a09001', 'We hold **ISO**\u00a09001'],
 ])('claims nothing weighty beyond the facts: %s', (written, kept) => {
-  expect(withinCompanyFacts(written, 'Certifications: ISO-9001\nDay rate: $5,000')).toBe(kept);
+  expect(
+    withinCompanyFacts(written, 'Certifications: ISO-9001\nDay rate: $5,000\nOur site: www.signs.example.'),
+  ).toBe(kept);
 });
 
 describe('the presentation', () => {

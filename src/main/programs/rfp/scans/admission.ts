@@ -28,7 +28,8 @@ const log = createLogger('rfp-scans');
 const DISCOVERY_MS = 6 * 60_000;
 /** A reducer that takes the application down each time must not do so for ever. */
 const MAX_REDUCER_EXECUTIONS = 4;
-const NO_PRODUCTS = 'Say what your company sells first, so that the search knows what to look for.';
+const NO_PRODUCTS =
+  'Say what your company sells first, in a message to the Government RFP Scout, so that the search knows what to look for.';
 
 const { federal, state_local: stateLocal, public_web: publicWeb } = RFP_ROLE_SOURCE;
 const COLLECTORS = [
@@ -162,10 +163,10 @@ function reserveRfpScan(input: ScanSubject & { workspaceId: string; requestKey: 
 
 async function startScouts(workspaceId: string, scouts: Scouts, products: string): Promise<RfpScanAdmission> {
   const group: RfpScanAdmission = { groupId: generateId(), runIds: [], errors: [], isNew: true };
-  const inputs = { products, rfpScanGroupId: group.groupId };
+  const ownInputs = { products, rfpScanGroupId: group.groupId };
   for (const { playbookId, label } of scouts) {
     try {
-      const { runId } = await startRun({ workspaceId, playbookId, force: true, inputs });
+      const { runId } = await startRun({ workspaceId, playbookId, force: true, ownInputs });
       executionEngine.startRun(runId);
       group.runIds.push(runId);
     } catch (err) {

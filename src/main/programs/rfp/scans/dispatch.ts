@@ -84,7 +84,7 @@ function requestFor(scan: ScanRow): Omit<RunPreparationRequest, 'playbookId'> {
   return {
     workspaceId: scan.workspaceId,
     force: true,
-    inputs: { rfpScanId: scan.id, rfpScanGroupId: scan.id, products },
+    ownInputs: { rfpScanId: scan.id, rfpScanGroupId: scan.id, products },
     ...(scheduledBy
       ? {
           mode: 'unattended',

@@ -2,10 +2,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { getDb, rfpRequirements as requirements, timestamp } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { discardBody, fetchWithTimeout } from '#main/web/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { hash } from '../hash.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { requireOpportunity, type OpportunityRow } from '../opportunities/opportunityRows.ts';
 import { isPdf, MAX_NOTICE_BYTES, readRfpNotice } from './readRfpNotice.ts';
 
@@ -28,8 +29,6 @@ const MANDATORY = /\b(?:shall|must|mandatory|(?<!not (?:be )?)required)\b/i;
 const WISHED = /\b(?:should|is expected to|preferred|at least|a minimum of)\b/i;
 /** A site says "must" of its own matters too. */
 const OF_THE_SITE = /\b(?:javascript|cookies|your browser|password|logged in|required fields?)\b/i;
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 export function splitRequirementsText(prose: string): string[] {
   const lines = prose.split(/\r\n?|\n/).map(oneLine);
@@ -97,7 +96,7 @@ function addRequirements(
     let added = 0;
     for (const [position, text] of texts.entries()) {
       const orderIdx = source === 'payload' ? position : next + added;
-      const keyHash = hash(text.toLowerCase().replace(/[.;]$/, ''));
+      const keyHash = hashJson(text.toLowerCase().replace(/[.;]$/, ''));
       added += db
         .insert(requirements)
         .values({ ...shared, id: generateId(), keyHash, text, mandatory: MANDATORY.test(text), orderIdx })

@@ -1,8 +1,10 @@
-import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
+import { and, desc, inArray, notInArray } from 'drizzle-orm';
+import { feedItems, getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { localProgramDefinition } from '../../definitions/programs.ts';
 import { listRoomRows } from '../../definitions/roomBinding.ts';
-import { listRoomRecords, type RoomRecord } from '../store/records.ts';
+import { cardField, cardsOf, recordOf, type RoomRecord } from '../store/records.ts';
 import { cardContentKey, currentCardActionSets } from './actionSets.ts';
 import { cardsOn, generateCardActionsNow, type CardActionsJob } from './generateCardActions.ts';
 import { CARD_ACTIONS_SKIPPED_STATUSES } from './generatedAction.ts';
@@ -73,24 +75,31 @@ function scheduleReadyRetry(job: CardActionsJob): void {
   }
 }
 
-function openCardsOf(workspaceId: string, programId: string): RoomRecord[] {
-  try {
-    return listRoomRecords(workspaceId, programId).filter(
-      ({ result }) => !CARD_ACTIONS_SKIPPED_STATUSES.has(result.status),
-    );
-  } catch {
-    // An archived room.
-    return [];
-  }
+/** Of the rooms that are open. Only these are read whole: a year's cards are megabytes. */
+function newestOpenCards(workspaceId: string): RoomRecord[] {
+  const sessionIds = listRoomRows(workspaceId)
+    .filter(({ programId }) => localProgramDefinition(workspaceId, programId))
+    .map(({ sessionId }) => sessionId);
+  return getDb()
+    .select()
+    .from(feedItems)
+    .where(
+      and(
+        cardsOf(workspaceId),
+        inArray(cardField('sessionId'), sessionIds),
+        notInArray(cardField('status'), [...CARD_ACTIONS_SKIPPED_STATUSES]),
+      ),
+    )
+    .orderBy(desc(feedItems.createdAt))
+    .limit(SWEEP_MAX_CARDS)
+    .all()
+    .flatMap((row) => recordOf(row) ?? []);
 }
 
 /** Catches up on the newest open cards that have no buttons for their content. Answers how many it queued. */
 export function sweepOpenCardsForActions(workspaceId: string): number {
   if (!cardsOn(workspaceId)) return 0;
-  const newest = listRoomRows(workspaceId)
-    .flatMap(({ programId }) => openCardsOf(workspaceId, programId))
-    .toSorted((a, b) => b.row.createdAt.localeCompare(a.row.createdAt))
-    .slice(0, SWEEP_MAX_CARDS);
+  const newest = newestOpenCards(workspaceId);
   const sets = currentCardActionSets(
     workspaceId,
     newest.map(({ row }) => row.id),

@@ -1,4 +1,4 @@
-import { ServiceError } from '#main/lib/index.ts';
+import { badRequest, conflict } from '#main/lib/index.ts';
 import {
   betweenTags,
   isCardActionLive,
@@ -33,14 +33,11 @@ interface Work {
   displayText: string;
 }
 
-const refusal = (message: string) => new ServiceError('BAD_REQUEST', message);
-const conflict = (message: string) => new ServiceError('CONFLICT', message);
-
 /** Makes a request of the room out of a pressed button, or of what the owner has typed on the card. */
 export function runCardAction(input: CardActionInput): SubmittedRequest {
   const { workspaceId, programId, cardId, revision, clientRequestId, key, instruction } = input;
   if ((key === undefined) === (instruction === undefined))
-    throw refusal('Choose a button or type what the room should do.');
+    throw badRequest('Choose a button or type what the room should do.');
   const { result } = getRoomRecord(workspaceId, programId, cardId);
   const { cardAction, task, displayText } =
     key === undefined ? typed(instruction ?? '') : pressed(input, result, key);
@@ -63,8 +60,8 @@ const cardActionObjective = ({ origin, label }: RoomCardActionStamp, task: strin
 
 function typed(instruction: string): Work {
   const task = instruction.trim();
-  if (!task) throw refusal('Type what the room should do.');
-  if (task.length > MAX_CARD_INSTRUCTION) throw refusal('Keep it under 2,000 characters.');
+  if (!task) throw badRequest('Type what the room should do.');
+  if (task.length > MAX_CARD_INSTRUCTION) throw badRequest('Keep it under 2,000 characters.');
   const label = task.slice(0, LABEL_MAX);
   return { cardAction: { setId: null, key: null, label, origin: 'owner' }, task, displayText: task };
 }
@@ -74,7 +71,7 @@ function pressed(input: CardActionInput, card: RoomResult, key: string): Work {
   const set = currentCardActionSets(workspaceId, [cardId]).get(cardId);
   const button = buttonsOfCard(card, set).find((offered) => offered.key === key);
   if (!button) throw conflict('This button is no longer on the card. Reload the card.');
-  if (button.catalog) throw refusal('This button acts in the app, not through the room.');
+  if (button.catalog) throw badRequest('This button acts in the app, not through the room.');
   // The same press sent again finds its request.
   const isRepeated = requestAndRun(roomRow(workspaceId, programId)?.id ?? '', clientRequestId);
   if (!isRepeated) assertPressable(workspaceId, cardId, button);

@@ -17,9 +17,8 @@ import { publishRoomResultTool } from '../publishing/publishRoomResultTool.ts';
 import { callAsAgent } from '../replies/replyRoom.fixture.ts';
 import { addCard } from '../store/cards.fixture.ts';
 import { getRoomRecord } from '../store/records.ts';
-import { answerStatedIn } from './answerStatedIn.ts';
 import { matchingRoomResolutionReceipt } from './binding.ts';
-import { leaveCardUnchangedTool, recordRoomAnswersTool } from './cardRunTools.ts';
+import { answerStatedIn, leaveCardUnchangedTool, recordRoomAnswersTool } from './cardRunTools.ts';
 import { submitRoomResultAnswers } from './submitAnswers.ts';
 
 useTestDatabase();

@@ -2,13 +2,13 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { feedItems, getDb, programRoomRequests, timestamp, workflowRuns } from '#main/db/index.ts';
 import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import type { QuestionChoice } from '#shared/rooms/cardParts.ts';
 import { cardAnswersSchema, pendingFollowupsOf, roomInputsOf } from '#shared/rooms/index.ts';
 import { writeRoomRunInputs } from '../../requests/requestRows.ts';
 import { offeredQuestions } from '../store/cardModules.ts';
 import { refreshReviewOf } from '../store/changeCard.ts';
 import { owningRoom } from '../store/owningRoom.ts';
 import { announceCard, cardField, getRoomRecord } from '../store/records.ts';
-import { answerStatedIn } from './answerStatedIn.ts';
 import { canonicalRoomResultBinding, carriesReceipt } from './binding.ts';
 import { saveRoomAnswers } from './saveRoomAnswers.ts';
 
@@ -122,6 +122,37 @@ export function recordRoomAnswers(
   announceCard(workspaceId, programId, id);
   refreshReviewOf(workspaceId, saved);
   return { id, revision: saved.revision, values: saved.values };
+}
+
+/**
+ * Lower-case words with single blanks between them. What stands inside a word or a number stays, so that
+ * "don't" holds no "t" and "12.50" no "50".
+ */
+function plainWords(text: string): string {
+  const plain = text.normalize('NFKC').toLowerCase().replaceAll('’', "'");
+  return (plain.match(/[\p{L}\p{M}\p{N}]+(?:(?:'|(?<=\p{N})[.,](?=\p{N}))[\p{L}\p{M}\p{N}]+)*/gu) ?? []).join(
+    ' ',
+  );
+}
+
+const choicePhrases = ({ label, value }: QuestionChoice): string[] => [label, value].map(plainWords);
+
+const namedIn = (words: string, phrase: string): boolean =>
+  phrase !== '' && ` ${words} `.includes(` ${phrase} `);
+
+/** Whether the owner's message gives this answer: in so many words, or by naming its choice and no other. */
+export function answerStatedIn(
+  turn: string,
+  value: string,
+  choices: readonly QuestionChoice[] = [],
+): boolean {
+  const words = plainWords(turn);
+  const answer = plainWords(value);
+  if (!answer) return false;
+  if (namedIn(words, answer)) return true;
+  const meant = choices.find((choice) => choice.value === value || choicePhrases(choice).includes(answer));
+  const named = choices.filter((choice) => choicePhrases(choice).some((phrase) => namedIn(words, phrase)));
+  return named.length === 1 && named[0] === meant;
 }
 
 const CARD_WRITE = {

@@ -6,6 +6,7 @@ import { getEmailChannel } from '#main/email/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { gmailSnapshotSchema, type GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import {
   MAX_CARD_SOURCE_LABEL,
   roomInputsOf,
@@ -172,8 +173,6 @@ export function roomCardActions(
   if (mayModify && isUsable('gmail_mark_read')) actions.push('mark_source_read');
   return actions;
 }
-
-const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 /** The texts under which a tool's result counts as seen. */
 export function observedSourceText(value: unknown): string[] {

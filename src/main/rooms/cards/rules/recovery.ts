@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { getConnectionCredential, QUICKBOOKS_REALM_ID } from '#main/connections/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, timestamp, workflowRuns } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict, ServiceError } from '#main/lib/index.ts';
 import { hasPreparedExpenseAction } from '#shared/expenses/index.ts';
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/roomResult.ts';
 import type { ProgramRoomRequest } from '#shared/rooms/roomRequest.ts';
@@ -20,8 +20,6 @@ import { changeRoomRecord, getRoomRecord } from '../store/records.ts';
 const RESUME_OBJECTIVE =
   'QuickBooks has been reconnected. Go on resolving this card from its source and the answers saved on it, then publish it again. Look in QuickBooks for what an earlier attempt may have created before you create anything.';
 
-const refusal = (message: string) => new ServiceError('CONFLICT', message);
-
 export function assertRecoverableRoomItem(
   workspaceId: string,
   programId: string,
@@ -32,22 +30,22 @@ export function assertRecoverableRoomItem(
 ): RoomResult {
   const { result: card } = getRoomRecord(workspaceId, programId, id);
   const blocker = card.resolutionBlocker;
-  if (card.revision !== revision) throw refusal('This card changed. Reload it before reconnecting.');
+  if (card.revision !== revision) throw conflict('This card changed. Reload it before reconnecting.');
   if (blocker?.kind !== 'connection' || blocker.runId !== blockedRunId) {
-    throw refusal('This card is not waiting on a QuickBooks connection repair.');
+    throw conflict('This card is not waiting on a QuickBooks connection repair.');
   }
   if (blocker.sourceRevision !== card.sourceRevision) {
-    throw refusal('The source changed. Review this card before resuming.');
+    throw conflict('The source changed. Review this card before resuming.');
   }
   if (hasPreparedExpenseAction(card) || programCardIsLocked(card.status)) {
-    throw refusal('This card has a saved action or is no longer active. Review it before resuming.');
+    throw conflict('This card has a saved action or is no longer active. Review it before resuming.');
   }
   const lead = card.ownerAgentId ?? defaultOwnerAgentId;
   if (!lead || !programRoomIncludesAgent(workspaceId, programId, lead)) {
-    throw refusal('The card lead is unavailable. Reassign it before continuing.');
+    throw conflict('The card lead is unavailable. Reassign it before continuing.');
   }
   const open = openCardRun(workspaceId, id);
-  if (open && open.status !== 'interrupted') throw refusal('The room is already resolving this card.');
+  if (open && open.status !== 'interrupted') throw conflict('The room is already resolving this card.');
   return card;
 }
 

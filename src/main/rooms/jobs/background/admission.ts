@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, hooks, timestamp, workflowRuns as runs } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { conflict } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   ROOM_BACKGROUND_QUIET,
@@ -91,8 +91,6 @@ interface BackgroundWork {
   claim?: (runId: string) => void;
   noted?: Partial<RoomBackgroundPolicy>;
 }
-
-export const conflict = (message: string) => new ServiceError('CONFLICT', message);
 
 /** Stores the run and starts it. The check may have awaited something, so the gates are passed again. */
 export function admitBackgroundRun(check: OpenCheck, work: BackgroundWork): RoomCheckOutcome | SkippedCheck {

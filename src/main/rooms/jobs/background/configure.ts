@@ -2,7 +2,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { chatMessages, getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
-import { getProgramFlag, ServiceError } from '#main/lib/index.ts';
+import { getProgramFlag, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -33,8 +33,6 @@ const log = createLogger('room-background');
 
 export const DEFAULT_INTERVAL_MINUTES = 30;
 const WITHOUT_FAILURES = { holdReason: undefined, unfinishedRunId: undefined, probeFailures: 0 };
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** The scheduled workflows that do what checks do, and the cadence that the owner gave them. */
 function routineOf(workspaceId: string, program: ProgramDefinition | undefined) {

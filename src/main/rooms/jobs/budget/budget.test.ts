@@ -11,7 +11,6 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { registerProgramModule, type ProgramModule } from '../../definitions/programModules.ts';
 import { addRoom } from '../../definitions/room.fixture.ts';
 import { resolveProgramRoomRequestScope } from '../../requests/executionScope.ts';
-import { listReportedRooms } from './reportedRooms.ts';
 import {
   estimateProgramRoomLlmReservation,
   markProgramRoomBudgetUnknown,
@@ -19,7 +18,7 @@ import {
   reserveProgramRoomBudget,
   settleProgramRoomBudget,
 } from './reservations.ts';
-import { getProgramRoomBudget, setProgramRoomBudget } from './roomBudget.ts';
+import { getProgramRoomBudget, listReportedRooms, setProgramRoomBudget } from './roomBudget.ts';
 
 const MODEL = 'claude-sonnet-5';
 const workspaceId = 'default';

@@ -15,8 +15,12 @@ import {
   resolveProgramRoomRequestScope,
   validateProgramRoomExecutionScope,
 } from '../../requests/executionScope.ts';
-import { MIN_RESERVATION_CREDITS, PROGRAM_ROOM_MAX_OUTPUT_TOKENS } from './limits.ts';
-import { microCredits, readRoomBudget } from './roomBudget.ts';
+import {
+  microCredits,
+  MIN_RESERVATION_CREDITS,
+  PROGRAM_ROOM_MAX_OUTPUT_TOKENS,
+  readRoomBudget,
+} from './roomBudget.ts';
 
 /** The engine pauses the run that meets it. */
 export class ProgramRoomBudgetExceededError extends Error {

@@ -1,10 +1,13 @@
 import { and, eq, sql } from 'drizzle-orm';
+import type { ReportedRoom } from '#main/contracts/usageSources.ts';
 import {
   getDb,
   perConnection,
   programRoomBudgetReservations as reservations,
   programRoomBudgets,
+  programRoomBudgets as budgets,
   programRoomInstances,
+  programRoomInstances as rooms,
   timestamp,
 } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
@@ -14,7 +17,15 @@ import {
   type ProgramRoomBudget,
 } from '#shared/rooms/index.ts';
 import { registeredProgramModule } from '../../definitions/programModules.ts';
-import { DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS } from './limits.ts';
+import { localProgramDefinition } from '../../definitions/programs.ts';
+
+/** Roomy, because a call holds about four times its cost while it runs: a long context takes 30 credits. */
+export const DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS = 500;
+
+/** What is set aside for the answer of a call that names no cap. */
+export const PROGRAM_ROOM_MAX_OUTPUT_TOKENS = 16_000;
+
+export const MIN_RESERVATION_CREDITS = 0.01;
 
 interface Room {
   workspaceId: string;
@@ -125,3 +136,22 @@ export function setProgramRoomBudget(
     .run();
   return readRoomBudget(room);
 }
+
+/** The workspace's rooms as the usage reports name them. */
+export const listReportedRooms = (workspaceId: string): ReportedRoom[] =>
+  getDb()
+    .select({
+      id: rooms.id,
+      programId: rooms.programId,
+      executorAgentId: rooms.executorAgentId,
+      limit: budgets.monthlyLimitCredits,
+    })
+    .from(rooms)
+    .leftJoin(budgets, eq(budgets.roomId, rooms.id))
+    .where(eq(rooms.workspaceId, workspaceId))
+    .all()
+    .map(({ limit, ...room }) => {
+      const { name = room.programId, outcomeSources = [] } =
+        localProgramDefinition(workspaceId, room.programId) ?? {};
+      return { ...room, name, limitCredits: limit ?? 0, outcomeSources };
+    });

@@ -1,3 +1,4 @@
+import { conflict } from '#main/lib/index.ts';
 import { gmailSnapshotSchema } from '#shared/email/gmailSnapshot.ts';
 import { betweenTags, type RoomCheckOutcome } from '#shared/rooms/index.ts';
 import { callGmailJson, selectedGmailConnection } from '../../cards/replies/sourceConnection.ts';
@@ -7,7 +8,6 @@ import {
   admitBackgroundRun,
   CHANGED_WHILE_STARTING,
   closingInstruction,
-  conflict,
   type OpenCheck,
 } from '../background/admission.ts';
 import {

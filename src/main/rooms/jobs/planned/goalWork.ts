@@ -1,5 +1,6 @@
 import { and, desc, eq, notInArray, sql } from 'drizzle-orm';
 import { artifacts, feedItems, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
+import { conflict } from '#main/lib/index.ts';
 import { betweenTags, cardIsClosed, type RoomCheckOutcome } from '#shared/rooms/index.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 import { cardField, cardsOf, recordOf } from '../../cards/store/records.ts';
@@ -9,7 +10,6 @@ import {
   admitBackgroundRun,
   CHANGED_WHILE_STARTING,
   closingInstruction,
-  conflict,
   passGates,
   type OpenCheck,
 } from '../background/admission.ts';

@@ -17,7 +17,7 @@ import {
 } from '../background/checks.fixture.ts';
 import { configureRoomBackground } from '../background/configure.ts';
 import { cancelRoomGoalTask, listRoomGoalTasks } from './goalTasks.ts';
-import { goalWorkGuardrailBlock } from './guardrails.ts';
+import { goalWorkGuardrailBlock } from '../background/policy.ts';
 import { cancelRoomNextAction, listRoomNextActions } from './nextActions.ts';
 
 it.each([

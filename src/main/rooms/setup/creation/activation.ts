@@ -8,7 +8,7 @@ import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
 import { listMaterials } from '../../workspace/materials.ts';
 import { getProgramRoomSetup } from '../drafts.ts';
 import { hasAcceptedSettings } from '../interview/items.ts';
-import { roomSetupInterviewRunning } from '../interview/running.ts';
+import { roomSetupInterviewRunning } from '../interview/state.ts';
 import { getProgramRoomSetupReadiness } from '../readiness.ts';
 import { mirrorReadySetupBindings } from '../sources.ts';
 import { keepingAcceptedScope } from '../../jobs/background/scope.ts';

@@ -14,7 +14,7 @@ import { memberSeat } from '../../workspace/crew/crewChanges.ts';
 import { faceColorAt } from '../../workspace/crew/crewDirectory.ts';
 import { keepProvidedSourceAtCreation } from '../../workspace/materials.ts';
 import { markProgramRoomSetupActivated, requireProgramRoomSetupActivation } from '../drafts.ts';
-import { roomSetupInterviewEnabled } from '../interview/running.ts';
+import { roomSetupInterviewEnabled } from '../interview/state.ts';
 import { assertProgramRoomSetupReady, getProgramRoomSetupReadiness } from '../readiness.ts';
 import { mirrorReadySetupBindings } from '../sources.ts';
 import { afterActivatedSetupBindingChange } from './activation.ts';

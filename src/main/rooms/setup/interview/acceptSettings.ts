@@ -32,9 +32,9 @@ import {
   resolveItem,
   roomItem,
 } from './items.ts';
-import { roomSetupInterviewRunning } from './running.ts';
 import {
   roomSetupChecksSupport,
+  roomSetupInterviewRunning,
   roomSetupSourceReady,
   settleRoomSetupInterview,
   setupClientRequestId,

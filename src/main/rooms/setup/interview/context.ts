@@ -20,7 +20,6 @@ import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { colleaguesOf } from '../../workspace/crew/crewDirectory.ts';
 import { readExtras } from '../../workspace/extrasRecord.ts';
 import { integrationIdOf, isUsable, listAccounts } from '../accounts.ts';
-import { roomSetupInterviewEnabled } from './running.ts';
 import {
   checksNow,
   roomSetupChecksSupport,
@@ -28,6 +27,7 @@ import {
   roomSetupSourceReady,
   unmetRequirements,
   type RoomSetupInterviewState,
+  roomSetupInterviewEnabled,
 } from './state.ts';
 
 const ROOM_SETUP_INTERVIEW_MARKER = '## Room setup';

@@ -22,8 +22,12 @@ import {
   resolveItem,
   roomItem,
 } from './items.ts';
-import { roomSetupInterviewRunning } from './running.ts';
-import { roomSetupInterviewState, settleRoomSetupInterview, setupClientRequestId } from './state.ts';
+import {
+  roomSetupInterviewRunning,
+  roomSetupInterviewState,
+  settleRoomSetupInterview,
+  setupClientRequestId,
+} from './state.ts';
 
 const log = createLogger('room-setup');
 

@@ -1,8 +1,9 @@
 /** The tools with which a room's lead interviews its owner. */
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal, ServiceError } from '#main/lib/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
+import { countOf } from '#shared/countOf.ts';
 import { describeIssues } from '#shared/editResult.ts';
 import {
   MAX_SETUP_PROFILE_CHARS,
@@ -23,8 +24,6 @@ import { roomSetupInterviewState, unmetRequirements } from './state.ts';
 
 const END_TURN = 'The card is shown under your reply. End your turn now and wait for the owner.';
 const ALSO_LATER = ['setup', 'conversation'];
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function setupTurn(
   workspaceId: string,
@@ -229,13 +228,11 @@ const endRoomSetup = setupTool({
     return {
       ended: true,
       ...(drafted > 0 && {
-        note: `${counted(drafted, 'drafted job')} will not run until the owner starts ${drafted === 1 ? 'it' : 'them'} under Schedule in the room's details.`,
+        note: `${countOf(drafted, 'drafted job')} will not run until the owner starts ${drafted === 1 ? 'it' : 'them'} under Schedule in the room's details.`,
       }),
     };
   },
 });
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 const proposeFacts = setupTool({
   name: 'propose_company_facts',
@@ -271,9 +268,9 @@ const proposeFacts = setupTool({
         ? 'Knowledge is already being read; new facts appear on the card as they are found.'
         : 'No knowledge documents to read.';
     const reading = card.readingStarted
-      ? `Reading ${counted(card.reading.length, 'knowledge document')} for facts; they appear on the card as they are found.`
+      ? `Reading ${countOf(card.reading.length, 'knowledge document')} for facts; they appear on the card as they are found.`
       : otherwise;
-    const next = `The card is shown with ${counted(card.waiting, 'fact')} waiting. ${reading} Say in one sentence that nothing is saved until they choose Confirm, then end your turn.`;
+    const next = `The card is shown with ${countOf(card.waiting, 'fact')} waiting. ${reading} Say in one sentence that nothing is saved until they choose Confirm, then end your turn.`;
     return { ...card, next };
   },
 });

@@ -1,5 +1,6 @@
 /** How far a room's interview has come. Nothing of it is stored but the marks and the cards. */
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
+import { getProgramFlag } from '#main/lib/index.ts';
 import {
   MINUTES_PER_DAY,
   programOwnsRfpPipeline,
@@ -19,7 +20,6 @@ import { blocksSetup, getProgramRoomSetupReadiness } from '../readiness.ts';
 import { isProgramSourceReady } from '../sources.ts';
 import { deriveRoomSetupSteps } from '../steps.ts';
 import { isInitialSettings, listRoomSetupItems } from './items.ts';
-import { roomSetupInterviewEnabled, roomSetupInterviewRunning } from './running.ts';
 
 export const RFP_SOURCES_LABEL = 'the bid sources';
 
@@ -64,6 +64,16 @@ export function roomSetupInterviewState(workspaceId: string, programId: string) 
     openSettingsItemId: cards.find(({ kind, state }) => kind === 'settings' && state === 'open')?.id ?? null,
   };
 }
+
+export const roomSetupInterviewEnabled = (workspaceId: string): boolean =>
+  getProgramFlag(workspaceId, 'programs.roomSetupInterview');
+
+/** While it runs, the room asks for nothing else and starts no jobs. */
+export function roomSetupInterviewRunning(workspaceId: string, programId: string): boolean {
+  const { startedAt, completedAt, skippedAt } = readRoomSetupInterviewMarks(workspaceId, programId);
+  return Boolean(startedAt) && !completedAt && !skippedAt && roomSetupInterviewEnabled(workspaceId);
+}
+
 export type RoomSetupInterviewState = ReturnType<typeof roomSetupInterviewState>;
 
 /** Finishes an interview that has nothing left to ask. Answers whether it is finished. */

@@ -1,7 +1,7 @@
 /** Agents join and leave the crews of rooms. */
 import { and, eq } from 'drizzle-orm';
 import { emailChannels, getDb, programRoomResponsibilities, programs, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { deleteAgent, getAgent } from '#main/runtime/index.ts';
 import { operationalPlanOf, type StoredProgramDefinition } from '#shared/rooms/index.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
@@ -12,8 +12,6 @@ import { roomRow } from '../../definitions/roomBinding.ts';
 import { keepingAcceptedScope } from '../../jobs/background/scope.ts';
 import { listAddedCrewAgentIds, setAddedCrewAgentIds } from '../extrasRecord.ts';
 import { colleaguesOf, faceColorAt } from './crewDirectory.ts';
-
-const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 /** The seat of an agent that has none in the plan's team. */
 export const memberSeat = (agentId: string): string => `member-${agentId}`;

@@ -157,22 +157,25 @@ function guidelinesOf(workspaceId: string, program: ProgramDefinition) {
 /** The playbooks of a program's workflows, for those who need neither crew nor runs. */
 export function programPlaybooks(workspaceId: string, program: ProgramDefinition) {
   const { id, name, trigger, defaultAgentId, category, status } = playbooks;
-  return getDb()
-    .select({ id, name, trigger, defaultAgentId, category })
-    .from(playbooks)
-    .where(
-      and(
-        eq(playbooks.workspaceId, workspaceId),
-        or(
-          eq(playbooks.programId, program.id),
-          inArray(id, [...packProvenance(workspaceId, program).keys()]),
+  return (
+    getDb()
+      .select({ id, name, trigger, defaultAgentId, category })
+      .from(playbooks)
+      .where(
+        and(
+          eq(playbooks.workspaceId, workspaceId),
+          or(
+            eq(playbooks.programId, program.id),
+            inArray(id, [...packProvenance(workspaceId, program).keys()]),
+          ),
+          ne(status, 'archived'),
         ),
-        ne(status, 'archived'),
-      ),
-    )
-    .orderBy(sql`rowid`)
-    .all()
-    .filter((playbook) => playbook.category !== 'program-room-responsibility');
+      )
+      .orderBy(sql`rowid`)
+      .all()
+      // Standing jobs, and what the room's own code runs, such as the posting of one purchase.
+      .filter((playbook) => !playbook.category.startsWith('program-room-'))
+  );
 }
 
 /** Null for a program that the workspace does not have. The room's standing jobs are listed by themselves. */

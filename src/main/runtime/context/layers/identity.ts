@@ -1,11 +1,14 @@
 import { eq } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { roomPrograms, type Persona, type ProgramFaces } from '#main/contracts/roomTurns.ts';
 import { getDb, getSetting, userProfile } from '#main/db/index.ts';
+import { getProgramFlag } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { AGENT_BUILDER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { AgentRow, PromptRequest } from '../material/PromptRequest.ts';
-import { roomFaceForTask } from '../roomFace.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
 const CONDUCT = `# How you work
@@ -73,6 +76,33 @@ function agentIdentity(agent: AgentRow, { task }: PromptRequest): string {
     list('Never do the following:', agent.restrictions),
   ];
   return lines.filter(Boolean).join('\n');
+}
+
+const log = createLogger('context-builder');
+
+interface RoomFace {
+  program: ProgramFaces;
+  persona: Persona;
+}
+
+/** As whom the agent speaks in the room that the task belongs to; null when it speaks as itself. */
+export function roomFaceForTask(
+  { workspaceId, roomScope, sessionId }: AgentTask,
+  agent: { id: string; name: string } | null,
+): RoomFace | null {
+  if (!agent) return null;
+  try {
+    if (!getProgramFlag(workspaceId, 'programs.oneTeammate')) return null;
+    const program = roomScope
+      ? roomPrograms.localProgramDefinition(workspaceId, roomScope.programId)
+      : sessionId && roomPrograms.programForRoomSession(workspaceId, sessionId);
+    if (!program || !roomPrograms.programRoomIncludesAgent(workspaceId, program.id, agent.id)) return null;
+    const persona = roomPrograms.personaForAgent(agent, program, workspaceId);
+    return persona ? { program, persona } : null;
+  } catch (err) {
+    log.debug({ err, workspaceId }, 'No room face was found (non-fatal)');
+    return null;
+  }
 }
 
 const list = (heading: string, items: readonly string[]): string =>

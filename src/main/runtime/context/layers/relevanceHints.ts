@@ -60,6 +60,11 @@ export function relevanceHintsLayer({ request, material, budget, items }: Prompt
     items.push({ kind, name, activation: 'smart', ...(score !== undefined && { score }) });
   }
   const lines = hints.map(({ kind, name, line }) => `- [${kind}] "${excerpt(name, name.length)}" ${line}`);
+  // A message such as "Log this" does not say which of the documents was handed over with it.
+  const given = documents
+    .filter(({ why }) => why === 'mentioned')
+    .map(({ name }) => `"${excerpt(name, 80)}"`);
+  if (given.length > 0) lines.push(`The owner gave you ${given.join(', ')} for this: read them first.`);
   return budget.fit(HEADING + lines.join('\n'), CAP);
 }
 

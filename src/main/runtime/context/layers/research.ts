@@ -1,7 +1,7 @@
+import { mcpBridge, parseConnectionId, type CachedTool } from '#main/connections/index.ts';
 import { loadSourceLearnings, renderSourceLearningHints } from '#main/oversight/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { LAYER_CAPS } from '../limits.ts';
-import { listCuratedTools } from '../offer/listCuratedTools.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
 const METHOD = `# Research Mode — Comprehensive Discovery
@@ -42,6 +42,19 @@ function curatedSources(): string {
   return `## Connected authoritative sources — use these FIRST
 **${[...names].join(', ')}**
 Lead your coverage map with them, and use open-web search only to widen the coverage.`;
+}
+
+/** The tools of connections to authoritative sources; of one domain when it is given. */
+function listCuratedTools(domain?: string): { tool: CachedTool; domain: string | undefined }[] {
+  const curated = new Map(
+    [...mcpBridge.getConnectionCurationTags()]
+      .filter(([, tags]) => tags.curationTier === 'curated' && (!domain || tags.domain === domain))
+      .map(([id, tags]) => [id, tags.domain]),
+  );
+  if (curated.size === 0) return [];
+  return mcpBridge
+    .getCachedToolsByConnectionIds([...curated.keys()])
+    .map((tool) => ({ tool, domain: curated.get(parseConnectionId(tool.name) ?? '') }));
 }
 
 const learnedHints = (workspaceId: string): string =>

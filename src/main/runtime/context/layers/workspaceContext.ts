@@ -4,7 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import { LAYER_CAPS, LAZY_CONTEXT_FILE_THRESHOLD } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import type { PromptDraft } from './PromptDraft.ts';
-import { joinBlocks, knowledgeDocText } from './textBlocks.ts';
+import { joinBlocks, knowledgeDocText } from './textLayers.ts';
 
 const log = createLogger('context-builder');
 

@@ -13,7 +13,7 @@ import type { PlanLearning } from '#shared/schemas/planLearning.ts';
 import { plannerAgentId } from '#shared/agentTemplates.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createContextBuilder } from '../contextBuilder.ts';
-import { buildPlannerHints } from './buildPlannerHints.ts';
+import { buildPlannerHints } from './plannerLayer.ts';
 import { formatHint } from './reliabilityHints.ts';
 import { buildTemplateSection, scoreTemplate, tokenize } from './templateMatch.ts';
 

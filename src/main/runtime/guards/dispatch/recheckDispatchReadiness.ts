@@ -1,9 +1,13 @@
+import { desc, eq } from 'drizzle-orm';
 import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
+import { dependencyReceipts, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { recordContractEvent, type ContractEvent } from '#main/oversight/index.ts';
-import { clearedConnectionIds, getReceiptForRun, type DependencyReceipt } from './dependencyReceipt.ts';
 
 const log = createLogger('dispatch-readiness');
+
+/** Their subject is no connection: none was settled on. */
+const UNSETTLED: ReadonlySet<unknown> = new Set(['ambiguous', 'missing']);
 
 export interface DispatchVerdict {
   action: 'proceed' | 'refuse';
@@ -104,6 +108,36 @@ function observeStaleEvidence(
   log.info({ ...detail, reasonCode }, 'A run uses a connection that is no longer well');
   return proceed('stale_evidence_unhealthy');
 }
+
+type DependencyReceipt = Pick<
+  typeof dependencyReceipts.$inferSelect,
+  'checkedAt' | 'expiresAt' | 'resolutionsJson'
+>;
+
+/** The newest record of what was there when the run was prepared. */
+const getReceiptForRun = (runId: string): DependencyReceipt | undefined =>
+  getDb()
+    .select({
+      checkedAt: dependencyReceipts.checkedAt,
+      expiresAt: dependencyReceipts.expiresAt,
+      resolutionsJson: dependencyReceipts.resolutionsJson,
+    })
+    .from(dependencyReceipts)
+    .where(eq(dependencyReceipts.runId, runId))
+    .orderBy(desc(dependencyReceipts.checkedAt))
+    .get();
+
+const clearedConnectionIds = ({ resolutionsJson }: DependencyReceipt): ReadonlySet<string> =>
+  new Set(
+    resolutionsJson.flatMap(({ kind, severity, status, subject }) =>
+      kind === 'connection' &&
+      severity !== 'blocking' &&
+      !UNSETTLED.has(status) &&
+      typeof subject === 'string'
+        ? subject
+        : [],
+    ),
+  );
 
 const healthOf = (connectionId: string): string | undefined =>
   mcpBridge.preflightCheck().connections.find(({ id }) => id === connectionId)?.status;

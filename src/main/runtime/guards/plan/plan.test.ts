@@ -3,7 +3,7 @@ import { called, recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createCompiledPlanTracker } from './createCompiledPlanTracker.ts';
 import { observeDivergence } from './divergence.ts';
-import { observeDeclaredDoneShadow, type DeclaredDone } from './observeDeclaredDoneShadow.ts';
+import { observeDeclaredDoneShadow, type DeclaredDone } from './compiledPlan.ts';
 import { resolveStepForDispatch } from './resolveStepForDispatch.ts';
 
 useTestDatabase();

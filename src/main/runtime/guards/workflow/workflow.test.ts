@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AgentTask, CompiledTurnStep } from '#main/contracts/agents.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { workflowApprovalForTool } from './workflowApproval.ts';
+import { workflowApprovalForTool } from './workflowGuard.ts';
 import { workflowActiveStep, workflowProgressError } from './workflowSteps.ts';
 
 const approve = (title: string, instructions = '') => ({

@@ -1,12 +1,107 @@
+import type { AgentTask, CompiledTurnStep } from '#main/contracts/agents.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { askAboutCall } from '../../turn/askAboutCall.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
-import { requestWorkflowHumanApproval } from './workflowApproval.ts';
-import { workflowProgressError, type SideEffectLookup } from './workflowSteps.ts';
+import type { Turn, TurnToolCall } from '../../turn/turn.ts';
+import {
+  workflowProgressError,
+  type SideEffectLookup,
+  hasApprovalSteps,
+  isWrite,
+  stepUses,
+  workflowActiveStep,
+} from './workflowSteps.ts';
+
+const MISSING_INSTRUCTIONS = 'Review this action before proceeding.';
 
 /** Some tools declare only that they read. */
 const sideEffectOf: SideEffectLookup = (name) =>
   toolRegistry.getSideEffects(name) ??
   (toolRegistry.getSideEffectClass(name) === 'write' ? undefined : 'none');
+
+type HumanApproval = NonNullable<CompiledTurnStep['humanApproval']>;
+
+/** The approval that a call needs by the workflow; undefined for a call that needs none. */
+export function workflowApprovalForTool(
+  task: AgentTask,
+  toolName: string,
+  sideEffect: SideEffectType | undefined,
+  trace: readonly AgentEvent[] = [],
+): HumanApproval | undefined {
+  const { compiledSteps = [] } = task;
+  if (!isWrite(sideEffect) || !hasApprovalSteps(task)) return undefined;
+  const current = workflowActiveStep(task, trace);
+  if (current && stepUses(current, toolName)) return current.humanApproval;
+
+  const approvalSteps = compiledSteps.filter(({ humanApproval }) => humanApproval);
+  const matching = approvalSteps.filter((step) => stepUses(step, toolName));
+  const isNamed = compiledSteps.some(
+    (step) => step.toolName === toolName || step.allowedTools?.includes(toolName),
+  );
+  if (matching.length === 0 && isNamed) return undefined;
+  return combine(
+    (matching.length > 0 ? matching : approvalSteps).flatMap(({ humanApproval }) => humanApproval ?? []),
+  );
+}
+
+function combine(approvals: HumanApproval[]): HumanApproval | undefined {
+  if (approvals.length <= 1) return approvals[0];
+  return {
+    operationId: approvals.map(({ operationId }) => operationId).join(','),
+    title: 'Workflow approval',
+    instructions: approvals
+      .map(({ title, instructions }) => `${title}: ${instructions || MISSING_INSTRUCTIONS}`)
+      .join('\n'),
+  };
+}
+
+interface WorkflowApproval {
+  required: boolean;
+  approved: boolean;
+  /** Why the call must not run. */
+  error?: string;
+}
+
+const withheld = (error: string): WorkflowApproval => ({ required: true, approved: false, error });
+
+/** Holds a call back that does not belong to the current step, and asks the owner where the step says so. */
+async function requestWorkflowHumanApproval(
+  turn: Turn,
+  call: TurnToolCall,
+  sideEffect: SideEffectType | undefined,
+): Promise<WorkflowApproval> {
+  const { task, trace } = turn;
+  const { name: toolName } = call;
+  if (isWrite(sideEffect) && hasApprovalSteps(task)) {
+    const current = workflowActiveStep(task, trace);
+    if (!current) return withheld('The workflow has completed; additional write actions are not permitted.');
+    if (!stepUses(current, toolName)) {
+      const name = current.title || current.id;
+      return withheld(`Complete “${name}” before performing an action outside that workflow step.`);
+    }
+  }
+  const approval = workflowApprovalForTool(task, toolName, sideEffect, trace);
+  if (!approval) return { required: false, approved: false };
+  const { title, instructions } = approval;
+  if (task.unattended || task.isSubAgent) {
+    return withheld(
+      `Human approval is required by “${title}”. This action was withheld because nobody is present to approve it. ` +
+        'Run interactively to review it.',
+    );
+  }
+
+  const approved = await askAboutCall(turn, call, {
+    // The owner's "approve all" does not answer it.
+    forceConfirm: true,
+    workflowApprovalTitle: title,
+    reason: `${title}: ${instructions || 'review this action before publication.'}`,
+  });
+  return approved
+    ? { required: true, approved }
+    : withheld('The workflow action was not approved and was not performed.');
+}
 
 /** Keeps the agent to the order of a workflow, and lets nothing past its approvals. */
 export const workflowGuard: TurnHooks = {

@@ -6,8 +6,12 @@ import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { extractRecordList } from '../../trackers/staging/routeList.ts';
 import type { BuildRunCoverage } from '../../turn/hooks.ts';
-import { buildCurationClassifier } from './buildCurationClassifier.ts';
-import { classifyOkOutput, perSourceOutcomes, saysBlocked } from './classifyOutput.ts';
+import {
+  buildCurationClassifier,
+  classifyOkOutput,
+  perSourceOutcomes,
+  saysBlocked,
+} from './classifyOutput.ts';
 import {
   friendlySourceName,
   renderCoverageMarkdown,

@@ -1,15 +1,18 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, isNotNull } from 'drizzle-orm';
+import { z } from 'zod';
 import { getDb, skills, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { SkillCatalogEntry } from '#shared/schemas/skillCatalog.ts';
+import { type SkillCatalogEntry, SkillCatalogEntrySchema } from '#shared/schemas/skillCatalog.ts';
 import {
   normalizeSkillInstructions,
   projectSkillInstructions,
   storedInstructions,
 } from '../skills/skillInstructions.ts';
 import { createSkillRow, type SkillRow } from '../skills/skills.ts';
-import { findEntry, loadSkillCatalog } from './loadSkillCatalog.ts';
+import { TAVRIN_AUTHORED_GUIDANCE } from './entries/authoredGuidance.ts';
+import { bundledSkillCatalog } from './entries/bundledSkillCatalog.ts';
+import { TAVRIN_NATIVE_SKILLS } from './entries/nativeSkills.ts';
 import { resolveSkillBody } from './resolveSkillBody.ts';
 
 const log = createLogger('skill-catalog');
@@ -102,6 +105,18 @@ export async function updateCatalogSkill(
     .run();
   log.info(`updated ${entry.tier} skill ${entryId} -> ${skillId}`);
   return { skillId, guidanceOnly: entry.hasScripts };
+}
+
+/** Every skill that can be installed, and those that cannot. */
+const loadSkillCatalog = (): SkillCatalogEntry[] =>
+  z
+    .array(SkillCatalogEntrySchema)
+    .parse([...TAVRIN_NATIVE_SKILLS, ...TAVRIN_AUTHORED_GUIDANCE, ...bundledSkillCatalog()]);
+
+function findEntry(entryId: string): SkillCatalogEntry {
+  const entry = loadSkillCatalog().find(({ id }) => id === entryId);
+  if (entry) return entry;
+  throw new ProcedureError({ code: 'NOT_FOUND', message: `Catalog entry ${entryId} not found` });
 }
 
 const findInstalled = (entryId: string, workspaceId: string): SkillRow | undefined =>

@@ -3,8 +3,7 @@ import { expect, it } from 'vitest';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { looksLikeRawPrompt } from './playbookNames.ts';
-import { regenerateNames } from './regenerateNames.ts';
+import { looksLikeRawPrompt, regenerateNames } from './regenerateNames.ts';
 
 useTestDatabase();
 const { models } = useModelStandIns();

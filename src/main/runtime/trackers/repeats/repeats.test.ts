@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { deriveQueryClass } from './deriveQueryClass.ts';
-import { normalizeErrorMessage } from './normalizeErrorMessage.ts';
 import { RedundancyTracker } from './RedundancyTracker.ts';
-import { RepairTracker } from './RepairTracker.ts';
+import { normalizeErrorMessage, RepairTracker } from './RepairTracker.ts';
 
 test.each([
   ["Error: Missing field 'name' in row 1234", "missing field '<str>' in row <num>"],

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { parseConnectionId } from '#main/connections/index.ts';
+import { sha256 } from '#main/lib/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
@@ -25,8 +25,6 @@ const IDENTITY_FIELDS = [
 const MAX_COLLECTION_CHARS = 64;
 const HASH_CHARS = 8;
 
-const hashOf = (text: string): string => createHash('sha256').update(text).digest('hex');
-
 /** A key as it is stored; undefined for a value that names nothing. */
 export function keyText(value: unknown): string | undefined {
   if (typeof value === 'number') return String(value);
@@ -39,7 +37,7 @@ export function stagedCollectionName(toolName: string, queryClass = 'results'): 
   const account = parseConnectionId(toolName)?.slice(0, HASH_CHARS);
   const name = [bareToolName(toolName), ...queryClass.split(' '), account].filter(Boolean).join('_');
   if (name.length <= MAX_COLLECTION_CHARS) return name;
-  const hash = hashOf(name).slice(0, HASH_CHARS);
+  const hash = sha256(name).slice(0, HASH_CHARS);
   return `${name.slice(0, MAX_COLLECTION_CHARS - HASH_CHARS - 1)}_${hash}`;
 }
 
@@ -50,4 +48,4 @@ export function recordKeyField(sample: Item, { recordIdentity = [] }: ToolDefini
 }
 
 export const recordKey = (item: Item, definition: ToolDefinition): string =>
-  keyText(item[recordKeyField(item, definition)]) ?? hashOf(JSON.stringify(item));
+  keyText(item[recordKeyField(item, definition)]) ?? sha256(JSON.stringify(item));

@@ -1,4 +1,6 @@
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
+import { isTextBlock } from '#shared/readableOutput.ts';
 
 export interface StructuredRecord {
   url: string;
@@ -44,17 +46,6 @@ export function structuredRecords(result: unknown): StructuredRecord[] {
 
 const firstText = (record: Record<string, unknown>, fields: readonly string[]): string | undefined =>
   fields.map((field) => textOf(record[field])).find((text) => text !== undefined);
-
-const isTextBlock = (value: unknown): value is { text: string } =>
-  isRecord(value) && value.type === 'text' && typeof value.text === 'string';
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 export function flattenText(value: unknown): string {
   if (typeof value === 'string') return value;

@@ -1,7 +1,8 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { askAboutCall } from '../askAboutCall.ts';
 import type { Turn, TurnToolCall } from '../turn.ts';
-import { approvesAllTools } from './approvesAllTools.ts';
 
 /**
  * Whether the owner must see the call first. Connections ask for themselves when the call is sent, because
@@ -18,6 +19,10 @@ function needsApproval(
   if (definition.name.startsWith('__') || !(hasConsequences || isProposal)) return false;
   return !autoApprovedToolNames.includes(name) && !approvesAllTools(turn.task);
 }
+
+/** Whether the owner has allowed all tools beforehand. In a run he may do so in the middle of it. */
+export const approvesAllTools = ({ autoApproveTools, runId }: AgentTask): boolean =>
+  autoApproveTools === true || (runId !== undefined && executionEngine.isToolAutoApprovedForRun(runId));
 
 /** Asks the owner about a call with consequences. Answers why it must not run, or nothing. */
 export async function approveTool(turn: Turn, call: TurnToolCall): Promise<string | undefined> {

@@ -11,6 +11,7 @@ import {
 } from '../../credentials/egressApprovals.ts';
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
 import { roomSources } from '#main/contracts/roomTurns.ts';
+import { isGivenAddress } from '../../guards/webAddresses.ts';
 import { addConnectionTools } from '../activateConnectionTools.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
@@ -224,6 +225,7 @@ function toolContext(turn: OpenTurn, toolCallName: string): ToolExecutionContext
     signal,
     inputGate: inputGates,
     noteDeclined: turn.noteDeclined,
+    isGivenAddress: (url) => isGivenAddress(turn, url),
     addTools: (tools: CachedTool[]) => void addConnectionTools(turn, tools),
     authoringSessionId: task.authoringSessionId,
     toolCallName,

@@ -11,12 +11,13 @@ import {
 } from '#main/tools/index.ts';
 import type { AgentEvent, ToolOutcome } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
 import { takesCredentials, withCredentials } from '../../credentials/credentialsForCall.ts';
 import { redactError, redactText, redactValue } from '../../events/secrets.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
+import { turnServices } from '../plugins.ts';
 import { coerceToolArgs } from './coerceToolArgs.ts';
-import { maybeBuildRehearsalMock } from './rehearsalMock.ts';
 
 export interface DispatchInput {
   toolName: string;
@@ -125,6 +126,48 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
   const error = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
   if (!error) return { output, durationMs, outcome: 'ok' };
   return { output, durationMs, outcome: failedAs, errorMessage: error };
+}
+
+/** Whatever is not known to be harmless is taken for a write. */
+function assumedSideEffects(def: ToolDefinition, tool: string): SideEffectType | undefined {
+  const declared = def.sideEffects ?? toolRegistry.getSideEffects(tool);
+  if (toolRegistry.getSideEffectClass(tool) !== 'write') return declared;
+  if (!declared) return 'external_write';
+  return isReadOnlySideEffect(declared) ? 'internal_write' : declared;
+}
+
+/** In a rehearsal, the result that stands in for a call with consequences. */
+function maybeBuildRehearsalMock(
+  { task, emit, trace }: ToolExecutionContext,
+  def: ToolDefinition,
+  tool: string,
+  args: Record<string, unknown>,
+  id: string,
+): DispatchResult | undefined {
+  if (task.runMode !== 'rehearsal') return undefined;
+  const { resolveRehearsalMock } = turnServices;
+  if (!resolveRehearsalMock) {
+    if (toolRegistry.getSideEffectClass(tool) !== 'write') return undefined;
+    const error = `"${tool}" changes something, so it was not run in this rehearsal.`;
+    return { output: { error }, durationMs: 0, outcome: 'denied', errorMessage: error };
+  }
+  const sideEffects = assumedSideEffects(def, tool);
+  const mocked = resolveRehearsalMock({
+    runMode: task.runMode,
+    def: { ...def, ...(sideEffects && { sideEffects }) },
+    toolName: tool,
+  });
+  if (!mocked) return undefined;
+  const { mock, reason } = mocked;
+  const events = [
+    { type: 'tool_rehearsal_mock', tool, wouldHaveExecutedWith: args, reason, id },
+    { type: 'tool_result', tool, output: mock, durationMs: 0, outcome: 'ok', id },
+  ] as const;
+  for (const event of events) {
+    emit(event);
+    trace.push(event);
+  }
+  return { output: mock, durationMs: 0, outcome: 'ok', announced: true };
 }
 
 function permissionFor(

@@ -101,12 +101,9 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
     marksReadOnAcknowledge: gmail !== undefined && offers('mark_source_read'),
   };
 }
-export type CardView = ReturnType<typeof cardViewOf>;
+type CardView = ReturnType<typeof cardViewOf>;
 
-export function plainBlocker(
-  { kind }: Pick<RoomResolutionBlocker, 'kind'>,
-  isExpense: boolean,
-): string | undefined {
+function plainBlocker({ kind }: Pick<RoomResolutionBlocker, 'kind'>, isExpense: boolean): string | undefined {
   if (kind === 'owner_input') return undefined;
   if (kind === 'connection')
     return isExpense ? 'QuickBooks needs sign-in.' : 'A connected source needs sign-in.';

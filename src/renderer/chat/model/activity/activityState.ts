@@ -46,7 +46,7 @@ export type NarrationNode =
   | { kind: 'browser'; run: number }
   | { kind: 'action'; tool: string; id?: string };
 
-export interface ReasoningBlock {
+interface ReasoningBlock {
   content: string;
   complete: boolean;
 }
@@ -64,7 +64,7 @@ interface StepActivity {
   browser: { runs: BrowserRun[] };
 }
 
-export interface CurrentStep {
+interface CurrentStep {
   stepId: string;
   stepName: string;
   stepIndex: number;

@@ -1,6 +1,6 @@
 import type { BrowserAction } from './browserRuns.ts';
 
-export interface RowSummary {
+interface RowSummary {
   total: number;
   running: number;
   failed: number;
@@ -27,7 +27,7 @@ export function summarizeRow(
   };
 }
 
-export interface ActionTag {
+interface ActionTag {
   label: string;
   tone: 'muted' | 'destructive';
 }

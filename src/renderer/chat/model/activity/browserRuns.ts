@@ -22,7 +22,7 @@ export interface BrowserRun {
   downloads: BrowserDownload[];
 }
 
-export const browserActionKey = (step: Pick<BrowserEvent, 'connectionId' | 'holder' | 'seq'>): string =>
+const browserActionKey = (step: Pick<BrowserEvent, 'connectionId' | 'holder' | 'seq'>): string =>
   `${step.connectionId}#${step.holder}#${step.seq}`;
 
 /** The run that is still going on: nothing was told since but the browser's own calls, which are part of it. */
@@ -31,7 +31,7 @@ export function openBrowserRunIndex(narration: NarrationNode[]): number | undefi
   return last?.kind === 'browser' ? last.run : undefined;
 }
 
-export function upsertBrowserAction(
+function upsertBrowserAction(
   actions: BrowserAction[],
   event: AgentEventOf<'browser_action'>,
 ): BrowserAction[] {
@@ -44,10 +44,7 @@ export function upsertBrowserAction(
   return actions.with(index, { ...existing, ...event });
 }
 
-export function attachBrowserView(
-  actions: BrowserAction[],
-  event: AgentEventOf<'browser_view'>,
-): BrowserAction[] {
+function attachBrowserView(actions: BrowserAction[], event: AgentEventOf<'browser_view'>): BrowserAction[] {
   const key = browserActionKey(event);
   const index = actions.findLastIndex((action) => action.key === key);
   const existing = actions[index];
@@ -66,7 +63,7 @@ function addBrowserDownload(
   return index === -1 ? [...downloads, download] : downloads.with(index, download);
 }
 
-export function applyBrowserEventToRun(run: BrowserRun, event: BrowserEvent): BrowserRun {
+function applyBrowserEventToRun(run: BrowserRun, event: BrowserEvent): BrowserRun {
   switch (event.type) {
     case 'browser_action':
       return { ...run, actions: upsertBrowserAction(run.actions, event) };

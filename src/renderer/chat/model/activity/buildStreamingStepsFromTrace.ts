@@ -1,7 +1,7 @@
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import type { ActivityState, RunStep, ToolCallStatus } from './activityState.ts';
 
-export type StreamingStep =
+type StreamingStep =
   | { type: 'context'; items: LoadedContextItem[] }
   | {
       type: 'tool';

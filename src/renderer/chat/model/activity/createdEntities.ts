@@ -9,7 +9,7 @@ export interface CreatedEntity {
 }
 
 /** What has a screen that opens one of its kind. */
-export const ROUTABLE_ENTITY_TYPES: ReadonlySet<string> = new Set(['artifact', 'agent', 'playbook']);
+const ROUTABLE_ENTITY_TYPES: ReadonlySet<string> = new Set(['artifact', 'agent', 'playbook']);
 
 /** Tools that make something new for the workspace. */
 const creates = (tool: string): boolean => tool === 'output' || tool.startsWith('output_');

@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts';
 
-export interface RecoverablePanel {
+interface RecoverablePanel {
   panelType: string;
   inputId: string;
   props: Record<string, unknown>;

@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { labelFor, parseApprovalJsonText, updateApprovalArgAtPath, type ArgPath } from './approvalArgs.ts';
-import { computeDiff } from './computeDiff.ts';
-import { diffWords } from './diffWords.ts';
+import { computeDiff, diffWords } from './diffTokens.ts';
 import { buildCopilotChanges, describeDocOp, type DocumentOperation } from './documentOperations.ts';
 
 describe('word differences', () => {

@@ -1,4 +1,4 @@
-export interface DiffStep {
+interface DiffStep {
   token: string;
   type: 'same' | 'added' | 'removed';
 }
@@ -10,7 +10,7 @@ const MAX_CELLS = 40_000_000;
  * Compares two lists by their longest common subsequence, walking both from the start. Where both ways
  * are as good, `tie` says which side goes first.
  */
-export function diffTokens(old: string[], fresh: string[], tie: 'removed' | 'added'): DiffStep[] {
+function diffTokens(old: string[], fresh: string[], tie: 'removed' | 'added'): DiffStep[] {
   // What both begin with is the same either way. The ends are left alone: cutting them changes how ties fall.
   let start = 0;
   while (start < old.length && old[start] === fresh[start]) start++;
@@ -73,4 +73,54 @@ function commonLengths(left: string[], right: string[]): Uint32Array | Uint16Arr
     }
   }
   return table;
+}
+
+export interface DiffLine {
+  kind: 'same' | 'add' | 'remove';
+  text: string;
+}
+
+const KINDS = { same: 'same', added: 'add', removed: 'remove' } as const;
+
+/** What changed between two texts, line by line. Of a changed stretch the old lines come first. */
+export function computeDiff(original: string, proposed: string): DiffLine[] {
+  // Compared from the last line up, so that an added line shows where it ends, not where it might begin.
+  const fromEnd = (text: string) => text.split('\n').toReversed();
+  return diffTokens(fromEnd(original), fromEnd(proposed), 'added')
+    .map(({ token, type }): DiffLine => ({ kind: KINDS[type], text: token }))
+    .toReversed();
+}
+
+export interface DiffSegment {
+  value: string;
+  type: 'same' | 'added' | 'removed';
+}
+
+/** Longer texts read better as replaced whole than as thousands of scattered words. */
+const MAX_TOKENS = 2000;
+
+/** Words, runs of space and single marks; put together they are the text again. */
+const tokenize = (text: string): string[] => text.match(/[\p{L}\p{N}_'’]+|\s+|[^\p{L}\p{N}_'’\s]/gu) ?? [];
+
+/** What changed between two texts, word by word. A replaced word reads old, then new. */
+export function diffWords(before: string, after: string): DiffSegment[] {
+  if (before === after) return coalesce([{ value: before, type: 'same' }]);
+  const [old, fresh] = [tokenize(before), tokenize(after)];
+  if (old.length > MAX_TOKENS || fresh.length > MAX_TOKENS) {
+    return coalesce([
+      { value: before, type: 'removed' },
+      { value: after, type: 'added' },
+    ]);
+  }
+  return coalesce(diffTokens(old, fresh, 'removed').map(({ token, type }) => ({ value: token, type })));
+}
+
+function coalesce(segments: DiffSegment[]): DiffSegment[] {
+  const merged: DiffSegment[] = [];
+  for (const { value, type } of segments) {
+    const last = merged.at(-1);
+    if (last?.type === type) last.value += value;
+    else if (value !== '') merged.push({ value, type });
+  }
+  return merged;
 }

@@ -5,7 +5,7 @@ export type DocumentOperation = Record<string, unknown> & { op: string };
 
 export type OperationIcon = 'text' | 'palette' | 'plus' | 'minus' | 'copy' | 'move' | 'pencil';
 
-export interface OperationDescription {
+interface OperationDescription {
   icon: OperationIcon;
   title: string;
   preview?: string;
@@ -27,7 +27,7 @@ const LABELS: Record<string, string> = {
 const PREVIEW_LENGTH = 120;
 const LISTED_PREVIEW_LENGTH = 60;
 
-export function blockLabel(block: unknown): string {
+function blockLabel(block: unknown): string {
   const { type, props } = isRecord(block) ? block : {};
   if (typeof type !== 'string' || type === '') return 'block';
   if (type === 'heading') {

@@ -4,7 +4,7 @@ import type { RichForm, RichFormColumn, RichFormField } from '#shared/schemas/ri
 type Field = RichFormField | RichFormColumn;
 
 /** What a field's value reads like in the conversation; empty when there is nothing to show. */
-export function formatFieldValue(field: Field, value: unknown): string {
+function formatFieldValue(field: Field, value: unknown): string {
   if (field.type === 'entity') {
     const id = asText(value);
     return field.display ? (id ? `${field.display} (${id})` : field.display) : id;

@@ -3,7 +3,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import { analyzeDerivedExpression } from '#shared/forms/index.ts';
 import { normalizeFormula } from '#shared/forms/index.ts';
 
-export type DerivedResult = { value: number | string | boolean } | { value: null; error: string };
+type DerivedResult = { value: number | string | boolean } | { value: null; error: string };
 
 /** The value at a dotted path. Through a list of rows it gives the column of that name. */
 export function getPath(values: Record<string, unknown>, path: string): unknown {

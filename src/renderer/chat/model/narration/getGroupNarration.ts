@@ -1,8 +1,7 @@
-import type { ToolCallGroup } from './groupConsecutiveTools.ts';
-import { getMcpToolLabel, getToolLabel } from './toolLabels.ts';
-import { SUPPRESSED_TOOLS } from './toolWords.ts';
+import type { ToolCallEntry } from '../activity/activityState.ts';
+import { getMcpToolLabel, getToolLabel, SUPPRESSED_TOOLS } from './toolWords.ts';
 
-export interface GroupNarration {
+interface GroupNarration {
   verb: string;
   target: string;
   outcome: string;
@@ -34,4 +33,45 @@ export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarrat
   }
   const label = tool.startsWith('mcp_') ? (getMcpToolLabel(tool) ?? tool) : getToolLabel(tool);
   return { verb: isDone ? 'Called' : 'Calling', target: `${label} ×${total}`, outcome };
+}
+
+/** A run of calls of one tool, told in one line. */
+export interface ToolCallGroup {
+  tool: string;
+  calls: ToolCallEntry[];
+  /** Calls that are only requested count as running. Those that the owner declined have not failed. */
+  summary: { total: number; done: number; error: number; running: number; declined?: number };
+}
+
+export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is ToolCallGroup =>
+  'calls' in item;
+
+export function groupCalls(tool: string, calls: ToolCallEntry[]): ToolCallGroup {
+  const count = (...statuses: string[]) => calls.filter(({ status }) => statuses.includes(status)).length;
+  const declined = calls.filter((call) => call.declined).length;
+  return {
+    tool,
+    calls,
+    summary: {
+      total: calls.length,
+      done: count('done'),
+      error: count('error') - declined,
+      running: count('running', 'requested'),
+      ...(declined > 0 && { declined }),
+    },
+  };
+}
+
+/** Folds calls of one tool that follow each other. */
+export function groupConsecutiveTools(calls: ToolCallEntry[]): (ToolCallEntry | ToolCallGroup)[] {
+  const runs: ToolCallEntry[][] = [];
+  for (const call of calls) {
+    const run = runs.at(-1);
+    if (run?.[0]?.tool === call.tool) run.push(call);
+    else runs.push([call]);
+  }
+  return runs.flatMap((run): (ToolCallEntry | ToolCallGroup)[] => {
+    const [first, second] = run;
+    return first && second ? [groupCalls(first.tool, run)] : run;
+  });
 }

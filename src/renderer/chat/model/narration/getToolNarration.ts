@@ -1,11 +1,11 @@
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import type { ToolCallStatus } from '../activity/activityState.ts';
+import type { ActivityState, ToolCallStatus } from '../activity/activityState.ts';
+import { collectToolCalls } from '../activity/toolCalls.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
-import { shortenUrl } from './shortenUrl.ts';
-import { getToolLabel, wordsOf } from './toolLabels.ts';
-import { SUPPRESSED_TOOLS } from './toolWords.ts';
+import { getToolLabel, SUPPRESSED_TOOLS, wordsOf } from './toolWords.ts';
 
-export interface ToolNarration {
+interface ToolNarration {
   verb: string;
   target?: string;
   outcome?: string;
@@ -44,4 +44,31 @@ function targetOf(about: string | undefined, input: unknown): string | undefined
   if (about === 'url') return shortenUrl(value);
   const short = value.length > 80 ? `${value.slice(0, 79)}…` : value;
   return about === 'query' ? `for "${short}"` : short;
+}
+
+const cut = (text: string, maxLen: number): string =>
+  text.length <= maxLen ? text : `${text.slice(0, maxLen - 1)}…`;
+
+/** A web address as it is read: the site and the page, without what only machines need. */
+export function shortenUrl(url: string, maxLen = 56): string {
+  const parsed = URL.parse(url);
+  if (!parsed) return cut(url, maxLen);
+  const path = parsed.pathname === '/' ? '' : parsed.pathname;
+  return cut(parsed.host.replace(/^www\./, '') + path, maxLen);
+}
+
+/** What an agent is at, in one line. */
+export function latestNarrationLine(state: ActivityState): string | undefined {
+  const calls = collectToolCalls(state);
+  const isLive = ({ status }: { status: string }) => status === 'requested' || status === 'running';
+  const call = calls.findLast(isLive) ?? calls.at(-1);
+  if (call && isBrowserToolName(call.tool)) {
+    const action = state.browser.runs.at(-1)?.actions.at(-1);
+    const label = action?.status === 'running' ? action.runningLabel : action?.doneLabel;
+    if (label) return label;
+  }
+  if (call?.declined) return `You declined ${getToolLabel(call.tool)}`;
+  const told = call && getToolNarration(call.tool, call.input, call.result, call.status);
+  if (told) return told.target ? `${told.verb} ${told.target}` : told.verb;
+  return state.currentStep?.stepName || undefined;
 }

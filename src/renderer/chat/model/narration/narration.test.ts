@@ -6,12 +6,9 @@ import {
   type ToolCallStatus,
 } from '../activity/activityState.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
-import { getGroupNarration } from './getGroupNarration.ts';
-import { getToolNarration } from './getToolNarration.ts';
-import { groupCalls, groupConsecutiveTools } from './groupConsecutiveTools.ts';
-import { latestNarrationLine } from './latestNarrationLine.ts';
+import { getGroupNarration, groupCalls, groupConsecutiveTools } from './getGroupNarration.ts';
+import { getToolNarration, latestNarrationLine, shortenUrl } from './getToolNarration.ts';
 import { renderNarration, splitFinishedNarration, type NarrationPiece } from './renderNarration.ts';
-import { shortenUrl } from './shortenUrl.ts';
 
 const call = (tool: string, status: ToolCallStatus = 'done', id?: string): ToolCallEntry => ({
   tool,

@@ -1,6 +1,6 @@
 import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { NarrationNode, ToolCallEntry } from '../activity/activityState.ts';
-import { groupCalls, type ToolCallGroup } from './groupConsecutiveTools.ts';
+import { groupCalls, type ToolCallGroup } from './getGroupNarration.ts';
 
 /** One thing that a reply shows, in the order in which it happened. */
 export type NarrationPiece =

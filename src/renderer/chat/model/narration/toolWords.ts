@@ -1,5 +1,8 @@
+import { readableName } from '#shared/readableName.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+
 /** How a tool is spoken of: its label in lists, and what it does while it works and once it is done. */
-export interface ToolWords {
+interface ToolWords {
   label: string;
   running: string;
   done: string;
@@ -24,7 +27,7 @@ const words = (
 });
 
 /** Tools that agents have from the start. Everything else is called by its readable name. */
-export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
+const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   llm_judgment: words('Tavrin judgment', 'Judging', 'Judged'),
   web_search: words('Web search', 'Searching the web', 'Searched the web', 'query'),
   fetch_web: words('Read web page', 'Reading', 'Read', 'url', 'a web page'),
@@ -50,7 +53,7 @@ export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   health_check_connection: words('Check connection', 'Checking a connection', 'Checked a connection'),
   use_credential: words('Use sign-in', 'Using a saved sign-in', 'Used a saved sign-in'),
   run_code: words('Run code', 'Running code', 'Ran code'),
-  run_playbook: words('Run playbook', 'Running a playbook', 'Ran a playbook'),
+  run_playbook: words('Run workflow', 'Running a workflow', 'Ran a workflow'),
   spawn_sub_agent: words('Delegate', 'Delegating', 'Delegated', 'task', 'a task'),
   consult_room_specialist: words('Ask a specialist', 'Asking a specialist', 'Asked a specialist'),
   ask_user: words('Question', 'Asking you', 'Asked you'),
@@ -68,6 +71,21 @@ export const TOOL_WORDS: Readonly<Record<string, ToolWords>> = {
   save_file: words('Save file', 'Saving', 'Saved', 'filename', 'a file'),
   export_excel: words('Export to Excel', 'Exporting to Excel', 'Exported to Excel'),
   get_costs: words('Look up costs', 'Looking up costs', 'Looked up costs'),
+  // A room's.
+  publish_room_result: words('Prepare card', 'Preparing a card', 'Prepared a card'),
+  publish_room_artifact: words('Write document', 'Writing', 'Wrote', 'title', 'a document'),
+  record_room_answers: words('Note answers', 'Noting the answers', 'Noted the answers'),
+  send_room_reply: words('Send reply', 'Sending the reply', 'Sent the reply'),
+  submit_expense_action: words('Post to QuickBooks', 'Posting to QuickBooks', 'Posted to QuickBooks'),
+  finish_card_action: words('Finish task', 'Finishing the task', 'Finished the task'),
+  save_room_next_action: words('Suggest next step', 'Suggesting a next step', 'Suggested a next step'),
+  propose_room_goal_task: words('Suggest task', 'Suggesting a task', 'Suggested a task'),
+  start_source_review: words('Start review', 'Starting a review', 'Started a review'),
+  begin_program_work_session: words('Begin review', 'Beginning the review', 'Began the review'),
+  scan_source: words('Read source', 'Reading the source', 'Read the source'),
+  commit_program_work_batch: words('Sort items', 'Sorting the items', 'Sorted the items'),
+  complete_program_work_session: words('Finish review', 'Finishing the review', 'Finished the review'),
+  render_stock_brief: words('Lay out brief', 'Laying out the brief', 'Laid out the brief'),
 };
 
 /** The agent's own bookkeeping, which the plan and the sources show already. */
@@ -86,3 +104,16 @@ export const SUPPRESSED_TOOLS: ReadonlySet<string> = new Set([
   'propose_company_facts',
   'end_room_setup',
 ]);
+
+export const wordsOf = (toolName: string): ToolWords | undefined =>
+  Object.hasOwn(TOOL_WORDS, toolName) ? TOOL_WORDS[toolName] : undefined;
+
+/** The label of a connection's tool; undefined when its name is none that a connection gives. */
+export function getMcpToolLabel(toolName: string): string | undefined {
+  const known = wordsOf(toolName)?.label;
+  const bare = bareToolName(toolName);
+  return known ?? (bare === toolName || bare === '' ? undefined : readableName(bare));
+}
+
+export const getToolLabel = (toolName: string): string =>
+  getMcpToolLabel(toolName) ?? readableName(toolName.replace(/^custom_/, ''));

@@ -13,7 +13,7 @@ export interface Citation {
 }
 
 /** A document that an answer drew on. */
-export interface SourceCitation {
+interface SourceCitation {
   name: string;
   kind: 'artifact' | 'context_file';
   activation: 'smart' | 'always';
@@ -46,4 +46,12 @@ export function extractSourceCitations(trace: ActivityState): SourceCitation[] {
     }
   }
   return [...sources.values()];
+}
+
+/** How many pages and documents a reply read. The same page read twice is one. */
+export function countSources(trace: ActivityState): number {
+  const pages = collectToolCalls(trace).flatMap(({ tool, status, input }) =>
+    tool === 'fetch_web' && status === 'done' && isRecord(input) ? [input.url] : [],
+  );
+  return new Set(pages).size + extractSourceCitations(trace).length;
 }

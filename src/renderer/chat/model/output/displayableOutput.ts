@@ -5,7 +5,7 @@ import { isMcpTextBlock, parseJson, unwrapToolOutput } from './unwrapToolOutput.
 
 export type TableRow = Record<string, unknown>;
 
-export type DisplayableOutput =
+type DisplayableOutput =
   | { kind: 'table'; rows: TableRow[]; title?: string }
   | { kind: 'key-value'; entries: { key: string; value: unknown }[] }
   | { kind: 'prose'; text: string };
@@ -65,7 +65,7 @@ export function extractStructuredResult(
 }
 
 /** The result as words; null when it is data. A JSON text that was cut off is words as well. */
-export function extractProseText(result: unknown): string | null {
+function extractProseText(result: unknown): string | null {
   const output = unwrapToolOutput(result);
   const text = typeof output === 'string' ? output.trim() : '';
   if (text === '' || extractSearchHits(text)) return null;

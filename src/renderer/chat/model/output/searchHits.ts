@@ -8,7 +8,7 @@ export interface SearchHit {
 }
 
 /** Reads the results that some search tools write as text: a title, an address and a line of content each. */
-export const parseDetailedResultsText = (text: string): SearchHit[] =>
+const parseDetailedResultsText = (text: string): SearchHit[] =>
   text
     .replace(/^Detailed Results:\s*/i, '')
     .trim()

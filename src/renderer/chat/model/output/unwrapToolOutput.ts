@@ -1,6 +1,6 @@
 import { isRecord } from '#shared/isRecord.ts';
 
-export interface TextBlock {
+interface TextBlock {
   type: 'text';
   text: string;
 }

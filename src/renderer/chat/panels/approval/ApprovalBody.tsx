@@ -1,17 +1,22 @@
-import type { ApprovalPresentation } from '#shared/approval/index.ts';
+import { MailOpen, Monitor, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { Field } from '#renderer/ui/Field.tsx';
+import { Input } from '#renderer/ui/Input.tsx';
+import { Letter } from '#renderer/ui/Letter.tsx';
+import {
+  withVendorName,
+  type ApprovalPresentation,
+  type MailboxActionSummary,
+} from '#shared/approval/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import { updateApprovalArgAtPath } from '../../model/changes/approvalArgs.ts';
+import { RawRequestDisclosure } from '../../results/RawValue.tsx';
 import { ApprovalRequestFields } from './ApprovalRequestFields.tsx';
-import { BrowserApprovalBody } from './BrowserApprovalBody.tsx';
-import { DocumentCreateApprovalBody, documentPreview } from './DocumentCreateApprovalBody.tsx';
-import type { DocumentEdit } from './documentEdit.ts';
-import { DocumentEditApprovalBody } from './DocumentEditApprovalBody.tsx';
+import { DocumentEditApprovalBody, type DocumentEdit } from './DocumentEditApprovalBody.tsx';
 import { FinancialApprovalBody } from './FinancialApprovalBody.tsx';
-import { MailboxActionApprovalBody } from './MailboxActionApprovalBody.tsx';
-import { RawRequestDisclosure } from './RawRequestDisclosure.tsx';
 import { SlideEditApprovalBody } from './SlideEditApprovalBody.tsx';
 import { isSlideEditArgs, unwrapSlideEditArgs } from './slideOperations.ts';
 import type { EditedRequest } from './useEditedRequest.ts';
-import { VendorApprovalBody } from './VendorApprovalBody.tsx';
 
 interface ApprovalBodyProps {
   toolName: string;
@@ -82,3 +87,111 @@ export function ApprovalBody({ toolName, card, request, edit, content, reason }:
       );
   }
 }
+
+interface MailboxActionApprovalBodyProps {
+  mailbox: MailboxActionSummary;
+  args: Record<string, unknown>;
+}
+
+const MailboxActionApprovalBody = ({ mailbox: { title, detail }, args }: MailboxActionApprovalBodyProps) => (
+  <div className="space-y-3">
+    <div className="flex gap-3">
+      <span className="grid size-9 shrink-0 place-items-center rounded-full bg-selected text-accent-ink">
+        <MailOpen />
+      </span>
+      <div className="min-w-0">
+        <p className="font-medium">{title}</p>
+        <p className="text-small text-ink-2">{detail}</p>
+      </div>
+    </div>
+    <RawRequestDisclosure args={args} />
+  </div>
+);
+
+interface VendorApprovalBodyProps {
+  card: Extract<ApprovalPresentation, { kind: 'vendor' }>;
+  request: EditedRequest;
+}
+
+/** A new vendor, with the one field that is often misspelt ready to be changed. */
+function VendorApprovalBody({
+  card: { vendorName, consequence },
+  request: { args, change, error },
+}: VendorApprovalBodyProps) {
+  const [typed, setTyped] = useState({ text: vendorName, vendorName });
+  // Changed from outside, not by what was typed here.
+  if (typed.vendorName !== vendorName) setTyped({ text: vendorName, vendorName });
+  return (
+    <>
+      <Field label="Vendor name" error={error} className="max-w-80">
+        <Input
+          value={typed.text}
+          onChange={({ target: { value: text } }) => {
+            setTyped({ text, vendorName: text.trim() || vendorName });
+            change((current) => withVendorName(current, text));
+          }}
+        />
+      </Field>
+      <p className="text-ink-2">{consequence}</p>
+      <RawRequestDisclosure args={args} />
+    </>
+  );
+}
+
+const MAX_CHARS = 600;
+/** Their content is data, not text to read. */
+const WITHOUT_PREVIEW = new Set(['slides', 'spreadsheet', 'html']);
+
+/** How the document that a request creates begins. */
+function documentPreview(args: Record<string, unknown>, type: string): string | undefined {
+  if (WITHOUT_PREVIEW.has(type)) return undefined;
+  const text = isRecord(args.payload) ? textOf(args.payload.content) : undefined;
+  return text && text.length > MAX_CHARS ? `${text.slice(0, MAX_CHARS).trimEnd()}…` : text;
+}
+
+interface DocumentCreateApprovalBodyProps {
+  name: string;
+  preview: string | undefined;
+  consequence: string;
+}
+
+const DocumentCreateApprovalBody = ({ name, preview, consequence }: DocumentCreateApprovalBodyProps) => (
+  <div className="space-y-3">
+    <p className="font-medium wrap-anywhere">{name}</p>
+    {preview && <Letter className="max-h-60 text-body">{preview}</Letter>}
+    <p className="text-small text-ink-2">{consequence}</p>
+  </div>
+);
+
+interface BrowserApprovalBodyProps {
+  presentation: Extract<ApprovalPresentation, { kind: 'browser' }>;
+  /** Why the owner is asked. */
+  reason?: string;
+}
+
+const BrowserApprovalBody = ({
+  presentation: { consequence, destination, browser },
+  reason,
+}: BrowserApprovalBodyProps) => (
+  <div className="space-y-3">
+    <p className="wrap-anywhere text-ink-2">{consequence}</p>
+    {browser.text && (
+      <div className="rounded-2 border border-line bg-sheet px-3 py-2">
+        <h4 className="text-small text-ink-3">Text</h4>
+        <p className="font-mono text-small break-all whitespace-pre-wrap">{browser.text}</p>
+      </div>
+    )}
+    {reason && (
+      <p className="flex gap-2">
+        <TriangleAlert className="mt-px text-needs-ink" />
+        <span className="min-w-0 wrap-anywhere whitespace-pre-line">{reason}</span>
+      </p>
+    )}
+    {destination && (
+      <p className="flex gap-2 text-ink-2">
+        <Monitor className="mt-px" />
+        <span className="min-w-0 wrap-anywhere">{destination}</span>
+      </p>
+    )}
+  </div>
+);

@@ -37,7 +37,7 @@ interface FieldTreeProps extends FieldEvents {
   editing: boolean;
 }
 
-export function FieldTree({ value, path, depth, ...field }: FieldTreeProps) {
+function FieldTree({ value, path, depth, ...field }: FieldTreeProps) {
   if (depth > MAX_DEPTH) return <Note text="More nested fields are in the raw request." />;
   if (typeof value === 'string') {
     const structure = parseApprovalJsonText(value);

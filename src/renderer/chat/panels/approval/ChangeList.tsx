@@ -1,7 +1,7 @@
+import type { LucideIcon } from 'lucide-react';
 import { cn } from '#renderer/ui/cn.ts';
+import { diffWords, type DiffSegment } from '../../model/changes/diffTokens.ts';
 import type { CopilotChange } from '../../model/changes/documentOperations.ts';
-import { diffWords, type DiffSegment } from '../../model/changes/diffWords.ts';
-import { changesToApply } from './EditSteps.tsx';
 
 const segStyle: Record<DiffSegment['type'], string> = {
   same: 'text-ink-2',
@@ -12,7 +12,7 @@ const segStyle: Record<DiffSegment['type'], string> = {
 const segElement = { same: 'span', added: 'ins', removed: 'del' } as const;
 
 /** A text with what was taken out and what came in. */
-export const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
+const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
   <p className="font-serif text-body wrap-anywhere whitespace-pre-wrap">
     {segments.map(({ type, value }, index) => {
       const Element = segElement[type];
@@ -33,7 +33,7 @@ function segmentsOf({ before, after }: CopilotChange): DiffSegment[] {
   return before === undefined ? [] : [{ type: 'removed', value: before }];
 }
 
-export function ChangeItem({ change }: { change: CopilotChange }) {
+function ChangeItem({ change }: { change: CopilotChange }) {
   const segments = segmentsOf(change);
   return (
     <li className="space-y-1 px-3 py-2">
@@ -66,5 +66,35 @@ export const CopilotChangeList = ({ changes, count = changes.length }: CopilotCh
       </ul>
     )}
     <p className="text-small text-ink-3">{changesToApply(count)}</p>
+  </div>
+);
+
+interface EditStepsProps {
+  summary?: unknown;
+  steps: { icon: LucideIcon; title: string; preview?: string | undefined }[];
+}
+
+const changesToApply = (count: number): string => `${count} ${count === 1 ? 'change' : 'changes'} to apply`;
+
+/** What an edit does to a document, step by step. */
+export const EditSteps = ({ summary, steps }: EditStepsProps) => (
+  <div className="space-y-2">
+    {typeof summary === 'string' && summary !== '' && <p className="font-medium wrap-anywhere">{summary}</p>}
+    {steps.length > 0 && (
+      <ul className="max-h-80 divide-y divide-line overflow-auto rounded-2 border border-line bg-sheet">
+        {steps.map(({ icon: Icon, title, preview }, index) => (
+          // A request's steps keep their places.
+          // eslint-disable-next-line react/no-array-index-key
+          <li key={index} className="flex gap-2.5 px-3 py-2">
+            <Icon className="mt-px text-ink-3" />
+            <span className="min-w-0 wrap-anywhere">
+              {title}
+              {preview && <span className="block text-small whitespace-pre-line text-ink-2">{preview}</span>}
+            </span>
+          </li>
+        ))}
+      </ul>
+    )}
+    <p className="text-small text-ink-3">{changesToApply(steps.length)}</p>
   </div>
 );

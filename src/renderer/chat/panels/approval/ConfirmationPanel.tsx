@@ -3,11 +3,10 @@ import type { ReactNode } from 'react';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { AnswerButton } from '../AnswerButton.tsx';
-import { PanelCard } from '../PanelCard.tsx';
+import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
-import { ChangesHint } from './ChangesHint.tsx';
-import { Addresses } from './Addresses.tsx';
 import { replyToSend, type ReplyToSend } from './replyToSend.ts';
+import { Addresses } from './Scalar.tsx';
 
 const given = (value: unknown, otherwise: string): string => (typeof value === 'string' ? value : otherwise);
 

@@ -1,7 +1,7 @@
 import { Calendar, CreditCard } from 'lucide-react';
 import { Money } from '#renderer/ui/Money.tsx';
 import { formatFriendlyDate, type FinancialSummary } from '#shared/approval/index.ts';
-import { RawRequestDisclosure } from './RawRequestDisclosure.tsx';
+import { RawRequestDisclosure } from '../../results/RawValue.tsx';
 
 interface FinancialApprovalBodyProps {
   financial: FinancialSummary;

@@ -3,7 +3,6 @@ import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
-import { Addresses } from './Addresses.tsx';
 import { labelFor, type ArgPath } from '../../model/changes/approvalArgs.ts';
 
 export interface FieldEvents {
@@ -104,4 +103,24 @@ function NumberField({ value, path, label, onChange, onValidityChange }: NumberF
       className="w-40"
     />
   );
+}
+
+const NAMED = /^(?<name>[^<>]*[^<>\s])\s*<(?<address>[^<>\s]+@[^<>\s]+)>$/;
+
+/** Every recipient in full and on a line of its own. A text that is no list of addresses stays as it is. */
+export function Addresses({ text }: { text: string }) {
+  const parts = text.split(/,\s+/);
+  if (!parts.every((part) => part.includes('@'))) {
+    return <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>;
+  }
+  return parts.map((part, index) => {
+    const { name, address = part } = NAMED.exec(part)?.groups ?? {};
+    return (
+      // The recipients of one message keep their places.
+      // eslint-disable-next-line react/no-array-index-key
+      <span key={index} className="block wrap-anywhere">
+        {name && <b>{name}</b>} {address}
+      </span>
+    );
+  });
 }

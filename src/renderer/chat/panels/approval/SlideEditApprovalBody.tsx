@@ -11,7 +11,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { isRecord } from '#shared/isRecord.ts';
-import { EditSteps } from './EditSteps.tsx';
+import { EditSteps } from './ChangeList.tsx';
 import { describeSlideOp, type SlideOperation } from './slideOperations.ts';
 
 const OP_ICON = new Map<string, LucideIcon>([

@@ -1,18 +1,16 @@
 import { Pencil, TriangleAlert } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { buildApprovalPresentation, type ApprovalPresentation } from '#shared/approval/index.ts';
-import { textOf } from '#shared/isRecord.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
-import { PanelCard } from '../PanelCard.tsx';
+import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
-import { ChangesHint } from './ChangesHint.tsx';
-import { documentEditOf } from './documentEdit.ts';
+import { documentEditOf, type DocumentEdit } from './DocumentEditApprovalBody.tsx';
 import { useEditedRequest } from './useEditedRequest.ts';
-import { useEditorSuggestion } from './useEditorSuggestion.ts';
 
 /** A tool call that waits for the owner's yes. It can be changed first, and what shows is what is sent. */
 export function ToolApprovalPanel({
@@ -118,4 +116,23 @@ function Reason({ title, reason }: { title: string | undefined; reason: string }
       </span>
     </p>
   );
+}
+
+/** Shows a pending edit in its document too, when that is open, and takes the answer that is given there. */
+function useEditorSuggestion(edit: DocumentEdit | undefined, onAnswer: (accepted: boolean) => void): void {
+  const approvalId = useId();
+  const answer = useEffectEvent(onAnswer);
+  useEffect(() => {
+    if (!edit?.artifactId) return undefined;
+    const onAction = (event: Event) => {
+      const detail: unknown = event instanceof CustomEvent ? event.detail : undefined;
+      if (isRecord(detail) && detail.approvalId === approvalId) answer(detail.action === 'accept');
+    };
+    window.addEventListener('copilot-edit-action', onAction);
+    window.dispatchEvent(new CustomEvent('copilot-edit-propose', { detail: { approvalId, ...edit } }));
+    return () => {
+      window.removeEventListener('copilot-edit-action', onAction);
+      window.dispatchEvent(new CustomEvent('copilot-edit-clear'));
+    };
+  }, [edit, approvalId]);
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
-import { documentEditOf, oldTextMapFromContent } from './documentEdit.ts';
+import { documentEditOf, oldTextMapFromContent } from './DocumentEditApprovalBody.tsx';
 import { replyToSend } from './replyToSend.ts';
 import { describeSlideOp, isSlideEditArgs, type SlideOperation } from './slideOperations.ts';
 

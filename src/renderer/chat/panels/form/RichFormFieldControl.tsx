@@ -1,9 +1,13 @@
 import { CircleAlert } from 'lucide-react';
-import { createElement } from 'react';
+import { createElement, type ComponentType } from 'react';
 import type { RichFormField } from '#shared/schemas/richForm.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Field } from '#renderer/ui/Field.tsx';
-import { getField } from './fields/getField.ts';
+import { columnControls } from './fields/columnControls.ts';
+import type { FieldControlProps } from './fields/fieldControl.ts';
+import { LineItemsField } from './fields/LineItemsField.tsx';
+import { OptionCardsField } from './fields/OptionCardsField.tsx';
+import { UnknownField } from './fields/simpleFields.tsx';
 import { isVisible, type FormValues } from './formValues.ts';
 
 interface RichFormFieldControlProps {
@@ -58,3 +62,12 @@ export function RichFormFieldControl({ field, fields, values, error, onChange }:
     </Field>
   );
 }
+
+const controls = {
+  ...columnControls,
+  line_items: LineItemsField,
+  option_cards: OptionCardsField,
+} as Partial<Record<string, ComponentType<FieldControlProps>>>;
+
+/** The control of a field type. */
+const getField = (type: string): ComponentType<FieldControlProps> => controls[type] ?? UnknownField;

@@ -1,8 +1,7 @@
 import { expect, it } from 'vitest';
 import { RichFormSchema, type RichForm } from '#shared/schemas/richForm.ts';
 import { computeDerived, formatDerived } from './derivedValues.ts';
-import { fieldsOf, initialValues, isVisible, valuesSchema } from './formValues.ts';
-import { optionEnabled } from './optionEnabled.ts';
+import { fieldsOf, initialValues, isVisible, optionEnabled, valuesSchema } from './formValues.ts';
 
 const form = (fields: object[], more: object = {}): RichForm =>
   RichFormSchema.parse({

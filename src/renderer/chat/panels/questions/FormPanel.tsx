@@ -10,7 +10,6 @@ import { NumberInput } from '../NumberInput.tsx';
 import { PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { usePanelDraft } from '../usePanelDraft.ts';
-import { readFormFields, startValues, type FormField } from './formFields.ts';
 
 /** A few typed fields. */
 export function FormPanel({ props, variant, onSubmit, onCancel }: PanelProps) {
@@ -99,3 +98,39 @@ function FormRow({ field: { label, type, options, required, placeholder }, value
     </Field>
   );
 }
+
+interface FormField {
+  key: string;
+  label: string;
+  type: string;
+  options: string[];
+  required: boolean;
+  placeholder: string | undefined;
+}
+
+/** The fields as a model has written them, without what cannot be one. */
+function readFormFields(fields: unknown): FormField[] {
+  return (Array.isArray(fields) ? fields : []).filter(isRecord).flatMap((field) => {
+    const { key, label, type, options, required, placeholder } = field;
+    if (typeof key !== 'string') return [];
+    return {
+      key,
+      label: typeof label === 'string' && label !== '' ? label : key,
+      type: typeof type === 'string' ? type : 'text',
+      options: (Array.isArray(options) ? options : []).filter((option) => typeof option === 'string'),
+      required: required === true,
+      placeholder: typeof placeholder === 'string' ? placeholder : undefined,
+    };
+  });
+}
+
+const EMPTY = new Map<string, unknown>([
+  ['toggle', false],
+  ['number', 0],
+]);
+
+/** What was filled in already, and something of its type for every other field. */
+const startValues = (fields: FormField[], given: Record<string, unknown>): Record<string, unknown> => ({
+  ...Object.fromEntries(fields.map(({ key, type }) => [key, EMPTY.get(type) ?? ''])),
+  ...given,
+});

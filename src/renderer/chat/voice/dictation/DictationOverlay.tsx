@@ -1,6 +1,5 @@
 import { useLayoutEffect, useRef, useState, type CSSProperties, type RefObject } from 'react';
-import type { DictationWrite } from './DictationWriter.ts';
-import { splitDictationPreview } from './splitDictationPreview.ts';
+import { splitDictationPreview, type DictationWrite } from './DictationWriter.ts';
 
 interface DictationOverlayProps {
   textareaRef: RefObject<HTMLTextAreaElement | null>;

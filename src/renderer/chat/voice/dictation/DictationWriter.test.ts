@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest';
 import { deriveVoiceButtonState, VOICE_UNAVAILABLE_LABEL } from './deriveVoiceButtonState.ts';
-import { DictationWriter } from './DictationWriter.ts';
-import { splitDictationPreview } from './splitDictationPreview.ts';
+import { DictationWriter, splitDictationPreview } from './DictationWriter.ts';
 
 /** A text box, and what happens in it: a transcript comes, or the owner types. */
 function dictate(draft: string, ...steps: ({ hear: string } | { type: (text: string) => string })[]) {

@@ -1,5 +1,5 @@
 /** The text box that is dictated into. */
-export interface DictationBox {
+interface DictationBox {
   getText: () => string;
   setText: (text: string) => void;
 }
@@ -11,7 +11,7 @@ export interface DictationWrite {
 }
 
 /** Puts dictated words behind a text. */
-export function joinDictation(base: string, words: string): string {
+function joinDictation(base: string, words: string): string {
   return words === '' || base === '' || /\s$/.test(base) ? base + words : `${base} ${words}`;
 }
 
@@ -68,4 +68,13 @@ export class DictationWriter {
     const needsBlank = before !== '' && after !== '' && !/\s$/.test(before);
     this.io.setText(before + (needsBlank ? ' ' : '') + after);
   }
+}
+
+/** The text before the dictated words that may still change, and those; null when the text has moved on. */
+export function splitDictationPreview(
+  value: string,
+  preview: DictationWrite | null,
+): { committed: string; pending: string } | null {
+  if (!preview || preview.text !== value || preview.pendingStart >= value.length) return null;
+  return { committed: value.slice(0, preview.pendingStart), pending: value.slice(preview.pendingStart) };
 }

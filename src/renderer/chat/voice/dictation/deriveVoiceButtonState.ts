@@ -1,4 +1,4 @@
-export interface VoiceButtonState {
+interface VoiceButtonState {
   icon: 'busy' | 'mic' | 'stop';
   label: string;
   disabled: boolean;

@@ -1,13 +1,13 @@
 import { isRecord } from '#shared/isRecord.ts';
 
-export interface TranscriptItem {
+interface TranscriptItem {
   id: string;
   text: string;
   done: boolean;
 }
 
 /** What a speech service has made out so far. */
-export interface LiveTranscriptState {
+interface LiveTranscriptState {
   /** In order of first appearance. */
   items: TranscriptItem[];
   /** Ids of the items whose sound is complete. */

@@ -1,5 +1,5 @@
 /** Samples a second that the speech service takes. */
-export const LIVE_AUDIO_RATE = 24_000;
+const LIVE_AUDIO_RATE = 24_000;
 
 /** Brings captured sound into the form that the speech service takes. */
 export function toPcm16(samples: Float32Array, inRate: number, outRate = LIVE_AUDIO_RATE): Int16Array {

@@ -1,5 +1,4 @@
 import { isRecord } from '#shared/isRecord.ts';
-import { captureAudio } from './captureAudio.ts';
 import {
   EMPTY_LIVE_TRANSCRIPT,
   isEmptyCommit,
@@ -14,7 +13,7 @@ const KEY_PROTOCOL = 'openai-insecure-api-key.';
 /** The last words come within a second or two, or not at all. */
 const FINAL_TIMEOUT_MS = 6000;
 
-export interface LiveTranscriptionOptions {
+interface LiveTranscriptionOptions {
   /** For this session only, and short-lived. */
   clientSecret: string;
   /** What the service is to do, passed on as it came with the secret. */
@@ -28,7 +27,7 @@ export interface LiveTranscriptionOptions {
   rms: (samples: Float32Array) => number;
 }
 
-export interface LiveTranscription {
+interface LiveTranscription {
   /** The loudest piece so far. */
   readonly peakRms: number;
   /** Ends it and answers all that was said. Never fails. */
@@ -138,4 +137,29 @@ function parse(data: unknown): Record<string, unknown> | undefined {
   } catch {
     return undefined;
   }
+}
+
+const BLOCK_FRAMES = 4096;
+
+/** Hands on the sound of a stream as it comes, with its rate. What it answers ends that. */
+function captureAudio(
+  stream: MediaStream,
+  onBlock: (samples: Float32Array, rate: number) => void,
+): () => void {
+  const context = new AudioContext();
+  const source = context.createMediaStreamSource(stream);
+  const processor = context.createScriptProcessor(BLOCK_FRAMES, 1, 1);
+  // A node only works while it leads to the speakers, which must stay silent.
+  const silence = context.createGain();
+  silence.gain.value = 0;
+  processor.onaudioprocess = ({ inputBuffer }) => onBlock(inputBuffer.getChannelData(0), context.sampleRate);
+  source.connect(processor).connect(silence).connect(context.destination);
+
+  return () => {
+    processor.onaudioprocess = null;
+    for (const node of [source, processor, silence]) node.disconnect();
+    context.close().catch(() => {
+      // Nothing listens to it any more.
+    });
+  };
 }

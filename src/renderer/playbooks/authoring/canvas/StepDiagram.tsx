@@ -1,6 +1,6 @@
 import { Background, Handle, MiniMap, Position, ReactFlow, type Node, type NodeProps } from '@xyflow/react';
 import { useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
-import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';

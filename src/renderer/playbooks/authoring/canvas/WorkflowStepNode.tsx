@@ -1,8 +1,8 @@
 import { Handle, Position, type Node, type NodeProps } from '@xyflow/react';
 import { GripVertical, ShieldCheck, Sparkles, Wrench } from 'lucide-react';
 import { memo } from 'react';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { IntegrationIconBox } from '#renderer/connections/IntegrationIconBox.tsx';
-import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import type { PlanStepView } from '#shared/schemas/planView.ts';
 import { knownStatus, STATUS_LOOK, stepNumber, workflowStepStatusLabel } from '../steps/stepWords.ts';

@@ -64,7 +64,7 @@ export const workflowTopologyKey = (steps: readonly PlanStepView[]): string =>
   JSON.stringify([steps.map(({ key, dependsOn }) => [key, dependsOn]), workflowConnections(steps)]);
 
 /** In layers from top to bottom; a position is the node's top left corner. */
-export function layoutNodes<Node extends { id: string }>(
+function layoutNodes<Node extends { id: string }>(
   nodes: readonly Node[],
   edges: readonly Pick<WorkflowConnection, 'source' | 'target'>[],
   { width, height, ...spacing }: Measures = { width: NODE_W, height: NODE_H },

@@ -2,7 +2,7 @@ import type { Viewport } from '@xyflow/react';
 import { useState } from 'react';
 import type { Point } from './topology.ts';
 
-export type InspectorTab = 'setup' | 'test' | 'details';
+type InspectorTab = 'setup' | 'test' | 'details';
 
 /** How the owner looks at the draft. None of it is stored. */
 export function useWorkflowCanvasState() {

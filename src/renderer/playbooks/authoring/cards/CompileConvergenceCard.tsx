@@ -17,7 +17,7 @@ const ACTIONS = [
   { decision: 'skip', label: 'Skip this step', Icon: SkipForward },
   { decision: 'cancel', label: 'Stop build', Icon: OctagonX },
 ] as const;
-export type ConvergenceDecision = (typeof ACTIONS)[number]['decision'];
+type ConvergenceDecision = (typeof ACTIONS)[number]['decision'];
 
 interface ConvergenceRecommendation {
   recommended: Exclude<ConvergenceDecision, 'cancel'>;

@@ -19,7 +19,7 @@ export interface OfSession {
 type Values = Record<string, unknown>;
 
 /** The form of one step, and the state of the plan that it was filled from. */
-export interface SetupDraft {
+interface SetupDraft {
   label: string;
   fingerprint: string | undefined;
   revision: number;

@@ -41,7 +41,7 @@ export function derivePendingArbiter(pendingInput: readonly PendingInputEntry[] 
   };
 }
 
-export interface ChainRehearsalActivity {
+interface ChainRehearsalActivity {
   kind: 'started' | 'completed' | 'stale';
   runId: string;
   status?: 'passed' | 'failed';

@@ -8,7 +8,7 @@ const DRAW_MS = 16;
 const REREAD_MS = 150;
 const RECONNECT_MS = 3000;
 
-export interface SessionStream {
+interface SessionStream {
   /** Oldest first. */
   events: readonly AuthoringEvent[];
   /** Events were missed, and are being fetched. */

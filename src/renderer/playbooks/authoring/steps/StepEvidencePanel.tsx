@@ -6,7 +6,7 @@ import { Popover } from '#renderer/ui/Popover.tsx';
 import { countOf } from '#shared/countOf.ts';
 import type { AuthoringStepStateRecord, ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { ObservationEvidence } from '#shared/schemas/observationEvidence.ts';
-import type { ValidationTier } from '#shared/schemas/validationTier.ts';
+import type { ValidationTier } from '#shared/schemas/computeValidationTier.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { evidenceLabel, formatObservationSummary, rehearsalModeShortLabel } from './stepWords.ts';
 

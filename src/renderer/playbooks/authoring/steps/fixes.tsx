@@ -17,7 +17,7 @@ const BEYOND_THE_PLANNER: ReadonlySet<CompilationErrorCode> = new Set([
   'compile_llm_failed',
 ]);
 
-export const isPlannerFixableError = ({ code }: CompilationError): boolean => !BEYOND_THE_PLANNER.has(code);
+const isPlannerFixableError = ({ code }: CompilationError): boolean => !BEYOND_THE_PLANNER.has(code);
 
 export const errorsOfStep = (step: AuthoringStepStateRecord | undefined, errors: CompilationError[]) =>
   errors.filter(({ errorId }) => step?.blockingErrorIds.includes(errorId));

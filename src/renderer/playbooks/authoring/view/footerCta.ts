@@ -1,7 +1,7 @@
 import type { PlanView } from '#shared/schemas/planView.ts';
 import type { PromoteReadiness } from '#shared/schemas/promoteReadiness.ts';
 
-export interface Proof {
+interface Proof {
   kind: 'needs_attention' | 'ready_to_test' | 'clean' | 'untested';
   atRiskCount: number;
 }

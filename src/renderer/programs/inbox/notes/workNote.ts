@@ -26,11 +26,7 @@ export type NoteContent =
 /** `id` tells a note from the next, which starts without what was typed into this one. */
 export type WorkNote = NoteContent & { id: string; place: NotePlace };
 
-export function placeOf(
-  match: (card: SenderCard) => boolean,
-  rowId: string | null,
-  list: OrderedWork,
-): NotePlace {
+function placeOf(match: (card: SenderCard) => boolean, rowId: string | null, list: OrderedWork): NotePlace {
   const owner = list.cards.find(match);
   if (!owner) return { ...CHIPS_PLACE, rowId };
   const section = list.sectionOf(owner);

@@ -29,7 +29,7 @@ export interface OrderedWork {
 
 export const rowOf = (line: SenderLine): string => line.rowId ?? line.sourceItemId;
 
-export function workSectionOf({ lines, rankedLower }: SenderCard): WorkSection {
+function workSectionOf({ lines, rankedLower }: SenderCard): WorkSection {
   if (lines.some(({ needsYou }) => needsYou)) return 'needs';
   return rankedLower ? 'lower' : 'handled';
 }

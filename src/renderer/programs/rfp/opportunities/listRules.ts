@@ -27,7 +27,7 @@ export const CHIPS = [
   },
 ] as const;
 
-export type ListChoices = Partial<Record<'bucket' | 'chip' | 'sort', string | null>>;
+type ListChoices = Partial<Record<'bucket' | 'chip' | 'sort', string | null>>;
 
 export const showsClosed = (chip: ListChoices['chip']): boolean => chip === 'passed' || chip === 'decided';
 

@@ -46,7 +46,7 @@ const daysLeftText = ({ responseDeadline }: Opportunity) => formatFieldValue(res
 /** Only its product fit has been judged, and the notice itself not confirmed. */
 export const isProvisional = ({ payload }: Opportunity): boolean => payload.evidenceStatus === 'partial';
 
-export function reportedRfpDueLabel(value: unknown): string | undefined {
+function reportedRfpDueLabel(value: unknown): string | undefined {
   const day = typeof value === 'string' ? /^(\d{4}-\d\d-\d\d)(?:T|$)/.exec(value)?.[1] : undefined;
   const time = Date.parse(day ?? '');
   // The 30th of February is read as a day in March.

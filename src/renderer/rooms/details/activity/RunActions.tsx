@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { ToolCallEntry } from '#renderer/chat/model/activity/activityState.ts';
-import { getToolLabel } from '#renderer/chat/model/narration/toolLabels.ts';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { traceStateOf } from '#renderer/chat/session/sessionMessages.ts';
 import type { RoomRunInput } from '#shared/rooms/index.ts';
 import { asOneTurn } from '../../conversation/RoomReply.tsx';

@@ -52,12 +52,13 @@ const TOOL_SUMMARIES: ByName<readonly [inProgress: string, done: string]> = {
 };
 
 const VARIANTS = [
-  [/with issues/, 'warning'],
+  [/with issues|needs you|paused|interrupted/, 'warning'],
   [/fail|error|stopp|cancel|blocked/, 'destructive'],
-  [/run|working|progress|queued|waiting|pending/, 'running'],
+  [/run|working|progress|queued|starting|waiting|pending/, 'running'],
   [/complete|done|finished|succeeded|ready/, 'success'],
 ] as const;
 
+/** The tone of a label, the same wherever a room shows it. */
 export const activityStatusVariant = (label: string): StatusVariant =>
   VARIANTS.find(([words]) => words.test(label.toLowerCase()))?.[1] ?? 'neutral';
 

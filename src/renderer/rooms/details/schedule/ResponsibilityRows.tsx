@@ -4,13 +4,18 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import { formatTimeAgo, timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import { MenuItem, MenuLabel } from '#renderer/ui/Menu.tsx';
+import { Select } from '#renderer/ui/Select.tsx';
 import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
-import type { ProgramRoomResponsibilityStatus as Job } from '#shared/rooms/index.ts';
+import {
+  JOB_SCHEDULE_KEYS,
+  JOB_SCHEDULES,
+  type ProgramRoomResponsibilityStatus as Job,
+  type ProgramRoomResponsibilityStatus,
+} from '#shared/rooms/index.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
 import type { Machinery } from '../crewRows.ts';
 import { Note, Problem, Row, RowMenu, Rows, Section, Warning, WATCHED } from '../paneParts.tsx';
-import { JobSchedule } from './JobSchedule.tsx';
 import { RoomJobRecordView } from './RoomJobRecord.tsx';
 
 function stateOf(
@@ -166,5 +171,32 @@ function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | u
         </RowMenu>
       )}
     </Row>
+  );
+}
+
+const OPTIONS = JOB_SCHEDULE_KEYS.map((value) => ({ value, label: JOB_SCHEDULES[value].description }));
+
+/** Where a card's "set a schedule" leads. A cadence from the room's setup shows in its own words until another is chosen. */
+function JobSchedule({ job: { id, cadence } }: { job: ProgramRoomResponsibilityStatus }) {
+  const { key } = useRoom();
+  const change = api.programs.setRoomJobSchedule.useMutation({ onSettled: useRefreshRoom() });
+  if (cadence.mode === 'event') return null;
+  const current =
+    cadence.mode === 'manual' ? 'manual' : OPTIONS.find(({ label }) => label === cadence.description)?.value;
+  return (
+    <>
+      <label className="flex items-center gap-2">
+        Runs
+        <Select
+          size="sm"
+          className="w-56"
+          options={OPTIONS}
+          placeholder={cadence.description}
+          value={change.isPending ? change.variables.schedule : (current ?? null)}
+          onValueChange={(schedule) => change.mutate({ ...key, jobId: id, schedule })}
+        />
+      </label>
+      <Problem of={change.error} />
+    </>
   );
 }

@@ -1,30 +1,28 @@
 import { Link } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
-import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import type { RoomJobRecord, RoomJobRun } from '#shared/rooms/index.ts';
 import { useRoom } from '../../screen/roomContext.ts';
-import { triggerLabel } from '../activity/activityWords.ts';
+import { activityStatusVariant, triggerLabel } from '../activity/activityWords.ts';
 import { localTime, Note, Problem, WATCHED } from '../paneParts.tsx';
 
-const STATUSES: Record<string, readonly [label: string, tone: StatusVariant] | undefined> = {
-  completed: ['Done', 'success'],
-  failed: ['Failed', 'destructive'],
-  completed_with_errors: ['Done with issues', 'warning'],
-  cancelled: ['Stopped', 'destructive'],
-  interrupted: ['Interrupted', 'destructive'],
-  running: ['Working', 'running'],
-  step_running: ['Working', 'running'],
-  queued: ['Queued', 'running'],
-  claimed: ['Starting', 'running'],
-  awaiting_input: ['Needs you', 'warning'],
-  awaiting_approval: ['Needs you', 'warning'],
-  awaiting_step_advance: ['Needs you', 'warning'],
-  paused: ['Paused', 'warning'],
-  skipped: ['Skipped', 'neutral'],
+const LABELS: Record<string, string | undefined> = {
+  completed: 'Done',
+  failed: 'Failed',
+  completed_with_errors: 'Done with issues',
+  cancelled: 'Stopped',
+  interrupted: 'Interrupted',
+  running: 'Working',
+  step_running: 'Working',
+  queued: 'Queued',
+  claimed: 'Starting',
+  awaiting_input: 'Needs you',
+  awaiting_approval: 'Needs you',
+  awaiting_step_advance: 'Needs you',
+  paused: 'Paused',
+  skipped: 'Skipped',
 };
-
-const runTone = (status: string): StatusVariant => STATUSES[status]?.[1] ?? 'neutral';
 
 /** Who has worked a job, and its latest runs. */
 export function RoomJobRecordView({ jobId }: { jobId: string }) {
@@ -60,6 +58,7 @@ const RoomJobRecordBody = ({
 
 function RoomJobRunView({ run }: { run: RoomJobRun }) {
   const { input, output, error, files, cards, status } = run;
+  const label = LABELS[status] ?? status;
   const isBlank = !input && !output && !error && files.length + cards.length === 0;
   return (
     <Disclosure
@@ -67,7 +66,7 @@ function RoomJobRunView({ run }: { run: RoomJobRun }) {
       label={
         <>
           {localTime(run.startedAt)} · {triggerLabel(run.triggerKind)} · {run.agent?.name ?? 'No agent'}
-          <StatusPill variant={runTone(status)} label={STATUSES[status]?.[0] ?? status} />
+          <StatusPill variant={activityStatusVariant(label)} label={label} />
           {run.costUsd > 0 && <span className="text-money-ink">${run.costUsd.toFixed(2)}</span>}
         </>
       }

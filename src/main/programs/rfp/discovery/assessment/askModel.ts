@@ -1,5 +1,6 @@
 /** One request for the judgments of a few candidates, paid for from the scan's budget. */
 import { z } from 'zod';
+import { hashJson } from '#main/lib/index.ts';
 import {
   callLLMForTextAndUsage,
   computeCost,
@@ -7,7 +8,6 @@ import {
   resolveModelForTask,
   withinBudget,
 } from '#main/models/index.ts';
-import { hash } from '../../hash.ts';
 import { settleRfpScanBudget } from '../../scans/budget.ts';
 import type { AssessmentInputs } from './assessmentRows.ts';
 import { roleOf, selectEvidenceSpans } from './evidenceSpans.ts';
@@ -128,7 +128,7 @@ async function ask(
   const reserved = scanBudget?.reserve({
     candidateKeys,
     repair,
-    requestHash: hash(message),
+    requestHash: hashJson(message),
     estimatedCostUsd,
   });
   let costMicros: number | undefined;

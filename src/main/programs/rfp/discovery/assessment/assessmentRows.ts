@@ -9,6 +9,7 @@ import {
   runWorkbenchEvidence as filed,
   timestamp,
 } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
 import {
@@ -18,7 +19,6 @@ import {
   type RfpEvidence,
   type RfpScanProfile,
 } from '#shared/rfp/index.ts';
-import { hash } from '../../hash.ts';
 import { scanProfile } from '../../scans/scanRows.ts';
 import { evidenceRefsOf, resolveRfpCandidate, setDisposition } from '../identity/candidates.ts';
 import { rfpIdentityContext, type CandidateRow } from '../identity/identityContext.ts';
@@ -106,7 +106,7 @@ export function rfpAssessmentInputs(
   const texts = evidence.map(({ id, contentHash }) => [id, contentHash]);
   const manifest = {
     assessmentFormatVersion: profile.assessmentFormatVersion ?? null,
-    inputManifestHash: hash([candidate.revision, candidate.profileHash, texts]),
+    inputManifestHash: hashJson([candidate.revision, candidate.profileHash, texts]),
   };
   return { runId, candidate, profile, now: Date.now(), evidence, manifest };
 }

@@ -1,5 +1,6 @@
 /** Finds each citation of a judgment again in the evidence. What is not found is not believed. */
 import { textOf } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { parseDeadline, type RfpAssessmentReason, type RfpEvidence } from '#shared/rfp/index.ts';
 import { plainNumber } from '../identity/sameNotice.ts';
 import { tokensOf } from '../screening/rankRecord.ts';
@@ -24,16 +25,15 @@ interface Passage {
   text: string;
 }
 
-export const flat = (text: string): string => text.replace(/\s+/g, ' ').trim();
 const isGiven = ({ spanId, quote }: Citation) => Boolean(spanId || quote);
 
 function passageFinder({ evidence, manifest }: AssessmentInputs) {
   const spans = new Map(buildRfpEvidenceSpans(evidence).map((span) => [span.id, span]));
   return ({ spanId, quote }: Citation, among = evidence): Passage | undefined => {
     if (!manifest.assessmentFormatVersion) {
-      const text = flat(quote ?? '');
+      const text = oneLine(quote ?? '');
       const source = among.find(
-        ({ content }) => text.length >= MIN_QUOTE_CHARS && flat(content).includes(text),
+        ({ content }) => text.length >= MIN_QUOTE_CHARS && oneLine(content).includes(text),
       );
       return source && { source, quote: text, text };
     }
@@ -41,7 +41,7 @@ function passageFinder({ evidence, manifest }: AssessmentInputs) {
     const source = among.find(({ id }) => id === span?.evidenceId);
     if (!span || !source) return undefined;
     const start = Math.max(0, span.start - SPAN_MARGIN_CHARS);
-    const text = flat(source.content.slice(start, span.end + SPAN_MARGIN_CHARS));
+    const text = oneLine(source.content.slice(start, span.end + SPAN_MARGIN_CHARS));
     return { source, quote: span.text.trim(), text };
   };
 }

@@ -1,6 +1,6 @@
+import { oneLine } from '#shared/oneLine.ts';
 import { publicListingUrl, type RfpEvidence } from '#shared/rfp/index.ts';
 import { newestAssessmentOf } from './assessmentRows.ts';
-import { flat } from './citations.ts';
 import { buildRfpEvidenceSpans, roleOf } from './evidenceSpans.ts';
 
 type Claim = 'product' | 'eligibility' | 'identity' | 'status' | 'deadline';
@@ -35,7 +35,7 @@ export function opportunityCitations(workspaceId: string, dedupKey: string): Rfp
     const span = spans.find(({ id }) => id === spanId);
     const text = (span?.text ?? quote)?.trim();
     const isSource = ({ id, content }: RfpEvidence) =>
-      span ? id === span.evidenceId : flat(content).includes(flat(text ?? ''));
+      span ? id === span.evidenceId : oneLine(content).includes(oneLine(text ?? ''));
     return [text, result?.evidence.find(isSource)];
   }
 

@@ -13,7 +13,7 @@ import {
   type RfpAssessmentResult,
   type RfpRetrievalAttempt,
 } from '#shared/rfp/index.ts';
-import { publicationKeyOf } from '../publication/publicationKey.ts';
+import { publicationKeyOf } from '../publication/publicationGate.ts';
 import {
   appendAssessment,
   rfpAssessmentInputs,

@@ -8,8 +8,8 @@ import {
   rfpOpportunities as opportunities,
   timestamp,
 } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { hash } from '../../hash.ts';
 import { opportunityByKey } from '../../opportunities/opportunityRows.ts';
 
 type Fields = Record<string, unknown>;
@@ -101,10 +101,10 @@ export function recordSighting(workspaceId: string, seen: Fields & { sourceId: s
   const legacy = known ? {} : legacyIdentity(workspaceId, sourceId, externalId);
   if (legacy.reviewReason) fieldsJson.identityReviewReason = legacy.reviewReason;
 
-  const contentHash = hash(comparisonFields(fieldsJson));
+  const contentHash = hashJson(comparisonFields(fieldsJson));
   const revision = (known?.revision ?? 0) + (contentHash === known?.contentHash ? 0 : 1);
   const canonicalKey =
-    known?.canonicalKey ?? legacy.key ?? `rfp:${hash([workspaceId, sourceId, externalId])}`;
+    known?.canonicalKey ?? legacy.key ?? `rfp:${hashJson([workspaceId, sourceId, externalId])}`;
   const updatedAt = timestamp();
   const content = { fieldsJson, contentHash, revision, updatedAt };
   if (known) getDb().update(aliases).set(content).where(eq(aliases.id, known.id)).run();

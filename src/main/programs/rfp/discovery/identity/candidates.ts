@@ -7,10 +7,10 @@ import {
   rfpScanSelectionItems as items,
   timestamp,
 } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { rfpRecordToStagedFields, type RfpDisposition } from '#shared/rfp/index.ts';
-import { hash } from '../../hash.ts';
 import type { ScanRow } from '../../scans/scanRows.ts';
 import { recordSighting } from './aliases.ts';
 import {
@@ -56,7 +56,7 @@ export function registerCandidateInScan(workspaceId: string, scan: ScanRow, raw:
     const { canonicalKey, ...alias } = recordSighting(workspaceId, seen);
     const isIt = and(eq(candidates.scanId, scan.id), eq(candidates.canonicalKey, canonicalKey));
     const known = tx.select().from(candidates).where(isIt).get();
-    const profileHash = hash(scan.profile);
+    const profileHash = hashJson(scan.profile);
     const evidenceRefs = [...new Set([known?.fieldsJson, raw].flatMap(evidenceRefsOf))];
     const isUnchanged = known?.contentHash === alias.contentHash && known.profileHash === profileHash;
     const standing = isUnchanged ? known.disposition : 'unprocessed';

@@ -1,7 +1,7 @@
 /** When two records, perhaps of two sources, speak of one solicitation. */
+import { hashJson } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { officialNoticeUrl, PUBLIC_WEB_SOURCE, publicRfpLink } from '#shared/rfp/index.ts';
-import { hash } from '../../hash.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -16,7 +16,7 @@ function claimedIdentity({ agency, solicitationNumber }: Fields): string | null 
     .replace(/\b(?:department|dept|authority|agency)\b/g, '')
     .replace(/[^a-z\d]+/g, ' ')
     .trim();
-  return number.length >= 3 && issuer.length >= 4 ? hash([issuer, number]) : null;
+  return number.length >= 3 && issuer.length >= 4 ? hashJson([issuer, number]) : null;
 }
 
 /** Names a solicitation whichever source reports it; null unless an official notice backs the record. */

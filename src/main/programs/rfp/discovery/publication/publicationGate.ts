@@ -1,5 +1,7 @@
+import { and, eq, inArray, or, sql } from 'drizzle-orm';
 /** In a scan, a card carries what its candidate's assessment says, whatever its writer offers. */
 import type { RfpRecords, RfpReductionLease } from '#main/contracts/feed.ts';
+import { getDb, rfpOpportunities as opportunities } from '#main/db/index.ts';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isConfirmedPastDeadline } from '#shared/packs/index.ts';
@@ -22,7 +24,7 @@ import {
   setDisposition,
 } from '../identity/candidates.ts';
 import type { CandidateRow } from '../identity/identityContext.ts';
-import { publicationKeyOf } from './publicationKey.ts';
+import { isSameNotice, noticeMarks } from '../identity/sameNotice.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -112,6 +114,31 @@ function qualifiedRfpPublication(workspaceId: string, runId: string, key: string
     key: known?.dedupKey ?? publicationKey,
     fields: staysVerified ? stored : publishedFields(candidate, assessment),
   };
+}
+
+/** A notice that another source has brought before is published into the opportunity that it already has. */
+export function publicationKeyOf(candidate: CandidateRow): { key: string; isConflicting: boolean } {
+  const { workspaceId, canonicalKey, fieldsJson: fields } = candidate;
+  if (opportunityByKey(workspaceId, canonicalKey)) return { key: canonicalKey, isConflicting: false };
+  const marks = noticeMarks(fields);
+  const links = [...marks.links, ...[fields.sourceUrl, fields.url].flatMap((url) => textOf(url) ?? [])];
+  // Finds the number however it is punctuated, and a few others, which the comparison below drops.
+  const likeNumber = `%${marks.number.replaceAll(/./g, '$&%')}`;
+  const [same, another] = getDb()
+    .select({ dedupKey: opportunities.dedupKey, payload: opportunities.payload })
+    .from(opportunities)
+    .where(
+      and(
+        eq(opportunities.workspaceId, workspaceId),
+        or(
+          inArray(opportunities.url, links),
+          marks.claimed ? sql`${opportunities.solicitationNumber} LIKE ${likeNumber}` : undefined,
+        ),
+      ),
+    )
+    .all()
+    .filter(({ payload }) => payload && isSameNotice(marks, noticeMarks(payload)));
+  return { key: same && !another ? same.dedupKey : canonicalKey, isConflicting: Boolean(another) };
 }
 
 export const admitRfpCard: RfpRecords['admitRfpCard'] = ({ workspaceId, runId, dedupKey, payload }) => {

@@ -3,10 +3,10 @@ import { eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpScans, timestamp } from '#main/db/index.ts';
 import { insertRunCommand, readRun } from '#main/engine/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { PilotScanState } from '#shared/rfp/index.ts';
 import { startRfpScan } from '../../scans/admission.ts';
 import { messageMaterials } from '../inbound/materials.ts';
-import { errorText } from '../notices.ts';
 import { requirePilot, updatePilot } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
 import { queueProposalTasks } from '../tasks/queueTasks.ts';
@@ -194,7 +194,7 @@ async function startSearch(
   const options = { focus, requestKey: `rfp-email:${messageId}`, scheduledBy: `rfp-email:${pilotId}` };
   const { scanId, groupId, runIds, errors, isNew } = await startRfpScan(workspaceId, options).catch(
     (error: unknown) => {
-      throw refusal([errorText(error)]);
+      throw refusal([messageOf(error)]);
     },
   );
   if (!scanId && runIds.length === 0) throw refusal(errors);

@@ -12,11 +12,11 @@ import {
 import { AUTH_PAUSE_REASON, prepareRun, readRun } from '#main/engine/index.ts';
 import { signInRequired } from '#main/models/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { PilotDecision } from '#shared/rfp/index.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { adoptNamedOpportunities } from '../digests/snapshots.ts';
 import { awaitingMaterials, emailSummaryLine } from '../inbound/materials.ts';
-import { errorText } from '../notices.ts';
 import { findPilot, isRunning, type Pilot, type ReceivedMail } from '../pilotRows.ts';
 import { listMail } from '../sending/mailRows.ts';
 import { applyAction } from './actions.ts';
@@ -53,7 +53,7 @@ export async function admitRfpEmailConversationTurns(pilotId: string): Promise<v
       if (isRetryRequest(message.body) && !message.materialsJson) retryFromEmail(pilot, message);
       else if (await admitTurn(pilot, message)) admitted += 1;
     } catch (error) {
-      failRfpEmailTurn(pilotId, message.id, errorText(error), ['pending', 'coordinating']);
+      failRfpEmailTurn(pilotId, message.id, messageOf(error), ['pending', 'coordinating']);
     }
   }
 }
@@ -75,7 +75,7 @@ async function admitTurn(pilot: Pilot, message: ReceivedMail): Promise<boolean> 
     mode: 'interactive',
     approvalPolicy: 'interactive',
     triggerKind: 'email',
-    inputs: { rfpConversationTurn: turnOf(pilot, message) },
+    ownInputs: { rfpConversationTurn: turnOf(pilot, message) },
     taskTitle: 'Handle private RFP email reply',
   });
   executionEngine.startRun(runId);
@@ -89,7 +89,7 @@ export async function driveRfpEmailConversationTurns(pilotId: string, now = new 
     try {
       await driveTurn(pilot, message, now);
     } catch (error) {
-      failRfpEmailTurn(pilotId, message.id, errorText(error));
+      failRfpEmailTurn(pilotId, message.id, messageOf(error));
     }
   }
 }
@@ -148,7 +148,7 @@ async function carryOut(pilot: Pilot, message: ReceivedMail, runId: string): Pro
     await applyAction(buildRfpConversationContext(turnOf(pilot, message), knowledgeSnapshot), action);
   } catch (error) {
     moveMessage(message, {
-      decisionJson: { ...decision, rejectedAction: action, rejectionReason: errorText(error) },
+      decisionJson: { ...decision, rejectedAction: action, rejectionReason: messageOf(error) },
     });
     throw error;
   }

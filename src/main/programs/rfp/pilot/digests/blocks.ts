@@ -1,11 +1,11 @@
 /** The markdown of which the pilot's mail about opportunities is made. All that a snapshot holds is a stranger's text. */
 import { signedInUser } from '#main/connections/index.ts';
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import type { OpportunitySnapshot as Snapshot } from '#shared/rfp/index.ts';
 import { dateLabel, daysBetween, nextDay } from '../clock.ts';
 import { localTime, type Pilot } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
-import { oneLine } from './reasons.ts';
 
 const PREVIEW_CHARS = 140;
 const TITLE_CHARS = 110;

@@ -1,6 +1,7 @@
 /** When a person gets a digest, and what it lists. Each digest opens a conversation of that person. */
 import { and, eq, isNull, sql } from 'drizzle-orm';
 import { getDb, rfpEmailConversations as conversations, timestamp } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { opportunityFit } from '#shared/rfp/index.ts';
 import { DAY_MS } from '../../discovery/assessment/relevance.ts';
@@ -11,7 +12,6 @@ import {
   isRunning,
   localTime,
   recipientView,
-  refusal,
   requirePilot,
   type Pilot,
 } from '../pilotRows.ts';

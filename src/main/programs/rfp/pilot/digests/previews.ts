@@ -2,10 +2,11 @@
 import { and, desc, eq } from 'drizzle-orm';
 import { getDb, rfpEmailConversations as conversations, rfpEmailOutbox as outbox } from '#main/db/index.ts';
 import { gmailPilotTransport } from '#main/email/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { TAVRIN_MARK_CID, TAVRIN_MARK_PNG_BASE64 } from '#shared/email/brandMark.ts';
 import { presentRfpOpportunity, type OpportunitySnapshot } from '#shared/rfp/index.ts';
 import { DAY_MS } from '../../discovery/assessment/relevance.ts';
-import { getPilot, isRunning, localTime, refusal, type Pilot } from '../pilotRows.ts';
+import { getPilot, isRunning, localTime, type Pilot } from '../pilotRows.ts';
 import { enqueueEmail, renderPilotEmail } from '../sending/enqueueEmail.ts';
 import { flushPilotOutbox } from '../sending/pilotOutbox.ts';
 import { deadlineLabel } from './blocks.ts';

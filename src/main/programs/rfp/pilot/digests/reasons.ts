@@ -1,5 +1,6 @@
 /** Why an opportunity is listed, from its newest assessment. */
 import { textOf } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import type { RfpAssessmentReason } from '#shared/rfp/index.ts';
 import { newestAssessmentOf, newestJudgmentOf } from '../../discovery/assessment/assessmentRows.ts';
 import { findEvidenceSpan, withoutListedFacts } from '../../discovery/assessment/evidenceSpans.ts';
@@ -58,8 +59,6 @@ const CHECKS: readonly [check: string, reasons: readonly RfpAssessmentReason[]][
 
 const bidChecklist = (reasons: readonly unknown[]): string[] =>
   CHECKS.filter(([, causes]) => causes.some((cause) => reasons.includes(cause))).map(([check]) => check);
-
-export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /** A passage may be a page's markdown or a source's raw record. */
 export function readableQuote(passage: string): string | null {

@@ -6,7 +6,7 @@ import { gmailPilotTransport, PARTIAL_NOTE } from '#main/email/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
 import { OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { rfpModule } from '../../rfpModule.ts';
+import { rfpModule } from '../../startRfp.ts';
 import { readPilotSourceDocument } from '../../sources/readPilotSourceDocument.ts';
 import { setPilotEnabled } from '../configure.ts';
 import { pilotMailLog } from '../mailLog.ts';

@@ -12,6 +12,7 @@ import {
   splitOwnerEmail,
   type PilotMessage,
 } from '#main/email/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { emailEnvelopeSchema, SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -20,7 +21,6 @@ import {
   getPilot,
   HELD_EMAIL_ERROR,
   isRunning,
-  refusal,
   requirePilot,
   updatePilot,
   type Pilot,

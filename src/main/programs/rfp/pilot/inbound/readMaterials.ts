@@ -12,6 +12,7 @@ import {
 import { UnreadableFileError } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { WebError, type WebFailure } from '#main/web/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import type { MaterialAttachment, MaterialLink, MaterialReading } from '#shared/rfp/index.ts';
 import { findPilot, isRunning, type Pilot, type ReceivedMail } from '../pilotRows.ts';
 import { LINK_REASONS, messageMaterials, REASONS, unread } from './materials.ts';
@@ -111,8 +112,6 @@ function asRead({ text, complete }: TextReading): MaterialReading {
   const isWhole = complete && kept.length === text.length;
   return { state: 'read', text: isWhole ? kept : `${PARTIAL_NOTE}\n${kept}`, reason: null };
 }
-
-const messageOf = (err: unknown): string => (err instanceof Error ? err.message : String(err));
 
 async function inTime<Result>(reading: Promise<Result>): Promise<Result> {
   const { promise: late, reject } = Promise.withResolvers<never>();

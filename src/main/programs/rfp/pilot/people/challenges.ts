@@ -9,9 +9,9 @@ import {
   GmailThreadMissing,
   type PilotMessage,
 } from '#main/email/index.ts';
-import { hash } from '../../hash.ts';
+import { hashJson, refusal } from '#main/lib/index.ts';
 import { isOwnMail } from '../inbound/ingest.ts';
-import { pilotPersona, refusal, type Pilot } from '../pilotRows.ts';
+import { pilotPersona, type Pilot } from '../pilotRows.ts';
 import { mailByKey, type ListedMail } from '../sending/mailRows.ts';
 
 const HOUR_MS = 3_600_000;
@@ -33,7 +33,7 @@ export const verificationSubject = (pilot: Pilot): string =>
 export function newChallenge() {
   const token = randomBytes(12).toString('hex');
   const challengeExpires = timestamp(Date.now() + VERIFICATION_REPLY_MS);
-  return { token, challenge: { challengeHash: hash(token), challengeExpires } };
+  return { token, challenge: { challengeHash: hashJson(token), challengeExpires } };
 }
 
 /** NaN without a challenge, for which no comparison holds. */

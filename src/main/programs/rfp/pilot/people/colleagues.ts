@@ -10,6 +10,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { gmailPilotTransport, type GmailPilotTransport } from '#main/email/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { isEmailAddress } from '#shared/emailAddresses.ts';
 import { generateId } from '#shared/ids.ts';
 import { colleagueInput, MAX_COLLEAGUES } from '#shared/rfp/index.ts';
@@ -17,7 +18,6 @@ import {
   colleagueAt,
   colleaguesOf,
   pilotPersona,
-  refusal,
   requireOwnPilot,
   requirePilot,
   type Colleague,

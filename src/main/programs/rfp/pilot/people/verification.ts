@@ -2,8 +2,8 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, rfpEmailPilots as pilots } from '#main/db/index.ts';
 import { gmailPilotTransport } from '#main/email/index.ts';
-import { hash } from '../../hash.ts';
-import { getPilot, pilotPersona, refusal, requirePilot, updatePilot } from '../pilotRows.ts';
+import { hashJson, refusal } from '#main/lib/index.ts';
+import { getPilot, pilotPersona, requirePilot, updatePilot } from '../pilotRows.ts';
 import { enqueueEmail, markdownText } from '../sending/enqueueEmail.ts';
 import { inState, isVerification, listMail, mailByKey } from '../sending/mailRows.ts';
 import { flushPilotOutbox, reconcilePilotOutbox } from '../sending/pilotOutbox.ts';
@@ -56,7 +56,7 @@ const confirm = (pilotId: string, challengeHash: string): boolean =>
 
 export function verifyPilot(workspaceId: string, code: string): void {
   const pilot = getPilot(workspaceId);
-  const counts = pilot && codeValidUntil(pilot) > Date.now() && confirm(pilot.id, hash(code.trim()));
+  const counts = pilot && codeValidUntil(pilot) > Date.now() && confirm(pilot.id, hashJson(code.trim()));
   if (!counts) throw refusal('Invalid or expired verification code');
 }
 

@@ -10,7 +10,8 @@ import {
   type Outbox,
   type OutboxMail,
 } from '#main/email/index.ts';
-import { getPilot, pilotPersona, refusal, requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
+import { refusal } from '#main/lib/index.ts';
+import { getPilot, pilotPersona, requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
 import { cancelMail, inState, listMail, moveMail, type PilotMail } from './mailRows.ts';
 import { assertPilotAccount, CANCELLED, isOfReplacedWork, mayReceive, rebindRefusal } from './rules.ts';
 

@@ -2,7 +2,8 @@
 import { and, eq } from 'drizzle-orm';
 import { agents, getDb, projects } from '#main/db/index.ts';
 import { gmailPilotTransport, type GmailPilotTransport, type GmailProfile } from '#main/email/index.ts';
-import { colleagueAt, findConversation, findTask, refusal, updatePilot, type Pilot } from '../pilotRows.ts';
+import { refusal } from '#main/lib/index.ts';
+import { colleagueAt, findConversation, findTask, updatePilot, type Pilot } from '../pilotRows.ts';
 import type { ListedMail } from './mailRows.ts';
 
 export const CANCELLED = {

@@ -3,10 +3,10 @@ import { and, eq, isNull } from 'drizzle-orm';
 import { z } from 'zod';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, rfpEmailConversations as conversations, rfpEmailTasks as tasks } from '#main/db/index.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { withinCompanyFacts } from '../../proposals/drafting/review.ts';
 import { parseJson } from '../../proposals/drafting/stageModel.ts';
 import { conversationOf } from '../coordinator/turnRows.ts';
-import { errorText } from '../notices.ts';
 import { findTask, type Pilot, type ProposalTask } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
 import { privateStep } from './privateScope.ts';
@@ -82,7 +82,7 @@ export async function draftPilotTasksLegacy(pilot: Pilot, task: ProposalTask): P
       sendDraftToFollowers(pilotId, current, data, UNREVIEWED + exportNote);
     });
   } catch (error) {
-    failDirectDraft(pilotId, task, errorText(error));
+    failDirectDraft(pilotId, task, messageOf(error));
   }
 }
 

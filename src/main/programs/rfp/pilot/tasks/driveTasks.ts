@@ -7,6 +7,7 @@ import { ChannelKnowledgeSnapshotSchema } from '#main/knowledge/index.ts';
 import { signInRequired } from '#main/models/index.ts';
 import { ensureRfpProposalPlaybook } from '#main/plans/index.ts';
 import { textOf } from '#shared/isRecord.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { admitRfpProposalRun, admittedRun } from '../../proposals/admission.ts';
 import { MAX_TEMPLATE_CHARS, type ProposalRequestInput } from '../../proposals/request.ts';
@@ -15,7 +16,6 @@ import { proposalPackageOf } from '../../proposals/stageResults.ts';
 import { conversationOf } from '../coordinator/turnRows.ts';
 import { draftStartedNote } from '../coordinator/wording.ts';
 import { listTasks } from '../drafts.ts';
-import { errorText } from '../notices.ts';
 import {
   findConversation,
   findPilot,
@@ -64,14 +64,14 @@ export async function draftPilotTasks(pilotId: string): Promise<void> {
 async function driveSharedProposalTasks(pilot: Pilot): Promise<void> {
   const advance = (task: ProposalTask) =>
     advanceProposalTask(pilot, task).catch((error: unknown) =>
-      failProposalTask(pilot.id, task, errorText(error)),
+      failProposalTask(pilot.id, task, messageOf(error)),
     );
   for (const task of openTasks(pilot.id))
     if (task.workflowRunId || runAdmittedFor(pilot, task)) await advance(task);
   cancelObsoleteRuns(pilot.workspaceId);
 
   const open = openTasks(pilot.id);
-  if (open.some(({ state }) => state === 'preparing') || signInRequired()) return;
+  if (open.some(isAtWork) || signInRequired()) return;
   const closesAt = ({ conversationId, opportunityRef }: ProposalTask) => {
     const snapshot = findConversation(pilot.id, conversationId)?.snapshots.find(
       ({ ref }) => ref === opportunityRef,
@@ -80,6 +80,12 @@ async function driveSharedProposalTasks(pilot: Pilot): Promise<void> {
   };
   const [next] = open.filter(({ state }) => state === 'queued').toSorted((a, b) => closesAt(a) - closesAt(b));
   if (next) await (hasProposalWorkflow(pilot) ? advance(next) : draftPilotTasksLegacy(pilot, next));
+}
+
+/** A draft that the owner has paused holds up no other. One that the budget has paused does: so it would the next. */
+function isAtWork({ state, workflowRunId }: ProposalTask): boolean {
+  const run = workflowRunId ? readRun(workflowRunId) : undefined;
+  return state === 'preparing' && !(run?.status === 'paused' && !run.error);
 }
 
 /** The owner may have edited it, which somebody who only has mail cannot put right. */

@@ -108,6 +108,18 @@ it('shares one draft with a colleague, who hears of its failure and gets its ret
   expect(sentWith("I've attached").map(({ to }) => to)).toEqual([RECIPIENT, COLLEAGUE]);
 });
 
+it('goes on to the next draft while the owner has paused one', async () => {
+  const startRun = executionEngine.startRun.bind(executionEngine);
+  const held = vi
+    .spyOn(executionEngine, 'startRun')
+    .mockImplementation((id) => (readRun(id)?.inputs.proposalRequest ? undefined : startRun(id)));
+  await say('Draft RFP-1');
+  executionEngine.pauseRun(tasks()[0]!.workflowRunId!);
+  held.mockRestore();
+  await say('Draft RFP-2');
+  await tasksReach('preparing', 'ready');
+});
+
 it('drafts in one private step where the proposal workflow cannot run, and says that nobody reviewed it', async () => {
   const id = ensureRfpProposalPlaybook(WORKSPACE, world.pilot.agentId);
   getDb()

@@ -1,4 +1,5 @@
 /** What holds of every draft and review, whatever the models say. */
+import { decodeHTMLStrict } from 'entities';
 import { lettersOf, locatorsResolve } from '../sources/evidence.ts';
 import type { ProposalDraft, ProposalEvidence, ProposalReview } from '../stageResults.ts';
 import { NEEDS_CONFIRMATION } from './prompts.ts';
@@ -45,15 +46,21 @@ const WEIGHTY_CLAIM = new RegExp(
   'gi',
 );
 
-/** In the text as it is read: emphasis, or another kind of space or hyphen, hides none. */
-function weightyClaims(text: string): string[] {
-  const read = text
+/** The text as it is read: emphasis, an entity, or another kind of space or hyphen hides nothing. */
+const asRead = (text: string): string =>
+  decodeHTMLStrict(text)
     .normalize('NFKC')
     .replaceAll(/[*_`\\\p{Cf}]/gu, '')
     .replaceAll(/\p{Pd}/gu, '-')
-    .replaceAll(/(?:&nbsp;|[^\S\n])+/g, ' ');
-  return (read.match(WEIGHTY_CLAIM) ?? []).map(lettersOf);
-}
+    .replaceAll(/[^\S\n]+/g, ' ');
+
+const weightyClaims = (text: string): string[] => (asRead(text).match(WEIGHTY_CLAIM) ?? []).map(lettersOf);
+
+/** The sites that a reader would be led to. */
+const linkedSites = (text: string): string[] =>
+  [...asRead(text).matchAll(/(?:\/\/(?:www\.)?|\bwww\.)([^\s/?#()<>[\]"'|]+)/gi)].map(([, site = '']) =>
+    site.toLowerCase(),
+  );
 
 /** Again and again, since what stood around one picture may close up to another. */
 function withoutPictures(markdown: string): string {
@@ -64,15 +71,22 @@ function withoutPictures(markdown: string): string {
 }
 
 /**
- * Marks each sentence with such a claim that the company's material does not make, since one notice can mislead
- * both models. Pictures go: an address in one would be fetched without a click.
+ * Marks each sentence with such a claim, or a link, that the company's material does not have, since one notice can
+ * mislead both models. Pictures go: an address in one would be fetched without a click.
  */
 export function withinCompanyFacts(markdown: string, companyMaterial: string): string {
   const held = new Set(weightyClaims(companyMaterial));
+  // Whole names: who may write "signworks.example" does not own "works.example".
+  const named = new Set(
+    asRead(companyMaterial)
+      .toLowerCase()
+      .match(/[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu),
+  );
+  const isNamed = (site: string) => named.has(site) || named.has(`www.${site}`);
   // A sentence, an item or a cell.
   return withoutPictures(markdown).replaceAll(/(?:[^.!?|\n]|[.!?](?=[^\s|]))+/g, (sentence) =>
     sentence.includes(NEEDS_CONFIRMATION.slice(0, -1)) ||
-    weightyClaims(sentence).every((claim) => held.has(claim))
+    (weightyClaims(sentence).every((claim) => held.has(claim)) && linkedSites(sentence).every(isNamed))
       ? sentence
       : `${sentence.trimEnd()} ${NEEDS_CONFIRMATION}`,
   );

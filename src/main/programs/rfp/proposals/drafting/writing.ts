@@ -1,7 +1,7 @@
 /** The stages that a model works in. Each answer is data: the code puts the draft together and ties it to its evidence. */
 import { z } from 'zod';
+import { hashJson } from '#main/lib/index.ts';
 import { countOf } from '#shared/countOf.ts';
-import { hash } from '../../hash.ts';
 import type { ProposalRequest } from '../request.ts';
 import { withReading } from '../sources/evidence.ts';
 import { MARKER } from '../../sources/segments.ts';
@@ -152,7 +152,7 @@ function merge(
     citations: [...(kept ?? []), ...cited],
     knowledgeSourceRefs: [...new Set(part.knowledgeSourceRefs.map((ref) => ref.replace(/^\[(.*)\]$/, '$1')))],
   };
-  return { ...draft, draftHash: hash(draft) };
+  return { ...draft, draftHash: hashJson(draft) };
 }
 
 /** The first half of the outline or, after an earlier part, all that is missing: a whole proposal outgrows one answer. */

@@ -1,14 +1,12 @@
 /** All that a proposal may rest on, frozen under one digest. */
-import { createHash } from 'node:crypto';
 import { renderChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
+import { sha256 } from '#main/lib/index.ts';
 import type { ProposalRequest } from '../request.ts';
 import type { Locator, ProposalDraft, ProposalEvidence } from '../stageResults.ts';
 import { markedSegments, markerOf, type SolicitationSource } from '../../sources/segments.ts';
 
 /** A shorter quote would be found anywhere. */
 const MIN_QUOTE_CHARS = 12;
-
-const digest = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 function sealed(evidence: Omit<ProposalEvidence, 'evidenceHash'>): ProposalEvidence {
   const {
@@ -19,12 +17,12 @@ function sealed(evidence: Omit<ProposalEvidence, 'evidenceHash'>): ProposalEvide
     knowledgeSnapshotHash = null,
   } = evidence;
   const material = { source, requirements, companyMaterial, template, knowledgeSnapshotHash };
-  return { ...evidence, evidenceHash: digest(JSON.stringify(material)) };
+  return { ...evidence, evidenceHash: sha256(JSON.stringify(material)) };
 }
 
 export function baseEvidence(request: ProposalRequest, source: SolicitationSource): ProposalEvidence {
   const { knowledgeSnapshot: snapshot } = request;
-  const sourceId = `solicitation:${digest(source.url).slice(0, 16)}`;
+  const sourceId = `solicitation:${sha256(source.url).slice(0, 16)}`;
   const { kind = 'text_segment', value = '1' } = source.segments[0] ?? {};
   const retained = source.segments.reduce((sum, { text }) => sum + text.length, 0);
   // A text that was cut before it came here has lost nothing since: the figures would say that all is there.
@@ -35,7 +33,7 @@ export function baseEvidence(request: ProposalRequest, source: SolicitationSourc
   return sealed({
     sourceId,
     sourceUrl: request.solicitation.url,
-    sourceHash: digest(source.content),
+    sourceHash: sha256(source.content),
     complete: source.complete,
     limitations: source.complete ? [] : [limitation],
     sourceText: source.content,

@@ -2,14 +2,15 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { RfpCollection, SearchResult } from '#main/contracts/rfpCollection.ts';
 import { getDb } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { messageOf } from '#shared/messageOf.ts';
 import { PUBLIC_WEB_SOURCE, type RfpSourceReceipt } from '#shared/rfp/index.ts';
 import { rfpSourceMeta } from '#shared/rfpSources.ts';
 import {
   screenManagedSledRecords,
   screenPublicWebRfpRecords,
 } from '../../discovery/screening/screenRecords.ts';
-import { hash } from '../../hash.ts';
 import { crawlPublicWebRoutingSeeds, type CrawlCandidate } from '../../sources/crawl/crawl.ts';
 import {
   reserveRfpScanBudget,
@@ -64,7 +65,7 @@ export const beginSearch: RfpCollection['beginSearch'] = (task, tool, input) => 
   const toolName = isWeb ? tool : 'search_rfps';
   const sources = known.expectedSources.filter((id) => (id === PUBLIC_WEB_SOURCE) === isWeb);
   const query = queryIdentity(input, sources);
-  const unit = { toolName, workUnitKey: hash(query), sources, resultMeta: { query } };
+  const unit = { toolName, workUnitKey: hashJson(query), sources, resultMeta: { query } };
   try {
     return getDb().transaction(() => {
       const worker = assertActive(known.id, known.workspaceId);
@@ -81,8 +82,6 @@ export const beginSearch: RfpCollection['beginSearch'] = (task, tool, input) => 
     return { refuse: NO_MORE_SEARCHES };
   }
 };
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 const charge = ({ workspaceId, scanId, runId, taskId, workUnitKey, attempt }: SourceCall): string =>
   reserveRfpScanBudget({

@@ -1,12 +1,12 @@
 /** The one run that selects, assesses and publishes what the collectors of a scan have found. */
 import type { RfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { writeRfpSelection, listRfpSelectionItems } from '../../discovery/screening/selection.ts';
 import { registerRfpCandidateFromObservation } from '../../discovery/identity/candidates.ts';
 import { drainManagedRfpCandidatePages } from '../../discovery/assessment/assessPages.ts';
-import { hash } from '../../hash.ts';
 import {
   reserveRfpScanBudget,
   RFP_SCAN_MAX_CALLS,
@@ -152,7 +152,7 @@ function reserve(
     workspaceId,
     scanId,
     runId,
-    workUnitKey: hash([candidateKeys.toSorted(), repair, requestHash]),
+    workUnitKey: hashJson([candidateKeys.toSorted(), repair, requestHash]),
     ...(repair ? { phase: 'repair', attempt: 2 } : { phase: 'assessment', attempt: 1 }),
     costMicros: Math.ceil(estimatedCostUsd * 1_000_000),
     calls: 1,

@@ -4,6 +4,7 @@ import {
   rfpScanCandidates as candidates,
   rfpScanObservations as observations,
 } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import {
   publicRfpLink,
@@ -16,7 +17,6 @@ import {
   type RfpScanReport,
 } from '#shared/rfp/index.ts';
 import { PUBLISHED_DISPOSITIONS } from '../../discovery/identity/candidates.ts';
-import { hash } from '../../hash.ts';
 
 const MAX_EXAMPLES = 3;
 const EXAMPLE_TITLE_CHARS = 240;
@@ -108,7 +108,7 @@ export function projectRfpScanResults(scanId: string) {
       };
     })
     .toSorted((a, b) => placeOf(a) - placeOf(b) || byScore(a, b));
-  return { rows, counts: countDispositions(scanId), revision: hash(rows) };
+  return { rows, counts: countDispositions(scanId), revision: hashJson(rows) };
 }
 
 export const linkOf = (fields: Record<string, unknown>, officialUrl: string | null = null): string | null =>

@@ -1,9 +1,9 @@
 /** The crawl's books: each page is planned and charged before it is fetched. */
 import { and, eq } from 'drizzle-orm';
 import { getDb, rfpScanSourceCalls as calls } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { PUBLIC_WEB_SOURCE, type RfpSourceReceipt } from '#shared/rfp/index.ts';
-import { hash } from '../../hash.ts';
 import {
   reserveRfpScanBudget,
   RFP_SCAN_MAX_CALLS,
@@ -38,7 +38,7 @@ export interface CrawlPage extends CrawlTarget {
 }
 
 /** The query of an address may hold a token of the site's. */
-const logForm = (url: string): string => url.replace(/\?.*/s, (query) => `?${hash(query).slice(0, 8)}`);
+const logForm = (url: string): string => url.replace(/\?.*/s, (query) => `?${hashJson(query).slice(0, 8)}`);
 
 function appendCrawlReceipt(
   unit: Pick<SourceCall, 'taskId' | 'workspaceId' | 'workUnitKey' | 'attempt'>,
@@ -72,7 +72,7 @@ function isOverBounds(scanId: string, { kind, seedUrl }: CrawlTarget): boolean {
 export function planPublicWebCrawlPage(worker: TaskRow, target: CrawlTarget): CrawlPage | undefined {
   const { id: taskId, workspaceId, scanId } = worker;
   const { kind, seedUrl, targetUrl } = target;
-  const workUnitKey = hash([kind, seedUrl, targetUrl]);
+  const workUnitKey = hashJson([kind, seedUrl, targetUrl]);
   return getDb().transaction(() => {
     assertActive(taskId, workspaceId);
     const latest = latestSourceCall(taskId, TOOL_NAME, workUnitKey);

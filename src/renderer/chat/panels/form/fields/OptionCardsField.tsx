@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
-import { optionEnabled } from '../optionEnabled.ts';
+import { optionEnabled } from '../formValues.ts';
 import { asText, type FieldControlProps } from './fieldControl.ts';
 
 /** Offers side by side, of which one is chosen. */

@@ -1,7 +1,7 @@
 import type { RichFormColumn, RichFormField } from '#shared/schemas/richForm.ts';
 import type { FormValues } from '../formValues.ts';
 
-export type AnyField = RichFormField | RichFormColumn;
+type AnyField = RichFormField | RichFormColumn;
 
 export interface FieldControlProps<Type extends AnyField['type'] = AnyField['type']> {
   field: Extract<AnyField, { type: Type }>;

@@ -1,0 +1,28 @@
+import { Suspense } from 'react';
+import { expect, test, vi } from 'vitest';
+import { render, renderHook } from 'vitest-browser-react';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
+import { registerScreens } from './screens.ts';
+import { useScreensAhead } from './useScreensAhead.ts';
+
+test('what was loaded ahead is drawn at once, whatever else could not be loaded', async () => {
+  const missing = vi.fn(() => Promise.reject(new Error('gone')));
+  const present = vi.fn(async () => () => null);
+  registerScreens([missing, present].map((Component, at) => ({ path: `/${at}`, lazy: { Component } })));
+  const load = vi.fn(async () => () => <p>The part</p>);
+  const Part = lazyPart(load);
+  const readLast = vi.fn(async () => {});
+  await renderHook(() => useScreensAhead(readLast));
+  await vi.waitFor(() => expect(readLast).toHaveBeenCalled(), 15_000);
+  expect([missing, present, load].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 1]);
+
+  const waiting = vi.fn(() => null);
+  const Waiting = () => waiting();
+  const screen = await render(
+    <Suspense fallback={<Waiting />}>
+      <Part />
+    </Suspense>,
+  );
+  await expect.element(screen.getByText('The part')).toBeVisible();
+  expect(waiting).not.toHaveBeenCalled();
+});

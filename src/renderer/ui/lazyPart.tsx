@@ -1,0 +1,28 @@
+import { lazy, useState, type ComponentType } from 'react';
+
+type Load = () => Promise<unknown>;
+
+const loaders: Load[] = [];
+
+/** What is to be loaded before anybody asks for it. Loading one may add others at the end. */
+export const loadersAhead: readonly Load[] = loaders;
+
+export const loadAhead = (load: Load): void => void loaders.push(load);
+
+/**
+ * A part of a screen that most owners come to see: it loads while the window is idle, and at the latest when it is
+ * drawn. `lazy` alone shows the fallback even for what is loaded, and React then keeps that up for 300 ms.
+ */
+export function lazyPart<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  let loaded: ComponentType<Props> | undefined;
+  const loadOnce = async () => ({ default: (loaded ??= await load()) });
+  loadAhead(loadOnce);
+  const Later = lazy(loadOnce);
+  return function LazyPart(props) {
+    // What is drawn already stays, with its state.
+    const [Part] = useState<ComponentType<Props>>(() => loaded ?? Later);
+    return <Part {...props} />;
+  };
+}
