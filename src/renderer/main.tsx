@@ -1,5 +1,7 @@
 import './styles.css';
 import { createRoot } from 'react-dom/client';
+// The window opens on Home, so that screen comes with the page and not after it.
+import './home/HomeScreen.tsx';
 import { BrowserLiveHost } from './browser/BrowserLiveHost.tsx';
 import { ArtifactUpdatedBridge } from './documents/session/ArtifactUpdatedBridge.tsx';
 import { VaultImportNotifier } from './knowledge/library/add/VaultImportNotifier.tsx';

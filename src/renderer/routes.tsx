@@ -1,5 +1,4 @@
 import type { RouteObject } from 'react-router';
-import { HomeScreen } from './home/HomeScreen.tsx';
 import { registerProgramViews } from './rooms/programViews.ts';
 
 registerProgramViews({
@@ -12,8 +11,7 @@ registerProgramViews({
  * to one of them.
  */
 export const screens: RouteObject[] = [
-  // The window opens on Home, so it comes with the page.
-  { path: '/', Component: HomeScreen },
+  { path: '/', lazy: { Component: async () => (await import('./home/HomeScreen.tsx')).HomeScreen } },
   { path: '/jobs', lazy: { Component: async () => (await import('./runs/jobs/JobsScreen.tsx')).JobsScreen } },
   {
     path: '/jobs/:playbookId/runs?/:runId?',

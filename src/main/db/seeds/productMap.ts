@@ -7,7 +7,9 @@ import { timestamp } from '../timestamp.ts';
 import { PRODUCT_MAP_CONTENT } from './productMapContent.ts';
 
 /** SHA-256 of every text that was shipped before the current one. */
-const PREVIOUS_CONTENT_HASHES: readonly string[] = [];
+const PREVIOUS_CONTENT_HASHES: readonly string[] = [
+  '54f1e5943872d8b52f81e9b0f7ea4dcdcfdc08e17c88e9c97471f75085b56df4',
+];
 
 /** What only outdated texts say. */
 const STALE_TEXT_MARKERS = [

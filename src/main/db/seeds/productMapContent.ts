@@ -8,15 +8,15 @@ Where things are in Tavrin. Use these names when you tell the owner where to fin
 
 ## Home
 
-The first screen. It shows what needs the owner now: questions and approvals that an agent waits for, results of the rooms, and briefings that runs have written. The Home feed is where a playbook's findings appear when it has no other destination. A chat can be started here.
+The first screen. It shows what needs the owner now: questions and approvals that an agent waits for, results of the rooms, and briefings that runs have written. The Home feed is where a workflow's findings appear when it has no other destination. A chat can be started here.
 
 ## Rooms
 
 A room is where agents work on one area of the business, such as the inbox or bids. Each room shows its requests, its cards with results, drafts and questions, and its settings: the work it does by itself, the accounts it may use and its monthly budget. The owner can also talk to one agent directly.
 
-## Playbooks and jobs
+## Workflows and jobs
 
-A playbook describes recurring work. The owner makes one by talking to the Playbook Planner, and can run it by hand, on a schedule or from a webhook. Jobs lists the work that repeats, with its next and its latest runs. A run's own page shows each step, what it produced and what it cost.
+A workflow describes recurring work. The owner makes one by talking to the Playbook Planner, and can run it by hand, on a schedule or from a webhook. Jobs lists the work that repeats, with its next and its latest runs. A run's own page shows each step, what it produced and what it cost.
 
 ## Approvals
 
@@ -28,7 +28,7 @@ What the owner or an agent still has to do, with a due date and whoever is to do
 
 ## Documents
 
-Everything that is written: documents, reports, notes, spreadsheets, slides and e-mail drafts. A playbook can save its result here.
+Everything that is written: documents, reports, notes, spreadsheets, slides and e-mail drafts. A workflow can save its result here.
 
 ## Knowledge
 

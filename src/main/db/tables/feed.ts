@@ -72,6 +72,27 @@ export const feedItems = sqliteTable(
       table.recordType,
       table.playbookId,
     ),
+    // What the owner reads and skips, from which the ranking learns.
+    index('idx_feed_items_habits').on(
+      table.workspaceId,
+      table.createdAt,
+      table.topic,
+      table.feedback,
+      table.openedAt,
+      table.dismissedAt,
+      table.state,
+    ),
+    // The cards in a room's conversation.
+    index('idx_feed_items_cards')
+      .on(
+        table.workspaceId,
+        table.recordType,
+        sql`CASE WHEN json_valid(payload) THEN payload ->> '$.sessionId' END`,
+        sql`CASE WHEN json_valid(payload) THEN payload ->> '$.status' END`,
+        table.createdAt,
+        table.id,
+      )
+      .where(sql`record_type IS NOT NULL`),
     index('idx_feed_items_run').on(table.runId),
     uniqueIndex('idx_feed_items_entity_dedupe')
       .on(table.workspaceId, table.recordType, table.dedupKey)

@@ -132,7 +132,7 @@ export const workflowRuns = sqliteTable(
       table.runSummary,
       table.inputs,
     ),
-    index('idx_workflow_runs_outcome').on(table.workspaceId, table.status, table.endTime),
+    index('idx_workflow_runs_outcome').on(table.workspaceId, table.status, table.endTime, table.mode),
     // The few runs that the brief tells of, found without reading past the snapshots of all others.
     index('idx_workflow_runs_brief')
       .on(table.workspaceId, table.status, table.endTime)

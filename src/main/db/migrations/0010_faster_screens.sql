@@ -1,0 +1,4 @@
+DROP INDEX `idx_workflow_runs_outcome`;--> statement-breakpoint
+CREATE INDEX `idx_workflow_runs_outcome` ON `workflow_runs` (`workspace_id`,`status`,`end_time`,`mode`);--> statement-breakpoint
+CREATE INDEX `idx_feed_items_habits` ON `feed_items` (`workspace_id`,`created_at`,`topic`,`feedback`,`opened_at`,`dismissed_at`,`state`);--> statement-breakpoint
+CREATE INDEX `idx_feed_items_cards` ON `feed_items` (`workspace_id`,`record_type`,CASE WHEN json_valid(payload) THEN payload ->> '$.sessionId' END,CASE WHEN json_valid(payload) THEN payload ->> '$.status' END,`created_at`,`id`) WHERE record_type IS NOT NULL;
