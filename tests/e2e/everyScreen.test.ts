@@ -53,8 +53,7 @@ async function expectSound(place: string): Promise<void> {
       .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
       .map((one) => one.outerHTML.slice(0, 200)),
   );
-  expect(sideways, `${place} scrolls sideways`).toEqual([]);
-  expect(complaints, place).toEqual([]);
+  expect({ place, sideways, complaints }).toEqual({ place, sideways: [], complaints: [] });
 }
 
 /** By keyboard alone: the place opens, and the next Tab is in it. */
@@ -79,7 +78,8 @@ async function openAll(): Promise<void> {
   for (const place of await placesIn(RAIL)) {
     await open(RAIL, place);
     await page.keyboard.press('Tab');
-    expect(await page.evaluate(() => document.activeElement?.closest('nav[data-places]')), place).toBeNull();
+    const isInRail = await page.evaluate(() => !!document.activeElement?.closest('nav[data-places]'));
+    expect({ place, isInRail }).toEqual({ place, isInRail: false });
   }
   await open(RAIL, '/settings');
   for (const section of await placesIn(SECTIONS)) await open(SECTIONS, section);

@@ -35,7 +35,9 @@ test('an agent searches, reads three pages, and may link to what it has read', a
 });
 
 test('pages that mean harm are refused in plain words', async () => {
-  await app.page.locator('textarea').fill('hostile pages');
+  // In a chat that has read nothing yet, the agent opens addresses of its own without a question.
+  await app.page.goto(new URL('/', app.page.url()).href);
+  await app.page.locator('textarea[aria-label="What should get done?"]').fill('hostile pages');
   await app.page.keyboard.press('Enter');
   await see('The address leads to a private or local network');
   await see('endless: The page is larger than 8 MB');

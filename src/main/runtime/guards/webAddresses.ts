@@ -15,13 +15,17 @@ import { approvesAllTools } from '../turn/tools/approveTool.ts';
 const MAX_OWN_WORDS_CHARS = 1000;
 /** What starts a run or asks for a reply may quote whoever wrote to the owner. */
 const QUOTING_INPUTS = ['webhookBody', 'triggerEvent', 'replyContext'];
-const DOCUMENTS = new Set(['artifact', 'context_file', 'context_file_editing']);
+const DOCUMENTS = new Set(['artifact', 'context_file']);
 /** They find what stands on public pages, where an agent writes nothing. */
 const WEB_TOOLS = new Set(['fetch_web', 'web_search']);
 const NOTE = 'note_evidence';
 
-/** The addresses of its own making that the owner has let the turn open. */
+/** Addresses of its own making that the turn may open: the owner has approved them, or nobody could have misled it. */
 const approved = new WeakMap<Turn, Set<string>>();
+
+function allow(turn: Turn, url: string | undefined): void {
+  if (url) approved.set(turn, (approved.get(turn) ?? new Set()).add(url));
+}
 
 type Passage = { given: string } | { own: unknown } | { found: string; tool: string };
 
@@ -80,19 +84,19 @@ function standsInEvidence({ task }: Turn, address: string, isOwn: boolean): bool
 }
 
 /** Whether a stranger may have written something of what the agent has before it. */
-export function hasReadOthers({ task, trace }: Turn): boolean {
-  const { userMessage = '', runInputs = {}, roomScope, isSubAgent, conversationHistory = [] } = task;
+export function hasReadOthers({ task, trace }: Turn, isReading = readsWhatIsThere): boolean {
+  const { type, userMessage = '', runInputs = {}, conversationHistory = [] } = task;
   return (
-    isSubAgent === true ||
-    roomScope !== undefined ||
-    userMessage.length > MAX_OWN_WORDS_CHARS ||
+    task.isSubAgent === true ||
+    task.roomScope !== undefined ||
+    (type === 'chat' && userMessage.length > MAX_OWN_WORDS_CHARS) ||
     QUOTING_INPUTS.some((name) => name in runInputs) ||
-    (conversationHistory as LlmMessage[]).some(({ toolResults }) => toolResults?.length) ||
-    trace.some(
-      (event) =>
-        (event.type === 'tool_result' && readsWhatIsThere(event.tool)) ||
-        (event.type === 'context_loaded' && event.items.some(({ kind }) => DOCUMENTS.has(kind))),
+    task.contextRefs?.some(({ type }) => DOCUMENTS.has(type)) === true ||
+    DOCUMENTS.has(task.pageContext?.entityType ?? '') ||
+    (conversationHistory as LlmMessage[]).some(({ toolResults }) =>
+      toolResults?.some(({ toolName }) => isReading(toolName)),
     ) ||
+    trace.some((event) => event.type === 'tool_result' && isReading(event.tool)) ||
     runWorkbench.listEvidence(task).length > 0
   );
 }
@@ -100,18 +104,22 @@ export function hasReadOthers({ task, trace }: Turn): boolean {
 export const webAddressGuard: TurnHooks = {
   name: 'addresses of the web',
   mustAnswer: true,
+  afterModelCall(turn, { toolCalls }) {
+    if (toolCalls.length === 0 || hasReadOthers(turn)) return;
+    for (const { input } of toolCalls) allow(turn, textOf(input.url));
+  },
   async beforeTool(turn, call) {
     const { task } = turn;
     const url = textOf(call.input.url);
     if (call.name !== 'fetch_web' || !url || task.runMode === 'rehearsal') return undefined;
-    if (!hasReadOthers(turn) || isGivenAddress(turn, url)) return undefined;
+    if (isGivenAddress(turn, url)) return undefined;
     // In rooms only the owner's decisions about the room count.
     const isAllowed = task.autoApprovedToolNames?.includes(call.name) || approvesAllTools(task);
     if (isAllowed && !task.roomScope) return undefined;
     if (task.unattended || task.isSubAgent) return { refuse: NOT_FOUND_ANYWHERE, outcome: 'rejected' };
     if (!(await askAboutCall(turn, call, { reason: REASON })))
       return { refuse: `The owner did not approve this address. ${OTHER_WAYS}`, outcome: 'rejected' };
-    approved.set(turn, (approved.get(turn) ?? new Set()).add(textOf(call.input.url) ?? url));
+    allow(turn, textOf(call.input.url));
     return { approved: true };
   },
 };

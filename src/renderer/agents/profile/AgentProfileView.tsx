@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { Link, useNavigate, useSearchParams } from 'react-router';
 import { toast } from 'sonner';
 import { useEntityShare } from '#renderer/sharing/ShareEntityDialog.tsx';
+import { AddToTeamButton } from '#renderer/shell/identity/AddToTeamOffer.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -99,8 +100,11 @@ export function AgentHeader({ agent }: { agent: Agent }) {
 }
 
 const TalkElsewhere = ({ agent, room, onTalk }: { agent: Agent; room?: MemberRoom; onTalk: () => void }) => (
-  <Sheet className="mt-4 flex items-center justify-between gap-3 px-4 py-3">
-    {room ? `Works in ${room.roomHandle}` : `Chat with ${agent.name} on Home.`}
+  <Sheet className="mt-4 flex items-center gap-3 px-4 py-3">
+    <span className="mr-auto min-w-0 wrap-anywhere">
+      {room ? `Works in ${room.roomHandle}` : `Chat with ${agent.name} on Home.`}
+    </span>
+    {agent.status === 'active' && <AddToTeamButton agentId={agent.id} />}
     {room ? (
       <Link to={room.route} className={buttonStyles({ variant: 'accent' })}>
         Open room

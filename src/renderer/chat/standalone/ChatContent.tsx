@@ -2,12 +2,14 @@ import { EyeOff, PanelRight } from 'lucide-react';
 import { useMemo, useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
+import { AddToTeamOffer } from '#renderer/shell/identity/AddToTeamOffer.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { ChatInput } from '../composer/ChatInput.tsx';
 import { ResearchModeHint } from '../composer/ResearchMode.tsx';
 import { CoverageFollowups } from '../extras/CoverageFollowups.tsx';
@@ -77,6 +79,10 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
     else if (sizes.reasoning !== undefined) layout.onLayoutChanged(sizes, meta);
   };
 
+  const teammate = chat.activeAgents.find(
+    ({ id }) => id === chat.activeAgent?.id && id !== DEFAULT_ASSISTANT_AGENT_ID,
+  );
+
   const toggle = () => {
     if (!isNarrow) setPanelOpen(!isPanelOpen);
     else if (isSheetOpen) closePanel();
@@ -117,6 +123,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
         }}
         onDismiss={() => chat.setCoverageFollowups([])}
       />
+      {activeSession && <AddToTeamOffer agentId={teammate?.id} agentName={teammate?.name} />}
       <ChatInput chat={chat} />
     </main>
   );

@@ -46,11 +46,13 @@ async function open(hasKey = true) {
 }
 
 it('hands a task to an agent, and keeps it while no model can be used', async () => {
-  const { screen, field } = await open(false);
+  const { screen, field, address } = await open(false);
   await field.fill('Call the\nprinter');
   await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
   expect(useChatRequest.getState().request).toBeUndefined();
+  await screen.getByRole('button', { name: 'Open Settings' }).click();
+  await expect.element(address).toMatchTextContent('/settings?section=credentials');
   await screen.unmount();
 
   const second = await open();

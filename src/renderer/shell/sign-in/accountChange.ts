@@ -13,6 +13,9 @@ export function useRefreshAuth(): () => Promise<void> {
     await queryClient.resetQueries({ queryKey });
     // Not awaited: an organization that is out of reach must not hold up signing in.
     void queryClient.resetQueries({ queryKey: getQueryKey(api.orgSharedDocs) });
+    // Each account agrees to the terms itself. Screens that are open stay as they are while this is asked again.
+    queryClient.removeQueries({ queryKey: getQueryKey(api.auth.getTermsConsent), type: 'inactive' });
+    void utils.auth.getTermsConsent.invalidate();
     await utils.auth.getStatus.invalidate();
     // The account decides which keys are lent and which data sources are ready.
     await utils.settings.getManagedCredentialAvailability.invalidate();

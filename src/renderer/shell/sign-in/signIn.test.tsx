@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SignInStatus } from '#shared/schemas/account.ts';
+import { useSignOut } from './accountChange.ts';
 import { AuthGate } from './AuthGate.tsx';
 import { WELCOME_FLAG } from './WelcomeCeremony.tsx';
 
@@ -16,6 +17,11 @@ const screens = (
     <p>The screens</p>
   </AuthGate>
 );
+
+function SignOut() {
+  const signOut = useSignOut();
+  return <button onClick={() => signOut.mutate()}>Sign out</button>;
+}
 
 beforeEach(() => localStorage.setItem(WELCOME_FLAG, '1'));
 afterEach(() => localStorage.clear());
@@ -135,6 +141,33 @@ test('the terms are agreed to before the screens, in the version that was shown'
   await screen.getByRole('button', { name: 'Agree and continue' }).click();
   await expect.element(screen.getByText('The screens')).toBeVisible();
   expect(main.calls).toContainEqual({ path: 'auth.acceptTerms', input: { version: '2' } });
+});
+
+test('the next account is asked for its own consent', async () => {
+  const { screen, main } = await renderInWindow(
+    <>
+      <SignOut />
+      {screens}
+    </>,
+    {
+      answers: {
+        'auth.getStatus': () => signedIn,
+        'auth.getTermsConsent': () => accepted,
+        'auth.logout': () => ({ success: true }),
+        'auth.startGithubLogin': () => login,
+        'auth.pollGithubLogin': () => ({ user, isNewUser: true }),
+      },
+    },
+  );
+  await expect.element(screen.getByText('The screens')).toBeVisible();
+  main.answer('auth.getStatus', () => signedOut);
+  await screen.getByRole('button', { name: 'Sign out' }).click();
+  const start = screen.getByRole('button', { name: 'Set up on this computer' });
+  await expect.element(start).toBeVisible();
+  main.answer('auth.getStatus', () => signedIn);
+  main.answer('auth.getTermsConsent', () => ({ accepted: false, currentVersion: '2' }));
+  await start.click();
+  await expect.element(screen.getByRole('heading', { name: 'Before you start' })).toBeVisible();
 });
 
 test('the welcome cover plays once, above the screens', async () => {

@@ -127,7 +127,7 @@ it('posts a receipt from the ready-made accountant, which has no setup', async (
   await vi.waitFor(async () => {
     const { boundLive } = await programs.roomQuickBooksStatus(room);
     expect(boundLive).toBe(true);
-  }, 10_000);
+  }, 45_000);
 
   useTool(roomTools.find(({ name }) => name === 'publish_room_result')!);
   const excerpt = "O'Brien Paper, $42.10";

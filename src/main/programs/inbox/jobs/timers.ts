@@ -43,16 +43,15 @@ export async function runInboxShadowTick(
   }
 }
 
-function runInboxDailyChores(): void {
+function pruneInbox(): void {
   try {
     pruneInboxLedger();
   } catch (err) {
     log.warn({ err }, 'Inbox ledger prune failed');
   }
-  // Each reads past every mail of years, so that others have their turn in between.
-  setImmediate(logInboxHealth);
 }
 
+/** Not at the start: it counts the mails of years while the owner begins to work. */
 function logInboxHealth(): void {
   try {
     for (const workspaceId of inboxWorkspaces()) {
@@ -73,10 +72,11 @@ export function startInboxJobs(): () => void {
   eventBus.on('program.room.work_changed', onWorkChanged);
   const timers = [
     setInterval(tick('schedule'), INBOX_SHADOW_INTERVAL_MS).unref(),
-    setInterval(runInboxDailyChores, INBOX_PRUNE_INTERVAL_MS).unref(),
+    setInterval(pruneInbox, INBOX_PRUNE_INTERVAL_MS).unref(),
+    setInterval(logInboxHealth, INBOX_PRUNE_INTERVAL_MS).unref(),
     setTimeout(tick('launch'), LAUNCH_DELAY_MS).unref(),
   ];
-  runInboxDailyChores();
+  pruneInbox();
   return () => {
     for (const timer of timers) clearTimeout(timer);
     eventBus.off('program.room.work_changed', onWorkChanged);
