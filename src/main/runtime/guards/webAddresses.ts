@@ -96,7 +96,14 @@ export function hasReadOthers({ task, trace }: Turn, isReading = readsWhatIsTher
     (conversationHistory as LlmMessage[]).some(({ toolResults }) =>
       toolResults?.some(({ toolName }) => isReading(toolName)),
     ) ||
-    trace.some((event) => event.type === 'tool_result' && isReading(event.tool)) ||
+    trace.some(
+      (event) =>
+        (event.type === 'tool_result' && isReading(event.tool)) ||
+        // A plugin may have brought the run's instructions: they must not tell what the owner's documents say.
+        (type !== 'chat' &&
+          event.type === 'context_loaded' &&
+          event.items.some(({ kind }) => DOCUMENTS.has(kind))),
+    ) ||
     runWorkbench.listEvidence(task).length > 0
   );
 }

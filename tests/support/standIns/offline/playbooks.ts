@@ -3,7 +3,8 @@ import type { OfflineScript } from './offlineScript.ts';
 import { field } from './web.ts';
 
 const SCOUT = 'Find the bids for signs in Riverton, and publish those that are new';
-const SCOUT_AFTER_RULES = 'Read how to bid in Riverton, then publish its new bids for signs';
+const SCOUT_AFTER_RULES =
+  'Read https://riverton.example/busy on how to bid, then publish the new bids for signs';
 const COLLECTION = 'bids';
 
 function* call(name: string, input: object): Work {
