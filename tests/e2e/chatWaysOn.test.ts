@@ -11,7 +11,7 @@ let models: ModelStandIns;
 let app: TestApp;
 
 beforeAll(async () => {
-  models = await startModelStandIns({ answer: answerFriendly });
+  models = await startModelStandIns({ repliesForTurns: true, answer: answerFriendly });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: Object.fromEntries(baseUrls) });
   await app.signIn();

@@ -24,7 +24,7 @@ beforeAll(async () => {
   mkdirSync(join(notes, 'Machines'), { recursive: true });
   writeFileSync(join(notes, 'Machines', 'Router.md'), 'Oil it on Fridays.');
   const skill = { name: 'Quoting', description: 'Prices a sign', instructions: 'Measure first.' };
-  models = await startModelStandIns({ answer: () => [JSON.stringify(skill)] });
+  models = await startModelStandIns({ repliesForTurns: true, answer: () => [JSON.stringify(skill)] });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: Object.fromEntries(baseUrls), desktop: { pickFolder: async () => notes } });
   await app.signIn();

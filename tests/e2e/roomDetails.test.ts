@@ -13,7 +13,7 @@ let app: TestApp;
 let room: ReturnType<typeof addRoomWithJobs>;
 
 beforeAll(async () => {
-  models = await startModelStandIns();
+  models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
   await app.signIn();

@@ -13,7 +13,7 @@ let models: ModelStandIns;
 let app: TestApp;
 
 beforeAll(async () => {
-  models = await startModelStandIns();
+  models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   const off = { TAVRIN_ROOM_SETUP_INTERVIEW: '0', TAVRIN_ROOM_VOICE: '0' };
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), ...off } });

@@ -11,7 +11,7 @@ let models: ModelStandIns;
 let app: TestApp;
 
 beforeAll(async () => {
-  models = await startModelStandIns();
+  models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
   await app.signIn();

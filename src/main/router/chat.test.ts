@@ -9,7 +9,10 @@ let models: ModelStandIns;
 let app: TestApp;
 
 beforeAll(async () => {
-  models = await startModelStandIns({ answer: () => ['NO_LEARNING'] });
+  models = await startModelStandIns({
+    repliesForTurns: true,
+    answer: () => ['NO_LEARNING'],
+  });
   app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
 });
 

@@ -37,6 +37,8 @@ export interface ModelStandIns {
 interface Options {
   /** Answers every request that no reply was scripted for. */
   answer?: (request: ModelRequest) => Part[];
+  /** Scripted replies wait for an agent's turn. What Tavrin asks by itself after one, without tools, takes none. */
+  repliesForTurns?: boolean;
 }
 
 const defaultRetryAfter = 1;
@@ -101,7 +103,10 @@ async function send(
 }
 
 /** Model vendors on loopback that speak the real protocols and say what the test tells them to. */
-export async function startModelStandIns({ answer }: Options = {}): Promise<ModelStandIns> {
+export async function startModelStandIns({
+  answer,
+  repliesForTurns = false,
+}: Options = {}): Promise<ModelStandIns> {
   const requests: ModelRequest[] = [];
   const replies: Part[][] = [];
   let callCount = 0;
@@ -127,7 +132,8 @@ export async function startModelStandIns({ answer }: Options = {}): Promise<Mode
 
     const streamed = protocol.vendor === 'google' || body.stream === true;
     if (!request.key) return refuse(response, protocol.refuse('invalidKey', 0));
-    const parts = streamed ? (replies.shift() ?? answer?.(request)) : undefined;
+    const reply = streamed && (request.tools.length > 0 || !repliesForTurns) ? replies.shift() : undefined;
+    const parts = streamed ? (reply ?? answer?.(request)) : undefined;
     await send(response, protocol, request, parts ?? [{ fail: 'unscripted' }], () => `call_${++callCount}`);
   }
 
