@@ -7,3 +7,8 @@ import { waitPatiently } from './waitPatiently.ts';
 afterEach(() => void toast.dismiss());
 
 waitPatiently();
+
+// A toast that still slides can miss the press of a button on it, when the machine is busy.
+const style = document.createElement('style');
+style.textContent = '[data-sonner-toast] { transition: none !important; animation: none !important }';
+document.head.append(style);

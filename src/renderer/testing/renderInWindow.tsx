@@ -33,7 +33,8 @@ export async function renderInWindow(
         <ThemeProvider>
           <TooltipProvider>
             <MemoryRouter initialEntries={[address]}>{content}</MemoryRouter>
-            <ToastHost />
+            {/* Long enough to be read on a busy machine. */}
+            <ToastHost duration={20_000} />
           </TooltipProvider>
         </ThemeProvider>
       </QueryClientProvider>

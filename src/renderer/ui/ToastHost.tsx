@@ -4,10 +4,17 @@ import { buttonStyles } from './buttonStyles.ts';
 import { Spinner } from './Spinner.tsx';
 
 /** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
-export function ToastHost({ theme = 'system' }: { theme?: 'light' | 'dark' | 'system' }) {
+export function ToastHost({
+  theme = 'system',
+  duration = 4000,
+}: {
+  theme?: 'light' | 'dark' | 'system';
+  duration?: number;
+}) {
   return (
     <Toaster
       theme={theme}
+      duration={duration}
       // Below, they would cover the buttons that send, stop and approve.
       position="top-right"
       offset={{ top: 'var(--toast-top, var(--bar))', right: '1rem' }}
