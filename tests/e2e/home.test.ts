@@ -210,7 +210,8 @@ test('a busy day, settled from Home', { timeout: 300_000 }, async () => {
   );
 
   await page.goto(new URL('/', page.url()).href);
-  await see('One agent is waiting for you', 'h1');
+  await see('One agent is waiting for 2 answers from you', 'h1');
+  await see('2 waiting on you', 'nav');
   await see('What do you charge for an hour?');
   await page.setViewport({ width: 900, height: 600 });
   await expectAccessible(page);

@@ -10,7 +10,7 @@ export { getWorkspaceStage, type WorkspaceStage } from './advice/workspaceStage.
 export { trackClick } from './suggestions/clicks.ts';
 export { getHomePayload, getOverdueTodos } from './suggestions/getHomePayload.ts';
 export { computeJobs, type Job, type JobTrust } from './computeJobs.ts';
-export { decisionStack, waitingAgents } from './decisions/decisionStack.ts';
+export { decisionStack, waitingCount } from './decisions/decisionStack.ts';
 export { logFeedDecision, recordDecision } from './decisions/recordDecision.ts';
 export { markFeedEmailRead, undoFeedEmailRead } from './aggregate/feedEmail.ts';
 export { generateFeed } from './aggregate/generateFeed.ts';

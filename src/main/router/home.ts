@@ -9,7 +9,7 @@ import {
   recordDecision,
   setHomeCardDismissed,
   setHomeCardSnoozed,
-  waitingAgents,
+  waitingCount,
 } from '#main/home/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { inWorkspace, router } from './procedure.ts';
@@ -28,7 +28,7 @@ export const homeRouter = router({
       }),
     )
     .query(({ input: { workspaceId, ...options } }) => decisionStack(workspaceId, options)),
-  waitingAgents: inWorkspace.query(({ input }) => waitingAgents(input.workspaceId)),
+  waitingCount: inWorkspace.query(({ input }) => waitingCount(input.workspaceId)),
   dismissedCards: inWorkspace.query(({ input }) => getHomeDismissedCards(input.workspaceId)),
   setCardDismissed: inWorkspace
     .input(z.object({ key: cardKey, dismissed: z.boolean() }))

@@ -1,3 +1,4 @@
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { storeNamedCredential } from '#main/connections/index.ts';
 import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
@@ -193,6 +194,26 @@ it("hands the owner's answer to the agent that asked", async () => {
   await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
   expect(JSON.stringify(getDb().select().from(workflowRuns).get()?.outputs)).toContain('Sent to Ann.');
   expect(getDb().select().from(runCommands).all()).toMatchObject([{ payload: { inputId, answer: 'Ann' } }]);
+});
+
+it('tells the owner of a decision that came too late to be used', async () => {
+  script = async ({ ask }) => `Sent to ${await ask('ask_user', { question: 'To whom?' })}.`;
+  const waiting = async ({ runId }: { runId: string }) => {
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_input'));
+    const run = getDb().select().from(workflowRuns).where(eq(workflowRuns.id, runId)).get();
+    return { runId, inputId: String(run?.pendingInput?.inputId) };
+  };
+  const answered = await waiting({ runId: await start() });
+  await runs.provideInput({ ...answered, answer: 'Ann' });
+  await expect(runs.provideInput({ ...answered, answer: 'Bob' })).rejects.toMatchObject({ code: 'CONFLICT' });
+  await vi.waitFor(() => expect(statusOf(answered.runId)).toBe('completed'));
+
+  const cancelled = await waiting(await runs.start({ playbookId: 'p', workspaceId: 'w' }));
+  await runs.cancel({ runId: cancelled.runId });
+  await expect(runs.provideInput({ ...cancelled, answer: 'Ann' })).rejects.toThrow('This run has ended');
+  const step = getDb().select().from(runSteps).where(eq(runSteps.runId, cancelled.runId)).get();
+  const late = runs.approve({ runId: cancelled.runId, stepId: step?.id ?? '', approved: true });
+  await expect(late).rejects.toThrow('This run has ended');
 });
 
 it('cancels a run, and says so to whoever watches it', async () => {

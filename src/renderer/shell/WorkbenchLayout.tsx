@@ -26,7 +26,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
   const workspaceId = useActiveProjectId();
   // The one list that may be a megabyte. It is shown as it was read last while it is read anew.
   useScreensAhead(() => artifacts.list.prefetch({ workspaceId }, { gcTime: Infinity }));
-  const { workspaceName, programs, directThreads, colleagues, oneTeammate, waitingAgents } =
+  const { workspaceName, programs, directThreads, colleagues, oneTeammate, waitingCount } =
     useNavigationData();
   const { pathname, search, key } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
@@ -50,10 +50,10 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
         roomsLayout: true,
         programs,
         oneTeammate,
-        waitingAgents,
+        waitingCount,
         menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
       }),
-    [programs, oneTeammate, waitingAgents],
+    [programs, oneTeammate, waitingCount],
   );
   const direct = directSection(directThreads, {
     onMessageColleague: () => setPickerOpen((open) => !open),

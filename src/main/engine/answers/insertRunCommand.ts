@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { and, eq, max } from 'drizzle-orm';
+import { eq, max } from 'drizzle-orm';
 import {
   type AuditEvent,
   auditTrail,
@@ -11,8 +11,9 @@ import {
 } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
+import { readCommands, type RunCommand } from './runCommands.ts';
 
-type CommandType = (typeof runCommands.$inferSelect)['type'];
+type CommandType = RunCommand['type'];
 
 interface NewRunCommand {
   runId: string;
@@ -99,13 +100,6 @@ const readStep = (stepId: string) =>
     .from(runSteps)
     .where(eq(runSteps.id, stepId))
     .get();
-
-const readCommands = (runId: string, type: CommandType) =>
-  getDb()
-    .select()
-    .from(runCommands)
-    .where(and(eq(runCommands.runId, runId), eq(runCommands.type, type)))
-    .all();
 
 const openInputId = (runId: string): unknown =>
   getDb()

@@ -5,9 +5,11 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { chatGateStore } from '../gates/chatGateStore.ts';
+import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { insertRunCommand } from './insertRunCommand.ts';
-import { consumeRecords } from './runCommands.ts';
+import { consumeRecords, readCommands } from './runCommands.ts';
 
 // What the owner says to a run: stored first, so that it outlives a crash, and then handed to the engine.
 
@@ -33,10 +35,15 @@ interface StepDecision extends OwnerCommand {
 }
 
 export function decideStep({ approved, seen, ...command }: StepDecision): void {
-  requireStatus(command.runId);
-  if (seen !== undefined) requireSeen(command.stepId, seen);
-  insertRunCommand({ ...command, type: approved ? 'approve' : 'reject' });
-  executionEngine.approveStep(command.runId, command.stepId, approved);
+  const { runId, stepId } = command;
+  const type = approved ? 'approve' : 'reject';
+  const isOver = isFinalRunStatus(requireStatus(runId));
+  if (seen !== undefined) requireSeen(stepId, seen);
+  // The second click of two may come when the first has already ended the run.
+  if (isOver && readCommands(runId, type).some((given) => given.stepId === stepId)) return;
+  if (isOver) throw notUsed(ENDED);
+  insertRunCommand({ ...command, type });
+  executionEngine.approveStep(runId, stepId, approved);
 }
 
 export function approveRemainingSteps(command: OwnerCommand & { stepId: string }): void {
@@ -60,9 +67,13 @@ export function answerRun({
   answer,
   ...command
 }: OwnerCommand & { inputId: string; answer: string }) {
-  requireStatus(command.runId);
+  const { runId } = command;
+  const isOver = isFinalRunStatus(requireStatus(runId));
+  const given = answersTo(runId, inputId);
+  if (given.some((other) => other !== answer)) throw notUsed(CHANGED);
+  if (isOver && given.length === 0) throw notUsed(ENDED);
   insertRunCommand({ ...command, type: 'provide_input', payload: { inputId, answer } });
-  executionEngine.provideInput(command.runId, inputId, answer);
+  executionEngine.provideInput(runId, inputId, answer);
 }
 
 /** The agent reads the note before it next decides what to do. */
@@ -91,12 +102,27 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
 
 function requireSeen(stepId: string, seen: string): void {
   const step = getDb().select().from(runSteps).where(eq(runSteps.id, stepId)).get();
-  if (step?.status === 'awaiting_approval' && stepMark(step) === seen) return;
-  throw new ProcedureError({
-    code: 'CONFLICT',
-    message:
-      'This has been changed or answered in the meantime, so your decision was not used. Look at it again.',
-  });
+  if (step?.status !== 'awaiting_approval' || stepMark(step) !== seen) throw notUsed(CHANGED);
+}
+
+const CHANGED =
+  'This has been changed or answered in the meantime, so your decision was not used. Look at it again.';
+const ENDED = 'This run has ended, so your decision was not used. Start it again to use it.';
+
+const notUsed = (message: string) => new ProcedureError({ code: 'CONFLICT', message });
+
+/** What the owner has said to a question, here or in the chat in which it was asked. The first answer counts. */
+function answersTo(runId: string, inputId: string): unknown[] {
+  // Asked again under the same id, it takes a new one.
+  const isOpen = readRun(runId)?.pendingInput?.inputId === inputId;
+  const stored = readCommands(runId, 'provide_input').filter(
+    ({ payload, consumedAt }) => payload?.inputId === inputId && !(isOpen && consumedAt),
+  );
+  const inChat = chatGateStore.getByInputId(inputId);
+  return [
+    ...stored.map(({ payload }) => payload?.answer),
+    ...(inChat?.status === 'answered' ? [inChat.answer] : []),
+  ];
 }
 
 function requireStatus(runId: string): RunStatus {

@@ -8,6 +8,14 @@ import type { RunRow } from '../runs.ts';
 export type RunCommand = typeof runCommands.$inferSelect;
 type Decision = 'approve' | 'reject';
 
+/** Of one kind, also those that have acted. */
+export const readCommands = (runId: string, type: RunCommand['type']): RunCommand[] =>
+  getDb()
+    .select()
+    .from(runCommands)
+    .where(and(eq(runCommands.runId, runId), eq(runCommands.type, type)))
+    .all();
+
 const isPending = (runId: string) => and(eq(runCommands.runId, runId), isNull(runCommands.consumedAt));
 
 const isPendingAnswer = (runId: string, inputId: string) =>

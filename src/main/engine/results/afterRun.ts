@@ -61,7 +61,11 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
   const playbookName = run.playbookName || run.taskTitle || '';
   const outputs = [content];
   const finished = { runId, workspaceId, playbookName, outputs };
-  const runSummary = await summarizeRun({ ...finished, preauthored: extractPreauthoredSummary(outputs) });
+  // A room's interview is talk, and no result of its own.
+  const preauthored = run.inputs.roomSetupEvent
+    ? { headline: '', teaser: '', highlights: [], silent: true, kind: 'brief' as const }
+    : extractPreauthoredSummary(outputs);
+  const runSummary = await summarizeRun({ ...finished, preauthored });
   if (reachesFeed(run, playbook)) await publishFeed({ ...finished, playbookId, runSummary });
 }
 

@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
-import { artifacts, getDb, memoryItems, runSteps } from '#main/db/index.ts';
+import { artifacts, getDb, memoryItems, runSteps, workflowRuns } from '#main/db/index.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readRun } from '../runs.ts';
+import { afterRun } from './afterRun.ts';
 import { autoSaveArtifact } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
 import { summarizeEventLog } from './eventLogSummary.ts';
@@ -98,4 +100,20 @@ it('shows a run the document that it is bound to, in its own workspace only', ()
   expect(resolve('d', 'default').pageContext).toMatchObject({ entityId: 'd' });
   expect(resolve('d', 'other')).toEqual({ reason: 'workspace_mismatch' });
   expect(resolve('gone', 'default')).toEqual({ reason: 'artifact_not_found' });
+});
+
+it('counts no talk that sets a room up among the results', async () => {
+  const runId = storeQueuedRun({
+    status: 'completed',
+    inputs: { roomSetupEvent: 'open', roomRequestId: 'r' },
+  });
+  const [run] = getDb().select().from(workflowRuns).all();
+  afterRun({
+    run: run!,
+    playbook: {} as PreparedPlaybook,
+    status: 'completed',
+    content: 'Hello',
+    roomScoped: true,
+  });
+  await expect.poll(() => readRun(runId)?.runSummary).toMatchObject({ silent: true });
 });

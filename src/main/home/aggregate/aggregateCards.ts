@@ -52,7 +52,7 @@ const since = () => timestamp(Date.now() - NEWS_DAYS * DAY_MS);
 
 const decisions: Builder = (workspaceId) =>
   waitingCards(workspaceId).map((card) => {
-    const { id, kind, title, meta, what, actions, ageMs, source, href } = card;
+    const { id, kind, title, meta, what, actions, ageMs, source, href, panel } = card;
     const at = timestamp(Date.now() - ageMs);
     return {
       id,
@@ -66,7 +66,7 @@ const decisions: Builder = (workspaceId) =>
         .slice(0, MAX_BODY_CHARS)
         .toWellFormed(),
       actions,
-      metadata: { source },
+      metadata: { source, ...(panel && { panelType: panel.panelType }) },
       href,
     };
   });

@@ -3,6 +3,7 @@ import { and, eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatInputGates, chatSessions, getDb } from '#main/db/index.ts';
 import { programForRoomSession } from '#main/rooms/index.ts';
+import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import {
   AGENT_BUILDER_SESSION_TITLE_PREFIX,
@@ -95,7 +96,8 @@ function gateCard(gate: Gate, now: number): DecisionCard {
     decisionKey: `chat:${sessionId}:${inputId}`,
     actions: panel.actions.length < 3 ? [...panel.actions, open] : panel.actions,
     meta: title.replace(/^\[\w+\] /, '') || null,
-    agentName: gate.agentName,
+    // An ordinary chat is with the assistant, who also carries runs under this name.
+    agentName: gate.agentName ?? (gate.agentId || href ? null : DEFAULT_ASSISTANT_AGENT_NAME),
     agentAvatar: gate.agentAvatar || null,
     href: href ?? null,
     ...(programId && { programId }),

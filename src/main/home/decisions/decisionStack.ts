@@ -3,7 +3,7 @@ import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { buildSetupCards } from '#main/onboarding/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
-import { countWaitingAgents, homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
+import { homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
 import { applyDecisionVerdicts, noteDecisionCandidates } from '../cards/curator.ts';
 import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
 import { attachDecisionTeammates, programForRun } from './cardRooms.ts';
@@ -75,9 +75,8 @@ export function waitingCards(workspaceId: string): DecisionCard[] {
   ].filter((card) => !hidden.has(homeDecisionCardKey(card)));
 }
 
-/** As Home's heading counts them, for those who need no cards. */
-export const waitingAgents = (workspaceId: string): number =>
-  countWaitingAgents(attachDecisionTeammates(workspaceId, waitingCards(workspaceId)));
+/** For those who need no cards. */
+export const waitingCount = (workspaceId: string): number => waitingCards(workspaceId).length;
 
 function homeCards(workspaceId: string, gates: DecisionCard[], now: number, since: string): DecisionCard[] {
   const hidden = getHomeHiddenCards(workspaceId, now);

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { createElement, type ComponentType } from 'react';
+import { createElement, useMemo, type ComponentType } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { textOf } from '#shared/isRecord.ts';
@@ -15,14 +15,19 @@ import { AskUserPanel } from './questions/AskUserPanel.tsx';
 import { FormPanel } from './questions/FormPanel.tsx';
 import { MultiSelectPanel } from './questions/MultiSelectPanel.tsx';
 import { PreviewDiffPanel } from './questions/PreviewDiffPanel.tsx';
+import { asFirstShown } from './usePanelDraft.ts';
 
 interface DynamicPanelHostProps extends PanelProps {
   panelType: string;
+  /** With it, what the owner has entered is still there when the question is shown again, also elsewhere. */
+  inputId?: string | undefined;
 }
 
 /** Draws what waits for the owner, whatever kind it is. */
-export function DynamicPanelHost({ panelType, ...panel }: DynamicPanelHostProps) {
+export function DynamicPanelHost({ panelType, inputId, props, ...handlers }: DynamicPanelHostProps) {
   const Panel = getPanel(panelType);
+  const shown = useMemo(() => (inputId ? asFirstShown(inputId, props) : props), [inputId, props]);
+  const panel = { ...handlers, props: shown };
   return Panel ? (
     createElement(Panel, panel)
   ) : (
@@ -74,11 +79,12 @@ const GenericFallbackPanel = ({ panelType, props, onCancel }: GenericFallbackPan
 export function PanelInThread({ chat }: { chat: ChatSession }) {
   const { pendingPanel, handlePanelSubmit, handlePanelCancel, handleApproveAll } = chat;
   if (!pendingPanel || pendingPanel.localPresentation === 'modal') return null;
-  const { panelType, inputId, props } = pendingPanel;
+  const { panelType, inputId, props, local } = pendingPanel;
   return (
     <div className="mt-2">
       <DynamicPanelHost
         key={inputId}
+        inputId={local ? undefined : inputId}
         panelType={panelType}
         props={props}
         onSubmit={handlePanelSubmit}

@@ -107,8 +107,8 @@ it('takes a typed answer with Enter, and none from a blank box', async () => {
   await expect.element(field('Your answer')).toHaveFocus();
   await userEvent.keyboard(' {Enter}');
   await expect.element(button('Send')).toBeDisabled();
-  await userEvent.keyboard('Ines {Enter}');
-  expect(onSubmit.mock.calls).toEqual([[{ answer: 'Ines' }]]);
+  await userEvent.keyboard('Ines{Shift>}{Enter}{/Shift}or Max {Enter}');
+  expect(onSubmit.mock.calls).toEqual([[{ answer: 'Ines\nor Max' }]]);
 });
 
 it('does not take the keyboard from an owner who is writing elsewhere', async () => {
@@ -175,7 +175,10 @@ it('chooses as many as it may', async () => {
   expect(onSubmit.mock.calls).toEqual([[{ selected: ['c', 'a'] }]]);
 });
 
-it('keeps what was entered when an answer could not be sent', async () => {
+it.each([
+  ['an answer could not be sent', (props: object) => ({ props })],
+  ['its list was read anew', (props: object) => ({ inputId: 'van', props: structuredClone(props) })],
+])('keeps what was entered when %s', async (_when, shownAs) => {
   const props = { title: 'Van', fields: FIELDS };
   const Host = () => {
     const [tries, setTries] = useState(0);
@@ -185,7 +188,7 @@ it('keeps what was entered when an answer could not be sent', async () => {
         <DynamicPanelHost
           key={tries}
           panelType="form"
-          props={props}
+          {...(shownAs(props) as { props: typeof props })}
           onSubmit={() => setTries(tries + 1)}
           onCancel={vi.fn()}
         />

@@ -6,12 +6,11 @@ import { optionId } from '#renderer/chat/composer/PickList.tsx';
 import { useComposerKeys } from '#renderer/chat/composer/useComposerKeys.ts';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { useRuns } from '#renderer/shell/runs/useRuns.ts';
-import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import { draftKey } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { StatusNarrative } from '../StatusNarrative.tsx';
+import { useKeptText } from '../useKeptText.ts';
 import { parseCadence, type Cadence } from './parseCadence.ts';
 import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
@@ -36,14 +35,7 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
   const handToAgent = useHandToAgent();
   const listId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
-  // Kept while the owner looks something up elsewhere.
-  const draft = draftKey(useActiveProjectId(), 'home');
-  const [text, setDrawnText] = useState(() => localStorage.getItem(draft) ?? '');
-  const setText = (next: string) => {
-    setDrawnText(next);
-    if (next) localStorage.setItem(draft, next);
-    else localStorage.removeItem(draft);
-  };
+  const [text, setText] = useKeptText('');
   const [mode, setMode] = useState<ComposeMode>('run');
   const message = text.trim();
   const cadence = mode === 'build' ? parseCadence(message) : null;

@@ -1,18 +1,27 @@
 import { ChevronDown, CircleAlert } from 'lucide-react';
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import {
+  lazy,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react';
 import { useHomeCardExits } from '#renderer/cards/homeCardExits.tsx';
 import { AnswerButton } from '#renderer/chat/panels/AnswerButton.tsx';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { ButtonVariant } from '#renderer/ui/buttonStyles.ts';
 import { cn } from '#renderer/ui/cn.ts';
-import { Input } from '#renderer/ui/Input.tsx';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { personaLook } from '#renderer/ui/personas.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { RoomTile } from '#renderer/ui/RoomTile.tsx';
 import { Entry } from '#renderer/ui/Sheet.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
 import type { DecisionAction, DecisionCard } from '#shared/feed/index.ts';
 import { homeDecisionCardKey } from '#shared/home/index.ts';
 import type { DecisionCardProps } from './DecisionCardView.tsx';
@@ -266,20 +275,21 @@ function variantOf(action: DecisionAction, isWaiting: boolean): ButtonVariant {
 
 function AnswerBox({ onAnswer }: { onAnswer: (text: string) => void }) {
   const [text, setText] = useState('');
+  const send = (event: SyntheticEvent) => {
+    event.preventDefault();
+    if (text.trim()) onAnswer(text);
+  };
   return (
-    <form
-      className="flex min-w-0 flex-1 gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onAnswer(text);
-      }}
-    >
-      <Input
-        size="sm"
+    <form className="flex min-w-0 flex-1 items-start gap-2" onSubmit={send}>
+      <TextArea
+        rows={1}
         aria-label="Your answer"
         placeholder="Type your answer…"
         value={text}
         onChange={({ target }) => setText(target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) send(event);
+        }}
         className="max-w-80 min-w-40 flex-1"
       />
       {text.trim() && (

@@ -1,4 +1,5 @@
 import type { DecisionCard } from '#shared/feed/index.ts';
+import { WAIT_WORDS, waitKindOf } from '#shared/schemas/chatStream.ts';
 
 const KIND_LABELS: Partial<Record<string, string>> = {
   approval: 'Approval',
@@ -18,16 +19,8 @@ const KIND_LABELS: Partial<Record<string, string>> = {
 export const decisionKindLabel = ({ kind }: { kind: string }): string =>
   KIND_LABELS[kind] ?? (kind.startsWith('rfp_') ? 'RFP' : 'Decision');
 
-const APPROVAL_PANELS = new Set([
-  'tool_approval',
-  'credential_egress_approval',
-  'confirmation',
-  'preview_diff',
-]);
-
 /** The flag of a card on which an agent waits. A run asks its owner's leave through a panel too. */
-export function flagOf({ kind, panel }: DecisionCard): 'Approval' | 'Question' | undefined {
+export function flagOf({ kind, panel }: DecisionCard): string | undefined {
   if (kind === 'approval') return 'Approval';
-  if (kind !== 'question') return undefined;
-  return panel && APPROVAL_PANELS.has(panel.panelType) ? 'Approval' : 'Question';
+  return kind === 'question' ? WAIT_WORDS[waitKindOf(panel?.panelType ?? '')] : undefined;
 }

@@ -112,6 +112,19 @@ it('shows no decision as taken that could not be carried out', async () => {
   await expect.element(approve).toBeEnabled();
 });
 
+it('says why a decision was not used where its card has gone meanwhile', async () => {
+  const { screen, main, change } = await showStack([stepCard]);
+  const approve = screen.getByRole('button', { name: 'Approve' });
+  await expect.element(approve).toBeVisible();
+  main.answer('runs.approve', () => {
+    change();
+    return Promise.reject(new Error('The run has ended.'));
+  });
+  await approve.click();
+  await expect.element(approve).not.toBeInTheDocument();
+  await expect.element(screen.getByText('The run has ended.')).toBeVisible();
+});
+
 /** Lets the time of held decisions pass on demand, however slow the machine. */
 function holdTime(): () => void {
   const start = window.setTimeout.bind(window);

@@ -1,13 +1,14 @@
 /** What the owner has decided on Home's cards and what has become of it, whichever screen is shown. */
 import { create } from 'zustand';
 import { BEFORE_QUIT } from '#renderer/shell/workspaces/useQuit.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
 
 /** How long a decision can be taken back. */
 export const HOLD_MS = 5000;
 
 type DecisionState =
   | { phase: 'held' | 'applying'; label: string | undefined }
-  | { phase: 'failed'; message: string };
+  | { phase: 'failed'; message: string; at: number };
 
 /** By card id. A card without an entry is open. */
 export const useDecisionStates = create<Partial<Record<string, DecisionState>>>(() => ({}));
@@ -22,8 +23,15 @@ const setState = (cardId: string, state: DecisionState | undefined) =>
 export const isDecided = (cardId: string): boolean =>
   ['held', 'applying'].includes(useDecisionStates.getState()[cardId]?.phase ?? '');
 
+/** So long it takes to notice why a decision has failed. */
+const READ_MS = 3000;
+
+/** For a card that leaves. What its owner has hardly seen is said once more, outside it. */
 export function forgetFailure(cardId: string): void {
-  if (useDecisionStates.getState()[cardId]?.phase === 'failed') setState(cardId, undefined);
+  const state = useDecisionStates.getState()[cardId];
+  if (state?.phase !== 'failed') return;
+  setState(cardId, undefined);
+  if (Date.now() - state.at < READ_MS) toastError(state.message);
 }
 
 /** Carries a decision out. Until that has ended the card takes no other. */
@@ -33,7 +41,8 @@ export async function carryOut(cardId: string, label: string | undefined, act: (
     await act();
     setState(cardId, undefined);
   } catch (error) {
-    setState(cardId, { phase: 'failed', message: error instanceof Error ? error.message : String(error) });
+    const message = error instanceof Error ? error.message : String(error);
+    setState(cardId, { phase: 'failed', message, at: Date.now() });
     throw error;
   }
 }

@@ -91,8 +91,8 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
         onResolved();
       });
     } catch (error) {
-      await reload();
       if (!shown.has(key)) toastError(error);
+      await reload();
     }
   }
 

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { toast } from 'sonner';
 import { z } from 'zod';
 import { useHomeCardExits } from '#renderer/cards/homeCardExits.tsx';
@@ -9,6 +9,8 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { Entry } from '#renderer/ui/Sheet.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
+import { forgetKeptTexts, useKeptText } from '../useKeptText.ts';
 
 const KnowledgeGapSchema = z.object({
   gapId: z.string().min(1),
@@ -34,21 +36,23 @@ export function KnowledgeGapCard({ gap, time, homeCardKey }: KnowledgeGapCardPro
   const { gapId, question, why, options, proposedValue } = gap;
   const workspaceId = useActiveProjectId();
   const { feed, companyState } = api.useUtils();
-  const [text, setText] = useState(proposedValue ?? '');
+  const [text, setText] = useKeptText(`gap:${gapId}`, proposedValue ?? '');
   const questionId = useId();
   const refresh = () => void feed.listItems.invalidate();
   const answer = api.knowledgeGaps.answer.useMutation({
     onSuccess(_saved, sent) {
       toast.success('Saved to your company facts', { description: sent.answer });
+      forgetKeptTexts(workspaceId, `gap:${gapId}`);
       void companyState.invalidate();
     },
+    // Outside the card: settled elsewhere, it leaves with the next refresh.
+    onError: toastError,
     onSettled: refresh,
   });
-  const dismissal = api.knowledgeGaps.dismiss.useMutation({ onSettled: refresh });
+  const dismissal = api.knowledgeGaps.dismiss.useMutation({ onError: toastError, onSettled: refresh });
   const exits = useHomeCardExits(homeCardKey ?? '', { title: question, removable: false });
   const isBusy = answer.isPending || dismissal.isPending;
   const send = (value: string) => value.trim() && answer.mutate({ workspaceId, gapId, answer: value.trim() });
-  const error = answer.error ?? dismissal.error;
 
   return (
     <Entry kind="Fact" time={<RelativeTime iso={time} />}>
@@ -94,11 +98,6 @@ export function KnowledgeGapCard({ gap, time, homeCardKey }: KnowledgeGapCardPro
           teachItems={homeCardKey ? exits : undefined}
         />
       </form>
-      {error && (
-        <p role="alert" className="mt-2 text-ui text-failed-ink">
-          {error.message}
-        </p>
-      )}
     </Entry>
   );
 }

@@ -29,13 +29,15 @@ export function HomeLauncherTabs() {
   const decisions = api.feed.get.useQuery({ workspaceId, filter: 'decisions', limit: MOST_COUNTED }, POLLED);
   const todos = api.todos.list.useQuery({ workspaceId, accepted: true, assigneeType: 'human' }, POLLED);
   const needs = needsRows(decisions.data?.cards ?? [], todos.data ?? []);
+  // As many as the heading and the rail say. To-dos have a count of their own at the top of the page.
+  const waiting = needs.filter(({ todo }) => !todo).length;
   return (
     <Tabs
       label="Results, jobs and what needs you"
       tabs={[
         { value: 'results', label: 'Results' },
         { value: 'jobs', label: 'Jobs' },
-        { value: 'needs', label: 'Needs you', count: needs.length || undefined },
+        { value: 'needs', label: 'Needs you', count: waiting || undefined },
       ]}
       value={tab}
       onValueChange={setTab}

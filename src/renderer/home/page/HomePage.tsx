@@ -7,7 +7,8 @@ import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
-import { countWaitingAgents } from '#shared/home/index.ts';
+import type { DecisionCard } from '#shared/feed/index.ts';
+import { countWaitingAgents, isAgentWaiting } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
 import { AtWork } from '../launcher/AtWork.tsx';
 import { HomeLauncherTabs } from '../launcher/HomeLauncherTabs.tsx';
@@ -26,11 +27,14 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   const [greeting] = useState(() => greetingFor(new Date()));
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const { stack, all, few, isReady } = surface;
-  const waiting = countWaitingAgents(stack.data?.cards ?? []);
+  const waiting = (stack.data?.cards ?? []).filter(isAgentWaiting);
   const heading = homeHeading(waiting) ?? greeting;
-  const { home } = api.useUtils();
-  // The rail says the same number.
-  useEffect(() => void home.waitingAgents.invalidate(), [home, waiting]);
+  const { home, feed } = api.useUtils();
+  // The rail and the list of what needs the owner say the same number.
+  useEffect(() => {
+    void home.waitingCount.invalidate();
+    void feed.get.invalidate();
+  }, [home, feed, waiting.length]);
 
   const side = (
     <>
@@ -88,9 +92,12 @@ const SideColumn = ({ className, children }: { className?: string; children: Rea
 const NUMBERS = ['No', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine'];
 
 /** The state of the day in one sentence; undefined on a day on which nobody waits. */
-function homeHeading(count: number): string | undefined {
-  if (count === 0) return undefined;
-  return `${NUMBERS[count] ?? count} ${count === 1 ? 'agent is' : 'agents are'} waiting for you`;
+function homeHeading(cards: readonly DecisionCard[]): string | undefined {
+  const agents = countWaitingAgents(cards);
+  if (agents === 0) return undefined;
+  // Where an agent asks for several things, the flags below are more than the agents.
+  const what = cards.length === agents ? 'you' : `${cards.length} answers from you`;
+  return `${NUMBERS[agents] ?? agents} ${agents === 1 ? 'agent is' : 'agents are'} waiting for ${what}`;
 }
 
 const format = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric' });

@@ -18,7 +18,7 @@ import type { StreamRow } from '../feed/streamEntries.ts';
 import { defaultFeedFilter, filterRows, type BriefingFilter } from './feedFilter.ts';
 import { HomeFilters } from './HomeFilters.tsx';
 import { useSteadyOrder } from './useSteadyOrder.ts';
-import { useHand } from './useHand.ts';
+import { useHand, useSteadyPress } from './useHand.ts';
 import type { useHomeSurface } from './useHomeSurface.ts';
 
 const MOST_ROOMS = 3;
@@ -50,6 +50,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
   );
   const view = JSON.stringify([hasAll, filter, category]);
   const { slots, waiting, release } = useSteadyOrder(live, { isInHand: hand.isInHand, view });
+  const steadyPress = useSteadyPress(slots.map(({ row }) => row.key).join('\n'));
 
   if (!isReady || (error && source.length === 0)) {
     return (
@@ -92,7 +93,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
           </Button>
         </p>
       )}
-      <div ref={hand.list} {...hand.handlers} className="relative mt-2.5 [h1+&]:mt-4">
+      <div ref={hand.list} {...hand.handlers} {...steadyPress} className="relative mt-2.5 [h1+&]:mt-4">
         {waiting.length > 0 && <NewRowsButton rows={waiting} onShow={release} />}
         <Sheet data-tour="briefings">
           {slots.length > 0 ? (

@@ -140,6 +140,39 @@ it('nothing moves under the pointer: what leaves keeps its place, what comes wai
   await expect.poll(titles).toEqual(['Do new', 'Do second', 'Do third']);
 });
 
+it('a press does not reach what has just come under the pointer, until the owner aims anew', async () => {
+  const { screen, main, change } = await home({
+    cards: [todo('first'), todo('second', 1200), todo('third', 1300)],
+  });
+  await expect.element(screen.getByText('Do third')).toBeVisible();
+  const press = (at: number) => {
+    const button = screen.getByRole('button', { name: 'Mark done' }).nth(at).element();
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }));
+  };
+  // At once, however slow the machine.
+  const moved = new Promise<void>((resolve) => {
+    const observer = new MutationObserver(() => {
+      if (document.body.textContent.includes('Do first')) return;
+      observer.disconnect();
+      press(0);
+      resolve();
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  });
+  change({ cards: [todo('second', 1200), todo('third', 1300)] });
+  await moved;
+  screen
+    .getByText('Do third')
+    .element()
+    .dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+  press(1);
+  const decided = () =>
+    main.calls.flatMap(({ path, input }) =>
+      path === 'home.recordDecision' ? (input as { cardId: string }).cardId : [],
+    );
+  await expect.poll(decided).toEqual(['todo:third']);
+});
+
 it('a card that was taken away comes back to its place', async () => {
   const { screen, titles } = await home({ items: [briefing('a'), briefing('b', { effectiveScore: 55 })] });
   await screen.getByRole('button', { name: 'Dismiss from Home' }).first().click();

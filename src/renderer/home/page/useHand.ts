@@ -1,9 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent } from 'react';
 
 /** So long after the owner last moved, the list may move again. */
 const REST_MS = 6000;
 /** The pointer has left: perhaps only on its way to a notice. */
 const LEAVE_MS = 700;
+
+/** Quicker than this nobody notices that something else stands under the pointer. */
+const REACTION_MS = 500;
 
 /** An open menu, or an answer that is being typed. */
 const isBusy = (list: Element): boolean => {
@@ -54,6 +57,26 @@ export function useHand() {
       onKeyDown: touch,
       onFocus: touch,
       onPointerLeave: () => restIn(list.current?.contains(document.activeElement) ? REST_MS : LEAVE_MS),
+    },
+  };
+}
+
+/** A press that was meant for what stood there a moment ago does not reach what stands there now. */
+export function useSteadyPress(order: string) {
+  const movedAt = useRef(-Infinity);
+  useLayoutEffect(() => {
+    movedAt.current = performance.now();
+  }, [order]);
+  return {
+    // The owner has aimed anew.
+    onPointerMoveCapture() {
+      movedAt.current = -Infinity;
+    },
+    onClickCapture(event: MouseEvent) {
+      const isByKeyboard = event.detail === 0;
+      if (isByKeyboard || performance.now() - movedAt.current > REACTION_MS) return;
+      event.preventDefault();
+      event.stopPropagation();
     },
   };
 }

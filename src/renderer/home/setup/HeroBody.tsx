@@ -7,13 +7,15 @@ import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { findUseCase, USE_CASES } from '#shared/onboarding/index.ts';
 import { MAX_TICKERS, parseTickerList } from '#shared/packs/tickerList.ts';
+import { forgetKeptTexts, useKeptText } from '../useKeptText.ts';
 import { Chip, Choices, ExitRow, SaveRow, type SetupBodyProps } from './setupParts.tsx';
 import { CUSTOM, useHeroStarts } from './useHeroStarts.tsx';
 
 /** What a new owner wants done first. One press sets it up and starts it. */
 export function HeroBody({ onResolved, exit }: SetupBodyProps) {
   const workspaceId = useActiveProjectId();
-  const [useCase, setUseCase] = useState('');
+  // Whoever goes off to add a key finds all of it again.
+  const [useCase, setUseCase] = useKeptText('setup:use-case');
   const isGuided = api.settings.getGuidedFirstRunEnabled.useQuery().data;
   const setsUpInRoom = api.settings.getRoomSetupInterviewEnabled.useQuery({ workspaceId }).data;
   const isKnown = isGuided !== undefined && setsUpInRoom !== undefined;
@@ -21,7 +23,10 @@ export function HeroBody({ onResolved, exit }: SetupBodyProps) {
     useCase,
     isGuided: isGuided === true,
     setsUpInRoom: setsUpInRoom === true,
-    onResolved,
+    onResolved() {
+      forgetKeptTexts(workspaceId, 'setup:');
+      onResolved();
+    },
   });
   const shared = { starts, exit };
 
@@ -74,8 +79,8 @@ const MARKETS = [
 ];
 
 function RfpInputs({ starts, exit, isGuided }: InputsProps & { isGuided: boolean }) {
-  const [sentence, setSentence] = useState('');
-  const [neverBid, setNeverBid] = useState('');
+  const [sentence, setSentence] = useKeptText('setup:sells');
+  const [neverBid, setNeverBid] = useKeptText('setup:never-bid');
   const [markets, setMarkets] = useState(MARKETS.map(({ id }) => id));
   const [hasLeft, setHasLeft] = useState(false);
   const issue = productSentenceIssue(sentence);
@@ -142,7 +147,7 @@ const Inbox = ({ starts, exit, setsUpInRoom }: InputsProps & { setsUpInRoom: boo
 );
 
 function Stocks({ starts, exit }: InputsProps) {
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useKeptText('setup:stocks');
   const { tickers, invalid, overflow } = parseTickerList(typed);
   const problem =
     invalid.length > 0
@@ -165,7 +170,7 @@ function Stocks({ starts, exit }: InputsProps) {
 }
 
 function AnyJob({ starts, exit, useCase }: InputsProps & { useCase: string }) {
-  const [intent, setIntent] = useState('');
+  const [intent, setIntent] = useKeptText(`setup:${useCase}`);
   return (
     <>
       <Field label="What should get done?" hint={findUseCase(useCase)?.desc}>

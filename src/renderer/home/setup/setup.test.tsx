@@ -244,6 +244,31 @@ it.each([
   expect(sent('onboarding.profile.upsert')).toMatchObject([{ priorities: [route] }]);
 });
 
+it('still holds what was typed when the owner comes back from adding a key', async () => {
+  const before = await showStep(
+    { step: 'hero' },
+    { 'settings.getApiKeyStatus': () => ({ anthropic: false }) },
+  );
+  await before.press('Something else');
+  await before.screen.getByRole('textbox').fill('Chase the late invoices');
+  await expect
+    .poll(async () => {
+      await before.press('Start');
+      return before.screen.getByText('Add an AI key to get started').length;
+    })
+    .toBeGreaterThan(0);
+  await before.screen.unmount();
+
+  const after = await showStep({ step: 'hero' });
+  await expect.element(after.screen.getByRole('textbox')).toHaveValue('Chase the late invoices');
+  await after.press('Start');
+  await after.isResolved();
+  await after.screen.unmount();
+  const next = await showStep({ step: 'hero' });
+  await next.press('Something else');
+  await expect.element(next.screen.getByRole('textbox')).toHaveValue('');
+});
+
 it('keeps Home open while a start fails', async () => {
   const { screen, press, sent } = await showStep(
     { step: 'hero' },

@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react';
+import { Check, ReceiptText } from 'lucide-react';
 import { memo } from 'react';
 import { ChatMessage } from '#renderer/chat/thread/ChatMessage.tsx';
 import {
@@ -22,10 +22,10 @@ const RoomUserMessage = ({ id, content, at }: Said) => (
   </div>
 );
 
-const Receipt = ({ text }: { text: string }) => (
+const Receipt = ({ text, icon: Icon = Check }: { text: string; icon?: typeof Check }) => (
   <p className="flex gap-3 py-1.5 pr-6 pl-5 text-ui text-ink-2">
     <span className="grid h-5 w-7 shrink-0 place-items-center">
-      <Check className="size-3.5!" />
+      <Icon className="size-3.5!" />
     </span>
     <span className="min-w-0 wrap-anywhere">{text}</span>
   </p>
@@ -36,8 +36,9 @@ const roomRequestShownText = ({ displayText, objective }: ProgramRoomRequest): s
 
 /** The owner's side of a request, unless the room has begun it itself. */
 function Asked({ request }: { request: ProgramRoomRequest }) {
-  const { id, setupEvent, background, acceptedAt } = request;
+  const { id, setupEvent, background, unasked, target, acceptedAt } = request;
   if (background || setupEvent === 'open') return null;
+  if (unasked) return target && <Receipt icon={ReceiptText} text={target.title} />;
   const text = roomRequestShownText(request);
   return setupEvent ? <Receipt text={text} /> : <RoomUserMessage id={id} content={text} at={acceptedAt} />;
 }

@@ -49,9 +49,8 @@ export function GateRow({ card, itemId, at }: { card: DecisionCard; itemId: stri
       <fieldset disabled={isPending} className="mt-1.5 min-w-0">
         {panel ? (
           <DynamicPanelHost
+            {...panel}
             scope="run"
-            panelType={panel.panelType}
-            props={panel.props}
             onSubmit={answer}
             onCancel={() => answer({ _cancelled: true })}
           />

@@ -12,7 +12,7 @@ import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { ACTIVE_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
-import { WAIT_WORDS, waitKindOf } from '#shared/schemas/chatStream.ts';
+import { WAIT_WORDS, waitKindOf, type WaitKind } from '#shared/schemas/chatStream.ts';
 import { CancelRunButton } from '../CancelRunButton.tsx';
 import type { AttentionJob, Job, ListedRun } from './runAttention.ts';
 
@@ -116,6 +116,10 @@ export type ShownRun = Pick<
 export const needsOwner = ({ status, isAnswered }: ShownRun): boolean =>
   WAITING_RUN_STATUSES.has(status) && !isAnswered;
 
+const WaitFlag = ({ kind }: { kind: WaitKind }) => (
+  <Flag text={WAIT_WORDS[kind]} className="-ml-6.5 w-29.5 pl-8" />
+);
+
 interface OperationsCardProps {
   run: ShownRun;
   isSelected?: boolean;
@@ -137,7 +141,7 @@ function OperationsCard({ run, ...row }: OperationsCardProps) {
   return (
     <Row
       {...row}
-      mark={needsOwner(run) ? <Flag text={WAIT_WORDS[waitsFor]} className="-ml-6.5 w-29.5 pl-8" /> : pill}
+      mark={needsOwner(run) ? <WaitFlag kind={waitsFor} /> : pill}
       title={runNotificationName(run)}
       detail={
         <>
@@ -161,6 +165,18 @@ export const InProgressRow = ({
   <OperationsCard {...card}>
     <CancelRunButton runId={card.run.id} onCancelled={onCancelled} />
   </OperationsCard>
+);
+
+interface WaitingRowProps {
+  kind: WaitKind;
+  title: string;
+  detail: string;
+  onClick: () => void;
+}
+
+/** An approval or a question that belongs to no run. */
+export const WaitingRow = ({ kind, ...row }: WaitingRowProps) => (
+  <Row {...row} mark={<WaitFlag kind={kind} />} opens="Answer on Home" />
 );
 
 /** Counts up by itself. */

@@ -1,3 +1,4 @@
+import { TRPCClientError } from '@trpc/client';
 import { X } from 'lucide-react';
 import { useRef, useState, type ReactNode } from 'react';
 import { DynamicPanelHost } from '#renderer/chat/panels/DynamicPanelHost.tsx';
@@ -171,7 +172,7 @@ function CardRow({ following, children }: { following: Following; children: Reac
 function Question({ runId, panel, monitor }: { runId: string; panel: PendingInput; monitor: RunMonitor }) {
   const { runs } = api.useUtils().client;
   const command = { runId, origin: GATE_ORIGIN };
-  const { inputId, panelType, props } = panel;
+  const { inputId, panelType } = panel;
 
   async function answer(result: Record<string, unknown>, approvesAll = false) {
     monitor.dispatch({ type: 'input_provided', inputId });
@@ -179,16 +180,17 @@ function Question({ runId, panel, monitor }: { runId: string; panel: PendingInpu
       if (approvesAll) await runs.approveTools.mutate(command);
       await runs.provideInput.mutate({ ...command, inputId, answer: JSON.stringify(result) });
     } catch (error) {
-      monitor.dispatch({ type: 'input_lost', panel });
+      // Answered elsewhere in the meantime, it does not come back.
+      const isOver = error instanceof TRPCClientError && error.data?.code === 'CONFLICT';
+      if (!isOver) monitor.dispatch({ type: 'input_lost', panel });
       toastError(error);
     }
   }
 
   return (
     <DynamicPanelHost
+      {...panel}
       scope="run"
-      panelType={panelType}
-      props={props}
       onSubmit={(result) => void answer(result)}
       onCancel={() => void answer({ _cancelled: true })}
       onApproveAll={

@@ -13,7 +13,9 @@ import { Page, PageGroup, PageHeading } from '#renderer/ui/Page.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { TabPanel, Tabs } from '#renderer/ui/Tabs.tsx';
-import { InProgressRow, needsOwner, type ShownRun } from '../jobs/rows.tsx';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import { waitKindOf } from '#shared/schemas/chatStream.ts';
+import { InProgressRow, needsOwner, WaitingRow, type ShownRun } from '../jobs/rows.tsx';
 import { LIST_POLL, partitionRunAttention } from '../jobs/runAttention.ts';
 import { RUNS_PAGE } from '../jobs/RunsTable.tsx';
 import { AddTaskModal } from './AddTaskModal.tsx';
@@ -23,6 +25,8 @@ import { OperationsTodoRow, TodoQuickCapture, useTodos } from './todos.tsx';
 
 const SCOPES = ['active', 'feed', 'todos'] as const;
 type Scope = (typeof SCOPES)[number];
+
+const MOST_WAITS = 100;
 
 const EMPTY = {
   active: {
@@ -65,6 +69,14 @@ function useScope() {
   return { ...(isAsked ? { scope: asked, selected: params.get('selected') } : chosen), choose };
 }
 
+/** The approvals and questions of chats, rooms and drafts, so that this page counts as Home and the rail do. */
+function useOtherWaits(workspaceId: string) {
+  const { data } = api.feed.get.useQuery({ workspaceId, filter: 'decisions', limit: MOST_WAITS }, LIST_POLL);
+  return (data?.cards ?? []).filter(
+    ({ metadata: { source } }) => !(isRecord(source) && source.type === 'workflow_run'),
+  );
+}
+
 /** The owner's desk: what waits for an answer, what was done, and what is still to do. */
 export function OperationsView() {
   useSetPageContext('operations');
@@ -78,7 +90,8 @@ export function OperationsView() {
   const todos = useTodos(workspaceId, scope === 'todos' ? selected : null);
 
   const { inFlightRuns } = partitionRunAttention<ShownRun>([], [...pending, ...(newest.data ?? [])]);
-  const needsYouCount = inFlightRuns.filter(needsOwner).length;
+  const otherWaits = useOtherWaits(workspaceId);
+  const needsYouCount = inFlightRuns.filter(needsOwner).length + otherWaits.length;
   const briefings = newest.data?.filter(isBriefing) ?? [];
   const wanted = search.trim().toLowerCase();
   const matches = (...texts: (string | null)[]) => texts.join(' ').toLowerCase().includes(wanted);
@@ -93,13 +106,24 @@ export function OperationsView() {
       .map((run) => (
         <InProgressRow key={run.id} run={run} onClick={() => void navigate(runNotificationUrl(run))} />
       ));
+  const otherRows = otherWaits
+    .filter(({ headline, body }) => matches(headline, body))
+    .map(({ id, type, headline, body, metadata }) => (
+      <WaitingRow
+        key={id}
+        kind={type === 'decision_approval' ? 'approval' : waitKindOf(textOf(metadata.panelType) ?? '')}
+        title={headline}
+        detail={body.split('\n', 1)[0] ?? ''}
+        onClick={() => void navigate('/')}
+      />
+    ));
   const todoRows = (list: typeof todos.open) =>
     list
       .filter(({ title, description }) => matches(title, description))
       .map((todo) => <OperationsTodoRow key={todo.id} todo={todo} {...opens(todo.id)} />);
   const sections = Object.entries(
     {
-      active: () => ({ 'Needs you': runRows(true), 'In progress': runRows(false) }),
+      active: () => ({ 'Needs you': [...runRows(true), ...otherRows], 'In progress': runRows(false) }),
       feed: () => ({
         Briefings: briefings
           .filter((run) => matches(headlineOf(run), runNotificationName(run), run.outputSnippet))
@@ -147,7 +171,7 @@ export function OperationsView() {
       <Tabs
         label="Scope"
         tabs={[
-          { value: 'active', label: 'Active', count: inFlightRuns.length || undefined },
+          { value: 'active', label: 'Active', count: inFlightRuns.length + otherWaits.length || undefined },
           { value: 'feed', label: 'Briefings' },
           { value: 'todos', label: 'To-dos', count: todos.open.length || undefined },
         ]}

@@ -66,3 +66,24 @@ it('shows the closed to-do that a link leads to, and keeps a capture that was no
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();
   await expect.element(screen.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
 });
+
+it('lists what waits outside the runs too, and counts it once', async () => {
+  const card = (type: string) => ({
+    id: type,
+    type: 'decision_input',
+    headline: `Asked in a ${type}`,
+    body: '',
+    metadata: { source: { type } },
+  });
+  const { screen } = await renderInWindow(<OperationsView />, {
+    answers: {
+      'runs.listPending': () => [],
+      'runs.list': () => [],
+      'todos.queueItems': () => [],
+      'todos.list': () => [],
+      'feed.get': () => ({ cards: [card('chat'), card('workflow_run')] }),
+    },
+  });
+  await expect.element(screen.getByText('Asked in a chat')).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: '1 item needs your attention' })).toBeVisible();
+});

@@ -27,8 +27,8 @@ interface NavigationInput {
   programs: readonly NavigationProgram[];
   /** Rooms are presented as the owner's team. */
   oneTeammate: boolean;
-  /** How many agents wait for the owner. They are reached from Home. */
-  waitingAgents?: number;
+  /** How many approvals and questions wait for the owner on Home. */
+  waitingCount?: number;
   /** What can be done with a room from its entry. */
   menuOf?: (program: NavigationProgram) => ReactNode;
   /** Fixed entries below Home; only tests give others. */
@@ -50,7 +50,7 @@ export function navigationGroups({
   roomsLayout,
   programs,
   oneTeammate,
-  waitingAgents = 0,
+  waitingCount = 0,
   menuOf,
   spine = spineEntries,
 }: NavigationInput): NavGroup[] {
@@ -59,7 +59,7 @@ export function navigationGroups({
     ...(oneTeammate && { label: 'Team', keywords: [roomsEntry.label] }),
     ...(programs.some((program) => program.installed && program.needsInput) && { needsInput: true }),
   };
-  const home: NavItem = waitingAgents > 0 ? { ...homeEntry, alert: waitingAgents } : homeEntry;
+  const home: NavItem = waitingCount > 0 ? { ...homeEntry, alert: waitingCount } : homeEntry;
   const system = { heading: 'System', items: [settingsEntry, memoryEntry] };
   if (!roomsLayout) {
     return [

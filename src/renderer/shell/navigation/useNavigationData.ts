@@ -13,8 +13,8 @@ interface NavigationData {
   /** The agents that the owner can write to. */
   colleagues: readonly Colleague[];
   oneTeammate: boolean;
-  /** How many agents wait for the owner, as Home's heading says it. */
-  waitingAgents: number;
+  /** How many approvals and questions wait for the owner on Home. */
+  waitingCount: number;
 }
 
 /** How soon the rail tells that something waits for the owner. */
@@ -38,7 +38,7 @@ export function useNavigationData(): NavigationData {
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
-  const { data: waitingAgents = 0 } = api.home.waitingAgents.useQuery(
+  const { data: waitingCount = 0 } = api.home.waitingCount.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
@@ -47,7 +47,7 @@ export function useNavigationData(): NavigationData {
   const chats = useWaitingChats()
     .map(({ sessionId }) => sessionId)
     .join();
-  useEffect(() => void home.waitingAgents.invalidate(), [home, chats]);
+  useEffect(() => void home.waitingCount.invalidate(), [home, chats]);
 
   const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofRooms);
   const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);
@@ -61,6 +61,6 @@ export function useNavigationData(): NavigationData {
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
     oneTeammate,
-    waitingAgents,
+    waitingCount,
   };
 }

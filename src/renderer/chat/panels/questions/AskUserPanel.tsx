@@ -1,6 +1,6 @@
 import { useEffect, useRef, type SyntheticEvent } from 'react';
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import { Input } from '#renderer/ui/Input.tsx';
+import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { AnswerButton } from '../AnswerButton.tsx';
@@ -18,7 +18,7 @@ export function AskUserPanel({ props, variant, onSubmit, onCancel }: PanelProps)
   const hasOptions = options.length > 0;
   const [answer, setAnswer] = usePanelDraft(props, () => '');
   const typed = answer.trim();
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (!hasOptions && !isWriting()) field.current?.focus();
   }, [hasOptions]);
@@ -37,10 +37,15 @@ export function AskUserPanel({ props, variant, onSubmit, onCancel }: PanelProps)
       lead={hasOptions && 'Or type a different answer:'}
       actions={
         <form onSubmit={send} className="flex min-w-0 flex-1 flex-wrap items-center gap-2">
-          <Input
+          {/* What is asked for may be a whole text, whose lines have to stay apart. */}
+          <TextArea
             ref={field}
+            rows={1}
             value={answer}
             onChange={(event) => setAnswer(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) send(event);
+            }}
             aria-label={hasOptions ? 'A different answer' : 'Your answer'}
             placeholder={hasOptions ? 'Custom response…' : 'Type your answer…'}
             className="min-w-48 flex-1"
