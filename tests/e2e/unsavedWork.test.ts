@@ -3,9 +3,10 @@ import { sql } from 'drizzle-orm';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { getDb } from '#main/db/index.ts';
 import { createArtifact, documentTools, requireArtifact } from '#main/documents/index.ts';
+import { addKnowledgeDoc, getKnowledgeDoc, writeKnowledgeDocContent } from '#main/knowledge/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
-import { NewArtifactSchema } from '#shared/documents/index.ts';
+import { markdownOf, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { callFromPage } from '../support/callFromPage.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
@@ -91,6 +92,21 @@ test.each([
   },
   60_000,
 );
+
+test('an agent writes in the middle of a sentence, and a knowledge document keeps both', async () => {
+  const { id } = addKnowledgeDoc({ workspaceId, title: 'Prices', content: 'Letters\n\nDelivery' });
+  const content = () => getKnowledgeDoc(id)?.content ?? '';
+  const text = () => markdownOf(content(), 'blocknote');
+  await app.page.goto(new URL(`/knowledge?doc=${id}`, app.page.url()).href);
+  await typeIn(TEXT, ' of brass');
+  writeKnowledgeDocContent(getDb(), id, { content: content().replace('Delivery', 'Delivery costs 5') });
+  await app.page.keyboard.type(', polished');
+  await save();
+  await expect.poll(text, patiently).toBe('Letters of brass, polished\nDelivery costs 5');
+  await see('Delivery costs 5');
+  await app.page.keyboard.type(' twice');
+  await expect.poll(text, patiently).toBe('Letters of brass, polished twice\nDelivery costs 5');
+});
 
 test('on a full disk neither the tab nor the window closes unasked, and the text is stored once there is room', async () => {
   const { page } = app;

@@ -26,8 +26,10 @@ export const knowledgeDocsRouter = router({
     .input(KnowledgeDocFieldsSchema)
     .mutation(({ input }) => knowledge.createKnowledgeDoc(input)),
   update: ofDoc
-    .input(KnowledgeDocFieldsSchema)
-    .mutation(({ input: { id, ...fields } }) => knowledge.updateKnowledgeDoc(id, fields)),
+    .input(KnowledgeDocFieldsSchema.extend({ typedOver: z.string().optional() }))
+    .mutation(({ input: { id, typedOver, ...fields } }) =>
+      knowledge.updateKnowledgeDoc(id, fields, typedOver),
+    ),
   duplicate: ofDoc.mutation(({ input }) => knowledge.duplicateKnowledgeDoc(input.id)),
   delete: ofDoc.mutation(({ input }) => {
     knowledge.deleteKnowledgeDoc(input.id);

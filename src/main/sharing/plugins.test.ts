@@ -411,6 +411,7 @@ describe("a stranger's file", () => {
     ['Declared file missing: gone.txt', manifestWith({ checksums: { 'gone.txt': '0' } })],
     ['Unexpected format: other', manifestWith({ format: 'other' })],
     ['newer version of Tavrin', manifestWith({ specVersion: 2 })],
+    ['newer version of Tavrin', manifestWith({ specVersion: 2, contents: 'described elsewhere' })],
     ['Frontmatter is not valid JSON', () => ({ 'knowledge/a.md': strToU8('--- \r\ntitle: A\n---\nText') })],
     [
       'holds more than Tavrin unpacks',
@@ -428,6 +429,8 @@ describe("a stranger's file", () => {
     writeFileSync(file, zipSync({ 'zeros.md': new Uint8Array(MAX_PLUGIN_BYTES + 1) }, { level: 1 }));
     await expect(importChosenPlugin(OTHER, { digest })).rejects.toThrow('has changed since you looked');
     await expect(install()).rejects.toThrow('holds more than Tavrin unpacks');
+    writeFileSync(file, readFileSync(file).subarray(0, -100));
+    await expect(install()).rejects.toThrow('This plugin is damaged');
     writeFileSync(file, 'Dear Ada');
     await expect(install()).rejects.toThrow('Not a valid zip archive');
   });

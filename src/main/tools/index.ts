@@ -79,6 +79,7 @@ export { tryExtractStructuredOutput } from './records/normalizeJson.ts';
 export { repairNearJson } from './records/repairNearJson.ts';
 export { startWorkbenchUpkeep } from './startWorkbenchUpkeep.ts';
 export { declaredEmitContracts, enforceEmitContracts } from './records/emitContracts.ts';
+export { changedSinceShown, noteShownBlocks } from './support/shownBlocks.ts';
 export { parseInput } from './support/parseInput.ts';
 export { artifactText } from './search/artifactText.ts';
 export { fetchWeb } from './web/fetchWeb.ts';

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { UserPlus } from 'lucide-react';
+import { MessageSquareOff, UserPlus } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { useNavigate, useParams } from 'react-router';
 import { toast } from 'sonner';
@@ -9,6 +9,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -33,8 +34,8 @@ export function DirectAgentChatView() {
 
 function Redirect({ workspaceId, agentId }: OfAgent) {
   const navigate = useNavigate();
-  const { rooms } = useMembership(workspaceId, agentId);
-  const { open } = useOpenAgentChatOnHome();
+  const { rooms, isError, retry } = useMembership(workspaceId, agentId);
+  const { open, isRefused } = useOpenAgentChatOnHome();
   const isKnown = rooms !== undefined;
   const route = rooms?.[0]?.route;
   const leave = useEffectEvent((to?: string) =>
@@ -43,7 +44,21 @@ function Redirect({ workspaceId, agentId }: OfAgent) {
   useEffect(() => {
     if (isKnown) leave(route);
   }, [isKnown, route]);
-  return null;
+  if (isError) return <ErrorState className="m-auto" onRetry={() => void retry()} />;
+  if (!isRefused) return null;
+  return (
+    <EmptyState
+      icon={MessageSquareOff}
+      title="This chat can't be opened"
+      text="The agent is inactive, or no longer there. What you wrote with it stays under “All chats” on Home."
+      action={
+        <Button size="sm" onClick={() => void navigate('/agents')}>
+          See your agents
+        </Button>
+      }
+      className="m-auto"
+    />
+  );
 }
 
 function AddToCrew({ workspaceId, agentId }: OfAgent) {

@@ -16,7 +16,7 @@ export function useOpenAgentChatOnHome() {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
   const { client, chat } = api.useUtils();
-  const { mutate, isPending } = useMutation({
+  const { mutate, isPending, isError } = useMutation({
     async mutationFn(agentId: string) {
       const { sessionId } = await client.programs.getDirectAgentSession.mutate({ workspaceId, agentId });
       // The chat leaves a session that its list does not hold.
@@ -27,6 +27,7 @@ export function useOpenAgentChatOnHome() {
   });
   return {
     pending: isPending,
+    isRefused: isError,
     open: (agentId: string, { replace = false } = {}) =>
       mutate(agentId, {
         onSuccess(sessionId) {

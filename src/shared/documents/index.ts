@@ -38,6 +38,7 @@ export {
 } from './shortcodes.ts';
 export { markdownOf, plainTextOf, projectStoredContent } from './storedText.ts';
 export { isEffectivelyEmpty } from './emptiness.ts';
+export { canonicalJson } from './canonicalJson.ts';
 export {
   type ArtifactUpdate,
   ArtifactUpdateSchema,

@@ -171,7 +171,7 @@ describe('a sign-in in the browser', () => {
 
   test('is refused where there is none, and says when the owner said no', async () => {
     approveInBrowser({ error: 'access_denied' });
-    await expect(startOAuth('c', 'i', 's')).rejects.toThrow('OAuth error: access_denied');
+    await expect(startOAuth('c', 'i', 's')).rejects.toThrow('Access was refused in the browser');
     addConnection('local', { transport: 'stdio', command: 'x', args: [], env: {} });
     expect(() => startOAuth('local', 'i', 's')).toThrow('only supported for built-in');
     addConnection('files', { transport: 'builtin', integrationId: 'filesystem' });

@@ -1,6 +1,6 @@
 import { eventBus } from '#main/lib/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
-import { friendlyError, sanitize } from '../bridge/errors/friendlyError.ts';
+import { friendlyError, sanitize, unfinishedSignIn } from '../bridge/errors/friendlyError.ts';
 import { ConnectCancelledError } from '../bridge/lifetime.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { logAuditEvent } from './logAuditEvent.ts';
@@ -37,4 +37,6 @@ export async function settingUp<Result>(connectionId: string, steps: () => Promi
 
 /** The reasons of a provider are no failures of a server, whatever words they have in common. */
 const wordsFor = (error: unknown): string =>
-  error instanceof SignInError ? sanitize(error.message) : friendlyError(error, 'connect');
+  error instanceof SignInError
+    ? (unfinishedSignIn(error.message) ?? sanitize(error.message))
+    : friendlyError(error, 'connect');

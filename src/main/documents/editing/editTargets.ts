@@ -14,6 +14,7 @@ import { eventBus } from '#main/lib/index.ts';
 import {
   announceEntity,
   emitTraced,
+  noteShownBlocks,
   saveArtifactVersion,
   type ToolExecutionContext,
   type ToolInput,
@@ -26,6 +27,7 @@ import { writeArtifactContent } from '../documentRecord.ts';
 import { getArtifact, noteIncludedDraft, type StoredArtifact } from '../record/readArtifacts.ts';
 import { describeOperations as describeBlockOperations, NO_OPERATIONS } from './blockOperations.ts';
 import { editBlocks } from './editBlocks.ts';
+import { isNothingLeft, spareNewText } from './spareNewText.ts';
 import {
   applyEditSlidesOperations,
   describeOperations as describeSlideOperations,
@@ -121,9 +123,17 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
   const document = findTarget(target, patch, context.task);
   if (typeof document === 'string') return failure([document]);
   const { id, name, content, draftContent } = document;
-  const operations = normalizeOperationsEnvelope(patch);
   // The owner's unsaved edits are what they see, and stay in the document.
-  const result = apply(draftContent ?? content, operations, document);
+  const text = draftContent ?? content;
+  const { operations, changed, errors } = spareNewText(
+    context.task,
+    id,
+    text,
+    normalizeOperationsEnvelope(patch),
+  );
+  if (isNothingLeft(operations, errors)) return { ...failure(errors), id };
+  const result = apply(text, operations, document);
+  result.errors.unshift(...errors);
   if (result.applied === 0) return { ...failure(result.errors), id };
   if (!result.changed) return { id, name, ...outcomeOf(result) };
 
@@ -137,6 +147,7 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
     }
   });
   noteIncludedDraft(document);
+  noteShownBlocks(context.task, id, result.newContent, changed);
   eventBus.emit({ type: 'artifact.updated', artifactId: id });
   const describe = target === 'slides' ? describeSlideOperations : describeBlockOperations;
   return announceEntity(context, {
@@ -168,9 +179,20 @@ export function editContextFile(patch: ToolInput, context: ToolExecutionContext)
   const doc = loadDocument(file.content, file.contentFormat);
   if (typeof doc === 'string') return fail(context, id, [doc]);
 
-  const result = editBlocks(doc, normalizeOperationsEnvelope(patch));
+  const { operations, changed, errors } = spareNewText(
+    context.task,
+    id,
+    file.content,
+    normalizeOperationsEnvelope(patch),
+  );
+  if (isNothingLeft(operations, errors)) return fail(context, id, errors);
+  const result = editBlocks(doc, operations);
+  result.errors.unshift(...errors);
   if (result.applied === 0) return fail(context, id, result.errors);
-  if (result.changed) writeKnowledgeDocContent(getDb(), id, { content: result.newContent });
+  if (result.changed) {
+    writeKnowledgeDocContent(getDb(), id, { content: result.newContent });
+    noteShownBlocks(context.task, id, result.newContent, changed);
+  }
   return announceEntity(context, { id, entityType: 'context_file', title: file.title, ...outcomeOf(result) });
 }
 

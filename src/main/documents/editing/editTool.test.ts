@@ -136,6 +136,35 @@ test('a sheet is filled, its formulas are computed, and they follow deleted rows
   ]);
 });
 
+test('a rewrite does not replace what the owner has typed in its block since the agent read it', async () => {
+  store('document', 'Prices\n\nHours');
+  const context = toolContext(OPEN);
+  const read = () => getEntity.execute({ entityType: 'artifact', id: 'doc', forEditing: true }, context);
+  const rewrite = (...operations: object[]) => ({ target: 'document', patch: { operations } });
+  const text = () => markdownOf(stored(), 'blocknote');
+  const [prices, hours] = idsIn(((await read()) as { content: string }).content);
+  const [first, second] = [
+    { op: 'update_block', id: prices, content: 'Rates' },
+    { op: 'update_block', id: hours, content: 'Open from 9 to 5' },
+  ];
+  expect(editTool.asProposal?.(rewrite(first), context.task)).toBeDefined();
+  saveArtifactDraft('doc', stored().replace('Prices', 'Prices: 40 an hour'));
+
+  // It could only fail, so the owner is not asked.
+  expect(editTool.asProposal?.(rewrite(first), context.task)).toBeUndefined();
+  expect(await editTool.execute(rewrite(first, second), context)).toMatchObject({
+    applied: 1,
+    errors: [expect.stringContaining('It now reads "Prices: 40 an hour"')],
+  });
+  expect(text()).toBe('Prices: 40 an hour\nOpen from 9 to 5');
+  // Its own edit is no change of the owner's; what it still has not read is.
+  await editTool.execute(rewrite({ ...second, content: 'Always open' }, first), context);
+  expect(text()).toBe('Prices: 40 an hour\nAlways open');
+  await read();
+  expect(await editTool.execute(rewrite(first), context)).toMatchObject({ applied: 1 });
+  expect(text()).toBe('Rates\nAlways open');
+});
+
 test('only the open knowledge file is edited, and a damaged one is not', async () => {
   const { id } = addKnowledgeDoc({
     workspaceId: 'w',

@@ -8,6 +8,7 @@ import {
   findTarget,
   normalizeOperationsEnvelope,
 } from './editTargets.ts';
+import { isNothingLeft, spareNewText } from './spareNewText.ts';
 
 const EDIT_TARGETS = ['document', 'slides', 'spreadsheet', 'context_file'] as const;
 
@@ -54,6 +55,9 @@ export const editTool: ToolDefinition = {
     // What can only fail is not worth a question.
     if (typeof document === 'string' || !Array.isArray(operations) || operations.length === 0)
       return undefined;
+    const text = ('draftContent' in document && document.draftContent) || document.content;
+    const spared = spareNewText(task, document.id, text, operations);
+    if (isNothingLeft(spared.operations, spared.errors)) return undefined;
     const { summary } = patch;
     return {
       target,

@@ -18,6 +18,7 @@ import {
   timesWithoutEdit,
 } from './docStore.ts';
 import { knowledgeDocText } from './docText.ts';
+import { mergeTyped } from './mergeTyped.ts';
 import { isSameContent, toStoredKnowledgeContent } from './storedContent.ts';
 import { titleFromUrl, urlSyncService } from './urlSync.ts';
 
@@ -97,9 +98,19 @@ export async function createKnowledgeDoc(
   return getKnowledgeDoc(doc.id) ?? doc;
 }
 
-/** Writes nothing when nothing differs. */
-export function updateKnowledgeDoc(id: string, { content, ...fields }: KnowledgeDocFields): KnowledgeDoc {
+/**
+ * Writes nothing when nothing differs. With `typedOver`, the text that the owner began to type in, the content is
+ * joined with what somebody else has stored since.
+ */
+export function updateKnowledgeDoc(
+  id: string,
+  { content: given, ...fields }: KnowledgeDocFields,
+  typedOver?: string,
+): KnowledgeDoc & { isMerged?: true } {
   const doc = requireKnowledgeDoc(id);
+  const merged =
+    given === undefined || typedOver === undefined ? undefined : mergeTyped(typedOver, given, doc.content);
+  const content = merged ?? given;
   const wanted = { ...fields, ...(fields.activationMode && { active: fields.activationMode !== 'never' }) };
   const changes: DocColumns = Object.fromEntries(
     Object.entries(wanted).filter(
@@ -110,7 +121,8 @@ export function updateKnowledgeDoc(id: string, { content, ...fields }: Knowledge
     const stored = { content: toStoredKnowledgeContent(content), contentFormat: 'blocknote' };
     if (!isSameContent(doc, stored)) Object.assign(changes, stored, { contentMigrationError: null });
   }
-  if (Object.keys(changes).length === 0) return doc;
+  const note = merged && { isMerged: true as const };
+  if (Object.keys(changes).length === 0) return { ...doc, ...note };
 
   setDocColumns(id, {
     ...changes,
@@ -119,7 +131,7 @@ export function updateKnowledgeDoc(id: string, { content, ...fields }: Knowledge
     ...('sourceUrl' in changes && doc.sourcePath === null && { lastSyncedAt: null, syncStatus: 'idle' }),
   });
   if ('sourceUrl' in changes || 'syncSchedule' in changes) urlSyncService.reload();
-  return requireKnowledgeDoc(id);
+  return { ...requireKnowledgeDoc(id), ...note };
 }
 
 export function duplicateKnowledgeDoc(id: string): KnowledgeDoc {

@@ -74,5 +74,5 @@ export function isSameContent(a: StoredContent, b: StoredContent): boolean {
   return a.content === b.content || isDeepStrictEqual(shape(a), shape(b));
 }
 
-const isBlank = ({ type, content = [], children }: Block): boolean =>
+export const isBlank = ({ type, content = [], children }: Block): boolean =>
   type === 'paragraph' && Array.isArray(content) && content.length === 0 && children.length === 0;

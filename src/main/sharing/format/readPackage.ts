@@ -70,6 +70,10 @@ const unpack = (bytes: Uint8Array): Promise<Files> =>
       throw new PluginPackageError('TOO_LARGE', `Unpacks to more than ${MAX_PLUGIN_MB} MB`, { cause });
     }
     if (cause.reason === 'unsafe') throw new PluginPackageError('UNSAFE', 'Unsafe entry', { cause });
+    // Cut off on its way, or changed: it is still no other kind of file.
+    if (Buffer.from(bytes.subarray(0, 2)).toString('latin1') === 'PK') {
+      throw new PluginPackageError('PARSE_ERROR', 'Its archive cannot be unpacked', { cause });
+    }
     throw new PluginPackageError('BAD_FORMAT', 'Not a valid zip archive', { cause });
   });
 
@@ -85,9 +89,16 @@ function readManifest(files: Files): PluginManifest {
   const file = files.get(PLUGIN_MANIFEST_PATH);
   if (!file) throw new PluginPackageError('MISSING_MANIFEST', `Missing ${PLUGIN_MANIFEST_PATH}`);
   let manifest: PluginManifest;
+  let given: unknown;
   try {
-    manifest = PluginManifestSchema.parse(JSON.parse(decode(file)));
+    given = JSON.parse(decode(file));
+    manifest = PluginManifestSchema.parse(given);
   } catch (cause) {
+    // A later version may describe its contents in another way.
+    const { data: later } = PluginManifestSchema.pick({ format: true, specVersion: true }).safeParse(given);
+    if (later?.format === PLUGIN_FORMAT && !isCompatible(later)) {
+      throw new PluginPackageError('NEWER_VERSION', `Format version ${later.specVersion}`, { cause });
+    }
     throw new PluginPackageError('BAD_FORMAT', `Invalid manifest: ${reasonOf(cause)}`, { cause });
   }
   if (manifest.format === PLUGIN_FORMAT) return manifest;

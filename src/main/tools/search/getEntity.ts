@@ -1,4 +1,5 @@
 import { and, eq } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { type KnowledgeReadRequest, readKnowledgeDoc } from '#main/knowledge/index.ts';
@@ -51,7 +52,7 @@ export const getEntity: ToolDefinition = {
     const id = trimmedText(input.id);
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
     const isReadable = !access || programRooms.programRoomCanReadEntity(access, entityType, id);
-    const details = isReadable ? readEntity(entityType, workspaceId, id, input) : undefined;
+    const details = isReadable ? readEntity(entityType, task, workspaceId, id, input) : undefined;
     if (!details) return { error: `${entityType} "${id}" not found. Use list_entities or search_workspace.` };
     return { entityType, id, ...details };
   },
@@ -59,11 +60,12 @@ export const getEntity: ToolDefinition = {
 
 function readEntity(
   entityType: SearchableTypeName,
+  task: AgentTask,
   workspaceId: string,
   id: string,
   input: ToolInput,
 ): EntityDetails | undefined {
-  if (entityType === 'artifact' && input.forEditing === true) return readForEditing(workspaceId, id);
+  if (entityType === 'artifact' && input.forEditing === true) return readForEditing(task, workspaceId, id);
   if (entityType !== 'guideline' && entityType !== 'context_file') {
     return entityDetails[entityType](workspaceId, id);
   }

@@ -1,4 +1,5 @@
 import { and, eq } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import {
   documentToAddressableOutline,
@@ -14,10 +15,11 @@ import {
   parseSpreadsheetForEditing,
   type Sheet,
 } from '#shared/spreadsheets/index.ts';
+import { noteShownBlocks } from '../support/shownBlocks.ts';
 import type { EntityDetails } from './entityDetails.ts';
 
 /** A document as an edit will find it, the owner's unsaved changes included, with an address for each of its parts. */
-export function readForEditing(workspaceId: string, id: string): EntityDetails | undefined {
+export function readForEditing(task: AgentTask, workspaceId: string, id: string): EntityDetails | undefined {
   const row = getDb()
     .select()
     .from(artifacts)
@@ -27,6 +29,7 @@ export function readForEditing(workspaceId: string, id: string): EntityDetails |
   const { name, type, fileFormat } = row;
   const text = row.draftContent ?? row.content;
   if (isBlockNoteDocumentJson(text)) {
+    noteShownBlocks(task, id, text);
     return { name, type, content: documentToAddressableOutline(parseDocumentJson(text)) };
   }
   if (fileFormat) return { name, type, fileFormat, content: text };

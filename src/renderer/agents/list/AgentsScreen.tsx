@@ -81,12 +81,18 @@ function useAgentActions() {
   const { agents } = api.useUtils();
   const [doomed, setDoomed] = useState<ListedAgent>();
   const { share, dialog: shareDialog } = useEntityShare();
-  const done = (message: string) => {
+  const done = (message: string, description?: string) => {
     void agents.invalidate();
-    toast.success(message);
+    toast.success(message, { description });
   };
   const update = api.agents.update.useMutation({
-    onSuccess: ({ name, status }) => done(`${name} is ${status}`),
+    onSuccess: ({ name, status }) =>
+      done(
+        `${name} is ${status}`,
+        status === 'inactive'
+          ? 'It takes no new chats or room work. Workflows that are set to it still run: pause or change those yourself.'
+          : undefined,
+      ),
     onError: toastError,
   });
   const duplicate = api.agents.duplicate.useMutation({

@@ -69,7 +69,7 @@ function ItemEditor({ item, hideMetadata = false, actions }: DocEditorProps) {
             onChange={(next) => {
               // Two keys can arrive before the next drawing, and the second can undo the first.
               if (next !== currentText(useTypedTexts.getState()[id], upstream).text)
-                setTypedText(id, next, write);
+                setTypedText(id, next, upstream, write);
             }}
           />
         </Suspense>
@@ -87,20 +87,20 @@ function useStoredText(item: LibraryItem) {
   const listed = api.skills.list.useQuery(inWorkspace, { enabled: !isDoc });
 
   // A read that began before the write would bring the older text back, so it is cancelled and begun anew.
-  const writeDoc = async (content: string) => {
-    const row = await client.knowledgeDocs.update.mutate({ id, content });
+  const writeDoc = async (content: string, typedOver: string) => {
+    const { isMerged, ...row } = await client.knowledgeDocs.update.mutate({ id, content, typedOver });
     await knowledgeDocs.getById.cancel({ id });
     knowledgeDocs.getById.setData({ id }, row);
     void knowledgeDocs.getById.invalidate({ id });
     void knowledgeDocs.list.invalidate();
-    return row.content;
+    return { storedAs: row.content, isMerged };
   };
   const writeSkill = async (instructions: string) => {
     const row = await client.skills.update.mutate({ id, instructions });
     await skills.list.cancel(inWorkspace);
     skills.list.setData(inWorkspace, (rows) => rows?.map((skill) => (skill.id === id ? row : skill)));
     void skills.list.invalidate();
-    return row.instructions;
+    return { storedAs: row.instructions };
   };
 
   return isDoc

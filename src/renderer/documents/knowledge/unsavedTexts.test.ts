@@ -17,7 +17,7 @@ test.each([1, 2, 3, 4, 5, 6])('no key is lost among slow and failing saves (seed
     await new Promise((resolve) => setTimeout(resolve, random(2000)));
     if (isFailing && random(3) === 0) throw new Error('The disk is full.');
     // The main process spells a text in its own way.
-    return (stored = text.toUpperCase());
+    return { storedAs: (stored = text.toUpperCase()) };
   };
 
   for (let step = 0; step < 200; step++) {
@@ -27,7 +27,7 @@ test.each([1, 2, 3, 4, 5, 6])('no key is lost among slow and failing saves (seed
     else if (act === 1) await vi.advanceTimersByTimeAsync(random(2500));
     else {
       keys += `k${step}`;
-      setTypedText(id, `${shown(id, stored).text}k${step}`, write);
+      setTypedText(id, `${shown(id, stored).text}k${step}`, stored, write);
     }
     expect(shown(id, stored).text).toBe(keys);
   }
@@ -39,7 +39,7 @@ test.each([1, 2, 3, 4, 5, 6])('no key is lost among slow and failing saves (seed
 });
 
 test('what somebody else wrote is shown only while nothing is unsaved', async () => {
-  setTypedText('doc', 'mine', async (text) => text);
+  setTypedText('doc', 'mine', 'before', async (storedAs) => ({ storedAs }));
   expect(shown('doc', 'theirs')).toMatchObject({ text: 'mine', isDirty: true });
   await saveTypedText('doc');
   expect(shown('doc', 'theirs')).toEqual({ text: 'theirs', isDirty: false, status: 'idle' });

@@ -18,8 +18,10 @@ interface Typed {
   status: SaveState;
   /** How the main process spelt the text when it stored it. */
   storedAs?: string;
+  /** The text that was typed in: by it, a save tells what somebody else has written since. */
+  typedOver: string;
   /** Stores a text, and answers it as stored once the window's copy says the same. */
-  write: (text: string) => Promise<string>;
+  write: (text: string, typedOver: string) => Promise<{ storedAs: string; isMerged?: boolean }>;
 }
 
 export const useTypedTexts = create<Partial<Record<string, Typed>>>(() => ({}));
@@ -31,14 +33,19 @@ function change(id: string, changes: Partial<Typed>): void {
 }
 
 /** The owner's text while it is unsaved or is what is stored; else what somebody else has written since. */
-export const currentText = (typed: Typed | undefined, upstream: string): Omit<Typed, 'write'> =>
+export const currentText = (
+  typed: Typed | undefined,
+  upstream: string,
+): Pick<Typed, 'text' | 'isDirty' | 'status'> =>
   typed && (typed.isDirty || typed.storedAs === upstream)
     ? typed
     : { text: upstream, isDirty: false, status: 'idle' };
 
-export function setTypedText(id: string, text: string, write: Typed['write']): void {
-  const isSaving = useTypedTexts.getState()[id]?.status === 'saving';
-  useTypedTexts.setState({ [id]: { text, write, isDirty: true, status: isSaving ? 'saving' : 'idle' } });
+export function setTypedText(id: string, text: string, upstream: string, write: Typed['write']): void {
+  const before = useTypedTexts.getState()[id];
+  const typedOver = before?.isDirty ? before.typedOver : upstream;
+  const status = before?.status === 'saving' ? 'saving' : 'idle';
+  useTypedTexts.setState({ [id]: { text, typedOver, write, isDirty: true, status } });
   saveAfter(id, PAUSE_MS);
 }
 
@@ -55,17 +62,30 @@ export async function saveTypedText(id: string): Promise<void> {
   timers.delete(id);
   const typed = useTypedTexts.getState()[id];
   if (!typed?.isDirty || typed.status === 'saving') return;
+  const { text, typedOver } = typed;
   const notice = `unsaved-${id}`;
-  change(id, { status: 'saving' });
+  // What is typed from now on is typed in the text that is on its way.
+  change(id, { status: 'saving', typedOver: text });
   try {
-    const storedAs = await typed.write(typed.text);
-    const isDirty = useTypedTexts.getState()[id]?.text !== typed.text;
-    change(id, { storedAs, isDirty, status: isDirty ? 'idle' : 'saved' });
+    const { storedAs, isMerged = false } = await typed.write(text, typedOver);
+    const isDirty = useTypedTexts.getState()[id]?.text !== text;
+    change(id, {
+      storedAs,
+      isDirty,
+      status: isDirty ? 'idle' : 'saved',
+      ...(!isMerged && { typedOver: storedAs }),
+      ...(isMerged && !isDirty && { text: storedAs }),
+    });
     toast.dismiss(notice);
+    if (isMerged) {
+      toast('This text was changed by somebody else while you were typing. It now holds both changes.', {
+        id: `merged-${id}`,
+      });
+    }
     if (isDirty) saveAfter(id, PAUSE_MS);
   } catch (error) {
     if (errorCodeOf(error) === 'NOT_FOUND') return useTypedTexts.setState({ [id]: undefined });
-    change(id, { status: 'idle' });
+    change(id, { status: 'idle', typedOver });
     toast.error('Your changes are not saved yet. Keep Tavrin open: it tries again.', {
       id: notice,
       description: error instanceof Error ? error.message : undefined,
@@ -76,7 +96,11 @@ export async function saveTypedText(id: string): Promise<void> {
 
 /** Does not wait for a save that is under way: there is no time, and calls arrive in their order. */
 export function saveBeforeClosing(): void {
-  for (const typed of Object.values(useTypedTexts.getState())) {
-    if (typed?.isDirty) typed.write(typed.text).catch(() => {});
+  for (const [id, typed] of Object.entries(useTypedTexts.getState())) {
+    if (!typed?.isDirty) continue;
+    const { text, typedOver } = typed;
+    // The owner may stay, and type on.
+    change(id, { typedOver: text });
+    typed.write(text, typedOver).catch(() => change(id, { typedOver }));
   }
 }

@@ -1,38 +1,13 @@
-import { isEffectivelyEmpty } from '#shared/documents/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { canonicalJson, isEffectivelyEmpty } from '#shared/documents/index.ts';
 import type { ArtifactType } from '#shared/schemas/artifact.ts';
 import type { Draft } from './sessions.ts';
 
-/** What the block editor writes out and other writers leave away. */
-const BLOCK_DEFAULTS = new Map<string, unknown>([
-  ['textColor', 'default'],
-  ['backgroundColor', 'default'],
-  ['textAlignment', 'left'],
-  ['isToggleable', false],
-  ['checked', false],
-  ['colspan', 1],
-  ['rowspan', 1],
-  ['showPreview', true],
-  ['caption', ''],
-]);
-
-/** In a spreadsheet, "checked" is a column like any other. */
-const NO_DEFAULTS = new Map<string, unknown>();
-
-function canonicalizeJsonValue(value: unknown, defaults: Map<string, unknown>): unknown {
-  if (Array.isArray(value)) return value.map((item) => canonicalizeJsonValue(item, defaults));
-  if (!isRecord(value)) return value;
-  const canonical: Record<string, unknown> = {};
-  for (const key of Object.keys(value).sort()) {
-    if (defaults.get(key) !== value[key]) canonical[key] = canonicalizeJsonValue(value[key], defaults);
-  }
-  return canonical;
-}
-
 function normalize(content: string, type: ArtifactType): string {
   try {
-    const defaults = type === 'spreadsheet' || type === 'slides' ? NO_DEFAULTS : BLOCK_DEFAULTS;
-    return JSON.stringify(canonicalizeJsonValue(JSON.parse(content), defaults));
+    return canonicalJson(
+      JSON.parse(content),
+      type === 'spreadsheet' || type === 'slides' ? 'other' : 'blocks',
+    );
   } catch {
     return content.replaceAll('\r\n', '\n');
   }

@@ -10,6 +10,8 @@ export function friendlyError(error: unknown, context?: ErrorContext): string {
   const text = errorText(error);
   const says = (...parts: string[]) => parts.some((part) => text.includes(part));
 
+  const unfinished = unfinishedSignIn(text);
+  if (unfinished) return unfinished;
   if (isTimeout(error)) return timeoutSentence(context);
   if (says('ENOENT', 'not found', 'not installed')) {
     const command = /"([^"]+)" is not installed/.exec(text)?.[1] ?? 'The command';
@@ -31,6 +33,16 @@ export function friendlyError(error: unknown, context?: ErrorContext): string {
     return 'Authentication failed. Your session may have expired — try reconnecting to re-authorize.';
   }
   return sanitize(text);
+}
+
+/** For a sign-in in the browser that the owner refused or left, which is no failure of the service. */
+export function unfinishedSignIn(text: string): string | undefined {
+  if (text.includes('OAuth error: access_denied')) {
+    return 'Access was refused in the browser, so nothing was connected. Sign in again and allow it there to connect.';
+  }
+  return text.includes('OAuth authorization timed out')
+    ? 'The sign-in was not finished in the browser within 2 minutes, so nothing was connected. Try again when you are ready.'
+    : undefined;
 }
 
 function timeoutSentence(context: ErrorContext | undefined): string {

@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { noteShownBlocks } from '#main/tools/index.ts';
 import { documentToAddressableOutline, parseDocumentJson } from '#shared/documents/index.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
@@ -30,6 +31,7 @@ export function editedFileLayer({ request: { task }, items }: PromptDraft): stri
     .where(and(eq(knowledgeDocs.id, pageContext.entityId), eq(knowledgeDocs.workspaceId, workspaceId)))
     .get();
   if (!file) return '';
+  noteShownBlocks(task, pageContext.entityId, file.content);
   items.push({ kind: 'context_file_editing', name: `Editing: ${file.title}`, activation: 'always' });
   return `${rules(file.title)}\n\n## Outline\n${outline(file.content)}`;
 }
