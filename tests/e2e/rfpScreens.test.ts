@@ -138,5 +138,6 @@ test('from a search with a failing source to a proposal that is submitted and wo
   await see('No bids in progress');
   await showPhase('Submitted');
   await press('Won', card(SIGNS));
+  await press('Record as won', '[role=alertdialog]');
   await eventually(stages).toMatchObject({ [SIGNS]: 'won' });
 }, 480_000);

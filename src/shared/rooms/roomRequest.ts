@@ -90,6 +90,8 @@ export const programRoomRequestSchema = z.object({
   kind: programRoomRequestKindSchema,
   objective: objectiveSchema,
   background: z.boolean().optional(),
+  /** The room took up this card by itself, so that the owner has said nothing. */
+  unasked: z.boolean().optional(),
   /** The room started this turn itself: its objective is a receipt, not the owner's message. */
   setupEvent: setupEventSchema.optional(),
   /** The set-up cards under its reply. Only listings carry them. */

@@ -1,8 +1,19 @@
 import { ServiceError } from '#main/lib/index.ts';
+import type { ExpenseAction } from '#shared/expenses/index.ts';
 import { programCardIsLocked, type RoomRecordTarget, type RoomResult } from '#shared/rooms/index.ts';
 import { getRoomRecord } from '../cards/store/records.ts';
 
 const MAX_SNAPSHOT_CHARS = 10_000;
+const LOCKED = 'This card is locked for an action. Open its saved result before replying.';
+
+/** What the owner can do about an import instead. */
+const IMPORT_STEPS: Readonly<Record<ExpenseAction['state'], string>> = {
+  pending_approval: 'To change the entry, choose “Change or close” there first.',
+  failed_before_submission: 'To change the entry, choose “Change or close” there first.',
+  submitting: '“Check status” there shows whether it has reached QuickBooks.',
+  outcome_unknown: '“Check status” there shows whether it has reached QuickBooks.',
+  confirmed: 'The purchase is in QuickBooks, and can be changed only there.',
+};
 
 export const takesNoReplies = (card: RoomResult): boolean =>
   programCardIsLocked(card.status) || Boolean(card.expenseCandidate?.action);
@@ -18,10 +29,8 @@ export function validateRoomRecordTarget(
     throw new ServiceError('CONFLICT', 'This card changed. Reload it before replying.');
   }
   if (takesNoReplies(card)) {
-    throw new ServiceError(
-      'CONFLICT',
-      'This card is locked for an action. Open its saved result before replying.',
-    );
+    const action = card.expenseCandidate?.action;
+    throw new ServiceError('CONFLICT', action ? `${LOCKED} ${IMPORT_STEPS[action.state]}` : LOCKED);
   }
   return { kind: 'record', id: target.id, revision: card.revision, title: card.title };
 }

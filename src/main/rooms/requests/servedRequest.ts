@@ -104,6 +104,7 @@ export function toProgramRoomRequest(
     ...request,
     programId,
     background: inputs.roomBackground ? true : undefined,
+    unasked: inputs.roomWorkRole === 'case' && !inputs.roomCaseExplicitContinue ? true : undefined,
     setupEvent: inputs.roomSetupEvent,
     nextSteps: request.nextStepsJson?.length ? request.nextStepsJson : undefined,
     execution: run.runtimeSnapshot,

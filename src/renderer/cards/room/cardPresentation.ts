@@ -1,4 +1,5 @@
 import type { StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import { expenseResultImportable, isUnreviewedDuplicate } from '#shared/expenses/index.ts';
 import {
   planProgramWorkAction,
   type ListedCard,
@@ -31,12 +32,14 @@ const WAITING_LABELS: Record<string, string> = {
   awaiting_input: 'Needs your answer',
 };
 
-/** The room has taken up an expense's answers, and nothing is left to ask. */
+/** The room has taken up an expense's answers, and the next step is not the owner's. */
 export const answersApplied = (card: ListedRoomResult): boolean =>
   card.workType === 'expense_candidate' &&
   card.answerProgress?.state === 'applied' &&
   card.missing.length === 0 &&
-  !card.expenseCandidate?.action;
+  !card.expenseCandidate?.action &&
+  !isUnreviewedDuplicate(card.expenseCandidate) &&
+  !expenseResultImportable(card);
 
 function expenseProgressLabel(card: ListedRoomResult): string | undefined {
   if (card.workType !== 'expense_candidate' || !card.answerProgress) return undefined;

@@ -102,6 +102,12 @@ it.each<[Partial<ListedRoomResult>, string]>([
     { ...run('applied', 'completed'), expenseCandidate: candidateOf({ categoryAccountRef: null }) },
     'pending | needs_you | Needs resolution | Answers applied',
   ],
+  // These wait for the owner, whatever was answered.
+  [run('applied', 'completed'), 'ready | needs_you | Ready to process | Ready'],
+  [
+    { ...run('applied', 'completed'), expenseCandidate: candidateOf({ status: 'possible_duplicate' }) },
+    'needs_you | needs_you | Needs resolution | Ready',
+  ],
 ])('sorts an expense into its bucket and its case (%#)', (more, expected) => {
   const card = expense(more);
   const { section, label } = projectRoomExpenseCase(card.record);

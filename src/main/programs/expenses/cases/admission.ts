@@ -107,7 +107,14 @@ export function admitCard(
       },
     });
     db.update(runs)
-      .set({ playbookId, playbookName: RESOLVER_NAME, playbookVersion: 1, queuedAt: timestamp() })
+      .set({
+        // Among all results it is told from the others by its receipt.
+        taskTitle: card.title,
+        playbookId,
+        playbookName: RESOLVER_NAME,
+        playbookVersion: 1,
+        queuedAt: timestamp(),
+      })
       .where(eq(runs.id, request.runId))
       .run();
     return request.runId;
@@ -139,7 +146,10 @@ export function submitExpenseResolution(
       extraInputs: said && { expenseCorrection: correction, expenseAnsweredBy: said.by },
     });
     if (!submitted.deduplicated)
-      db.update(runs).set({ queuedAt: timestamp() }).where(eq(runs.id, submitted.request.runId)).run();
+      db.update(runs)
+        .set({ taskTitle: card.title, queuedAt: timestamp() })
+        .where(eq(runs.id, submitted.request.runId))
+        .run();
     return submitted;
   });
   if (!deduplicated) executionEngine.startRun(request.runId);

@@ -256,6 +256,17 @@ it('closes the untouched cards that the room had made of a forwarded thread', as
   expect(statuses).toEqual(['completed', 'needs_review', 'needs_review']);
 });
 
+it('says on the card as in the mail that a receipt was read from a photo', async () => {
+  models.reply("O'Brien Paper, total 42.10");
+  models.reply(reading());
+  const attachments = [{ filename: 'receipt.png', mimeType: 'image/png', content: 'pixels' }];
+  gmail.mailbox.ownerWrites({ to: INTAKE, text: '', attachments });
+  await pass();
+  const id = received()[0]!.resultId!;
+  expect((await mailAt(id, importIs('pending_approval'))).text).toContain('I read this from your photo');
+  expect(getRoomRecord(...ROOM, id).result.cautions).toEqual([expect.stringContaining('from a photo')]);
+});
+
 it('holds a second forward of a receipt until it is called separate, or skipped', async () => {
   models.reply(reading());
   models.reply(reading());

@@ -27,6 +27,12 @@ export const changeMessage = ({ id, state }: Message, fields: Partial<Message>):
     .where(and(eq(messages.id, id), eq(messages.state, state)))
     .run().changes === 1;
 
+/** Whether a card's receipt, or a part of it, was read from a photo. */
+export const isFromPhoto = (cardId: string): boolean =>
+  readMessages(and(eq(messages.resultId, cardId), eq(messages.kind, 'intake'))).some(({ attachmentsJson }) =>
+    attachmentsJson?.some(({ fromPhoto }) => fromPhoto),
+  );
+
 export const writerOf = (channel: EmailChannel, { sender }: Message): string =>
   sender?.toLowerCase() ?? channel.account;
 

@@ -15,6 +15,7 @@ import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR } from '#shared/expenses/index.ts';
 import { programCardIsLocked, resultStatus, roomInputsOf, type RoomRunInputs } from '#shared/rooms/index.ts';
 import { storeAccounts } from '../books/accountCache.ts';
+import { isFromPhoto } from '../mail/messages.ts';
 import { OF_NO_COMPANY } from '../posting/company.ts';
 import { isExpenseCard, readCard, writeExpense } from '../posting/expenseCard.ts';
 import { MAX_CORRECTION, proposalSchema } from './prompt.ts';
@@ -22,6 +23,7 @@ import { QUICKBOOKS_READS, readFailure, resolveExpense, type Resolution } from '
 
 const TASK = 'expense_resolver';
 const MAX_ANSWER_TOKENS = 2000;
+const FROM_PHOTO = 'Read from a photo, so check the amount and date.';
 /** What the card's retry button sends. */
 const RETRY = /^Retry resolution of saved card /;
 
@@ -118,7 +120,8 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
   // A later reading starts from the receipt again, and has to know what was put right.
   const values = { ...card.values, ...(correction && { [`correction_${card.revision}`]: correction }) };
   const hasNewVendor = (!entry.vendorRef && entry.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR) || undefined;
-  const read = { ...kept, ...content, values, draft: '', cautions: [], reviewed: false };
+  const cautions = isFromPhoto(at.id) ? [FROM_PHOTO] : [];
+  const read = { ...kept, ...content, values, draft: '', cautions, reviewed: false };
   writeExpense(
     at,
     read,

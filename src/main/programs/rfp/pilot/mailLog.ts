@@ -1,6 +1,11 @@
 /** What became of each mail that the pilot received. */
-import { desc, eq } from 'drizzle-orm';
-import { getDb, rfpEmailMessages as messages, rfpEmailSchemaHealth } from '#main/db/index.ts';
+import { desc, eq, getTableColumns } from 'drizzle-orm';
+import {
+  getDb,
+  rfpEmailConversations as conversations,
+  rfpEmailMessages as messages,
+  rfpEmailSchemaHealth,
+} from '#main/db/index.ts';
 import { gmailThreadUrl } from '#shared/sourceLinks.ts';
 import { listTasks } from './drafts.ts';
 import { emailSummaryLine } from './inbound/materials.ts';
@@ -65,8 +70,9 @@ export function pilotMailLog(workspaceId: string) {
   const sent = listMail(pilot.id);
   const allTasks = listTasks(pilot.id);
   const received = getDb()
-    .select()
+    .select({ ...getTableColumns(messages), colleague: conversations.recipient })
     .from(messages)
+    .innerJoin(conversations, eq(conversations.id, messages.conversationId))
     .where(eq(messages.pilotId, pilot.id))
     .orderBy(desc(messages.receivedAt))
     .limit(LOG_ROWS)
@@ -88,6 +94,9 @@ export function pilotMailLog(workspaceId: string) {
       firstLine: emailFirstLine(emailSummaryLine(mail)),
       state: rfpEmailMailState({ state, replies: keyed, tasks, actionKind: action }),
       receivedAt,
+      person: mail.colleague ?? pilot.config.recipient,
+      // In their thread a stranger may have written.
+      isFromPerson: state !== 'held' && state !== 'skipped',
       action,
       reason:
         state === 'failed' ? plainFailureReason(coordinatorError ?? '') : mail.decisionJson?.reason || null,

@@ -76,13 +76,28 @@ const turnsOf = (pilot: Pilot) =>
     .all();
 
 const deliveriesOf = (pilot: Pilot) =>
-  listMail(pilot.id).map(({ id, kind, state, subject, error, createdAt, sendAttempts, threadId }) => ({
-    id,
-    kind,
-    state,
-    subject,
-    error,
-    createdAt,
-    sendAttempts,
-    gmailUrl: threadUrl(pilot, threadId),
-  }));
+  listMail(pilot.id).map(
+    ({
+      id,
+      kind,
+      state,
+      subject,
+      recipient,
+      replyToMessageId,
+      error,
+      createdAt,
+      sendAttempts,
+      threadId,
+    }) => ({
+      id,
+      kind,
+      state,
+      subject,
+      recipient,
+      isReply: replyToMessageId !== null,
+      error,
+      createdAt,
+      sendAttempts,
+      gmailUrl: threadUrl(pilot, threadId),
+    }),
+  );

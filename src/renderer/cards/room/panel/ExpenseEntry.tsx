@@ -45,7 +45,7 @@ export function ExpenseEntry({ panel: { edits, view, room } }: { panel: CardPane
       )}
       {view.importable && (
         <p className="text-small text-ink-3">
-          If something is wrong, write it in the message box while this card is open.
+          If something is wrong, write it in the room’s message box while this card is open there.
         </p>
       )}
     </>

@@ -9,6 +9,26 @@ type ActionId = 'pursue' | 'pass' | 'open_proposal' | 'draft' | 'tailor' | 'subm
 
 const MARK_SUBMITTED = 'Mark as submitted';
 
+/** What cannot be taken back asks first. */
+const QUESTIONS = {
+  submitted: {
+    title: 'Have you submitted this bid?',
+    description: (bid: string) =>
+      `Tavrin sends nothing to the buyer. It only moves “${bid}” to Submitted, where it stays until you record it as won or lost.`,
+    confirmLabel: MARK_SUBMITTED,
+  },
+  won: {
+    title: 'Did you win this bid?',
+    description: (bid: string) => `“${bid}” is closed as won. This can’t be changed later.`,
+    confirmLabel: 'Record as won',
+  },
+  lost: {
+    title: 'Did you lose this bid?',
+    description: (bid: string) => `“${bid}” is closed as lost. This can’t be changed later.`,
+    confirmLabel: 'Record as lost',
+  },
+} as const;
+
 const action = (id: ActionId, label: string, enabled: boolean, primary = false) =>
   ({ id, role: 'typed', label, enabled, primary }) as const;
 
@@ -38,17 +58,22 @@ interface RfpItemActionsProps {
 /** What can be done with an opportunity at its stage. */
 export function RfpItemActions({ opportunity, proposal, actions, menuItems }: RfpItemActionsProps) {
   const [isAsking, setAsking] = useState(false);
+  const [asked, setAsked] = useState<keyof typeof QUESTIONS>('submitted');
   const { id, stage, title } = opportunity;
   const { pending } = actions;
+  const ask = (about: typeof asked) => {
+    setAsked(about);
+    setAsking(true);
+  };
   const effects: Record<ActionId, () => void> = {
     pursue: () => actions.decide(id, 'bid'),
     pass: () => actions.decide(id, 'no_bid'),
     open_proposal: () => actions.openProposal(proposal.artifactId ?? ''),
     draft: () => actions.draft(id),
     tailor: () => actions.tailor(opportunity),
-    submitted: () => setAsking(true),
-    won: () => actions.recordOutcome(id, 'won'),
-    lost: () => actions.recordOutcome(id, 'lost'),
+    submitted: () => ask('submitted'),
+    won: () => ask('won'),
+    lost: () => ask('lost'),
   };
   const buttons = rfpItemActions(rfpBucketOf(stage), proposal, pending);
   const menu = [...menuItems];
@@ -69,12 +94,13 @@ export function RfpItemActions({ opportunity, proposal, actions, menuItems }: Rf
       <ConfirmDialog
         open={isAsking}
         onOpenChange={setAsking}
-        title="Have you submitted this bid?"
-        description={`Tavrin sends nothing to the buyer. It only moves “${title}” to Submitted, where it stays until you record it as won or lost.`}
-        confirmLabel={MARK_SUBMITTED}
+        title={QUESTIONS[asked].title}
+        description={QUESTIONS[asked].description(title)}
+        confirmLabel={QUESTIONS[asked].confirmLabel}
         onConfirm={() => {
           setAsking(false);
-          actions.markSubmitted(id);
+          if (asked === 'submitted') actions.markSubmitted(id);
+          else actions.recordOutcome(id, asked);
         }}
       />
     </>

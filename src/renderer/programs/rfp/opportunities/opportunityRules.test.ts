@@ -19,11 +19,16 @@ test.each([
 });
 
 test.each([
-  ['2026-03-05T17:00:00Z', 'Due 2026-03-05 (provider-reported; confirm with issuer)'],
-  ['2026-02-30', 'Deadline unknown'],
-  ['2026-03-05 or so', 'Deadline unknown'],
-])('a provider’s deadline of %s reads "%s"', (reportedResponseDeadline, line) => {
-  expect(deadlineLine(opportunityOf('a', { payload: { reportedResponseDeadline } }))).toBe(line);
+  [
+    '2026-03-05T17:00:00Z',
+    'Due 2026-03-05 (provider-reported; confirm with issuer)',
+    '3 days left, unconfirmed',
+  ],
+  ['2026-02-30', 'Deadline unknown', 'No deadline'],
+  ['2026-03-05 or so', 'Deadline unknown', 'No deadline'],
+])('a provider’s deadline of %s reads "%s"', (reportedResponseDeadline, line, pill) => {
+  const opportunity = opportunityOf('a', { payload: { reportedResponseDeadline } });
+  expect([deadlineLine(opportunity), deadlinePill(opportunity).label]).toEqual([line, pill]);
 });
 
 test('a card’s line says what is unconfirmed, and leaves the deadline of a bid in progress to its pill', () => {

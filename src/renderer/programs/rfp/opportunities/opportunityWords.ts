@@ -46,34 +46,40 @@ const daysLeftText = ({ responseDeadline }: Opportunity) => formatFieldValue(res
 /** Only its product fit has been judged, and the notice itself not confirmed. */
 export const isProvisional = ({ payload }: Opportunity): boolean => payload.evidenceStatus === 'partial';
 
-function reportedRfpDueLabel(value: unknown): string | undefined {
+/** The day that a listing names, which nobody has confirmed. */
+function reportedDay({ payload }: Opportunity): string | undefined {
+  const value = payload.reportedResponseDeadline;
   const day = typeof value === 'string' ? /^(\d{4}-\d\d-\d\d)(?:T|$)/.exec(value)?.[1] : undefined;
   const time = Date.parse(day ?? '');
   // The 30th of February is read as a day in March.
-  if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day) return undefined;
-  return `Due ${day} (provider-reported; confirm with issuer)`;
+  return Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day ? undefined : day;
+}
+
+function reportedRfpDueLabel(opportunity: Opportunity): string | undefined {
+  const day = reportedDay(opportunity);
+  return day && `Due ${day} (provider-reported; confirm with issuer)`;
 }
 
 export function deadlineLine(opportunity: Opportunity): string {
-  const { responseDeadline, payload } = opportunity;
+  const { responseDeadline } = opportunity;
   const left = daysLeftText(opportunity).split(' · ')[1];
   if (left) return `Due ${formatFieldValue(responseDeadline, 'date')} · ${left}`;
-  return reportedRfpDueLabel(payload.reportedResponseDeadline) ?? 'Deadline unknown';
+  return reportedRfpDueLabel(opportunity) ?? 'Deadline unknown';
 }
 
-export function deadlinePill({ responseDeadline }: Opportunity): Status {
-  const days = daysLeft(responseDeadline);
+export function deadlinePill(opportunity: Opportunity): Status {
+  const { responseDeadline } = opportunity;
+  const days = daysLeft(responseDeadline ?? reportedDay(opportunity) ?? null);
   if (days === undefined) return { label: 'No deadline', variant: 'neutral' };
-  const label = days <= 0 ? 'Due' : `${countOf(days, 'day')} left`;
+  const left = days <= 0 ? 'Due' : `${countOf(days, 'day')} left`;
+  const label = responseDeadline ? left : `${left}, unconfirmed`;
   return { label, variant: days <= URGENT_DAYS ? 'warning' : 'neutral' };
 }
 
 export function rfpDetailLine(opportunity: Opportunity, bucket: RfpBucketId | undefined): string {
   const { matchScore, payload, agency, responseDeadline } = opportunity;
   const scoreName = payload.relevancePolicyVersion === 'product-fit-v1' ? 'Product fit ' : '';
-  const due = responseDeadline
-    ? daysLeftText(opportunity)
-    : reportedRfpDueLabel(payload.reportedResponseDeadline);
+  const due = responseDeadline ? daysLeftText(opportunity) : reportedRfpDueLabel(opportunity);
   return joined([
     matchScore !== null && `${scoreName}${matchScore}%`,
     isProvisional(opportunity) && 'Details unconfirmed',

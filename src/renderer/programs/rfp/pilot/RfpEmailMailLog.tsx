@@ -17,10 +17,10 @@ const TONES: Record<string, ComponentProps<typeof Pill>['tone']> = {
   Answered: 'done',
 };
 
-type MailLogProps = PilotActions & { recipient: string; enabled: boolean };
+type MailLogProps = PilotActions & { enabled: boolean };
 
 /** Every mail that the pilot received, and what became of it. */
-export function RfpEmailMailLog({ workspaceId, recipient, enabled, busy, run }: MailLogProps) {
+export function RfpEmailMailLog({ workspaceId, enabled, busy, run }: MailLogProps) {
   const { data: rows, error } = api.rfp.emailPilotMailLog.useQuery({ workspaceId }, PILOT_POLL);
   const [openId, setOpenId] = useState<string>();
   if (!rows) return error ? <Problem of={error} /> : <PaneLoading />;
@@ -34,7 +34,20 @@ export function RfpEmailMailLog({ workspaceId, recipient, enabled, busy, run }: 
   return (
     <Rows>
       {rows.map(
-        ({ id, firstLine, state, receivedAt, action, reason, canRetry, canProcess, gmailUrl, timeline }) => (
+        ({
+          id,
+          firstLine,
+          state,
+          receivedAt,
+          person,
+          isFromPerson,
+          action,
+          reason,
+          canRetry,
+          canProcess,
+          gmailUrl,
+          timeline,
+        }) => (
           <li key={id} className="space-y-1 px-3 py-2.5 wrap-anywhere">
             <div className="flex items-center justify-between gap-3">
               <span title={firstLine} className="truncate font-semibold">
@@ -43,13 +56,14 @@ export function RfpEmailMailLog({ workspaceId, recipient, enabled, busy, run }: 
               <Pill tone={TONES[state]}>{state}</Pill>
             </div>
             <p className="text-small text-ink-3">
+              {isFromPerson && `${person} · `}
               {localTime(receivedAt)}
-              {action && ` · ${action.replaceAll('_', ' ')}`}
+              {action && ` · ${action.replaceAll('_', ' ').replace('rfp', 'RFP')}`}
             </p>
             {reason && <Note>{reason}</Note>}
             {canProcess && (
               <p className="text-needs-ink">
-                Tavrin couldn't verify this email came from {recipient}, so it hasn't acted on it. Check the
+                Tavrin couldn't verify this email came from {person}, so it hasn't acted on it. Check the
                 email in Gmail first.
               </p>
             )}

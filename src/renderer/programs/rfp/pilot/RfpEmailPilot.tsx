@@ -124,7 +124,7 @@ export function RfpEmailPilot() {
       <PilotState {...actions} pilot={pilot} />
       {verified && (
         <Section id="mail" title="Emails to Tavrin" defaultOpen>
-          <RfpEmailMailLog {...actions} recipient={config.recipient} enabled={enabled} />
+          <RfpEmailMailLog {...actions} enabled={enabled} />
         </Section>
       )}
       <PilotWork {...actions} status={status} enabled={enabled} />
@@ -249,11 +249,12 @@ function PilotWork({
         >
           <Rows>
             {[...inDoubt, ...others.slice(-SHOWN_ROWS).toReversed()].map(
-              ({ id: deliveryId, subject, state, error, createdAt, gmailUrl }) => (
+              ({ id: deliveryId, subject, recipient, isReply, state, error, createdAt, gmailUrl }) => (
                 <Row
                   key={deliveryId}
                   title={gmailUrl ? <ExternalLink url={gmailUrl}>{subject}</ExternalLink> : subject}
-                  hint={error ?? localTime(createdAt)}
+                  // Replies in one thread have one subject.
+                  hint={error ?? `${isReply ? 'Reply to' : 'To'} ${recipient} · ${localTime(createdAt)}`}
                   below={
                     state === 'unconfirmed' && (
                       <Button
