@@ -32,6 +32,9 @@ export const draftKey = (workspaceId: string, sessionId: string | null) =>
 export const roomDraftKey = ({ workspaceId, programId }: RoomKey) =>
   draftKey(workspaceId, `room:${programId}`);
 
+/** What waits to be sent about one of a room's cards. */
+export const aboutCardKey = (room: RoomKey, cardId: string) => `${roomDraftKey(room)}:about:${cardId}`;
+
 /** Of one room's cards, or of all in a workspace. */
 export function forgetCardEdits({
   workspaceId,
@@ -49,6 +52,9 @@ export function forgetCardEdits({
 export function forgetUnsentOfRoom(room: RoomKey): void {
   forgetCardEdits(room);
   localStorage.removeItem(roomDraftKey(room));
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith(aboutCardKey(room, ''))) localStorage.removeItem(key);
+  }
 }
 
 export function forgetUnsentOfWorkspace(workspaceId: string): void {

@@ -93,6 +93,8 @@ export function GenericProgramRoom({
   };
   const basis = { key, program, session, results, wall, moduleActive, canUseLLM };
   const focus = useRoomFocus(basis);
+  const cardId = focus.card?.id;
+  useEffect(() => draft.turnTo(cardId), [draft, cardId]);
   const firstTask = useFirstTask({ ...basis, talk, setError });
   const sending = useRoomSending({
     ...basis,
