@@ -4,6 +4,9 @@ import { openKeychain } from '../keychain.js';
 import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
 import { openUserDataDir } from '../userData.js';
 
+/** Left alone, Node frees memory in the middle of the owner's first clicks, a quarter of a second at a time. */
+const shortPauses = ['--no-memory-reducer-favors-memory', '--max-semi-space-size=8'];
+
 export async function run({ args }) {
   const userDataDir = openUserDataDir();
   const browser = await ensureBrowser(userDataDir);
@@ -11,7 +14,7 @@ export async function run({ args }) {
   const load = () => {
     const env = { ...compileCache, TAVRIN_BROWSER: browser };
     const stdio = ['inherit', 'inherit', 'inherit', 'ipc'];
-    const tavrin = spawnNode([mainProgram, ...args], { env, stdio });
+    const tavrin = spawnNode([...shortPauses, mainProgram, ...args], { env, stdio });
     return { tavrin, code: follow(tavrin) };
   };
   // Meanwhile thousands of sources are looked at. Most often none has changed.
