@@ -6,9 +6,7 @@ import { NoteButton } from '../notes/InboxNotes.tsx';
 import type { NotePlace } from '../notes/workNote.ts';
 import { WORK_SECTIONS, type OrderedWork, type WorkSection } from './workOrder.ts';
 
-/** As many senders as fill a tall window, so that the list shows soon. */
-const FIRST_PAGE = 10;
-/** More of them are drawn so many at a time, as the owner scrolls. */
+/** Senders are drawn so many at a time, as the owner scrolls. */
 const PAGE = 25;
 
 export const SECTION_TITLES: Record<WorkSection, string> = {
@@ -52,7 +50,7 @@ interface WorkSectionsProps {
 }
 
 export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSectionsProps) {
-  const [asked, setAsked] = useState(FIRST_PAGE);
+  const [asked, setAsked] = useState(PAGE);
   const sections = WORK_SECTIONS.map((section) => ({
     section,
     cards: list.cards.filter((card) => list.sectionOf(card) === section),
