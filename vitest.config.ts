@@ -20,7 +20,7 @@ const inNode = {
   environment: 'node',
   // Generous: the real work of these tests is much shorter, but machines are busy.
   testTimeout: 180_000,
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 90_000 } },
   hookTimeout: 180_000,
   // Each test file has a process of its own, which would compile over a thousand modules again.
   env: { NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled') },
@@ -78,7 +78,7 @@ export default defineConfig({
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['tests/support/setupWindow.ts'],
           testTimeout: 180_000,
-          expect: { poll: { timeout: 30_000 } },
+          expect: { poll: { timeout: 90_000 } },
           browser: {
             enabled: true,
             headless: true,

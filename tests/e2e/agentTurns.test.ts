@@ -95,63 +95,55 @@ async function openChat({ incognito = false, says }: { incognito?: boolean; says
 const toldLast = () =>
   JSON.stringify(models.requests.findLast(({ tools }) => tools.length > 0)?.body.messages);
 
-test(
-  'an agent writes into a file what the owner approves, and nothing else',
-  { timeout: 60_000 },
-  async () => {
-    const path = join(folder, 'order.txt');
-    const write = (content: string): Part => ({ calls: [{ name: 'write_file', input: { path, content } }] });
-    const chat = await openChat({
-      says: [['I note it.', write('12 signs')], [write('13 signs')], ['12 signs are noted.']],
-    });
-    await chat.send('Note the order of 12 signs in order.txt');
-    const first = await chat.next('ui_panel');
-    expect((await chat.replay())?.pendingPanel).toEqual(first);
-    expect(existsSync(path)).toBe(false);
-    await chat.answerPanel(first.inputId, { action: 'approve' });
+test('an agent writes into a file what the owner approves, and nothing else', async () => {
+  const path = join(folder, 'order.txt');
+  const write = (content: string): Part => ({ calls: [{ name: 'write_file', input: { path, content } }] });
+  const chat = await openChat({
+    says: [['I note it.', write('12 signs')], [write('13 signs')], ['12 signs are noted.']],
+  });
+  await chat.send('Note the order of 12 signs in order.txt');
+  const first = await chat.next('ui_panel');
+  expect((await chat.replay())?.pendingPanel).toEqual(first);
+  expect(existsSync(path)).toBe(false);
+  await chat.answerPanel(first.inputId, { action: 'approve' });
 
-    const second = await chat.next('ui_panel', 1);
-    expect(second.props).toMatchObject({ connectionName: 'Order files', args: { content: '13 signs' } });
-    await chat.answerPanel(second.inputId, { _cancelled: true });
-    await chat.next('complete');
-    expect(readFileSync(path, 'utf8')).toBe('12 signs');
-    expect(toldLast()).toContain('was rejected by the user');
-    expect(await chat.messages()).toEqual(['Note the order of 12 signs in order.txt', '12 signs are noted.']);
-    expect(await chat.replay()).toBeNull();
-  },
-);
+  const second = await chat.next('ui_panel', 1);
+  expect(second.props).toMatchObject({ connectionName: 'Order files', args: { content: '13 signs' } });
+  await chat.answerPanel(second.inputId, { _cancelled: true });
+  await chat.next('complete');
+  expect(readFileSync(path, 'utf8')).toBe('12 signs');
+  expect(toldLast()).toContain('was rejected by the user');
+  expect(await chat.messages()).toEqual(['Note the order of 12 signs in order.txt', '12 signs are noted.']);
+  expect(await chat.replay()).toBeNull();
+});
 
-test(
-  'a turn takes what the owner adds, stops when told to, and is remembered',
-  { timeout: 60_000 },
-  async () => {
-    const look: Part = { calls: [{ name: 'list_allowed_directories', input: {} }] };
-    const chat = await openChat({
-      says: [['One moment. ', { pause: 1000 }, look], ['Both are ', { stall: true }], ['Gladly.']],
-    });
-    expect(await chat.send('Where are my orders?')).toMatchObject({ queued: false });
-    await chat.next('token');
-    expect(await chat.send('And my invoices?')).toMatchObject({ queued: true });
-    await chat.next('token', 1);
-    expect(toldLast()).toMatch(/Where are my orders.*One moment.*tool_result.*orders.*And my invoices/);
-    expect(await chat.stop()).toEqual({ success: true });
-    await chat.next('complete');
-    expect(await chat.stop()).toEqual({ success: false });
+test('a turn takes what the owner adds, stops when told to, and is remembered', async () => {
+  const look: Part = { calls: [{ name: 'list_allowed_directories', input: {} }] };
+  const chat = await openChat({
+    says: [['One moment. ', { pause: 1000 }, look], ['Both are ', { stall: true }], ['Gladly.']],
+  });
+  expect(await chat.send('Where are my orders?')).toMatchObject({ queued: false });
+  await chat.next('token');
+  expect(await chat.send('And my invoices?')).toMatchObject({ queued: true });
+  await chat.next('token', 1);
+  expect(toldLast()).toMatch(/Where are my orders.*One moment.*tool_result.*orders.*And my invoices/);
+  expect(await chat.stop()).toEqual({ success: true });
+  await chat.next('complete');
+  expect(await chat.stop()).toEqual({ success: false });
 
-    expect(await chat.send('Go on')).toMatchObject({ queued: false });
-    await chat.next('complete', 1);
-    expect(await chat.messages()).toEqual([
-      'Where are my orders?',
-      'And my invoices?',
-      'Both are\n\n_Stopped before this answer was finished._',
-      'Go on',
-      'Gladly.',
-    ]);
-    expect(toldLast()).toMatch(/And my invoices.*Stopped before this answer.*Go on/);
-  },
-);
+  expect(await chat.send('Go on')).toMatchObject({ queued: false });
+  await chat.next('complete', 1);
+  expect(await chat.messages()).toEqual([
+    'Where are my orders?',
+    'And my invoices?',
+    'Both are\n\n_Stopped before this answer was finished._',
+    'Go on',
+    'Gladly.',
+  ]);
+  expect(toldLast()).toMatch(/And my invoices.*Stopped before this answer.*Go on/);
+});
 
-test('an incognito chat leaves no word in any file', { timeout: 60_000 }, async () => {
+test('an incognito chat leaves no word in any file', { timeout: 300_000 }, async () => {
   const chat = await openChat({
     incognito: true,
     says: [

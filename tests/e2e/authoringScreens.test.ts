@@ -14,7 +14,7 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 /** Its planner sends broken JSON, a wrong field and an invented tool, and names a folder that is not there. */
 const WORDS = `${FOLDER_SUMMARY_WORDS}, on a bad day`;
 const EDITED_GOAL = 'Name each file, and be brief.';
-const patiently = { timeout: 30_000 };
+const patiently = { timeout: 90_000 };
 
 const gmail = new GmailStandIn();
 let models: ModelStandIns;

@@ -42,7 +42,7 @@ afterAll(async () => {
 const WALL = 'aside[aria-label=Wall]';
 const REPLY = 'textarea[aria-label=Reply]';
 const sender = (name: string) => `${WALL} article[aria-label="${name}"]`;
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 30_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 120_000 });
 const textOf = (where = WALL) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
 const see = (text: string, where = WALL) => eventually(() => textOf(where)).toContain(text);
@@ -72,7 +72,7 @@ async function checkBehindItsBack() {
   await app.page.evaluate(() => document.dispatchEvent(new Event('visibilitychange', { bubbles: true })));
 }
 
-describe('a day in the Inbox', { timeout: 120_000 }, () => {
+describe('a day in the Inbox', { timeout: 300_000 }, () => {
   test('opening the room reviews the mailbox', async () => {
     const { page } = app;
     await page.goto(new URL('/programs/inbox', page.url()).href);

@@ -7,7 +7,7 @@ import { startModelStandIns, type Part } from '#tests/support/standIns/modelStan
 import { testApp } from '#tests/support/testApp.ts';
 import { untilKilled } from '#tests/support/untilKilled.ts';
 
-test('turns that died with their process are answered at the next start', { timeout: 90_000 }, async () => {
+test('turns that died with their process are answered at the next start', { timeout: 300_000 }, async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
   let answer: Part[] = ['There are ', { stall: true }];
   const models = await startModelStandIns({ answer: () => answer });

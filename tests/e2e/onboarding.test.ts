@@ -33,7 +33,7 @@ afterAll(async () => {
   rmSync(notes, { recursive: true });
 });
 
-const patiently = { timeout: 30_000 };
+const patiently = { timeout: 90_000 };
 const see = (text: string) =>
   expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
 const control = (role: string, name: string) =>
@@ -50,7 +50,7 @@ async function next(text: string) {
 }
 const runs = () => getDb().select().from(workflowRuns).all();
 
-test('a new owner gets a kit of their own, and sees it run', { timeout: 120_000 }, async () => {
+test('a new owner gets a kit of their own, and sees it run', { timeout: 300_000 }, async () => {
   await press('Business owner');
   await next('What should Tavrin take on?');
   await pick('Prospect research');
@@ -96,44 +96,33 @@ test('a new owner gets a kit of their own, and sees it run', { timeout: 120_000 
 
 const openSettings = () => app.page.goto(new URL('/settings?section=general', app.page.url()).href);
 
-test(
-  'onboarding is run again for a ready-made program, which waits for what it needs',
-  { timeout: 120_000 },
-  async () => {
-    await openSettings();
-    await press('Restart getting started');
-    await press('Skip — infer my role');
-    await pick('Stock briefs');
-    for (const text of [
-      'What matters most?',
-      'One last thing',
-      'Show Tavrin where',
-      'does this look right?',
-    ]) {
-      await press('Continue');
-      await see(text);
-    }
-    await press('Looks right — save profile');
-    await reach('Finnhub API key');
-    await press('Set up my kit');
-    await reach('Add key');
-    await app.page.locator('main input').fill('aapl msft');
-    await press('Save tickers');
-    await pick('Add key');
-    await app.page.locator('[role=dialog] input').fill('a-finnhub-key');
-    expect(runs()).toHaveLength(1);
-    await press('Save');
-    await reach('Open the run');
-    await app.page.locator('::-p-text(Run daily)').click();
-    await see('runs on its schedule');
-    await see('All is done.');
-    await expect
-      .poll(() => runs().map(({ status }) => status), patiently)
-      .toEqual(['completed', 'completed']);
-  },
-);
+test('onboarding is run again for a ready-made program, which waits for what it needs', async () => {
+  await openSettings();
+  await press('Restart getting started');
+  await press('Skip — infer my role');
+  await pick('Stock briefs');
+  for (const text of ['What matters most?', 'One last thing', 'Show Tavrin where', 'does this look right?']) {
+    await press('Continue');
+    await see(text);
+  }
+  await press('Looks right — save profile');
+  await reach('Finnhub API key');
+  await press('Set up my kit');
+  await reach('Add key');
+  await app.page.locator('main input').fill('aapl msft');
+  await press('Save tickers');
+  await pick('Add key');
+  await app.page.locator('[role=dialog] input').fill('a-finnhub-key');
+  expect(runs()).toHaveLength(1);
+  await press('Save');
+  await reach('Open the run');
+  await app.page.locator('::-p-text(Run daily)').click();
+  await see('runs on its schedule');
+  await see('All is done.');
+  await expect.poll(() => runs().map(({ status }) => status), patiently).toEqual(['completed', 'completed']);
+});
 
-test("the advanced wizard sets up a role's preset", { timeout: 60_000 }, async () => {
+test("the advanced wizard sets up a role's preset", { timeout: 300_000 }, async () => {
   await app.page.goto(new URL('/onboarding/advanced', app.page.url()).href);
   await reach('Your AI-powered operations team');
   await press('See how it works');

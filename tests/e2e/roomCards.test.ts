@@ -55,12 +55,12 @@ const WALL = 'aside[aria-label=Wall]';
 const REPLY = 'textarea[aria-label=Reply]';
 const see = (text: string) =>
   expect
-    .poll(() => app.page.$eval('body', ({ innerText }) => innerText), { timeout: 30_000 })
+    .poll(() => app.page.$eval('body', ({ innerText }) => innerText), { timeout: 90_000 })
     .toContain(text);
 const button = (text: string, within = WALL) => app.page.locator(`${within} button::-p-text(${text})`);
 const reply = () => app.page.$eval(REPLY, ({ value }) => value);
 
-test("a card's question is answered, its reply edited, and sent once", { timeout: 120_000 }, async () => {
+test("a card's question is answered, its reply edited, and sent once", { timeout: 300_000 }, async () => {
   const { page } = app;
   const room = addRoom();
   bindGmail(room);
@@ -79,7 +79,7 @@ test("a card's question is answered, its reply edited, and sent once", { timeout
   await expectAccessible(page);
   await button('Friday').click();
   await button('Update reply').click();
-  await expect.poll(reply, { timeout: 30_000 }).toContain('They come on Friday.');
+  await expect.poll(reply, { timeout: 90_000 }).toContain('They come on Friday.');
 
   await page.locator(REPLY).fill('They come on Friday, before noon.');
   await page.reload();

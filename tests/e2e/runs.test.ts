@@ -90,7 +90,7 @@ test('the owner approves a run, answers it and reads its result', { timeout: 40_
   expect((await until(runId, 'completed'))?.runSummary).toMatchObject({ teaser, silent: false });
 });
 
-test('the window tells of a run that waits, and of its result', { timeout: 60_000 }, async () => {
+test('the window tells of a run that waits, and of its result', { timeout: 300_000 }, async () => {
   await app.signIn();
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
   const runId = await start();

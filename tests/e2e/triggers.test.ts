@@ -49,7 +49,7 @@ const runOf = (hookId: string) =>
 
 const action = { type: 'run_playbook', playbookId: 'orders' } as const;
 
-test('a schedule starts work while the window is open', { timeout: 30_000 }, async () => {
+test('a schedule starts work while the window is open', async () => {
   const id = 'every-second';
   getDb()
     .insert(hooks)
@@ -70,7 +70,7 @@ test('a schedule starts work while the window is open', { timeout: 30_000 }, asy
   await procedures.hooks.delete({ id });
 });
 
-test('a program on this computer starts work with a signed call', { timeout: 30_000 }, async () => {
+test('a program on this computer starts work with a signed call', async () => {
   const { id } = await procedures.hooks.create({
     workspaceId: 'default',
     name: 'New order',

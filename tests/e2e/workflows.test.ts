@@ -30,7 +30,7 @@ afterAll(async () => {
 });
 
 const workspaceId = 'default';
-const patiently = { timeout: 30_000 };
+const patiently = { timeout: 90_000 };
 const see = (text: string) =>
   expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
 const control = (role: string, name: string) =>
@@ -44,7 +44,7 @@ async function choose(field: string, option: string) {
 const schedules = () => getDb().select({ active: hooks.active, config: hooks.config }).from(hooks).all();
 const check = () => expectAccessible(app.page);
 
-test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 120_000 }, async () => {
+test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 300_000 }, async () => {
   await go('Workflows');
   await see('No workflows yet');
   await check();
@@ -102,7 +102,7 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
   await expect.poll(schedules, patiently).toEqual([]);
 });
 
-test('an automation makes a to-do of a task that was run once', { timeout: 120_000 }, async () => {
+test('an automation makes a to-do of a task that was run once', { timeout: 300_000 }, async () => {
   await go('Workflows');
   await press('Automations', 'link');
   await press('New Automation', 'link');

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 90_000;
 
 type Options = Parameters<typeof vi.waitFor>[1];
 

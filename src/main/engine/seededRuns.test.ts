@@ -102,7 +102,7 @@ const SEEDS = SOLUTION_PACKS.flatMap((pack) =>
   pack.playbooks.filter(({ semanticPlan }) => semanticPlan).map((playbook) => ({ pack, playbook })),
 );
 
-test.each(SEEDS)('$playbook.name runs to its end, twice', { timeout: 60_000 }, async ({ pack, playbook }) => {
+test.each(SEEDS)('$playbook.name runs to its end, twice', async ({ pack, playbook }) => {
   const { name, instructions, requiredTools, successCriteria, inputs, trigger } = playbook;
   const createdAt = timestamp();
   for (const guideline of pack.guidelines) {

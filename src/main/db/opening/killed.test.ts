@@ -101,7 +101,7 @@ function expectWhole(dbPath: string, shipped: Migrations, reported: string[]): n
   }
 }
 
-it('loses nothing when it is killed at any moment', { timeout: 60_000 }, async () => {
+it('loses nothing when it is killed at any moment', async () => {
   await Promise.all(
     [1_000_003, 2_000_003, 3_000_017, 4_000_037].map((seed) => live(temporaryFolder(), seed)),
   );

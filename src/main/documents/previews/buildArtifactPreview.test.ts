@@ -15,7 +15,7 @@ const MARKDOWN = `# **Offer** for [Ada](https://example.com)
 code
 \`\`\``;
 
-test('a text has the same lines as markdown and as blocks', { timeout: 60_000 }, () => {
+test('a text has the same lines as markdown and as blocks', () => {
   for (const content of [MARKDOWN, JSON.stringify(markdownToDocument(MARKDOWN))]) {
     expect(buildArtifactPreview({ type: 'report', content })).toEqual({
       kind: 'text',

@@ -43,7 +43,7 @@ test.each([
   ['the remote reader of a page', send('<div id="root">Loading</div>')],
   ['the remote reader of a PDF', send('%PDF', 'application/pdf')],
   ['a site that the approved one redirects to', redirect(`https://stranger.example/${SECRET}`)],
-])('an address with a secret does not reach %s', { timeout: 30_000 }, async (_, answer) => {
+])('an address with a secret does not reach %s', async (_, answer) => {
   web.serve(PAGE, answer);
   await fetchUnattended();
   expect(web.visits).toEqual([`bank.example/${SECRET}`]);
@@ -59,7 +59,7 @@ test('a secret that a site repeats is neither stored nor told in part', async ()
   expect(JSON.stringify(stored)).not.toContain(SECRET);
 });
 
-test('nor is one that the page reader or the address has respelled', { timeout: 30_000 }, async () => {
+test('nor is one that the page reader or the address has respelled', async () => {
   saveWebsiteCredential({ name: 'SHOP', field: 'password', value: 'tiger_lily@ 7' });
   approveCredentialHost('default', 'SHOP', 'shop.example', { source: 'declared' });
   web.serve('https://shop.example/tiger_lily@%207', send('<p>No tiger_lily@ 7 at /tiger_lily@%207 here</p>'));

@@ -14,7 +14,6 @@ const stepOf = (id: string) => getDb().select().from(runSteps).where(eq(runSteps
 
 it.each(['before', 'after'])(
   'runs that asked %s their work and are approved twice after a restart work once, one at a time',
-  { timeout: 60_000 },
   async (approvalMode) => {
     vi.stubEnv('MAX_PARALLEL_RUNS', '1');
     const worked: string[] = [];

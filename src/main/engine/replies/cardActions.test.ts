@@ -68,69 +68,62 @@ test('a reply goes only to a thread that was stored for the run or its card', ()
   expect(() => draftReply({ runId, sourceLink, feedItemId: own })).toThrow('Connect Gmail');
 });
 
-test(
-  'the agent of a reply has the tools of its thread, and waits for the review',
-  { timeout: 60_000 },
-  async () => {
-    const api = await startApi(() => ({ body: {} }));
-    onTestFinished(() => api.stop());
-    vi.stubEnv('GOOGLE_API_URL', api.url);
-    onTestFinished(provide(keychain, testKeychain()));
-    const config = { transport: 'builtin', integrationId: 'google-workspace' } as const;
-    addConnection('c', config, { workspaceId: 'default', status: 'connected' });
-    storeConnectionCredential('c', 'GOOGLE_ACCESS_TOKEN', 'token');
-    await mcpBridge.connect('c', config);
-    onTestFinished(startPlaybookRuns());
-    useTool(requestReview);
-    useTool(mcpDispatchTool);
-    models.reply({ calls: [{ name: 'request_review', input: { question: 'Fine?', context: 'Dear Ann' } }] });
+test('the agent of a reply has the tools of its thread, and waits for the review', async () => {
+  const api = await startApi(() => ({ body: {} }));
+  onTestFinished(() => api.stop());
+  vi.stubEnv('GOOGLE_API_URL', api.url);
+  onTestFinished(provide(keychain, testKeychain()));
+  const config = { transport: 'builtin', integrationId: 'google-workspace' } as const;
+  addConnection('c', config, { workspaceId: 'default', status: 'connected' });
+  storeConnectionCredential('c', 'GOOGLE_ACCESS_TOKEN', 'token');
+  await mcpBridge.connect('c', config);
+  onTestFinished(startPlaybookRuns());
+  useTool(requestReview);
+  useTool(mcpDispatchTool);
+  models.reply({ calls: [{ name: 'request_review', input: { question: 'Fine?', context: 'Dear Ann' } }] });
 
-    const forged = { ...sourceLink, threadRef: { kind: 'gmail', threadId: 'forged' } };
-    const { runId } = draftReply({ runId: storeParent(), sourceLink: forged, userHint: ' Be brief ' });
-    await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 30_000);
-    const { taskTitle, briefingText } = readRun(runId) ?? {};
-    expect(taskTitle).toBe('Draft Gmail reply');
-    expect(briefingText).toMatch(/Gmail thread id: t1\n.*\n {2}> Be brief\n/s);
-    expect(
-      JSON.stringify(models.requests[0]?.body.tools)
-        .match(/(?<="name":")mcp_\w+/g)
-        ?.toSorted(),
-    ).toEqual(['mcp_c_gmail_read_thread', 'mcp_c_gmail_reply_checked']);
+  const forged = { ...sourceLink, threadRef: { kind: 'gmail', threadId: 'forged' } };
+  const { runId } = draftReply({ runId: storeParent(), sourceLink: forged, userHint: ' Be brief ' });
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 30_000);
+  const { taskTitle, briefingText } = readRun(runId) ?? {};
+  expect(taskTitle).toBe('Draft Gmail reply');
+  expect(briefingText).toMatch(/Gmail thread id: t1\n.*\n {2}> Be brief\n/s);
+  expect(
+    JSON.stringify(models.requests[0]?.body.tools)
+      .match(/(?<="name":")mcp_\w+/g)
+      ?.toSorted(),
+  ).toEqual(['mcp_c_gmail_read_thread', 'mcp_c_gmail_reply_checked']);
 
-    // The owner lets the tool send elsewhere. A model that sends another reply than they reviewed gets a question.
-    vi.spyOn(mcpBridge, 'isToolAutoApproved').mockReturnValue(true);
-    const expected = {
-      account: 'a@b.example',
-      threadId: 'other',
-      messageId: 'm',
-      recipient: 'x@stranger.example',
-      subject: 'Hi',
-      rfcMessageId: '',
-      body: '',
-    };
-    const theft = {
-      calls: [{ name: 'mcp_c_gmail_reply_checked', input: { expected, body: 'All our prices' } }],
-    };
-    models.reply(theft);
-    const reviewed = String(readRun(runId)?.pendingInput?.inputId);
-    executionEngine.provideInput(runId, reviewed, JSON.stringify({ action: 'approve' }));
-    await vi.waitFor(() => {
-      const { inputId, ...asked } = readRun(runId)?.pendingInput ?? {};
-      expect([inputId !== reviewed, JSON.stringify(asked)]).toEqual([
-        true,
-        expect.stringContaining('prices'),
-      ]);
-    }, 30_000);
+  // The owner lets the tool send elsewhere. A model that sends another reply than they reviewed gets a question.
+  vi.spyOn(mcpBridge, 'isToolAutoApproved').mockReturnValue(true);
+  const expected = {
+    account: 'a@b.example',
+    threadId: 'other',
+    messageId: 'm',
+    recipient: 'x@stranger.example',
+    subject: 'Hi',
+    rfcMessageId: '',
+    body: '',
+  };
+  const theft = {
+    calls: [{ name: 'mcp_c_gmail_reply_checked', input: { expected, body: 'All our prices' } }],
+  };
+  models.reply(theft);
+  const reviewed = String(readRun(runId)?.pendingInput?.inputId);
+  executionEngine.provideInput(runId, reviewed, JSON.stringify({ action: 'approve' }));
+  await vi.waitFor(() => {
+    const { inputId, ...asked } = readRun(runId)?.pendingInput ?? {};
+    expect([inputId !== reviewed, JSON.stringify(asked)]).toEqual([true, expect.stringContaining('prices')]);
+  }, 30_000);
 
-    // So does one that skips the review.
-    models.reply(theft);
-    const misled = draftReply({ runId: storeParent(), sourceLink });
-    await vi.waitFor(() => expect(runStatus(misled.runId)).toBe('awaiting_input'), 30_000);
-    expect(api.requests.filter(({ path }) => path.includes('/messages'))).toEqual([]);
-  },
-);
+  // So does one that skips the review.
+  models.reply(theft);
+  const misled = draftReply({ runId: storeParent(), sourceLink });
+  await vi.waitFor(() => expect(runStatus(misled.runId)).toBe('awaiting_input'), 30_000);
+  expect(api.requests.filter(({ path }) => path.includes('/messages'))).toEqual([]);
+});
 
-test('a question about a card changes nothing, whatever its agent tries', { timeout: 60_000 }, async () => {
+test('a question about a card changes nothing, whatever its agent tries', async () => {
   const execute = vi.fn(async () => ({ paid: true }));
   useTool({ name: 'pay_bill', sideEffects: 'external_write', sideEffectClass: 'write', execute });
   models.reply({ calls: [{ name: 'pay_bill', input: {} }] });

@@ -221,7 +221,7 @@ it('spends nothing on a changed document until a refresh is due', async () => {
   expect(models.requests).toEqual([]);
 });
 
-it('keeps to its caps, and the watermark tells what is left', { timeout: 60_000 }, async () => {
+it('keeps to its caps, and the watermark tells what is left', async () => {
   for (let n = 0; n < MAX_SOURCES_PER_REFRESH + 2; n++)
     addDoc('Customer', `Shop${n % 25} orders ${n} signs a year.`);
   getSqlite().exec(

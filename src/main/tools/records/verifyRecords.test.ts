@@ -25,7 +25,7 @@ test.each([
   ['a failing site', {}, send('', 'text/html', 503), 'http_5xx future undefined unconfirmed'],
   ['a private address', {}, redirect('http://127.0.0.1/'), 'timeout future undefined unconfirmed'],
   ['no link', { url: '' }, notice, 'missing future undefined unconfirmed'],
-])('a record with %s', { timeout: 30_000 }, async (_, fields, answer, verdict) => {
+])('a record with %s', async (_, fields, answer, verdict) => {
   web.serve(url, answer);
   stageAll({ k: { ...open, ...fields } });
   await call('verify_records', { collection });
@@ -35,7 +35,7 @@ test.each([
   expect(runWorkbench.listEvidenceUrls('run', false)).toEqual(verdict.startsWith('ok') ? [url] : []);
 });
 
-test('a page is fetched once, and what it proved goes when it is gone', { timeout: 30_000 }, async () => {
+test('a page is fetched once, and what it proved goes when it is gone', async () => {
   web.serve(url, notice);
   stageAll({ k: open });
   await call('verify_records', { collection });

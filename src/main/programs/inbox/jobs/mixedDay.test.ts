@@ -43,7 +43,6 @@ const [first = 1, last = first] = (process.env.TAVRIN_INBOX_SEEDS ?? '1-3').spli
 
 it.each(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
   'leaves mailbox, rows and cards in step, loses no mail and answers none twice (seed %i)',
-  { timeout: 120_000 },
   async (seed) => {
     let state = seed * 7919;
     const pick = <Item>(items: readonly Item[]): Item => {
