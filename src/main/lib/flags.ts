@@ -33,7 +33,7 @@ const KNOWLEDGE_FLAGS = {
 };
 
 /** The environment variable that fixes each flag for a launch. */
-const PROGRAM_FLAGS = {
+const ENV_LEVERS = {
   'programs.unifiedRfpScan': 'TAVRIN_UNIFIED_RFP_SCAN',
   'programs.rfpScanReducer': 'TAVRIN_RFP_SCAN_REDUCER',
   'programs.guidedFirstRun': 'TAVRIN_GUIDED_FIRST_RUN',
@@ -154,7 +154,7 @@ export function getStagingMode(workspaceId: string): StagingMode {
   return STAGING_MODES.find((mode) => mode === value) ?? 'off';
 }
 
-export type ProgramFlag = keyof typeof PROGRAM_FLAGS | 'programs.stateFirstQualification';
+export type ProgramFlag = keyof typeof ENV_LEVERS | 'programs.stateFirstQualification';
 
 export interface LeverOverride {
   value: boolean;
@@ -165,7 +165,7 @@ export interface LeverOverride {
 /** What the environment fixes a flag to; null when the workspace decides. */
 export function programFlagEnvOverride(flag: ProgramFlag): LeverOverride | null {
   if (flag === 'programs.stateFirstQualification') return null;
-  const lever = PROGRAM_FLAGS[flag];
+  const lever = ENV_LEVERS[flag];
   const value = leverValue(lever);
   return value === null ? null : { value, lever };
 }

@@ -11,7 +11,7 @@ import type {
 
 export type Phase = 'context' | 'spec' | 'outline';
 
-/** The name is the spec's: with one of its own, the next edit of the spec would undo what the owner typed. */
+/** The name is the one in `spec`: with one of its own, the next edit there would undo what the owner typed. */
 interface PlanState<Spec, Outline, Status = never> {
   status: 'idle' | 'generating' | 'review' | 'error' | Status;
   activePhase: Phase | null;

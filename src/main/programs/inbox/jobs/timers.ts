@@ -65,6 +65,11 @@ function logInboxHealth(): void {
   }
 }
 
+function runInboxDailyChores(): void {
+  pruneInbox();
+  logInboxHealth();
+}
+
 /** Returns what stops them. */
 export function startInboxJobs(): () => void {
   const tick = (trigger: 'schedule' | 'launch') => () =>
@@ -72,8 +77,7 @@ export function startInboxJobs(): () => void {
   eventBus.on('program.room.work_changed', onWorkChanged);
   const timers = [
     setInterval(tick('schedule'), INBOX_SHADOW_INTERVAL_MS).unref(),
-    setInterval(pruneInbox, INBOX_PRUNE_INTERVAL_MS).unref(),
-    setInterval(logInboxHealth, INBOX_PRUNE_INTERVAL_MS).unref(),
+    setInterval(runInboxDailyChores, INBOX_PRUNE_INTERVAL_MS).unref(),
     setTimeout(tick('launch'), LAUNCH_DELAY_MS).unref(),
   ];
   pruneInbox();
