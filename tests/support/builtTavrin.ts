@@ -33,11 +33,12 @@ async function start(
     stdio: 'ignore',
   });
   const ended = once(child, 'close');
-  const browser = await connect({ browserWSEndpoint: await readEndpoint(portFile), defaultViewport: null });
+  const browserWSEndpoint = await readEndpoint(portFile);
+  await waitForElement(browserWSEndpoint, selector);
+  const took = performance.now() - begin;
+  const browser = await connect({ browserWSEndpoint, defaultViewport: null });
   const [page] = await browser.pages();
   if (!page) throw new Error('The browser shows no page');
-  await page.waitForSelector(selector);
-  const took = performance.now() - begin;
   return {
     page,
     took,
@@ -60,6 +61,49 @@ async function readEndpoint(portFile: string): Promise<string> {
     }
   }
   throw new Error('The browser did not start');
+}
+
+/**
+ * Waits until the browser's page has an element. A library that drives browsers would have the page note where each of
+ * its errors arises, and so slow down the very start that is measured.
+ */
+async function waitForElement(endpoint: string, selector: string): Promise<void> {
+  const socket = new WebSocket(endpoint);
+  await once(socket, 'open');
+  const answers = new Map<number, (result: never) => void>();
+  socket.addEventListener('message', ({ data }) => {
+    const { id, result = {} } = JSON.parse(String(data)) as { id: number; result?: object };
+    answers.get(id)?.(result as never);
+  });
+  const ask = <T>(method: string, params: object = {}, sessionId?: string) =>
+    new Promise<T>((resolve) => {
+      const id = answers.size;
+      answers.set(id, resolve);
+      socket.send(JSON.stringify({ id, method, params, sessionId }));
+    });
+
+  const expression = `document.querySelector(${JSON.stringify(selector)}) !== null`;
+  let sessionId: string | undefined;
+  for (const deadline = performance.now() + 60_000; performance.now() < deadline; await sleep(5)) {
+    if (!sessionId) {
+      const { targetInfos } = await ask<{ targetInfos: { type: string; targetId: string }[] }>(
+        'Target.getTargets',
+      );
+      const targetId = targetInfos.find(({ type }) => type === 'page')?.targetId;
+      if (!targetId) continue;
+      ({ sessionId } = await ask<{ sessionId: string }>('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      }));
+    }
+    const { result } = await ask<{ result?: { value?: boolean } }>(
+      'Runtime.evaluate',
+      { expression },
+      sessionId,
+    );
+    if (result?.value) return socket.close();
+  }
+  throw new Error(`The page never showed ${selector}`);
 }
 
 /** Starting Node, once for the start script and once for the main process. */

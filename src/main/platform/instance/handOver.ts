@@ -1,9 +1,20 @@
 import { timingSafeEqual } from 'node:crypto';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
-import { z } from 'zod';
+import { isRecord } from '#shared/isRecord.ts';
 import type { InstanceAddress } from './instanceAddress.ts';
 
-const MessageSchema = z.object({ token: z.string(), args: z.array(z.string()) });
+interface Message {
+  token: string;
+  args: string[];
+}
+
+// By hand: the window's browser starts only after this module has loaded.
+const isMessage = (value: unknown): value is Message =>
+  isRecord(value) &&
+  typeof value.token === 'string' &&
+  Array.isArray(value.args) &&
+  value.args.every((arg) => typeof arg === 'string');
+
 const RECEIVED = 'received';
 const LONGEST_MESSAGE = 256 * 1024;
 const TIMEOUT_MS = 5_000;
@@ -31,7 +42,8 @@ export async function listenForStarts(
   onArgs: (args: string[]) => void,
 ): Promise<Server> {
   async function receive(socket: Socket): Promise<void> {
-    const message = MessageSchema.parse(JSON.parse(await readLine(socket)));
+    const message: unknown = JSON.parse(await readLine(socket));
+    if (!isMessage(message)) throw new Error('The other instance sent something else');
     if (!isSameToken(message.token, token)) throw new Error('The other instance does not know the word');
     onArgs(message.args);
     socket.end(`${RECEIVED}\n`);

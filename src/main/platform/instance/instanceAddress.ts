@@ -2,11 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { z } from 'zod';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 
 /** Where the running instance listens, and the word that a start of the same owner knows. */
-const InstanceAddressSchema = z.object({ socket: z.string().min(1), token: z.string().min(1) });
-export type InstanceAddress = z.infer<typeof InstanceAddressSchema>;
+export interface InstanceAddress {
+  socket: string;
+  token: string;
+}
 
 /** A socket's whole path may have little more than a hundred characters. */
 const LONGEST_PARENT = 70;
@@ -25,7 +27,10 @@ export async function newInstanceAddress(folder: string): Promise<InstanceAddres
 /** Null when no instance has written one, or something unreadable stands there. */
 export async function readInstanceAddress(folder: string): Promise<InstanceAddress | null> {
   try {
-    return InstanceAddressSchema.parse(JSON.parse(await readFile(addressPath(folder), 'utf8')));
+    const written: unknown = JSON.parse(await readFile(addressPath(folder), 'utf8'));
+    if (!isRecord(written)) return null;
+    const [socket, token] = [textOf(written.socket), textOf(written.token)];
+    return socket && token ? { socket, token } : null;
   } catch {
     return null;
   }

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { BrowserStartError } from './browserStartError.ts';
 import { quietSwitches } from './browserSwitches.ts';
-import { connect, type Connection, type PipeTransport } from './cdp.ts';
+import type { Connection, PipeTransport } from './cdp.ts';
 
 const commonArgs = [
   '--remote-debugging-pipe',
@@ -69,6 +69,8 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
   });
   const failure = startFailure(browser, options);
   const [, , , input, output] = browser.stdio;
+  // Loaded while the browser starts.
+  const { connect } = await import('./cdp.ts');
   const { connection, transport } = connect(input as Writable, output as Readable);
 
   let isEnding = false;

@@ -20,7 +20,7 @@ export interface InterceptionOptions {
   icon: string | undefined;
   pageOrigin: () => string;
   /** Asked before the main frame leaves its document; a refusal leaves the page as it is. */
-  acceptNavigation: (url: string) => boolean;
+  acceptNavigation: (url: string) => Promise<boolean>;
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -50,7 +50,7 @@ export async function interceptRequests(
       await session.send('Fetch.continueRequest', { requestId });
       return;
     }
-    if (resourceType === 'Document' && event.frameId === mainFrameId && !acceptNavigation(url)) {
+    if (resourceType === 'Document' && event.frameId === mainFrameId && !(await acceptNavigation(url))) {
       // Any other reason would put an error page in place of the document.
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;

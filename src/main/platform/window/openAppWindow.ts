@@ -63,26 +63,33 @@ export async function openAppWindow(
   answerDialogs(session);
 
   const scripts = bridgeScripts(options.bridge.values, { developerTools });
-  await Promise.all([
+  /** The browser's empty page takes its time to answer. Tavrin's is asked for meanwhile, and waits for these. */
+  const prepared = Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     session.send('Runtime.addBinding', { name: RELAY_BINDING, executionContextName: RELAY_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.relay, worldName: RELAY_WORLD }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
     session.send('Runtime.enable'),
+    // Else the page notes where each of its errors arises, and reads its whole script again for the first.
+    session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` }),
     changeWindow(session, { width: options.width, height: options.height }),
-    interceptRequests(session, rules, {
-      mainFrameId: targetId,
-      icon: options.icon,
-      pageOrigin: () => URL.parse(loading ?? home ?? '')?.origin ?? 'null',
-      acceptNavigation(url) {
-        if (url === loading || options.allowNavigation(url)) return true;
+  ]);
+  prepared.catch(() => {});
+  await interceptRequests(session, rules, {
+    mainFrameId: targetId,
+    icon: options.icon,
+    pageOrigin: () => URL.parse(loading ?? home ?? '')?.origin ?? 'null',
+    async acceptNavigation(url) {
+      if (url !== loading && !options.allowNavigation(url)) {
         openElsewhere(url);
         return false;
-      },
-    }),
-  ]);
+      }
+      await prepared;
+      return true;
+    },
+  });
 
   async function load(url: string) {
     const { origin, href } = new URL(url);

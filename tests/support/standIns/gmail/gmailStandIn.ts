@@ -30,6 +30,8 @@ export class GmailStandIn {
   requests: GmailRequest[] = [];
   /** The only one that is accepted. Change it, and the client has to renew its own. */
   accessToken = ACCESS_TOKEN;
+  /** The owner has taken their permission back, or Google has. */
+  isSignInOver = false;
   /** What leads the Google server here. */
   env: Record<string, string> = {};
   /** Google's other services, by path. */
@@ -67,6 +69,7 @@ export class GmailStandIn {
   /** An empty mailbox that works. */
   reset(): void {
     this.heal();
+    this.isSignInOver = false;
     this.mailbox = new Mailbox();
     this.requests = [];
   }
@@ -84,10 +87,11 @@ export class GmailStandIn {
       response.end(isText ? answer : JSON.stringify(answer));
     };
     if (pathname === '/token') {
+      if (this.isSignInOver) return reply({ status: 400, answer: { error: 'invalid_grant' } });
       const answer = { access_token: this.accessToken, refresh_token: 'renewed', expires_in: 3600 };
       return reply({ status: 200, answer });
     }
-    if (incoming.headers.authorization !== `Bearer ${this.accessToken}`) {
+    if (this.isSignInOver || incoming.headers.authorization !== `Bearer ${this.accessToken}`) {
       return reply(refusal({ status: 401, message: 'Invalid Credentials' }));
     }
     if (!route) {
