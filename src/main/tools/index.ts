@@ -70,7 +70,7 @@ export { verify, type VerificationRequest } from './verification/verify.ts';
 export { announceEntity, emitTraced } from './support/emitTraced.ts';
 export { isBeforeOwner, originOf } from './output/outputKinds.ts';
 export { resolveText } from './workspace/compareArtifacts.ts';
-export { saveArtifactVersion } from './workspace/saveArtifactVersion.ts';
+export { saveArtifactVersion, saveFileVersion } from './workspace/saveArtifactVersion.ts';
 export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidence/runWorkbench.ts';
 export { UnsupportedFilterError, type RecordFilter } from './records/fieldConditions.ts';
 export { runStaging, type StagedRecord } from './records/runStaging.ts';

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, wr
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { roomFiles } from '#main/contracts/roomFiles.ts';
 import { provide } from '#main/contracts/service.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
@@ -11,6 +12,7 @@ import { browserAgentDirs } from '../host/folders.ts';
 import { touchesBrowserFiles, uploadsForeignFile } from './browserFiles.ts';
 import { addBrowserDownloadToRoom, processDownloads } from './downloads.ts';
 import { restoreMaskedSecrets } from './masking.ts';
+import { holderOf } from './plan.ts';
 import { buildRecipeFromLog } from './recipes.ts';
 import { extractRanCode } from './resultSections.ts';
 import { parseRecipeSteps } from './statements.ts';
@@ -105,6 +107,10 @@ test.each<[RecipeLogEntry[], object]>([
   ],
 ])('a recipe from log %#', (log, built) => {
   expect(buildRecipeFromLog(log)).toMatchObject(built);
+});
+
+test('the helper of a chat has the browser together with it', () => {
+  expect(holderOf({ parentScopeId: 'chat', isSubAgent: true } as AgentTask).id).toBe('chat');
 });
 
 test('only new files that are nobody’s yet count as downloads', async () => {

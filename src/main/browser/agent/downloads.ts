@@ -13,6 +13,7 @@ import {
 import { formatSize, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { runWorkbench, type EvidenceText } from '#main/tools/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -39,7 +40,9 @@ export async function readDownloadText(file: string): Promise<DownloadText> {
   const extension = extname(file).toLowerCase();
   try {
     if (PLAIN_TEXT.has(extension)) {
-      const text = (await readFile(file, 'utf8')).slice(0, MAX_PLAIN_CHARS).trim();
+      const text = decodeText(await readFile(file))
+        .slice(0, MAX_PLAIN_CHARS)
+        .trim();
       return text ? { read: true, bytes, text } : unread('The file is empty.');
     }
     const format = EXTRACTED_FORMATS[extension];

@@ -164,6 +164,23 @@ test('another website asks, in a frame, in a pop-up and after a redirect', async
   await expect.poll(() => press('a'), { timeout: 30_000 }).toMatch(/^Declined. The browser is on localhost/);
 });
 
+test('other work neither reads nor is held up by what one chat has left open', async () => {
+  t.shop.pages['/other'] = '<p>Key 4711</p>';
+  await show(`<a href="${t.shop.otherUrl}/other" target="_blank">More</a>`);
+  owner = () => true;
+  await clicks('link "More"')();
+  const tabs = () => t.call('browser_tabs', { action: 'list' });
+  await expect.poll(tabs, { timeout: 30_000 }).toContain('/other');
+
+  owner = () => false;
+  task = { ...task, sessionId: 'another chat' };
+  browserSession.releaseLease(t.id, 'chat');
+  expect(await act('snapshot')).not.toMatch(/4711|\/page|\/other/);
+  await act('navigate', { url: `${t.shop.url}/page` });
+  expect(await press('a')).not.toContain('Declined');
+  expect(await tabs()).not.toContain('/other');
+});
+
 test('a private address that a link leads to is read only once the owner has approved going there', async () => {
   const router = `${t.shop.otherUrl}/router`;
   t.shop.pages['/router'] = '<script>document.title = "Key 4711"</script><p>Key 4711</p>';

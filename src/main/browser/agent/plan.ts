@@ -62,8 +62,9 @@ export interface BrowserCallPlan extends BrowserCall, BrowserDecision {
 
 export const ROOM_RUN_LABEL = 'a room run';
 
-export const holderOf = ({ runId, sessionId, roomScope }: AgentTask): LeaseHolder => ({
-  id: runId ?? sessionId ?? 'adhoc',
+/** A chat's helper has no run or chat of its own. */
+export const holderOf = ({ runId, sessionId, parentScopeId, roomScope }: AgentTask): LeaseHolder => ({
+  id: runId ?? sessionId ?? parentScopeId ?? 'adhoc',
   label: roomScope ? ROOM_RUN_LABEL : 'another chat',
 });
 

@@ -6,6 +6,7 @@ import { testKeychain } from '#tests/support/testKeychain.ts';
 import { tokenExpiringIn, useAccountService, USER } from './accountService.fixture.ts';
 import { quickbooksBroker, stopQuickbooksTokenBroker } from './quickbooksTokenBroker.ts';
 import { storeTokens } from './session.ts';
+import { callTokenProxy } from './tokenProxy.ts';
 
 useTestDatabase();
 const service = useAccountService();
@@ -45,4 +46,15 @@ test('the QuickBooks server has its token renewed, and nobody else has anything'
   ]);
   vi.stubEnv('TAVRIN_AUTH_PROXY_URL', 'http://127.0.0.1:1');
   expect(await call(good)).toEqual([502, '{"error":"broker error"}']);
+});
+
+test('an account token that the service no longer takes is renewed, and the request repeated', async () => {
+  const [old, renewed] = [tokenExpiringIn(3600, 'old'), tokenExpiringIn(3600, 'new')];
+  storeTokens(old, 'session', USER);
+  service.answer = ({ path, authorization }) => {
+    if (path === '/auth/refresh') return { body: { accessToken: renewed, refreshToken: 'next' } };
+    return authorization === `Bearer ${renewed}` ? { body: { access_token: 'qb' } } : { status: 401 };
+  };
+  const answer = await callTokenProxy('/refresh', { provider: 'quickbooks', refresh_token: 'r' });
+  expect(await answer?.json()).toEqual({ access_token: 'qb' });
 });

@@ -1,4 +1,4 @@
-import { ensureFreshAccessToken } from './accessToken.ts';
+import { ensureFreshAccessToken, refreshAccessToken } from './accessToken.ts';
 import { authServiceUrl } from './accountSettings.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -19,10 +19,15 @@ export async function callTokenProxy(
 ): Promise<Response | null> {
   const accessToken = await ensureFreshAccessToken();
   if (!accessToken) return null;
-  return fetch((await tokenProxyUrl()) + path, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${accessToken}` },
-    body: JSON.stringify(body),
-    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-  });
+  const send = async (token: string) =>
+    fetch((await tokenProxyUrl()) + path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    });
+  const response = await send(accessToken);
+  if (response.status !== 401) return response;
+  const renewed = await refreshAccessToken();
+  return renewed ? send(renewed) : response;
 }

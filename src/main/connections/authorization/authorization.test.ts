@@ -179,6 +179,16 @@ describe('a sign-in in the browser', () => {
   });
 });
 
+test('a sign-in service that does not answer in time is told like one that cannot be reached', async () => {
+  approveInBrowser();
+  const late = AbortSignal.abort(
+    new DOMException('The operation was aborted due to timeout', 'TimeoutError'),
+  );
+  const clockOfRequests = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(late);
+  onTestFinished(() => clockOfRequests.mockRestore());
+  await expect(startOAuth('c', 'i', 's')).rejects.toThrow('could not be reached. Check your internet');
+});
+
 describe('a sign-in with a code to type', () => {
   const code = { device_code: 'd', user_code: 'ABCD', verification_uri: 'https://acme.example/device' };
 
@@ -210,8 +220,10 @@ describe('a sign-in with a code to type', () => {
     const answers = ['slow_down', 'slow_down', 'slow_down', 'authorization_pending', 'access_denied'];
     provider.answer = () => ({ status: 400, body: { error: answers.shift() } });
     const poll = (expiresIn: number) => pollForToken(`${provider.url}/token`, 'i', 'd', 1, expiresIn);
+    // The network may be away for a moment while the owner reads the provider's page.
+    vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'));
     await expect(poll(900)).rejects.toThrow('Authorization was denied by the user.');
-    expect(clock.waits).toEqual([5, 10, 15, 20, 20]);
+    expect(clock.waits).toEqual([5, 5, 10, 15, 20, 20]);
     await expect(poll(900)).rejects.toThrow('Device flow error: unknown — {}');
     provider.answer = () => ({ body: { error: 'authorization_pending' } });
     const { length } = provider.requests;

@@ -57,7 +57,8 @@ export async function pollForToken(
       client_id: clientId,
       device_code: deviceCode,
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
-    });
+    }).catch((err: unknown) => log.warn({ err }, 'Device flow: no answer, asking again'));
+    if (!response) continue;
     const answer = TokenAnswerSchema.parse(await response.json());
     const { access_token: accessToken, error } = answer;
     if (accessToken) {

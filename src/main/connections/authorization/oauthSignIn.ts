@@ -3,6 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { callTokenProxy } from '../account/tokenProxy.ts';
 import { errorText } from '../bridge/errors/errorFacts.ts';
+import { OAUTH_WAIT_MS } from '../bridge/limits.ts';
 import {
   isPublicClient,
   usesTokenProxy,
@@ -31,7 +32,6 @@ import {
 } from './tokenAnswer.ts';
 
 const log = createLogger('connection-sign-in');
-const OAUTH_WAIT_MS = 120_000;
 
 export interface BuiltinSignIn {
   connection: ConnectionRow;
@@ -180,8 +180,9 @@ async function inSignIn<Result>(steps: () => Promise<Result>): Promise<Result> {
   } catch (error) {
     log.warn({ err: error }, 'Sign-in to a service failed');
     if (error instanceof SignInError) throw error;
-    // What fetch() throws for a network that fails.
-    const isUnreachable = error instanceof TypeError;
+    // What fetch() throws for a network that fails, and for an answer that does not come.
+    const isUnreachable =
+      error instanceof TypeError || (error instanceof Error && error.name === 'TimeoutError');
     throw new SignInError(
       isUnreachable
         ? 'The sign-in service could not be reached. Check your internet connection, then try again.'

@@ -6,6 +6,7 @@ import {
   type ContentBlock,
 } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
+import { templateFor } from '../catalog/integrationCatalog.ts';
 import { assertCallAllowed } from './assertCallAllowed.ts';
 import type { BridgeState } from './bridgeState.ts';
 import { logConnectionEvent } from './callLog.ts';
@@ -14,7 +15,7 @@ import { connect } from './connect.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { errorText } from './errors/errorFacts.ts';
 import { isServiceFailure, recordServiceAnswer, recordServiceFailure } from './health/serviceDegradation.ts';
-import { callRefused } from './health/tokenRefresh.ts';
+import { callRefused, signInEnded } from './health/tokenRefresh.ts';
 import { DEFAULT_CALL_TOOL_MS, MAX_CALL_TOOL_MS, MIN_CALL_TOOL_MS } from './limits.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
 
@@ -58,6 +59,7 @@ export async function callToolDetailed(
   signal?: AbortSignal,
 ): Promise<ToolCallResult> {
   assertCallAllowed(state, connectionId, toolName);
+  const client = state.clients.get(connectionId);
   const started = performance.now();
   const finish = (error?: string) => {
     logConnectionEvent(connectionId, toolName, performance.now() - started, error);
@@ -70,6 +72,10 @@ export async function callToolDetailed(
     const text = isError ? resultText(result.content) : '';
     if (isError && isServiceFailure(text)) recordServiceFailure(state, connectionId, text);
     else recordServiceAnswer(state, connectionId);
+    // An answer that comes after the owner has signed in anew says nothing any more.
+    if (isSignInRefused(connectionId, text) && state.clients.get(connectionId) === client) {
+      signInEnded(connectionId);
+    }
     finish(isError ? text : undefined);
     if (!isError) {
       for (const observer of state.toolObservers) {
@@ -84,6 +90,10 @@ export async function callToolDetailed(
     throw error;
   }
 }
+
+/** Our own servers renew their sign-in themselves, and stay up when the provider has ended it. */
+const isSignInRefused = (connectionId: string, failure: string): boolean =>
+  /\binvalid_grant\b/.test(failure) && templateFor(connectionId)?.oauth !== undefined;
 
 async function send(
   state: BridgeState,

@@ -139,6 +139,7 @@ function goLive(state: BridgeState, connectionId: string, client: Client, tools:
   const replaced = state.clients.get(connectionId);
   state.clients.set(connectionId, client);
   state.connectedAt.set(connectionId, Date.now());
+  state.failureCounts.delete(connectionId);
   state.toolCache.set(connectionId, tools.cached);
   if (replaced) void retireClient(state, replaced);
   const since = Date.now();

@@ -19,12 +19,14 @@ import { getConnectionCredential, TOKENS_KEY } from '../vault/connectionCredenti
 import { useTestBridge } from './bridge.fixture.ts';
 import { sealConnectionConfig } from './connectionConfig.ts';
 import { addConnection } from './connectionRows.fixture.ts';
+import { SHORT_LIFE_MS } from './limits.ts';
 import {
   startProtectedServer,
   startRemoteServer,
   type ProtectedServer,
   type RemoteServer,
 } from './remoteServers.fixture.ts';
+import { restartLostConnection } from './restartLostConnection.ts';
 import { mcpBridge } from './theBridge.ts';
 
 const t = useTestBridge();
@@ -165,6 +167,17 @@ test('a refused renewal asks the owner to sign in again; one that cannot be had 
   expect(statusOf('r')).toBe('needs_reauth');
   expect(notices).toEqual([[bridgeChannels.connectionsNeedReauth, ['r']]]);
   expect(opened).toHaveLength(1);
+});
+
+test('a server that is lost after its sign-in ended waits for its owner, who is told', async () => {
+  const server = await startProtected();
+  addConnection('r', remote(server.url));
+  await t.bridge.connect('r', remote(server.url));
+  server.expireTokens();
+  server.revokeRefreshTokens();
+  await restartLostConnection(t.state, 'r', SHORT_LIFE_MS);
+  expect(statusOf('r')).toBe('needs_reauth');
+  expect(notices).toEqual([[bridgeChannels.connectionsNeedReauth, ['r']]]);
 });
 
 const askedScopes = () => opened.map((url) => new URL(url).searchParams.get('scope'));

@@ -4,6 +4,8 @@ import { retryConnect } from './connect.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { setConnectionError } from './connectionStatus.ts';
 import { forgetConnection } from './disconnect.ts';
+import { needsReauth } from './errors/errorFacts.ts';
+import { signInEnded } from './health/tokenRefresh.ts';
 import { ConnectCancelledError } from './lifetime.ts';
 import { MAX_SHORT_LIVES, RESTORE_ATTEMPTS, RESTORE_BACKOFF_MS, SHORT_LIFE_MS } from './limits.ts';
 
@@ -32,7 +34,8 @@ export async function restartLostConnection(
     log.warn({ err: error, connectionId }, 'MCP server could not be restarted');
     for (const observer of state.toolObservers) observer.connectionClosed?.(state, connectionId);
     forgetConnection(state, connectionId);
-    setConnectionError(connectionId, error);
+    if (needsReauth(error)) signInEnded(connectionId);
+    else setConnectionError(connectionId, error);
   }
 }
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { provide } from '#main/contracts/service.ts';
+import { connections, getDb } from '#main/db/index.ts';
 import { GMAIL_CONNECTION as C, OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { classifyInboundMessage, classifyOwnMailboxMessage } from '../inbound/classify.ts';
@@ -59,6 +60,12 @@ test('a mail leaves, and the answer to it is known by the Message-ID that Gmail 
   const note = await channel.send(C, { ...envelope, to: INTAKE });
   const own = (await pilot.message(C, note.id, 'headers'))!;
   expect(classifyOwnMailboxMessage(own, rule, [])).toEqual({ kind: 'skip', reason: 'own_message' });
+});
+
+test('a sign-in that Google has ended shows at the connection', async () => {
+  gmail.isSignInOver = true;
+  await expect(channel.profile(C)).rejects.toThrow('reconnect if required');
+  expect(getDb().select().from(connections).get()).toMatchObject({ id: C, status: 'needs_reauth' });
 });
 
 test('a send that lost its receipt is not repeated, and is found behind later mail and in the bin', async () => {

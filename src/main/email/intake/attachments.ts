@@ -1,5 +1,5 @@
-import { and, eq } from 'drizzle-orm';
 /** The text of what came with a message. Whatever is not read keeps its record, with the reason. */
+import { and, eq } from 'drizzle-orm';
 import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import type { ChannelAttachment } from '#main/db/index.ts';
 import { isTextExtractable } from '#main/lib/index.ts';

@@ -180,6 +180,16 @@ describe("other people's mail", () => {
     await pass();
     expect(received()).toHaveLength(13);
   });
+
+  it('is taken although Gmail finds it minutes later than a newer one', async () => {
+    const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+    updateEmailChannel(channel.id, { createdAt: new Date(minutesAgo(60)).toISOString() });
+    write({ at: minutesAgo(1) });
+    await pass();
+    const late = write({ at: minutesAgo(10) });
+    await pass();
+    expect(rowOf(late)).toBeDefined();
+  });
 });
 
 it('is not held up for good by mail that is too large for one answer', async () => {

@@ -9,8 +9,8 @@ import { classifyInboundMessage } from '../inbound/classify.ts';
 import { ingestChannelMessage, recordInboundRow, storedMessage, takeMessage } from './ingest.ts';
 
 const INBOUND_PAGES = 10;
-/** Gmail's search may find a message later than a newer one. */
-const OVERLAP_MS = 60_000;
+/** Gmail's search may find a message minutes later than a newer one. */
+const OVERLAP_MS = 15 * 60_000;
 
 /** The mark moves only after a complete listing, which may take several passes. */
 export async function syncInbound(channel: EmailChannel, transport: GmailTransport): Promise<void> {

@@ -297,6 +297,20 @@ const review = async () =>
   JSON.parse((await google.call('gmail_read_thread', { messageId: 'a1' })).text) as object;
 const reply = async (expected: object, body = 'Agreed') =>
   JSON.parse((await google.call('gmail_reply_checked', { expected, body })).text) as object;
+const find = async (expected: object) =>
+  JSON.parse((await google.call('gmail_find_checked_reply', { expected })).text) as object;
+
+test('a draft that the owner has left in Gmail is no answer, and stops none', async () => {
+  const reviewed = await review();
+  api.mailbox.ownerWrites({ inReplyTo: api.mailbox.messages.get('a1'), text: 'Dear', labels: ['DRAFT'] });
+  expect(await find(reviewed)).toEqual({ status: 'not_found' });
+  expect(await review()).toMatchObject({
+    messageId: 'a1',
+    recipient: 'Anna@Berg.example',
+    facts: { latestFromUser: false },
+  });
+  expect(await reply(reviewed)).toMatchObject({ status: 'sent' });
+});
 
 test('a reviewed conversation is answered once, in its thread', async () => {
   const reviewed = await review();
@@ -348,8 +362,6 @@ test('a delivery in doubt is not tried again, and is found later', async () => {
     error: expect.stringContaining('matching delivery receipt'),
   });
 
-  const find = async (expected: object) =>
-    JSON.parse((await google.call('gmail_find_checked_reply', { expected })).text) as object;
   expect(await find(reviewed)).toEqual({ status: 'not_found' });
   api.fail('send', 'drop-after');
   expect(await reply(reviewed)).toMatchObject({ status: 'unconfirmed' });

@@ -90,6 +90,8 @@ test.each([
     { kind: 'hook', payload: { name: 'x', type: 'event', instruction: 'y', triggerEvent: 'new email' } },
     'run.completed',
   ],
+  [{ kind: 'hook', payload: { name: 'x', type: 'schedule', instruction: 'y' } }, 'cron: is required'],
+  [{ kind: 'todo', payload: { title: 'x', dueDate: 'next Friday' } }, 'dueDate: must be a date'],
   [{ kind: 'hook', payload: { name: 'x', type: 'webhook', instruction: 'y' } }, 'type: must be one of'],
   ...[{ type: 'string' }, { properties: { a: { type: 'text' } } }, { required: 'a' }].map(
     (inputSchema): [Record<string, unknown>, string] => [

@@ -18,6 +18,8 @@ const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as 
 /** A hook that waits for anything else would never fire. */
 export const TRIGGER_EVENTS = HOOK_EVENTS satisfies readonly DomainEventType[];
 
+const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00';
+
 const STARTS_OFF =
   'It is off, because nobody was present when it was made. The owner can turn it on under Automations: say so in your answer.';
 
@@ -36,6 +38,9 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
   if (error !== undefined) return { error };
   const { name, type, agentId } = data;
   const cron = type === 'schedule' ? data.cron : null;
+  if (type === 'schedule' && !cron) {
+    return { error: `cron: is required for a schedule, ${CRON_EXAMPLE}` };
+  }
   const cronFault = cron && findCronFault(cron);
   if (cronFault) return { error: cronFault };
   const triggerEvent = TRIGGER_EVENTS.find((event) => type === 'event' && event === data.triggerEvent);
@@ -102,7 +107,7 @@ function findCronFault(cron: string): string | null {
   try {
     new Cron(cron);
   } catch {
-    return `"${cron}" is no cron expression, such as "0 9 * * 1" for Mondays at 9:00`;
+    return `"${cron}" is no cron expression, ${CRON_EXAMPLE}`;
   }
   try {
     assertScheduleInterval(cron);

@@ -13,7 +13,11 @@ const TodoPayload = z.object({
   title: requiredText,
   description: textOrEmpty,
   priority: choice(TODO_PRIORITIES, 'medium'),
-  dueDate: optionalText,
+  // The lists compare it as text.
+  dueDate: optionalText.refine(
+    (text) => text === null || (/^\d{4}-\d\d-\d\d/.test(text) && !Number.isNaN(Date.parse(text))),
+    'must be a date such as 2026-03-31',
+  ),
   parentTaskId: optionalText,
   assignedAgentId: optionalText,
   playbookId: optionalText,

@@ -61,7 +61,7 @@ export const outputTool: ToolDefinition = {
 - context_file: background that agents read. title, content (markdown), folder, activationMode
 - guideline: a standing rule for agents. name, rule, activationMode ("always" or "when_relevant")
 - skill: how to do one kind of work. name, instructions, description, category
-- todo: a task. title, description, priority (low, medium, high), dueDate, tags, assignedAgentId, playbookId
+- todo: a task. title, description, priority (low, medium, high), dueDate (YYYY-MM-DD), tags, assignedAgentId, playbookId
 - hook: work that starts by itself. name, type (schedule, event, manual), instruction, agentId, cron, triggerEvent (${TRIGGER_EVENTS.join(', ')})
 - custom_tool: a small computation as a tool. name, description, inputSchema, code
 - agent: a bare agent. name, role, description

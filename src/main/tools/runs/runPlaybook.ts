@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
-import { getDb, playbooks } from '#main/db/index.ts';
+import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { runChannel } from '#shared/schemas/agentEvent.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
@@ -60,9 +60,15 @@ export const runPlaybook: ToolDefinition = {
     emitTraced(context, { type: 'run_started', runId, playbookId, playbookName });
     const outcome = await runToItsEnd(runId, context.signal);
     emitTraced(context, { type: 'run_completed_event', runId, playbookName });
-    return { runId, playbookName, ...outcome };
+    const problem = problemOf(runId);
+    return { runId, playbookName, ...outcome, ...(problem && { problem }) };
   },
 };
+
+/** A run that has its answer may still have missed its work. */
+const problemOf = (runId: string): string | null | undefined =>
+  getDb().select({ error: workflowRuns.error }).from(workflowRuns).where(eq(workflowRuns.id, runId)).get()
+    ?.error;
 
 interface RunOutcome {
   status: 'completed' | 'failed' | 'cancelled' | 'paused';
@@ -77,7 +83,9 @@ function outcomeOf(event: RunProgressEvent): RunOutcome | null {
       return { status: 'failed', costUsd: 0 };
     case 'run_cancelled':
       return { status: 'cancelled', costUsd: 0 };
+    // Both wait for the owner to resume them, who may never do it.
     case 'run_paused':
+    case 'run_interrupted':
       return { status: 'paused', costUsd: 0 };
     default:
       return null;

@@ -104,6 +104,10 @@ test.each<[RunProgressEvent, object]>([
     { type: 'run_paused', runId: 'run' },
     { status: 'paused', costUsd: 0 },
   ],
+  [
+    { type: 'run_interrupted', runId: 'run' },
+    { status: 'paused', costUsd: 0 },
+  ],
 ])('a playbook that ends with %j answers %j', async (end, outcome) => {
   const { prepareRun, listeners } = provideRuns(end);
   const context = toolContext();
@@ -112,6 +116,17 @@ test.each<[RunProgressEvent, object]>([
   expect(prepareRun.mock.lastCall).toMatchObject([{ agentId: 'agent', inputs: { week: 3 } }]);
   expect(context.trace.map(({ type }) => type)).toEqual(['run_started', 'run_completed_event']);
   expect(listeners.size).toBe(0);
+});
+
+test('a playbook whose run has missed its work is not reported as done', async () => {
+  provideRuns({ type: 'run_completed', runId: 'run', totalCost: 0 });
+  const error = 'The run stopped before its last step was done.';
+  const run = { id: 'run', workspaceId: 'w', agentId: 'agent', startTime: createdAt };
+  getDb()
+    .insert(workflowRuns)
+    .values({ ...run, status: 'completed_with_errors', error })
+    .run();
+  expect(await call(runPlaybook, { playbookId: 'p' })).toMatchObject({ status: 'completed', problem: error });
 });
 
 test('a playbook that cannot run says why, and a stopped turn no longer waits', async () => {

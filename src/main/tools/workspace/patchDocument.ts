@@ -3,8 +3,9 @@ import { artifacts, getDb } from '#main/db/index.ts';
 import { parseOps, patchDocx, UnreadableFileError } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { nextContentTime } from '#shared/schemas/artifact.ts';
+import { isKeptAsWordFile, nextContentTime } from '#shared/schemas/artifact.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { saveFileVersion } from './saveArtifactVersion.ts';
 
 export const patchDocument: ToolDefinition = {
   name: 'patch_document',
@@ -45,9 +46,10 @@ export const patchDocument: ToolDefinition = {
     const id = String(input.artifactId);
     const isDocument = and(eq(artifacts.id, id), eq(artifacts.workspaceId, workspaceId));
     const document = getDb().select().from(artifacts).where(isDocument).get();
-    if (!document) return { error: `Artifact not found: ${id}` };
-    const { filePath, fileFormat, docxMode } = document;
-    if (!filePath || fileFormat !== 'docx' || (docxMode ?? 'file') !== 'file') {
+    const missing = { error: `Artifact not found: ${id}` };
+    if (!document) return missing;
+    const { name, filePath } = document;
+    if (!filePath || !isKeptAsWordFile(document)) {
       return { error: 'This document is not kept as a Word file. Change it with the edit tool.' };
     }
     const ops = parseOps(input.ops);
@@ -59,7 +61,21 @@ export const patchDocument: ToolDefinition = {
 
     let outcome;
     try {
-      outcome = await patchDocx(filePath, ops);
+      outcome = await patchDocx(filePath, ops, ({ content, fileSize, replacements, replaceFile }) =>
+        getDb().transaction((tx) => {
+          // Read again: the document may have been written or deleted while the file was patched.
+          const before = tx.select().from(artifacts).where(isDocument).get();
+          if (!before) return missing;
+          saveFileVersion(id, { content: before.content, filePath }, "Before an agent's edit");
+          const now = nextContentTime(before);
+          tx.update(artifacts)
+            .set({ content, fileSize, lastModified: now, contentModifiedAt: now })
+            .where(isDocument)
+            .run();
+          replaceFile();
+          return { id, name, replacements };
+        }),
+      );
     } catch (error) {
       if (error instanceof UnreadableFileError) return { error: error.message };
       throw error;
@@ -67,17 +83,8 @@ export const patchDocument: ToolDefinition = {
     if ('failure' in outcome) {
       return { error: `${outcome.failure}. Nothing was changed: give a text that occurs exactly once.` };
     }
-
-    const { content, fileSize, replacements } = outcome;
-    // Read again: the document may have been written while the file was patched.
-    const now = nextContentTime(getDb().select().from(artifacts).where(isDocument).get() ?? document);
-    getDb()
-      .update(artifacts)
-      .set({ content, fileSize, lastModified: now, contentModifiedAt: now })
-      .where(isDocument)
-      .run();
-    eventBus.emit({ type: 'artifact.updated', artifactId: id });
-    return { id, name: document.name, replacements };
+    if ('replacements' in outcome) eventBus.emit({ type: 'artifact.updated', artifactId: id });
+    return outcome;
   },
 };
 

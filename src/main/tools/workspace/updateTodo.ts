@@ -7,10 +7,10 @@ import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES, TODO_STATUSES } from '../support/fieldValues.ts';
 import { trimmedText } from '../support/inputText.ts';
-import { oneOf, parseInput } from '../support/parseInput.ts';
+import { oneOf, parseInput, requiredText } from '../support/parseInput.ts';
 
 const TodoChanges = z.object({
-  title: z.string().optional(),
+  title: requiredText.optional(),
   description: z.string().optional(),
   priority: oneOf(TODO_PRIORITIES).optional(),
   status: oneOf(TODO_STATUSES).optional(),

@@ -149,6 +149,7 @@ test('a task that is done has a time of completion until it is opened again', as
   expect(events).toEqual(['todo.updated', 'todo.awaiting_review', 'todo.updated']);
 
   expect((await call(updateTodo, { id: 't', status: 'finished' })).error).toContain('must be one of');
+  expect((await call(updateTodo, { id: 't', title: ' ' })).error).toContain('title: ');
   expect((await call(updateTodo, { id: 't' })).error).toContain('No fields to update');
   expect(await call(updateTodo, { id: 't', status: 'done' }, { ...toolContext(), workspaceId: 'x' })).toEqual(
     {

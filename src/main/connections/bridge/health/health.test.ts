@@ -99,6 +99,17 @@ test('orphans are tried less and less often, but never a local program or one wi
   expect(row('http')).toMatchObject({ status: 'connected', toolCount: 9, lastErrorCode: null });
 });
 
+test('what its owner connected again is brought back when it fails later', async () => {
+  vi.stubEnv('TAVRIN_USER_DATA', t.folder);
+  addConnection('c', builtin('memory'), { status: 'error' });
+  t.state.failureCounts.set('c', ORPHAN_MAX_FAILURES + 1);
+  await t.bridge.connect('c', builtin('memory'));
+  await t.bridge.disconnect('c');
+  t.bridge.setConnectionError('c', new Error('connect ECONNREFUSED'));
+  await t.bridge.runOrphanRecovery();
+  expect(row('c')?.status).toBe('connected');
+});
+
 test('a service that keeps failing is withheld until a harmless call succeeds', async () => {
   const config = localServer([serverPrograms.filesystem, t.folder]);
   addConnection('f', config, { status: 'connected' });

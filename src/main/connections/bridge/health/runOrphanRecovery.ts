@@ -69,7 +69,6 @@ async function recover(state: BridgeState, { id, config }: Orphan): Promise<void
   state.lastReconnectAttempt.set(id, Date.now());
   try {
     await connect(state, id, config, { interactive: false, allowClientInfoResetRetry: true });
-    state.failureCounts.delete(id);
     log.info({ connectionId: id }, 'Orphan connection recovered');
   } catch (error) {
     if (error instanceof ConnectCancelledError) return;

@@ -52,7 +52,6 @@ export async function refreshTokenNow(state: BridgeState, connectionId: string):
     if (!config) return;
     await connect(state, connectionId, config, { interactive: false, refreshTokens: true });
     log.info({ connectionId }, 'Proactive token refresh succeeded');
-    state.failureCounts.delete(connectionId);
   } catch (error) {
     if (!(error instanceof ConnectCancelledError)) refreshFailed(state, connectionId, error);
   } finally {
@@ -83,7 +82,7 @@ export function callRefused(error: ReauthRequiredError): void {
 }
 
 /** Only the owner can bring the connection back. They are told once. */
-function signInEnded(connectionId: string): void {
+export function signInEnded(connectionId: string): void {
   if (markNeedsReauth(connectionId)) emitNeedsReauth([connectionId]);
 }
 

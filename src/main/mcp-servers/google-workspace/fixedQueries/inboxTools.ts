@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { byReceiveTime, gmailIdSchema, ME, readMessage } from '../gmail/messages.ts';
+import { conversationOf, gmailIdSchema, ME, readMessage } from '../gmail/messages.ts';
 import { deriveFacts, plainReplyAddress } from '../gmail/threadFacts.ts';
 import { googleTool, type Google } from '../google.ts';
 import { orGone } from '../googleErrors.ts';
@@ -107,7 +107,7 @@ const excerpt = googleTool({
       labels: message.labelIds ?? [],
       body: cutText(body, maxChars),
       attachments: attachments.map(({ filename, mimeType, size }) => ({ filename, mimeType, size })),
-      facts: deriveFacts(byReceiveTime(thread.messages), account, calendarInvite),
+      facts: deriveFacts(conversationOf(thread), account, calendarInvite),
       replyAddressOk: replyAddress !== '',
       links: emailLinks({ html, text: plain }),
     };

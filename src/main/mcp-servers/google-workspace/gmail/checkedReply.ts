@@ -2,7 +2,7 @@ import { isOneLine } from '#shared/emailAddresses.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import { toEncodedWord } from '#shared/email/encodedWords.ts';
 import { headerOf } from '#main/lib/mail/messagePart.ts';
-import { ME, type Gmail } from './messages.ts';
+import { conversationOf, ME, type Gmail } from './messages.ts';
 import { readGmailSnapshot } from './readGmailSnapshot.ts';
 import { sendPlainText } from './sendPlainText.ts';
 import { fromAddress } from './threadFacts.ts';
@@ -72,7 +72,7 @@ export async function findCheckedReply(gmail: Gmail, expected: GmailSnapshot): P
     format: 'metadata',
     metadataHeaders: ['From', 'In-Reply-To', 'References'],
   });
-  const reply = thread.messages?.find(
+  const reply = conversationOf(thread).find(
     ({ id, payload }) =>
       id !== messageId &&
       fromAddress(headerOf(payload, 'From')) === owner &&

@@ -34,9 +34,11 @@ export async function readFound(gmail: Gmail, found: GmailMessage[] | undefined)
   return messages.filter((message) => message !== null);
 }
 
-/** Oldest first, by when Gmail received them. */
-export const byReceiveTime = (messages: GmailMessage[] | undefined): GmailMessage[] =>
-  (messages ?? []).toSorted((a, b) => receiveTime(a) - receiveTime(b));
+/** Oldest first, by when Gmail received them. What the owner has only drafted is not part of it. */
+export const conversationOf = ({ messages = [] }: gmail_v1.Schema$Thread): GmailMessage[] =>
+  messages
+    .filter(({ labelIds }) => !labelIds?.includes('DRAFT'))
+    .toSorted((a, b) => receiveTime(a) - receiveTime(b));
 
 const receiveTime = ({ internalDate }: GmailMessage): number => Number(internalDate) || 0;
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { extractMessage } from '#main/lib/mail/extractMessage.ts';
 import { gmailSnapshotSchema, type GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import { headerOf } from '#main/lib/mail/messagePart.ts';
-import { byReceiveTime, ME, type Gmail } from './messages.ts';
+import { conversationOf, ME, type Gmail } from './messages.ts';
 import { deriveFacts, plainReplyAddress } from './threadFacts.ts';
 
 const sha256 = (value: object): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
@@ -15,7 +15,7 @@ export async function readGmailSnapshot(gmail: Gmail, messageId: string): Promis
   ]);
   if (!message.threadId) throw new Error('Message has no thread');
   const { data: thread } = await gmail.users.threads.get({ ...ME, id: message.threadId, format: 'full' });
-  const messages = byReceiveTime(thread.messages);
+  const messages = conversationOf(thread);
   const latest = messages.at(-1);
   if (!latest?.id || !latest.payload) throw new Error('Thread has no readable latest message');
 
