@@ -125,7 +125,7 @@ export function findPurchasesNear(
   return read(
     connectionId,
     'search_purchases',
-    { criteria, limit: 200 },
+    { criteria },
     (blocks) => purchaseRows(blocks)?.flatMap(nearPurchase) ?? null,
   );
 }

@@ -18,6 +18,7 @@ import {
   storeNewCard,
 } from '#main/rooms/index.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR, MAX_SOURCE_EVIDENCE } from '#shared/expenses/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import {
   MAX_CARD_FINDING,
   MAX_CARD_SOURCE_LABEL,
@@ -74,7 +75,7 @@ function cardTexts(channel: EmailChannel, intake: Message) {
 
   const sender = writerOf(channel, intake);
   const by = sender === channel.account ? '' : ` by ${sender}`;
-  const day = intake.receivedAt.slice(0, 10);
+  const day = localDate(new Date(intake.receivedAt));
   const subject =
     intake.subject
       .replace(/^(?:\s*(?:re|fwd?)\s*:)+/i, '')

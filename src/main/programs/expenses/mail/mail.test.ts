@@ -15,6 +15,7 @@ import {
 } from '#main/email/index.ts';
 import { getRoomRecord, listRoomRecords } from '#main/rooms/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
+import { localDate } from '#shared/localDate.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
 import { QUICKBOOKS_CONNECTION } from '#tests/support/standIns/connectQuickbooks.ts';
 import type { Mail } from '#tests/support/standIns/gmail/mailbox.ts';
@@ -281,12 +282,17 @@ it('holds a second forward of a receipt until it is called separate, or skipped'
 });
 
 it('tells owner and forwarder when the queue is off, and reads the one receipt on "retry"', async () => {
+  const home = process.env.TZ;
+  onTestFinished(() => void vi.stubEnv('TZ', home));
+  // Where it is another day than in UTC.
+  vi.stubEnv('TZ', new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati');
   switchRoomCaseQueue(...ROOM, false);
   await list(DANA, 'sender');
   const { id, mail } = await forward(DANA, () => true);
   expect(gmail.mailbox.sent.slice(-2).map(({ to }) => to)).toEqual([DANA, OWNER]);
-  expect(getRoomRecord(...ROOM, id).result.finding).toMatch(
-    /^Forwarded by dana.* Their note: For the office$/,
+  const day = localDate(new Date(received().find(({ resultId }) => resultId === id)!.receivedAt));
+  expect(getRoomRecord(...ROOM, id).result.finding).toBe(
+    `Forwarded by ${DANA} by email on ${day}. Their note: For the office`,
   );
   models.reply(reading());
   expect(await reply(mail, 'retry')).toBeNull();

@@ -161,9 +161,10 @@ it.each([
   expect([possibleDuplicateOf, action === null]).toEqual([duplicateOf, duplicateOf !== null]);
 });
 
-it('looks for the purchase in the books when the owner picks its date', async () => {
+it('looks for the purchase in busy books when the owner picks its date', async () => {
   const { at, card, read } = await forwarded('Ordered 2026-02-10, charged 2026-03-01');
-  quickbooks.books.Purchase.push({ Id: 5, TotalAmt: 25.1, TxnDate: '2026-03-01' });
+  const others = Array.from({ length: 300 }, (_, n) => ({ Id: 100 + n, TotalAmt: 3, TxnDate: '2026-03-01' }));
+  quickbooks.books.Purchase.push(...others, { Id: 5, TotalAmt: 25.1, TxnDate: '2026-03-01' });
   await read({ ...READ, date: null });
   const pick = async () =>
     applyExpenseChoices(...at, card().revision, { date: 'Mar 1, 2026' }, { prepare: true });

@@ -42,6 +42,7 @@ import {
   type InboxRow,
 } from '../ledger/rows.ts';
 import { failureText, gmailInboxTransport, type InboxTransport } from '../sync/transport.ts';
+import { isSuspicious } from '../triage/nextSteps.ts';
 import { cardAddress, existingCard, inboxCard, withListenerPaused } from './roomCards.ts';
 
 export const ALREADY_REPLIED = 'You already replied to this conversation in Gmail.';
@@ -73,9 +74,6 @@ export type CardOutcome =
 const refused = (message: string) => ({ kind: 'refused', message }) as const;
 
 const withStatus = (card: RoomResult): RoomResult => ({ ...card, status: resultStatus(card) });
-
-export const isSuspicious = ({ category, signals }: InboxTriageAnswer): boolean =>
-  category === 'untrusted_instruction' || signals.suspicious;
 
 function priorityFor(row: InboxRow, { category, signals, confidence }: InboxTriageAnswer) {
   const mail = { id: row.id, sourceItemId: row.threadId, occurredAt: row.receivedAt };

@@ -15,6 +15,7 @@ import { InboxActionRefused } from '../common.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { rowById, type InboxMailbox, type InboxRow } from '../ledger/rows.ts';
 import { failureText, gmailInboxTransport, type InboxTransport } from '../sync/transport.ts';
+import { isSuspicious } from '../triage/nextSteps.ts';
 import { inboxAutoImages, inboxImageSenders } from './imageSenders.ts';
 import { markedInlineImages, withInlineImages } from './inlineImages.ts';
 import { sanitizeEmailHtmlInWorker } from './sanitizer.ts';
@@ -148,8 +149,7 @@ function decideOnImages(
     gmailSignedBy(authResults, from) !== null && (!sender || parseFromHeader(from).address === sender);
   const verdict = verdictSchema.safeParse(triageJson).data;
   const sorted = !!verdict && !!triageModel && !UNJUDGED_TRIAGE_MODELS.has(triageModel);
-  const trusted =
-    senderVerified && sorted && !verdict.signals.suspicious && verdict.category !== 'untrusted_instruction';
+  const trusted = senderVerified && sorted && !isSuspicious(verdict);
   const automatic = inboxAutoImages(workspaceId);
   const standing = automatic || (sender !== null && inboxImageSenders(workspaceId).includes(sender));
 

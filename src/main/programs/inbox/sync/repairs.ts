@@ -1,5 +1,5 @@
-import { and, asc, desc, gte, sql, type SQL } from 'drizzle-orm';
 /** What keeps the ledger right where Gmail's history is not enough: it expires, misses changes and knows no tabs. */
+import { and, asc, desc, gte, sql, type SQL } from 'drizzle-orm';
 import { getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {

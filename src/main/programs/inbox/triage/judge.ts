@@ -67,7 +67,7 @@ function judgeRow(row: Record<string, unknown>, alias: string, input: JudgeInput
     return `A note to self cannot be ${category}.`;
   }
   const topics = inboxTopicsFrom(row.topics, input.vocabulary ?? []);
-  const next = inboxNextStepFor(row.next, category, signals, input.nextContext?.get(alias), input.now);
+  const next = inboxNextStepFor(row.next, data, input.nextContext?.get(alias), input.now);
   const answer: InboxTriageAnswer = {
     category,
     signals,
@@ -75,7 +75,7 @@ function judgeRow(row: Record<string, unknown>, alias: string, input: JudgeInput
     summary,
     confidence,
     // What a suspicious mail suggests is what its sender wants.
-    actions: isSuspicious(category, signals) ? [] : inboxSuggestedActions(row.actions, input.now),
+    actions: isSuspicious(data) ? [] : inboxSuggestedActions(row.actions, input.now),
     ...(topics.length > 0 && { topics }),
     ...(next.asked && { next: next.step, nextRules: INBOX_NEXT_STEP_RULES }),
   };

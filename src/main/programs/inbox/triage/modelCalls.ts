@@ -1,5 +1,5 @@
-import { createLogger } from '#main/log/index.ts';
 /** The one way by which the Inbox asks a model: without tools, and only as far as three budgets allow. */
+import { createLogger } from '#main/log/index.ts';
 import {
   callLLMForTextAndUsage,
   computeCost,

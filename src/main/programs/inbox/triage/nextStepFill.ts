@@ -74,8 +74,7 @@ export async function runInboxNextStepFill(
     store(row, answer, mailbox) {
       const sorted = readTriageAnswer(row.triageJson);
       const context = { links: linksOf(row), text: row.excerpt ?? '', rooms: inboxHandoffRooms(mailbox) };
-      const step =
-        sorted && inboxNextStepFor(answer?.next, sorted.category, sorted.signals, context, new Date()).step;
+      const step = sorted && inboxNextStepFor(answer?.next, sorted, context, new Date()).step;
       if (storeNext(row.id, step)) counts[step ? 'stepped' : 'none']++;
     },
   });

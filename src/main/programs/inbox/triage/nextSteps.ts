@@ -154,20 +154,24 @@ export function inboxNextStep(raw: unknown, context: Context): JudgedStep {
   return typeof judged === 'string' ? { step: null, dropped: judged } : { step: judged, dropped: null };
 }
 
-export const isSuspicious = (category: string, signals: { suspicious: boolean }): boolean =>
+interface Verdict {
+  category: string;
+  signals: { suspicious: boolean };
+}
+
+export const isSuspicious = ({ category, signals }: Verdict): boolean =>
   signals.suspicious || category === 'untrusted_instruction';
 
 /** Without a context, no step was asked for. */
 export function inboxNextStepFor(
   raw: unknown,
-  category: string,
-  signals: { suspicious: boolean },
+  verdict: Verdict,
   context: NextStepContext | undefined,
   now: Date,
 ): JudgedStep & { asked: boolean } {
   if (!context) return { asked: false, step: null, dropped: null };
   const judged = inboxNextStep(raw, { ...context, now });
-  const isRefused = judged.step && isSuspicious(category, signals);
+  const isRefused = judged.step && isSuspicious(verdict);
   return { asked: true, ...(isRefused ? { step: null, dropped: 'suspicious email' } : judged) };
 }
 

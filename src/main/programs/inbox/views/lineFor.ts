@@ -17,7 +17,7 @@ import type {
 import { gmailThreadUrl } from '#shared/sourceLinks.ts';
 import { isPlaceholder } from '../ledger/rows.ts';
 import type { SendTarget } from '../triage/handoffRooms.ts';
-import { inboxNextStepCurrent } from '../triage/nextSteps.ts';
+import { inboxNextStepCurrent, isSuspicious } from '../triage/nextSteps.ts';
 import { googleCalendarEventUrl, inboxActionAvailability } from '../triage/ownerActions.ts';
 import { inboxTopicRule, type InboxRanking } from '../triage/ownerRanking.ts';
 import { inboxCanReply, inboxReplyReady } from './connection.ts';
@@ -161,20 +161,20 @@ function controlsOf(entry: InboxWorkEntry, input: LineInput, sender: SenderState
     return { main: { status: busy }, markRead: false, done: false, archive: false, more: [], gmailUrl };
 
   const can = inboxActionAvailability(row, input.connection);
-  const isSuspicious = row.triage?.category === 'untrusted_instruction' || row.triage?.signals.suspicious;
+  const isDoubtful = row.triage !== null && isSuspicious(row.triage);
   const suggests = (kind: InboxSuggestedAction['kind']) => row.triage?.actions.some((it) => it.kind === kind);
   const reply = replyItem(entry, input.connection);
   const step = stepItem(row, input);
   const suggested = card?.suggested ?? [];
   // To unsubscribe from a fraud tells its sender that somebody reads this address.
-  const canUnsubscribe = can.unsubscribe && !row.unsubscribed && !row.claimLabel && !isSuspicious;
+  const canUnsubscribe = can.unsubscribe && !row.unsubscribed && !row.claimLabel && !isDoubtful;
 
   const mainOf = (): SenderLineRow['main'] => {
     if (row.state === 'failed') return { action: 'retry', label: 'Retry' };
     if (row.state === 'new') return { status: 'Waiting to be sorted' };
     if (row.unsubscribed) return { status: 'Unsubscribed' };
     if (reply?.action === 'open_reply') return reply;
-    if (isSuspicious) return null;
+    if (isDoubtful) return null;
     if (reply && (card?.result.workType === 'draft' || row.triage?.category === 'reply_needed')) return reply;
     if (step) return step;
     // A card's links stay in the menu.

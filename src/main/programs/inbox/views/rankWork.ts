@@ -1,9 +1,9 @@
 /** The order of Work: what needs the owner, what waits to be sorted, and the rest. */
 import { compareText, rankProgramWorkCandidates } from '#main/rooms/index.ts';
-import { cardIsClosed, type OwnerRank } from '#shared/rooms/index.ts';
+import type { OwnerRank } from '#shared/rooms/index.ts';
 import { isPlaceholder } from '../ledger/rows.ts';
 import { inboxOwnerRank, type InboxRanking } from '../triage/ownerRanking.ts';
-import type { InboxWorkRow, LinkedCard } from './workRows.ts';
+import { openCardOf, type InboxWorkRow, type LinkedCard } from './workRows.ts';
 
 export interface InboxWorkEntry {
   row: InboxWorkRow;
@@ -60,8 +60,8 @@ export function rankInboxWork(input: {
 }): InboxWorkEntry[] {
   const entries = input.rows.map((row): InboxWorkEntry => {
     const ownerRank = inboxRowRank(row, input.ranking).rank;
-    const card = row.display === 'card' && row.resultId ? input.cards.get(row.resultId) : undefined;
-    if (card && !cardIsClosed(card.result.status)) return { row, kind: 'card', card, ownerRank };
+    const card = openCardOf(row, input.cards);
+    if (card) return { row, kind: 'card', card, ownerRank };
     const kind = row.state === 'new' || row.state === 'failed' ? 'unsorted' : 'line';
     return { row, kind, card: null, ownerRank };
   });

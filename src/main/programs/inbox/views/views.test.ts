@@ -23,7 +23,7 @@ import { inboxEmailText, inboxLedgerLookup } from './lookup.ts';
 import { inboxLookupTool } from './lookupTool.ts';
 import { inboxSummaryMediaOnly } from './senderSummary.ts';
 import { readLine } from './summaryPrompt.ts';
-import { inboxLearned, inboxWorkPanel } from './workPanel.ts';
+import { inboxLearned, inboxProgramWorkView, inboxWorkPanel } from './workPanel.ts';
 
 useTestDatabase();
 
@@ -113,6 +113,16 @@ describe('the first run', () => {
   ])('%j', (columns, phase, message) => {
     updateMailbox(theMailbox().id, columns);
     expect(panel().firstRun).toMatchObject({ phase, message });
+  });
+
+  it('is told in the timeline as on the panel', () => {
+    updateMailbox(theMailbox().id, { ...done, unreadAtFirstRun: 10 });
+    addCardRow(from('Asking'));
+    addCardRow(from('Closed'), { status: 'deferred' });
+    addLine(from('Usual'));
+    const { firstRun } = inboxProgramWorkView(WORKSPACE);
+    expect(firstRun).toMatchObject(panel().firstRun);
+    expect(firstRun.message).toContain(': 1 needs you.');
   });
 
   it('counts as older only what the ledger lacks of the tabs that are read, and offers it while nothing runs', () => {

@@ -4,6 +4,7 @@ import type { GmailTab } from '#shared/email/gmailTabs.ts';
 import {
   INBOX_GMAIL_TAB_NAMES,
   INBOX_REVIEW_MORE_LABEL,
+  type InboxHealth,
   type InboxLearnedRule,
   type InboxLearnedRules,
   type InboxWorkCounts,
@@ -11,6 +12,7 @@ import {
 } from '#shared/inbox/index.ts';
 import { isInboxKickRunning } from '../common.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
+import type { InboxMailbox } from '../ledger/rows.ts';
 import { inboxReadTabs, inboxTabsShown } from '../sync/readTabs.ts';
 import { inboxPreferences, type InboxRule } from '../triage/ownerRanking.ts';
 import { NOT_CONNECTED } from './connection.ts';
@@ -18,7 +20,7 @@ import { inboxFirstRun, mailboxIsBusy } from './firstRun.ts';
 import { inboxLedgerHealth, liveHeld } from './health.ts';
 import { inboxRowRank, type InboxWorkEntry } from './rankWork.ts';
 import { count, counted, list, needYouPhrase } from './words.ts';
-import { readWorkRows } from './workRows.ts';
+import { countNeedYou, readWorkRows } from './workRows.ts';
 import { listInboxWork } from './workView.ts';
 
 function inboxWorkCountsLine({ needYou, more, senders }: InboxWorkCounts): string {
@@ -35,6 +37,21 @@ function tabsOf(read: readonly GmailTab[], shown: readonly GmailTab[] | null): I
   return { chosen, label: `Reading ${list(names)}`, short };
 }
 
+function firstRunOf(
+  mailbox: InboxMailbox | undefined,
+  needYou: number,
+  health: InboxHealth | null,
+  tabs: readonly GmailTab[],
+) {
+  const couldNotRead = health?.couldNotRead ?? 0;
+  return inboxFirstRun(mailbox, {
+    needYou,
+    couldNotRead,
+    liveHeld: mailbox ? liveHeld(mailbox, tabs) : 0,
+    tabs,
+  });
+}
+
 export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { order: InboxWorkEntry[] } {
   const work = listInboxWork(workspaceId);
   const mailbox = work?.mailbox;
@@ -47,12 +64,7 @@ export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { orde
     counts,
     countsLine: inboxWorkCountsLine(counts),
     health,
-    firstRun: inboxFirstRun(mailbox, {
-      needYou: counts.needYou,
-      couldNotRead: health?.couldNotRead ?? 0,
-      liveHeld: mailbox ? liveHeld(mailbox, tabs) : 0,
-      tabs,
-    }),
+    firstRun: firstRunOf(mailbox, counts.needYou, health, tabs),
     statusLines: [mailbox?.pausedReason, mailbox?.notice].flatMap((line) => line || []),
     running: isInboxKickRunning(workspaceId) || (mailbox !== undefined && mailboxIsBusy(mailbox)),
     connection: work?.connection ?? NOT_CONNECTED,
@@ -61,13 +73,23 @@ export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { orde
   };
 }
 
-/** For the room's timeline, which knows no program by name. */
+/** For the room's timeline, which knows no program by name. It asks often, and only for the first run. */
 export function inboxProgramWorkView(workspaceId: string) {
-  const { view, statusLines, health, countsLine, firstRun } = inboxWorkPanel(workspaceId);
   return {
-    senderCards: view,
-    statusLines: [...statusLines, ...(health ? [health.line] : []), countsLine],
-    firstRun: { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL },
+    get senderCards() {
+      return inboxWorkPanel(workspaceId).view;
+    },
+    get statusLines() {
+      const { statusLines, health, countsLine } = inboxWorkPanel(workspaceId);
+      return [...statusLines, ...(health ? [health.line] : []), countsLine];
+    },
+    get firstRun() {
+      const mailbox = activeMailbox(workspaceId);
+      const needYou = mailbox ? countNeedYou(mailbox) : 0;
+      const health = inboxLedgerHealth(workspaceId);
+      const firstRun = firstRunOf(mailbox, needYou, health, inboxReadTabs(workspaceId));
+      return { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL };
+    },
   };
 }
 

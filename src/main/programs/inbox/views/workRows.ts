@@ -1,5 +1,5 @@
 /** Reads what is on Work: the open rows, and their cards and to-dos. Each query serves all rows. */
-import { and, eq, inArray, max } from 'drizzle-orm';
+import { and, eq, inArray, max, type SQL } from 'drizzle-orm';
 import {
   feedItems,
   getDb,
@@ -43,7 +43,7 @@ export interface LinkedCard {
 
 export type InboxWorkRow = ReturnType<typeof workRowOf>;
 
-function openRows(mailboxId: string) {
+function openRows(mailboxId: string, which?: SQL) {
   const { id: rowId, messageId, threadId, rfcMessageId, senderAddress, senderName, subject } = messages;
   const { receivedAt, state, display, stateReason, claimLabel, resultId, remindAt, replyAddressOk } =
     messages;
@@ -54,7 +54,7 @@ function openRows(mailboxId: string) {
   return getDb()
     .select({ ...mail, ...standing, ...gmail, triageJson, factsJson, actionReceiptsJson })
     .from(messages)
-    .where(and(ofMailbox(mailboxId), isOpen))
+    .where(and(ofMailbox(mailboxId), isOpen, which))
     .all();
 }
 
@@ -126,8 +126,8 @@ function linkedCards(workspaceId: string, cardIds: readonly string[]): Map<strin
 }
 
 /** A row that Gmail no longer holds stays only while the owner is working on its card. */
-export function readWorkRows({ id, workspaceId, account }: InboxMailbox) {
-  const open = openRows(id);
+export function readWorkRows({ id, workspaceId, account }: InboxMailbox, which?: SQL) {
+  const open = openRows(id, which);
   const cards = linkedCards(workspaceId, [...new Set(open.flatMap(({ resultId }) => resultId ?? []))]);
   const added = inChunks(open.map(({ rowId }) => inboxTodoId(rowId))).flatMap((ids) =>
     getDb().select({ id: todos.id }).from(todos).where(inArray(todos.id, ids)).all(),
@@ -140,6 +140,21 @@ export function readWorkRows({ id, workspaceId, account }: InboxMailbox) {
     })
     .map((row) => workRowOf(row, account, todoIds));
   return { rows, cards };
+}
+
+/** The card on which the mail waits for the owner. */
+export function openCardOf(
+  { display, resultId }: InboxWorkRow,
+  cards: ReadonlyMap<string, LinkedCard>,
+): LinkedCard | undefined {
+  const card = display === 'card' && resultId ? cards.get(resultId) : undefined;
+  return card && !cardIsClosed(card.result.status) ? card : undefined;
+}
+
+/** Without reading the rest of Work, which is most of it. */
+export function countNeedYou(mailbox: InboxMailbox): number {
+  const { rows, cards } = readWorkRows(mailbox, eq(messages.display, 'card'));
+  return rows.filter((row) => openCardOf(row, cards)).length;
 }
 
 /** By address, when the owner last unsubscribed. Each unsubscribe is kept as feedback, so no mail is read for it. */

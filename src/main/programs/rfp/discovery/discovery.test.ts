@@ -189,6 +189,20 @@ test('a malformed batch is split, a judgment is paid for once, and twins make on
   expect(listOpportunities(workspaceId)).toMatchObject([{ url: roof.url, verificationLevel: 'confirmed' }]);
 });
 
+test('a thinner listing of the same notice blanks nothing that is known of it', async () => {
+  judge(observe({ estimatedValue: 90_000 }, NOTICE));
+  await assess();
+  await finalize();
+  const listed = { summary: 'A roof', agency: '', solicitationNumber: '' };
+  judge(observe({ ...listed, sourceId: 'public-web', externalId: roof.url }, NOTICE));
+  await assess();
+  await finalize();
+  const { agency, solicitationNumber } = roof;
+  expect(listOpportunities(workspaceId)).toMatchObject([
+    { agency, solicitationNumber, estimatedValue: 90_000, payload: { summary: listed.summary } },
+  ]);
+});
+
 test.each([
   ['page', send(asHtml({ title: 'Roof replacement', paragraphs: [`${NOTICE} `.repeat(5)] }))],
   ['file', send(`${NOTICE} `.repeat(5), 'text/plain')],

@@ -72,6 +72,7 @@ function changeSettings(pilot: Pilot, settings: Settings, historyId: string): vo
     ...settings,
     cursor: (isSameAccount ? pilot.cursor : null) ?? historyId,
     error: isSameAccount ? null : ACCOUNT_CHANGED,
+    retryAfter: null,
   });
   if (config.sender !== pilot.config.sender) readdressMail(pilot.id, config.sender);
   removeUnfitColleagues(requirePilot(pilot.id));
@@ -101,7 +102,7 @@ const waitingMail = (pilotId: string) => listMail(pilotId, inState('pending', 'p
 export function setPilotEnabled(workspaceId: string, enabled: boolean): void {
   const known = getPilot(workspaceId);
   if (!known || (enabled && !known.verified)) throw refusal('Verify the recipient first');
-  const switched = { enabled, grantVersion: known.grantVersion + 1, error: null };
+  const switched = { enabled, grantVersion: known.grantVersion + 1, error: null, retryAfter: null };
   const pilot = { ...known, ...switched };
   getDb().transaction(() => {
     updatePilot(pilot.id, switched);

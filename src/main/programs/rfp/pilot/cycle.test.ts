@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { getDb, rfpEmailMessages } from '#main/db/index.ts';
+import { getDb, rfpEmailMessages, timestamp } from '#main/db/index.ts';
 import { gmailPilotTransport } from '#main/email/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { setPilotEnabled } from './configure.ts';
 import {
   addConversation,
   addRunningPilot,
@@ -14,7 +15,7 @@ import {
   receivedMail,
   WORKSPACE,
 } from './pilot.fixture.ts';
-import { findTask, HELD_EMAIL_ERROR, requirePilot } from './pilotRows.ts';
+import { findTask, HELD_EMAIL_ERROR, requirePilot, updatePilot } from './pilotRows.ts';
 import { retryPilotReply, retryPilotTask } from './retries.ts';
 import { mailByKey } from './sending/mailRows.ts';
 import { runEmailPilotCycle, startEmailPilotWorker } from './worker.ts';
@@ -53,6 +54,23 @@ it('sends what is queued though the pass fails, backs off, and shows held mail a
   expect(requirePilot(pilot.id)).toMatchObject({ failures: 1, error: 'Gmail is down' });
   await runEmailPilotCycle(WORKSPACE);
   expect(requirePilot(pilot.id)).toMatchObject({ failures: 0, retryAfter: null, error: HELD_EMAIL_ERROR });
+});
+
+it('makes no owner wait for the end of a back-off', async () => {
+  const pilot = await addRunningPilot(SETTINGS);
+  const backOff = () => updatePilot(pilot.id, { failures: 5, retryAfter: timestamp(Date.now() + 1_800_000) });
+  backOff();
+  queueMail(pilot, 'first');
+  await runEmailPilotCycle();
+  expect(subjects()).toEqual([]);
+  setPilotEnabled(WORKSPACE, true);
+  await runEmailPilotCycle();
+  expect(subjects()).toEqual(['first']);
+
+  backOff();
+  const task = addTask(addConversation(pilot), { state: 'failed' });
+  retryPilotTask(WORKSPACE, task.id);
+  expect(requirePilot(pilot.id).retryAfter).toBeNull();
 });
 
 it('waits for a connection that is coming up, without counting that as a failure', async () => {

@@ -108,6 +108,13 @@ describe('a search that a colleague asked for', () => {
       [[COLLEAGUE, /couldn't assess everything/]],
     ],
     [
+      () => {
+        scans.sources.trouble('govcon.api', { status: 401, body: {} });
+        return startScan();
+      },
+      [[COLLEAGUE, /I checked state and local and public web sources.*federal: its API key was refused/s]],
+    ],
+    [
       async () => 'gone',
       [
         [RECIPIENT, /couldn't put the results/],

@@ -5,7 +5,9 @@ import { createLogger } from '#main/log/index.ts';
 import { signInRequired } from '#main/models/index.ts';
 import { PUBLIC_WEB_SOURCE, type PilotScanState, type SearchOrigin } from '#shared/rfp/index.ts';
 import { startRfpScan } from '../scans/admission.ts';
-import { rfpScanGroup } from '../scans/scanGroups.ts';
+import { isReached } from '../scans/results/summary.ts';
+import { FIXABLE_REASONS, rfpScanGroup } from '../scans/scanGroups.ts';
+import { receiptsOf, tasksOfScan } from '../scans/scanRows.ts';
 import { clockTime, dailySearchAt } from './clock.ts';
 import { createPilotDigest } from './digests/digests.ts';
 import { replySearchResults } from './digests/searchReplies.ts';
@@ -54,26 +56,33 @@ export async function admitDailyScan(pilot: Pilot): Promise<void> {
   }
 }
 
-/** In the order of their first appearance. A source ran when any of its runs did. */
+/**
+ * In the order of their first appearance. A source ran when any of its runs reached it: a collector also completes
+ * when its source is down.
+ */
 function searchSources({ managedReport: report, runs }: ScanGroup) {
-  const attempts = report?.tasks.length
-    ? report.tasks.map(({ expectedSources, channel, status, sourceRole, error, runId }) => ({
-        label: expectedSources.includes(PUBLIC_WEB_SOURCE)
-          ? 'public web'
-          : { federal: 'federal', sled: 'state and local' }[channel],
-        ran:
-          status === 'completed' ||
-          report.sourceBreakdown.some((one) => one.sourceRole === sourceRole && one.occurrences > 0),
-        error: [error, runId && readRun(runId)?.error].filter(Boolean).join(' '),
-      }))
+  const tasks = report ? tasksOfScan(report.scanId) : [];
+  const attempts = tasks.length
+    ? tasks.map((task) => {
+        const receipts = receiptsOf(task);
+        const [refusal] = receipts.flatMap(({ reasonCode = '' }) => FIXABLE_REASONS.get(reasonCode) ?? []);
+        const error = [task.error, task.runId && readRun(task.runId)?.error].filter(Boolean).join(' ');
+        return {
+          label: task.expectedSources.includes(PUBLIC_WEB_SOURCE)
+            ? 'public web'
+            : { federal: 'federal', sled: 'state and local' }[task.channel],
+          ran: receipts.some(isReached),
+          problem: refusal ?? plainSourceProblem(error),
+        };
+      })
     : runs.map(({ label, status, error }) => ({
         label: label ?? 'a source',
         ran: status === 'completed',
-        error,
+        problem: plainSourceProblem(error ?? ''),
       }));
   return [...Map.groupBy(attempts, ({ label }) => label)].map(([label, same]) => {
     const ran = same.some((attempt) => attempt.ran);
-    return { label, ran, problem: ran ? null : plainSourceProblem(same[0]?.error ?? '') };
+    return { label, ran, problem: ran ? null : same[0]?.problem };
   });
 }
 

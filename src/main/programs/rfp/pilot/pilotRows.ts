@@ -44,6 +44,9 @@ export function updatePilot(pilotId: string, patch: Partial<Pilot>): void {
   getDb().update(pilots).set(patch).where(eq(pilots.id, pilotId)).run();
 }
 
+/** The owner has put something right or asks for something: that must not wait for the end of a back-off. */
+export const endBackOff = (pilotId: string): void => updatePilot(pilotId, { retryAfter: null });
+
 export const isRunning = (pilot: Pilot | undefined): pilot is Pilot =>
   Boolean(pilot?.enabled && pilot.verified);
 

@@ -5,7 +5,7 @@ import { getDb, rfpEmailMessages as messages, rfpEmailTasks as tasks, runSteps }
 import { refusal } from '#main/lib/index.ts';
 import { reopenTurn } from './coordinator/retry.ts';
 import { listTasks } from './drafts.ts';
-import { getPilot } from './pilotRows.ts';
+import { endBackOff, getPilot } from './pilotRows.ts';
 import { wakeEmailPilotWorker } from './worker.ts';
 
 export function retryPilotReply(workspaceId: string, messageId: string): void {
@@ -18,6 +18,7 @@ export function retryPilotReply(workspaceId: string, messageId: string): void {
   const mail = getDb().select().from(messages).where(isIt).get();
   if (!pilot?.enabled || !mail) throw refusal('No failed private reply in this enabled pilot');
   reopenTurn(mail);
+  endBackOff(pilot.id);
   wakeEmailPilotWorker();
 }
 
@@ -26,7 +27,7 @@ export function retryPilotTask(workspaceId: string, taskId: string): void {
   const pilot = getPilot(workspaceId);
   const isIt = eq(tasks.id, taskId);
   const [task] = pilot?.enabled ? listTasks(pilot.id, isIt, eq(tasks.state, 'failed')) : [];
-  if (!task) throw refusal('No failed task in this enabled pilot');
+  if (!pilot || !task) throw refusal('No failed task in this enabled pilot');
   const runId = task.workflowRunId;
   if (runId) {
     const hasFailed = and(eq(runSteps.runId, runId), eq(runSteps.status, 'failed'));
@@ -39,5 +40,6 @@ export function retryPilotTask(workspaceId: string, taskId: string): void {
     .set(runId ? { state: 'preparing', error: null } : { state: 'queued', attempts: 0, error: null })
     .where(isIt)
     .run();
+  endBackOff(pilot.id);
   wakeEmailPilotWorker();
 }

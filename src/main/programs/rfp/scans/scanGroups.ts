@@ -32,12 +32,15 @@ import {
 import { installedScouts, RFP_SCOUT_PACKS, rfpScoutPackForPlaybook } from './scouts.ts';
 import { abandonPlannedCalls } from './sourceCalls.ts';
 
-/** What the owner can put right. */
-const FIXABLE_REASONS: ReadonlyMap<string, string> = new Map([
+const USED_UP = 'its allowance is used up for now';
+
+/** What the owner can put right, by the kind of a source's error and by the reason on a receipt. */
+export const FIXABLE_REASONS: ReadonlyMap<string, string> = new Map([
   ['missing_key', 'its API key is missing'],
   ['auth', 'its API key was refused'],
   ['plan', 'your plan there does not include this search'],
-  ['rate_limit', 'its allowance is used up for now'],
+  ['rate_limit', USED_UP],
+  ['source_quota_exhausted', USED_UP],
 ]);
 
 interface ScanGroup {

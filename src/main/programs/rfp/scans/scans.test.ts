@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { scheduledScans } from '#main/contracts/triggeredWork.ts';
 import {
   artifacts,
@@ -119,6 +119,21 @@ test('however often it is asked for and woken, there is one scan, one run for ea
   expect(() => page(Buffer.from('{"revision":"old"}').toString('base64url'))).toThrow('RFP results changed');
 });
 
+test('a scan that finds nothing has ended well, and says that it found nothing', async () => {
+  const search = { name: 'web_search', input: { query: 'zeppelins', include_domains: ['empty.example'] } };
+  scans.answer = ({ tools, body }) => {
+    if (!tools.includes('web_search')) return undefined;
+    return JSON.stringify(body.messages).includes('tool_result') ? ['Nothing.'] : [{ calls: [search] }];
+  };
+  const report = await endOf(await startScan({ products: 'zeppelins' }));
+  expect(observations()).toEqual([]);
+  expect(report).toMatchObject({
+    lifecycle: 'completed',
+    reducer: { error: null },
+    outcome: 'no_candidates',
+  });
+});
+
 test('after a crash between two pages the same reducer goes on, and publishes nothing twice', async () => {
   const cards = () => getDb().select().from(feedItems).all();
   let isStalled = false;
@@ -140,6 +155,21 @@ test('after a crash between two pages the same reducer goes on, and publishes no
   expect(cards().length).toBeGreaterThan(early.length);
   expect(cards()).toEqual(expect.arrayContaining(early));
   expect(counts).toMatchObject({ published_new: cards().length, existing: 0, unprocessed: 0 });
+});
+
+test('a computer that has slept during the assessment finishes it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  let hasSlept = false;
+  scans.answer = ({ prompt }) => {
+    if (!hasSlept && prompt.includes('assessmentItems')) {
+      hasSlept = true;
+      vi.setSystemTime(Date.now() + 10 * 60_000);
+    }
+    return undefined;
+  };
+  const { lifecycle, outcome } = await endOf(await startScan());
+  expect([hasSlept, lifecycle, outcome]).toEqual([true, 'completed', 'matches']);
 });
 
 test('after a crash during the search, the lost call is made again and nothing else', async () => {

@@ -86,7 +86,7 @@ function legacyIdentity(
     : { key };
 }
 
-const isPresent = (field: unknown) =>
+export const isPresent = (field: unknown) =>
   field != null && field !== '' && !(Array.isArray(field) && !field.length);
 
 /** A thinner sighting never blanks what an earlier one told. */

@@ -11,10 +11,8 @@ import {
   hasReducer,
   isScanActive,
   reductionOfRun,
-  reductionRow,
   scanRow,
   taskOfRun,
-  taskRow,
   type ReductionRow,
   type ScanRow,
   type TaskRow,
@@ -23,8 +21,8 @@ import { ofRevision } from '../screening/selection.ts';
 
 export type CandidateRow = typeof candidates.$inferSelect;
 
-export type RfpIdentityContext = { scan: ScanRow; worker: TaskRow } & (
-  | { kind: 'worker' }
+export type RfpIdentityContext = { scan: ScanRow } & (
+  | { kind: 'worker'; worker: TaskRow }
   | { kind: 'reducer'; reduction: ReductionRow }
 );
 
@@ -42,27 +40,15 @@ export function rfpIdentityContext(
   const scan = scanId === undefined ? undefined : scanRow(workspaceId, scanId);
   if (scan?.profile.identityPolicyVersion !== 'source-alias-v1') return undefined;
   if (task) return { kind: 'worker', scan, worker: task };
-  if (!reduction || !hasReducer(scan)) return undefined;
-
-  const best = getDb().select().from(items).where(isSelectedBy(reduction)).orderBy(items.rank).limit(1).get();
-  const isFirst = eq(observations.id, best?.observationIds[0] ?? '');
-  const first = getDb().select({ taskId: observations.taskId }).from(observations).where(isFirst).get();
-  const worker = first && taskRow(workspaceId, first.taskId);
-  return worker && { kind: 'reducer', scan, worker, reduction };
+  return reduction && hasReducer(scan) ? { kind: 'reducer', scan, reduction } : undefined;
 }
 
+/** Of a context that was read just now. A lease that a sleeping computer let expire is renewed before it publishes. */
 export function requireActive(context: RfpIdentityContext): void {
   if (!isScanActive(context.scan) || (context.kind === 'worker' && !isActiveRfpState(context.worker.status)))
     throw new Error('RFP identity task is no longer active');
-  if (context.kind === 'worker') return;
-  const { workspaceId, id, leaseGeneration, leaseOwner } = context.reduction;
-  const current = reductionRow(workspaceId, id);
-  const isHeld =
-    current?.status === 'running' &&
-    current.leaseGeneration === leaseGeneration &&
-    current.leaseOwner === leaseOwner &&
-    Date.parse(current.leaseExpiresAt ?? '') > Date.now();
-  if (!isHeld) throw new Error('RFP reducer lease is no longer active');
+  if (context.kind === 'reducer' && context.reduction.status !== 'running')
+    throw new Error('RFP reducer lease is no longer active');
 }
 
 /** Candidates that the task has seen, in sightings of that kind. */

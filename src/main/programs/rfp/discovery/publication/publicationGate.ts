@@ -1,5 +1,5 @@
-import { and, eq, inArray, or, sql } from 'drizzle-orm';
 /** In a scan, a card carries what its candidate's assessment says, whatever its writer offers. */
+import { and, eq, inArray, or, sql } from 'drizzle-orm';
 import type { RfpRecords, RfpReductionLease } from '#main/contracts/feed.ts';
 import { getDb, rfpOpportunities as opportunities } from '#main/db/index.ts';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
@@ -17,6 +17,7 @@ import {
   type AssessmentInputs,
   type AssessmentRow,
 } from '../assessment/assessmentRows.ts';
+import { isPresent } from '../identity/aliases.ts';
 import {
   candidateView,
   PUBLISHED_DISPOSITIONS,
@@ -40,6 +41,23 @@ const NEWSWORTHY_FIELDS = [
   'verified',
 ];
 
+/** What only a source can tell of a notice, and some tell less than others. */
+const LISTED_FACTS = [
+  'agency',
+  'type',
+  'solicitationNumber',
+  'naics',
+  'naicsCodes',
+  'pscCodes',
+  'postedDate',
+  'setAside',
+  'summary',
+  'estimatedValue',
+  'locations',
+  'attachmentUrls',
+  'contactEmail',
+];
+
 const currentAssessment = ({ candidate, manifest }: AssessmentInputs) =>
   latestRfpAssessment(candidate, manifest.assessmentFormatVersion ? manifest : undefined);
 
@@ -58,19 +76,27 @@ export function isPublishable(workspaceId: string, runId: string, key: string): 
   return assessment !== undefined && mayBeShown(inputs, assessment);
 }
 
-function publishedFields(candidate: CandidateRow, { id, result, createdAt }: AssessmentRow): Fields {
+function publishedFields(
+  candidate: CandidateRow,
+  { id, result, createdAt }: AssessmentRow,
+  stored: Fields = {},
+): Fields {
   const listed = candidate.fieldsJson;
+  const untold = LISTED_FACTS.filter((name) => !isPresent(listed[name]) && isPresent(stored[name]));
   const verified = result.status === 'qualified';
   const { officialUrl } = result;
   const link = publicRfpLink({ officialUrl, sourceUrl: listed.sourceUrl, url: listed.url });
   return {
     ...candidateView(candidate),
+    ...Object.fromEntries(untold.map((name) => [name, stored[name]])),
     score: verified ? result.score : result.discoveryFit,
     discoveryFit: result.discoveryFit,
     relevancePolicyVersion: result.relevancePolicyVersion ?? 'rfp-relevance-v1',
     rationale: result.rationale,
     responseDeadline: result.responseDeadline,
-    ...(!verified && { reportedResponseDeadline: listed.responseDeadline ?? null }),
+    ...(!verified && {
+      reportedResponseDeadline: listed.responseDeadline ?? stored.reportedResponseDeadline ?? null,
+    }),
     // The display chooses the link anew, and knows the issuer's by this.
     officialUrl,
     url: link.url,
@@ -112,7 +138,7 @@ function qualifiedRfpPublication(workspaceId: string, runId: string, key: string
     candidate,
     stored,
     key: known?.dedupKey ?? publicationKey,
-    fields: staysVerified ? stored : publishedFields(candidate, assessment),
+    fields: staysVerified ? stored : publishedFields(candidate, assessment, stored),
   };
 }
 

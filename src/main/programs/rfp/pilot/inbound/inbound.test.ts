@@ -1,9 +1,11 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
+import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, rfpEmailConversations } from '#main/db/index.ts';
-import { gmailPilotTransport, PARTIAL_NOTE } from '#main/email/index.ts';
+import { findClaim, gmailPilotTransport, PARTIAL_NOTE, recordSourceClaim } from '#main/email/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
+import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { rfpModule } from '../../startRfp.ts';
@@ -66,6 +68,21 @@ it("takes the person's reply, and nobody else's", async () => {
     forged: 'held',
     away: 'skipped',
   });
+  const isClaimed = ({ providerId }: { providerId: string }) =>
+    findClaim(WORKSPACE, { messageId: providerId })?.programId === RFP_PROGRAM_ID;
+  expect(receivedMail().filter(isClaimed)).toMatchObject([{ body: 'Draft RFP-1' }]);
+});
+
+it('leaves a thread to the room that owns it', async () => {
+  onTestFinished(provide(programDirectory, { hasProgram: () => true, roomName: () => 'Accounts' }));
+  const receipt = writeToPilot(gmail, { text: 'receipt' });
+  const owner = { kind: 'program', programId: 'accounts' } as const;
+  const { id: messageId, threadId } = receipt;
+  const claim = { workspaceId: WORKSPACE, account: OWNER, messageId, threadId, owner };
+  recordSourceClaim({ ...claim, origin: 'email_channel' });
+  writeToPilot(gmail, { inReplyTo: receipt, text: 'post' });
+  await sync();
+  expect(receivedMail()).toEqual([]);
 });
 
 it('holds unproven mail with one notice, until it is released or deleted', async () => {
@@ -132,6 +149,17 @@ it('opens none with the flag off, and loses nothing to a pause in the middle of 
   setPilotEnabled(WORKSPACE, true);
   await sync();
   expect(states()).toEqual({ reply: 'pending' });
+});
+
+it('leaves an answer to the pilot of another workspace on the same mailbox to that one', async () => {
+  const other = await addRunningPilot({ workspaceId: 'other', agentId: 'other-coordinator' });
+  await syncPilot(other.id);
+  await sendDigest();
+  answerPilot(gmail, 'Draft RFP-1');
+  await syncPilot(other.id);
+  expect(receivedMail()).toEqual([]);
+  await sync();
+  expect(receivedMail()).toMatchObject([{ pilotId: pilot.id, state: 'pending' }]);
 });
 
 it("does not take old requests again after the room's reset, and goes with the room", async () => {

@@ -8,6 +8,7 @@ import {
   GmailThreadMissing,
   isAutomatedMail,
   plainText,
+  recordSourceClaim,
   senderAuthenticated,
   splitOwnerEmail,
   type PilotMessage,
@@ -15,9 +16,12 @@ import {
 import { refusal } from '#main/lib/index.ts';
 import { emailEnvelopeSchema, SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { generateId } from '#shared/ids.ts';
+import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import {
   activeRecipient,
   conversationRecipient,
+  endBackOff,
+  findConversation,
   getPilot,
   HELD_EMAIL_ERROR,
   isRunning,
@@ -115,6 +119,12 @@ export function ingestPilotMessage(pilot: Pilot, conversationId: string, message
       enqueueEmail(pilot, { key: `held:${id}`, kind: 'notice', conversationId, subject, text: HELD_NOTICE });
     }
     if (verdict.state === 'held') updatePilot(pilot.id, { error: HELD_EMAIL_ERROR });
+    // The owner's Inbox would have them answer it as well. A mail that opened its thread may be about anything.
+    if (verdict.state === 'pending' && findConversation(pilot.id, conversationId)?.origin !== 'inbound') {
+      const { workspaceId, account } = pilot;
+      const owner = { kind: 'program', programId: RFP_PROGRAM_ID } as const;
+      recordSourceClaim({ workspaceId, account, messageId: message.id, owner, origin: 'rfp_email_pilot' });
+    }
     db.insert(messages)
       .values({
         id,
@@ -175,4 +185,5 @@ export async function processHeldPilotMessage(
     coordinatorError: null,
     decisionJson: { by: 'owner', reason, decidedAt: timestamp() },
   });
+  endBackOff(pilot.id);
 }

@@ -1,5 +1,5 @@
 /** Reads the pilot's mailbox: what is new in its conversations, and mail of its people that opens one. */
-import { and, eq } from 'drizzle-orm';
+import { and, eq, ne, or } from 'drizzle-orm';
 import {
   getDb,
   rfpEmailConversations as conversations,
@@ -8,6 +8,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import {
+  blockingClaim,
   emailAddresses,
   emailHeader,
   gmailPilotTransport,
@@ -20,6 +21,7 @@ import {
 import { getProgramFlag } from '#main/lib/index.ts';
 import { withoutControlCharacters } from '#shared/email/withoutControlCharacters.ts';
 import { generateId } from '#shared/ids.ts';
+import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import {
   activeRecipient,
   activeRecipients,
@@ -169,7 +171,24 @@ const opensConversation = (pilot: Pilot, message: PilotMessage): boolean =>
   ['To', 'Cc', 'Delivered-To'].some((name) =>
     emailAddresses(emailHeader(message, name)).includes(pilot.config.sender),
   ) &&
-  listMail(pilot.id, isVerification(), eq(outbox.threadId, message.threadId)).length === 0;
+  !answersOtherMail(pilot, message) &&
+  !isOfOtherRoom(pilot, message);
+
+const isOfOtherRoom = ({ workspaceId, account }: Pilot, { id, threadId }: PilotMessage): boolean =>
+  blockingClaim(workspaceId, {
+    programId: RFP_PROGRAM_ID,
+    account,
+    messageIds: [id],
+    threadIds: [threadId],
+  }) !== undefined;
+
+/** What answers a verification mail is no request, and the pilot of another workspace may use the same mailbox. */
+const answersOtherMail = ({ id }: Pilot, { threadId }: PilotMessage): boolean =>
+  getDb()
+    .select({ id: outbox.id })
+    .from(outbox)
+    .where(and(eq(outbox.threadId, threadId), or(ne(outbox.pilotId, id), isVerification())))
+    .get() !== undefined;
 
 function openInboundConversation({ id: pilotId, config }: Pilot, message: PilotMessage): string {
   const digestKey = `inbound:${message.threadId}`;

@@ -11,7 +11,7 @@ import {
   type OutboxMail,
 } from '#main/email/index.ts';
 import { refusal } from '#main/lib/index.ts';
-import { getPilot, pilotPersona, requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
+import { endBackOff, getPilot, pilotPersona, requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
 import { cancelMail, inState, listMail, moveMail, type PilotMail } from './mailRows.ts';
 import { assertPilotAccount, CANCELLED, isOfReplacedWork, mayReceive, rebindRefusal } from './rules.ts';
 
@@ -49,6 +49,7 @@ export function resendPilotDelivery(workspaceId: string, mailId: string): void {
   const [mail] = pilot?.enabled ? listMail(pilot.id, eq(outbox.id, mailId), inState('unconfirmed')) : [];
   if (!pilot || !mail) throw refusal('No unconfirmed email to send again in this enabled pilot');
   moveMail(mail, { state: 'pending', sendAttempts: 0, grantVersion: pilot.grantVersion, ...NO_DOUBT });
+  endBackOff(pilot.id);
 }
 
 /** What a flush read as pending, it has claimed since. */

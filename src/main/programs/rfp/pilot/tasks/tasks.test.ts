@@ -8,6 +8,7 @@ import { captureStateEntity } from '#main/knowledge/index.ts';
 import { ensureRfpProposalPlaybook } from '#main/plans/index.ts';
 import { send } from '#tests/support/standIns/web/site.ts';
 import { NOTICE } from '../../proposals/proposals.fixture.ts';
+import { rfpModule } from '../../startRfp.ts';
 import { NOTICE_URL, useCoordinator } from '../coordinator/coordinator.fixture.ts';
 import {
   addActiveColleague,
@@ -83,6 +84,15 @@ it('cancels the run of a cancelled draft, also when a crash came between the two
   lost.mockRestore();
   await cycle();
   expect(readRun(tasks()[0]!.workflowRunId!)?.status).toBe('cancelled');
+});
+
+it('stops the drafts of a pilot that goes with its room', async () => {
+  hideNotice();
+  await say('Draft RFP-1');
+  await tasksReach('awaiting_reply');
+  const { workflowRunId } = tasks()[0]!;
+  rfpModule.forgetRoom?.(getDb(), { workspaceId: WORKSPACE, keepConfiguration: false });
+  expect(readRun(workflowRunId!)?.status).toBe('cancelled');
 });
 
 it('shares one draft with a colleague, who hears of its failure and gets its retry', async () => {

@@ -85,12 +85,15 @@ function renew({ lease, signal }: Reducer): void {
 }
 
 function checkpoint(
-  { lease, scan, signal }: Reducer,
+  reducer: Reducer,
   phase: 'selecting' | 'publishing',
   data: Record<string, unknown>,
   selectionRevision: number,
 ): void {
+  const { lease, scan, signal } = reducer;
   signal.throwIfAborted();
+  // After a sleep the model's answer may be here before the timer is.
+  renew(reducer);
   if (!checkpointRfpReduction({ ...lease, phase, checkpoint: data, selectionRevision }))
     throw new Error('RFP reducer lease expired before checkpoint');
   reconcileRfpScan(scan.workspaceId, scan.id);
