@@ -29,7 +29,6 @@ import { addDocument, attachKnowledge } from './workspace/workspace.fixture.ts';
 useTestDatabase();
 const gmail = useGmail();
 const { models } = useRoomRuns({ answer: () => ['That is all.'] });
-vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => {
   for (const tool of [...builtInTools({}), ...engineTools, ...roomTools]) useTool(tool);
 });

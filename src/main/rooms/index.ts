@@ -1,15 +1,9 @@
 export { roomTools } from './roomTools.ts';
 export { provideRooms, recoverRooms, startRoomWork } from './startRooms.ts';
 export { dismissRoomAppProblem } from './cards/rules/appProblems.ts';
-export {
-  expenseAttemptOpen,
-  expenseFacts,
-  failedExpenseAttempts,
-  interruptedCardRun,
-} from './cards/rules/expenseFacts.ts';
+export { expenseAttemptOpen, expenseFacts } from './cards/rules/expenseFacts.ts';
 export { recoverRoomItem } from './cards/rules/recovery.ts';
 export {
-  expenseCardHandledByQueue,
   getProgramRoomQueueState,
   selectedRoomQuickBooksBinding,
   setProgramRoomQueueProcessing,
@@ -43,11 +37,7 @@ export {
   markDirectThreadViewed,
 } from './workspace/crew/directThreads.ts';
 export { getProgramMachinery } from './workspace/crew/machinery.ts';
-export {
-  getArchivedProgramIdForPlaybook,
-  getPausedProgramIdForPlaybook,
-  resolveProgramIdForPlaybook,
-} from './workspace/crew/playbookPrograms.ts';
+export { resolveProgramIdForPlaybook } from './workspace/crew/playbookPrograms.ts';
 export { getProgramDefinition } from './definitions/programs.ts';
 export { submitRoomResultAnswers } from './cards/answers/submitAnswers.ts';
 export {
@@ -67,7 +57,6 @@ export {
   beforeSourceWrite,
   callGmailTool,
   selectedGmailConnection,
-  selectedSourceConnection,
 } from './cards/replies/sourceConnection.ts';
 export { checkRoomRecordReply, resolveUnconfirmedRoomRecord } from './cards/replies/unconfirmed.ts';
 export { cardLiveRun, cardOwnerWork, cardOwnerWorkNow, roomDraftHashOf } from './cards/store/ownerWork.ts';
@@ -109,11 +98,7 @@ export {
   resolveProgramWorkRule,
 } from './reviews/followUps.ts';
 export { listRoomSenderCards } from './reviews/roomSenderCards.ts';
-export {
-  effectiveSignals,
-  rankProgramWorkCandidates,
-  type RankingCandidate,
-} from './reviews/rules/ranking.ts';
+export { rankProgramWorkCandidates } from './reviews/rules/ranking.ts';
 export {
   displayNameForAddress,
   groupBySender,
@@ -143,7 +128,6 @@ export {
   saveProgramKnowledge,
 } from './workspace/savedKnowledge.ts';
 export { pinWallTab, unpinWallTab } from './workspace/wallTabs.ts';
-export { lastSuccessfulReviewAt } from './reviews/reviewContext.ts';
 export { getRoomRunSetup, saveRoomRunSetup } from './requests/firstTask.ts';
 export { followRoomRun, getRoomRunSnapshot } from './requests/runSnapshot.ts';
 export { activateProgramRoomResponsibilities, reactivateRoomResponsibility } from './jobs/activateJobs.ts';
@@ -155,7 +139,6 @@ export { addRoomService, handOverRoomJob } from './workspace/jobAdministration.t
 export { attachRoomDoc, detachRoomDoc, listRoomDocs, roomDocCandidates } from './workspace/roomDocs.ts';
 export { checkRoomBackground } from './jobs/background/check.ts';
 export { configureRoomBackground } from './jobs/background/configure.ts';
-export { roomBackgroundChecksEnabled } from './jobs/background/policy.ts';
 export { roomBackgroundChecksEffective } from './jobs/background/scope.ts';
 export { getRoomBackground } from './jobs/background/view.ts';
 export { cancelRoomGoalTask, listRoomGoalTasks } from './jobs/planned/goalTasks.ts';
@@ -181,13 +164,11 @@ export {
 } from './setup/interview/flow.ts';
 export { roomSetupInterviewRunning, roomSetupInterviewState } from './setup/interview/state.ts';
 export {
-  getRoomArtifact,
   getRoomArtifactForRun,
   listRoomArtifacts,
   readRoomArtifactForRevision,
-  stableArtifactId,
 } from './artifacts/roomArtifacts.ts';
-export { cardContentKey, currentCardActionSets, projectProposedActions } from './cards/actions/actionSets.ts';
+export { cardContentKey, currentCardActionSets } from './cards/actions/actionSets.ts';
 export { runCardAction } from './cards/actions/runCardAction.ts';
 export { listRoomTools, revokeRoomToolGrant } from './workspace/listRoomTools.ts';
 export { readRoomMoments } from './moments/composeRoomMoments.ts';

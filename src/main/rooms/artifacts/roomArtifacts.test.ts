@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { saveArtifactDraft } from '#main/documents/index.ts';
@@ -18,7 +18,6 @@ import {
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 const BRIEF = {
   title: 'Lease',

@@ -60,7 +60,7 @@ it('serves a workspace its own programs, and lets its archived row hide a built-
   ).toEqual([1, 3]);
 });
 
-it('opens a room once, with a coordinator until the lead is there', () => {
+it('opens a room once, with a coordinator until the lead is there, whom it keeps under any name', () => {
   const first = getRoomSession(W, 'inbox');
   expect(getRoomSession(W, 'inbox')).toEqual(first);
   expect(getDb().select().from(agents).all()).toMatchObject([
@@ -72,6 +72,12 @@ it('opens a room once, with a coordinator until the lead is there', () => {
   expect(getRoomSession(W, 'inbox')).toEqual({ ...first, agentId: 'wren' });
   expect(resolveProgramRoom(W, 'inbox')?.session.agentId).toBe('wren');
   expect(getDb().select().from(programRoomBudgets).all()).toMatchObject([{ roomId: first.roomId }]);
+
+  const change = (set: Partial<typeof agents.$inferInsert>) => {
+    getDb().update(agents).set(set).where(eq(agents.id, 'wren')).run();
+    return getRoomSession(W, 'inbox').agentId;
+  };
+  expect([change({ name: 'Wren' }), change({ status: 'inactive' })]).toEqual(['wren', first.agentId]);
 });
 
 it.each([{ agentId: 'max' }, { incognito: true }, { workspaceId: 'other' }])(

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { agents, artifacts, getDb, getSqlite, hooks, knowledgeDocs, playbooks } from '#main/db/index.ts';
 import { startHooks } from '#main/engine/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
@@ -19,7 +19,6 @@ import { roomRow } from './roomBinding.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns({ answer: () => ['The saffron is late.'] });
-vi.setConfig({ testTimeout: 40_000 });
 beforeEach(() => {
   for (const tool of roomTools) useTool(tool);
   return startHooks();

@@ -7,6 +7,7 @@ import {
   type StoredProgramDefinition,
   operationalPlanOf,
 } from '#shared/rooms/index.ts';
+import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { listAddedCrewAgentIds } from '../workspace/extrasRecord.ts';
 import { localProgramDefinition, localStoredProgram } from './programs.ts';
 import { roomRow } from './roomBinding.ts';
@@ -68,10 +69,13 @@ export function resolveRoomLeadAgentId(workspaceId: string, programId: string): 
   const stored = localStoredProgram(workspaceId, programId);
   const lead = operationalPlanOf(stored)?.team.find(({ isLead }) => isLead);
   const names = localProgramDefinition(workspaceId, programId)?.personas[0]?.attribution.agentTemplateNames;
+  const present = roomRow(workspaceId, programId)?.executorAgentId;
   return (
     (stored && lead && resolveTeamMemberAgentId(workspaceId, stored, lead)) ??
     // Two rooms may each have a teammate of the same name.
     activeAgents(workspaceId).find(({ id }) => id === stored?.personas[0]?.agentId)?.id ??
-    firstActiveAgentByTemplateName(workspaceId, names ?? [])
+    firstActiveAgentByTemplateName(workspaceId, names ?? []) ??
+    // A ready-made room would lose a lead whom the owner has renamed.
+    activeAgents(workspaceId).find(({ id }) => id === present && !isSystemAgentId(id))?.id
   );
 }

@@ -229,11 +229,12 @@ function activate(basis: Basis, switchesOn: (job: JobRow) => boolean): Activated
     }));
 }
 
-/** For the owner's acceptance of the whole setup: every job is active afterwards, also one that was paused. */
+/** For the owner's acceptance of the whole setup: every job is active afterwards, also one that was paused, or none. */
 export const activateProgramRoomResponsibilities = (
   workspaceId: string,
   programId: string,
-): ActivatedResponsibility[] => activate(basisOf(workspaceId, programId), () => true);
+): ActivatedResponsibility[] =>
+  getDb().transaction(() => activate(basisOf(workspaceId, programId), () => true));
 
 /** After the room's accounts have changed: new and blocked jobs become active, and what the owner paused stays paused. */
 export const repairRoomResponsibilities = (

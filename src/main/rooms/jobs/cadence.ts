@@ -3,6 +3,13 @@ import type { ProgramRoomCadence, ProgramRoomResponsibility } from '#shared/room
 
 const WEEKDAYS = '0 9 * * 1-5';
 const WEEKLY = '0 9 * * 1';
+const LONGER: readonly [unit: string, cron: string][] = [
+  ['quarter', '0 9 1 1,4,7,10 *'],
+  ['month', '0 9 1 * *'],
+  ['year', '0 9 1 1 *'],
+];
+const DAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
+const FROM_DAY_TO_DAY = /day ?(?:to|through|[-–]) ?\w+day/;
 
 function cronFromWords(words: string, kind: ProgramRoomResponsibility['kind']): string {
   if (/15\s*min/.test(words)) return '*/15 * * * *';
@@ -12,6 +19,10 @@ function cronFromWords(words: string, kind: ProgramRoomResponsibility['kind']): 
   if (hours > 1) return `0 */${hours} * * *`;
   if (words.includes('hour')) return words.includes('weekday') ? '0 * * * 1-5' : '0 * * * *';
   if (words.includes('weekday')) return WEEKDAYS;
+  const longer = LONGER.find(([unit]) => words.includes(unit));
+  if (longer && !words.includes('week')) return longer[1];
+  const days = DAYS.flatMap((day, number) => (words.includes(day) ? number : []));
+  if (days.length > 0 && !FROM_DAY_TO_DAY.test(words)) return `0 9 * * ${days.join()}`;
   return words.includes('week') || kind === 'stewardship' ? WEEKLY : WEEKDAYS;
 }
 

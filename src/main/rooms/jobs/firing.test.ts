@@ -37,7 +37,6 @@ import { nextOpenWebAccessProposal } from './webAccessProposals.ts';
 
 useTestDatabase();
 const { models, restart } = useRoomRuns();
-vi.setConfig({ testTimeout: 40_000 });
 
 const at = (hour: number, minute = 0) => new Date(2031, 2, 4, hour, minute);
 

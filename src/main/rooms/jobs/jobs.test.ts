@@ -19,6 +19,7 @@ import { markRoomSetupInterview } from '../setup/firstUse.ts';
 import { addAccount, addSetup, planOf, sourceOf } from '../setup/setup.fixture.ts';
 import { provideRooms } from '../startRooms.ts';
 import { setAddedCrewAgentIds } from '../workspace/extrasRecord.ts';
+import { removeAgentFromProgramCrew } from '../workspace/crew/crewChanges.ts';
 import { addRoomService, handOverRoomJob } from '../workspace/jobAdministration.ts';
 import { attachRoomDoc, detachRoomDoc, listRoomDocs, roomDocCandidates } from '../workspace/roomDocs.ts';
 import { addStandingRule } from '../workspace/standingRules.ts';
@@ -74,6 +75,10 @@ it.each([
   ['Every weekday', 'stewardship', '0 9 * * 1-5'],
   ['Weekly review', 'operational', '0 9 * * 1'],
   ['Daily', 'operational', '0 9 * * 1-5'],
+  ['Monday to Friday', 'operational', '0 9 * * 1-5'],
+  ['Every Tuesday and Friday morning', 'operational', '0 9 * * 2,5'],
+  ['Once a month', 'operational', '0 9 1 * *'],
+  ['Every quarter', 'operational', '0 9 1 1,4,7,10 *'],
   ['Daily', 'stewardship', '0 9 * * 1'],
 ] as const)('reads "%s" of a job of kind %s as %s', (description, kind, schedule) => {
   expect(executableCadence({ mode: 'interval', description }, kind).schedule).toBe(schedule);
@@ -267,6 +272,10 @@ it('hands over the open cards of a job that no third teammate has', () => {
     actor,
   });
   expect([from, movedCards.toSorted()]).toEqual([agentId, cards.slice(0, 2).toSorted()]);
+  // Every later firing of the job would fail.
+  expect(() => removeAgentFromProgramCrew(workspaceId, programId, 'otto')).toThrow(
+    /^Otto answers for ".*first\.$/,
+  );
 });
 
 it('keeps a document with one room at a time', () => {

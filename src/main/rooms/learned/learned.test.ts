@@ -19,7 +19,6 @@ import { recoverInterruptedVerifications, verifyBeforeEnabling } from './verific
 
 useTestDatabase();
 const { models, restart } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 beforeEach(() => startHooks());
 
 type Call = [tool: string, input: object, outcome?: string];

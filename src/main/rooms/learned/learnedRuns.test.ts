@@ -15,7 +15,6 @@ import { saveWorkflowFromMessage } from './learnWorkflow.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns({ answer: playAgent });
-vi.setConfig({ testTimeout: 60_000 });
 beforeEach(() => startHooks());
 
 type Step = [tool: string, input: object];

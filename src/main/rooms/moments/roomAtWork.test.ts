@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
 import { getDb, llmUsage } from '#main/db/index.ts';
 import {
@@ -20,7 +20,6 @@ import { markRoomFirstUse } from '../setup/firstUse.ts';
 
 useTestDatabase();
 const { models } = useBackgroundChecks();
-vi.setConfig({ testTimeout: 30_000 });
 
 it('pins the card of stopped checks, and hides it for that stop alone', async () => {
   const { programId } = await addInbox();
@@ -61,6 +60,9 @@ it('asks for a ready-made room’s answer, then for its key, and after its first
 });
 
 it('voices each moment once, newest first and within the cap, and keeps the template for an invented number', async () => {
+  // On a busy machine a good answer may take longer than the room waits for one.
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
+  onTestFinished(() => patience.mockRestore());
   const { programId } = addRoom();
   addWorkflow('sweep', programId);
   for (const start of [0, 10, 20]) addRun(`run-${start}`, 'sweep', start);

@@ -11,7 +11,6 @@ import { startSourceReviewTool } from './startSourceReviewTool.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 it('offers next steps under a reply, and keeps them when a later call fails', async () => {
   const room = addRoom();

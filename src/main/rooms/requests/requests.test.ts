@@ -177,6 +177,14 @@ describe('replies to a card that is being worked on', () => {
     expect(() => reply('Hello?')).toThrow('Resume or dismiss it');
   });
 
+  it('bring along the documents that they mention', () => {
+    const { reply, request } = workOnCard();
+    const prices = { type: 'context_file', id: 'prices' };
+    reply('Use the new prices', { contextRefs: [prices] });
+    reply('Are they net?', { contextRefs: [prices] });
+    expect(readRun(request.runId)?.inputs.contextRefs).toEqual([prices]);
+  });
+
   it.each<[string, Partial<RoomResult>, 'failed' | 'cancelled', string | undefined]>([
     ['was changed', { title: 'New title' }, 'failed', undefined],
     ['has a newer mail', { sourceRevision: 'mail-2' }, 'failed', 'needs_attention'],

@@ -27,7 +27,6 @@ import {
 
 useTestDatabase();
 const { models, restart } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 const sent = (index = -1): string => JSON.stringify(models.requests.at(index)?.body);
 const useRoomTool = (name: string) => useTool(roomTools.find((tool) => tool.name === name)!);
@@ -135,7 +134,7 @@ it('resumes a stopped request with the owner’s message once, also when the eng
   const resume = {
     ...room,
     requestId: request.id,
-    message: ' Look in March ',
+    message: ` ${'An order. '.repeat(500)}Look in March `,
     clientRequestId: generateId(),
   };
   getDb().run(
@@ -149,7 +148,7 @@ it('resumes a stopped request with the owner’s message once, also when the eng
 
   expect(sent()).toContain('Look in March');
   expect(resumeStoppedRoomRequest(resume).request.followups).toMatchObject([
-    { content: 'Look in March', state: 'applied' },
+    { content: resume.message.trim(), state: 'applied' },
   ]);
 });
 

@@ -9,7 +9,6 @@ import { getRoomRunSnapshot, watchRoomRun } from './runSnapshot.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 async function runInTheMiddle() {
   const room = addRoom();

@@ -12,6 +12,7 @@ import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   pendingFollowupsOf,
+  programRoomRequestSchema,
   roomRequestStop,
   type ProgramRoomRequest,
   type RoomFollowup,
@@ -25,7 +26,6 @@ import { releaseRoomBackgroundHoldForRun } from '../jobs/background/configure.ts
 
 const log = createLogger('room-requests');
 
-const MAX_MESSAGE_CHARS = 4000;
 const BUDGET_WATCH_MS = 60_000;
 const NOT_STOPPED = 'Only a stopped request can be resumed or dismissed.';
 
@@ -77,8 +77,8 @@ export function resumeStoppedRoomRequest(
   const shortfall =
     stop.cause === 'budget' && roomBudgetShortfall(input.workspaceId, input.programId, stop.neededCredits);
   if (shortfall) throw refusal(shortfall);
-  const content = input.message?.trim().slice(0, MAX_MESSAGE_CHARS);
-  if (content && !isRetry) {
+  if (input.message?.trim() && !isRetry) {
+    const content = programRoomRequestSchema.shape.objective.parse(input.message);
     const reply: RoomFollowup = { clientRequestId, content, at: timestamp(), state: 'queued' };
     writeRoomRunInputs(run.id, { roomPendingFollowups: [...replies, reply] });
   }

@@ -22,6 +22,7 @@ import {
   type RoomSetupEvent,
   type SubmitRoomRequestInput,
 } from '#shared/rooms/index.ts';
+import { leadOfCard } from '../cards/store/ownerWork.ts';
 import { getRoomRecord } from '../cards/store/records.ts';
 import { resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { validateRoomRecordTarget } from './cardTarget.ts';
@@ -87,13 +88,15 @@ export function submitProgramRoomRequest(input: RoomSubmission): SubmittedReques
 
   const target = input.target && validateRoomRecordTarget(workspaceId, programId, input.target);
   const card = target && getRoomRecord(workspaceId, programId, target.id).result;
+  const lead = card && leadOfCard(workspaceId, programId, card);
   const open = target && openCardRun(workspaceId, target.id);
   if (target && card && open) {
-    const attached = attachReply(input, admission, target, card, requestAndRunOf(workspaceId, open.id));
+    const working = requestAndRunOf(workspaceId, open.id);
+    const attached = attachReply(input, admission, target, { card, lead }, working);
     return answer(open.id, { attached, deduplicated: !attached });
   }
 
-  const agentId = input.agentId ?? card?.ownerAgentId ?? room.executorAgentId;
+  const agentId = input.agentId ?? lead ?? room.executorAgentId;
   const runId = getDb().transaction(() => storeRequest(room, input, admission, agentId, target));
   if (!input.deferExecution) executionEngine.startRun(runId);
   return answer(runId);
@@ -138,7 +141,7 @@ function attachReply(
   input: RoomSubmission,
   admission: RoomAdmission,
   target: RoomRecordTarget,
-  card: RoomResult,
+  { card, lead }: { card: RoomResult; lead: string | undefined },
   working: RequestWithRun | undefined,
 ): boolean {
   if (!working) throw new ServiceError('CONFLICT', 'The active card attempt changed. Retry this reply.');
@@ -156,10 +159,7 @@ function attachReply(
       'The room is still working on this card. Try again when it has finished.',
     );
   }
-  if (
-    roomInputsOf(run).roomResultUpdate?.id !== target.id ||
-    (card.ownerAgentId ?? run.agentId) !== run.agentId
-  ) {
+  if (roomInputsOf(run).roomResultUpdate?.id !== target.id || (lead ?? run.agentId) !== run.agentId) {
     throw new ServiceError('CONFLICT', 'This follow-up belongs to a different card lead.');
   }
   const replies = pendingFollowupsOf(run);
@@ -184,7 +184,15 @@ function attachReply(
     state: 'queued',
     admission,
   };
-  writeRoomRunInputs(run.id, { roomPendingFollowups: [...replies, reply] });
+  // The run reads the replies that are there when it starts, and then needs what they mention.
+  const { contextRefs = [] } = roomInputsOf(run);
+  const mentioned = admission.contextRefs.filter(
+    ({ type, id }) => !contextRefs.some((known) => known.type === type && known.id === id),
+  );
+  writeRoomRunInputs(run.id, {
+    roomPendingFollowups: [...replies, reply],
+    contextRefs: [...contextRefs, ...mentioned],
+  });
   return true;
 }
 

@@ -27,7 +27,6 @@ import { getProgramWorkSession } from './sessionRows.ts';
 
 useTestDatabase();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 30_000 });
 
 const WS = 'default';
 const AT = [WS, 'orders'] as const;

@@ -4,12 +4,11 @@ import { ServiceError } from '#main/lib/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { programOwnsRfpPipeline, type RoomResult, type RoomSourceRef } from '#shared/rooms/index.ts';
-import { cardSourceView, getRoomRecord } from '../cards/store/records.ts';
+import { cardSourceView, findRoomRecord, resultNotFound } from '../cards/store/records.ts';
 import { readStoredRoom } from './readStoredRoom.ts';
 
 const SUMMARY_CHARS = 240;
 const TITLE_CHARS = 100;
-const SOURCE_NOT_FOUND = 'Room source not found';
 
 export interface RoomSourceView extends RoomSourceRef {
   title: string;
@@ -26,28 +25,35 @@ type SourceText = Omit<RoomSourceView, keyof RoomSourceRef>;
 
 const summarized = (content: string) => ({ content, summary: content.slice(0, SUMMARY_CHARS) });
 
-/** A card, an answer or a document of this room, and of no other. */
-export function readProgramSource(
+/** A card, an answer or a document of this room, and of no other. Fails for a room that cannot be read just now. */
+export function findProgramSource(
   workspaceId: string,
   programId: string,
   { kind, id }: RoomSourceRef,
-): RoomSourceView {
+): RoomSourceView | undefined {
   const { session } = readStoredRoom(workspaceId, programId);
   const read = {
-    record: () =>
-      (programOwnsRfpPipeline(programId) && readOpportunity(workspaceId, id)) ||
-      cardSourceView(getRoomRecord(workspaceId, programId, id)),
+    record() {
+      const opportunity = programOwnsRfpPipeline(programId) && readOpportunity(workspaceId, id);
+      const card = opportunity ? undefined : findRoomRecord(workspaceId, programId, id);
+      return opportunity || (card && cardSourceView(card));
+    },
     response: (sessionId: string) => readResponse(sessionId, id),
     artifact: (sessionId: string) => readDocument(workspaceId, sessionId, id),
   }[kind];
   const text = session && read(session.id);
-  if (!text) throw new ServiceError('NOT_FOUND', SOURCE_NOT_FOUND);
-  return { kind, id, ...text };
+  return text && { kind, id, ...text };
 }
 
-/** The source itself is gone, as against a room that cannot be read just now. */
-export const isSourceGone = (error: unknown): boolean =>
-  error instanceof ServiceError && [SOURCE_NOT_FOUND, 'Room result not found'].includes(error.message);
+export function readProgramSource(
+  workspaceId: string,
+  programId: string,
+  ref: RoomSourceRef,
+): RoomSourceView {
+  const source = findProgramSource(workspaceId, programId, ref);
+  if (source) return source;
+  throw ref.kind === 'record' ? resultNotFound() : new ServiceError('NOT_FOUND', 'Room source not found');
+}
 
 function readOpportunity(workspaceId: string, feedItemId: string): SourceText | undefined {
   const row = getDb()

@@ -10,17 +10,16 @@ import {
 } from '#shared/rooms/index.ts';
 import { requireProgram } from '../definitions/programs.ts';
 import { changeExtras, readExtras } from './extrasRecord.ts';
-import { isSourceGone, readProgramSource } from './roomSources.ts';
+import { findProgramSource, readProgramSource } from './roomSources.ts';
 
 /** A room that is archived, or whose chat has drifted, fails every read: that must not cost the owner their pins. */
 function isGone(workspaceId: string, programId: string, tab: WallTab): boolean {
   const params = objectTabParamsSchema.safeParse(tab.params).data;
   if (tab.kind !== 'object' || !params) return true;
   try {
-    readProgramSource(workspaceId, programId, params.ref);
+    return findProgramSource(workspaceId, programId, params.ref) === undefined;
+  } catch {
     return false;
-  } catch (error) {
-    return isSourceGone(error);
   }
 }
 

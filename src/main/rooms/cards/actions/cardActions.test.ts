@@ -22,7 +22,6 @@ import { runCardAction } from './runCardAction.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 const KEY = 'compare-the-offers';
 const BUTTONS = JSON.stringify({

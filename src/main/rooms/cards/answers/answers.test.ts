@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { candidateOf } from '#shared/expenses/expense.fixture.ts';
@@ -23,7 +23,6 @@ import { submitRoomResultAnswers } from './submitAnswers.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 
 const AT = ['default', 'orders'] as const;
 let room: ReturnType<typeof addRoom>;
@@ -195,6 +194,19 @@ describe('submitted answers', () => {
     });
     expect(() => submit(id, { category: '31' }, click)).toThrow('different expense answers');
     expect(listProgramRoomRequests(...AT)).toHaveLength(1);
+  });
+
+  it('pass to the lead of the room when the teammate who led the card has left', () => {
+    const id = addCard(...AT, { missing: [TERM], ownerAgentId: 'gone' });
+    const { request, result } = submit(id, { term: 'long' });
+    expect([result.ownerAgentId, request.execution?.actor.id]).toEqual([room.agentId, room.agentId]);
+
+    const asked = addCard(...AT, { ownerAgentId: 'gone' });
+    const { id: waiting } = replyTo(asked, 'What is this?');
+    expect(replyTo(asked, 'And this?', { deferExecution: false })).toMatchObject({
+      id: waiting,
+      followups: [{ content: 'And this?' }],
+    });
   });
 
   it('are not saved when the room cannot take the request', () => {

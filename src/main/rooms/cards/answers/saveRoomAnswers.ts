@@ -4,7 +4,7 @@ import { expenseVendorCreationRequested } from '#shared/expenses/importability.t
 import type { CardQuestion } from '#shared/rooms/cardParts.ts';
 import { roomResultSchema, type RoomResult } from '#shared/rooms/roomResult.ts';
 import { programRoomIncludesAgent } from '../../definitions/roomAgents.ts';
-import { roomCardIsLocked } from '../store/ownerWork.ts';
+import { leadOfCard, roomCardIsLocked } from '../store/ownerWork.ts';
 import { findRecordOfSession, resultNotFound, writeAtRevision, type CardStore } from '../store/records.ts';
 import { roomAddsVendorsOnApproval } from './vendorRule.ts';
 
@@ -45,7 +45,7 @@ export function saveRoomAnswers(tx: CardStore, input: RoomAnswers): RoomResult {
   }
 
   const answered = withAnswers(stored, input);
-  const ownerAgentId = stored.ownerAgentId ?? input.ownerAgentId;
+  const ownerAgentId = leadOfCard(workspaceId, programId, stored) ?? input.ownerAgentId;
   if (!programRoomIncludesAgent(workspaceId, programId, ownerAgentId))
     throw new ServiceError('PRECONDITION_FAILED', 'The agent responsible for this card is unavailable.');
 

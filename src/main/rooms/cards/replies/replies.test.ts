@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { InputGates } from '#main/contracts/inputGates.ts';
 import { getSqlite } from '#main/db/index.ts';
 import { findClaim } from '#main/email/index.ts';
@@ -33,7 +33,6 @@ import {
 
 useTestDatabase();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 30_000 });
 
 const AT = ['default', 'orders'] as const;
 let room: ReturnType<typeof addRoom>;

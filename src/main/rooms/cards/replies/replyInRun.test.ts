@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { readRun } from '#main/engine/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
@@ -13,7 +13,6 @@ import { sendRoomReplyTool } from './sendRoomReplyTool.ts';
 useTestDatabase();
 const gmail = useGmail();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 40_000 });
 
 it('asks the owner once when the room is told to send, and counts that as its work on the card', async () => {
   const room = addRoom();

@@ -10,8 +10,6 @@ export interface ConnectContext {
   inRoom: ReadonlySet<string>;
   /** Of all live connections. */
   inWorkspace: ReadonlySet<string>;
-  /** What the room's jobs require. */
-  inPlan: ReadonlySet<string>;
 }
 
 export interface Teammate {

@@ -6,14 +6,12 @@ import {
   getDb,
   programRoomResponsibilities as jobs,
   programRoomResponsibilityRuns as claims,
-  programRoomSetups,
-  programSourceBindings,
   workflowRuns,
 } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { WorkCardVerdict } from '#shared/rooms/cardParts.ts';
-import { programRoomOperationalPlanSchema } from '#shared/rooms/operationalPlan.ts';
+import { boundConnectionIds } from '../../definitions/accessSet.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { withConnectChoices, withTeammateChoices, type ConnectContext, type Teammate } from './choices.ts';
 import { classifyWorkCard, type ClassifiedCard, type VerdictConnection } from './classifyWorkCard.ts';
@@ -23,16 +21,9 @@ import { classifyWorkCard, type ClassifiedCard, type VerdictConnection } from '.
 const log = createLogger('room-card-verdicts');
 
 export function roomConnectionsForVerdict(workspaceId: string, programId: string): VerdictConnection[] {
-  const db = getDb();
-  const bound = db
-    .select({ id: programSourceBindings.connectionId })
-    .from(programSourceBindings)
-    .where(
-      and(eq(programSourceBindings.workspaceId, workspaceId), eq(programSourceBindings.programId, programId)),
-    )
-    .all();
+  const bound = boundConnectionIds(workspaceId, programId);
   const { id, name, config, status, revoked } = connections;
-  return db
+  return getDb()
     .select({ id, name, config, status, revoked })
     .from(connections)
     .all()
@@ -41,7 +32,7 @@ export function roomConnectionsForVerdict(workspaceId: string, programId: string
       name: row.name,
       integrationId: getIntegrationId(row.config),
       status: row.revoked ? 'disconnected' : row.status,
-      inRoom: bound.some((binding) => binding.id === row.id),
+      inRoom: bound.includes(row.id),
     }))
     .toSorted((a, b) => Number(b.inRoom) - Number(a.inRoom));
 }
@@ -60,7 +51,6 @@ export function roomChoiceContext(
     connectContext: {
       inRoom: integrationsOf(live.filter(({ inRoom }) => inRoom)),
       inWorkspace: integrationsOf(live),
-      inPlan: plannedIntegrations(workspaceId, programId),
     },
     teammates: getDb()
       .select({ id: agents.id, name: agents.name })
@@ -68,26 +58,6 @@ export function roomChoiceContext(
       .where(and(eq(agents.workspaceId, workspaceId), inArray(agents.id, agentIds)))
       .all(),
   };
-}
-
-function plannedIntegrations(workspaceId: string, programId: string): Set<string> {
-  const setup = getDb()
-    .select({ plan: programRoomSetups.acceptedPlanJson })
-    .from(programRoomSetups)
-    .where(
-      and(
-        eq(programRoomSetups.workspaceId, workspaceId),
-        eq(programRoomSetups.activatedProgramId, programId),
-      ),
-    )
-    .get();
-  const responsibilities =
-    programRoomOperationalPlanSchema.safeParse(setup?.plan).data?.responsibilities ?? [];
-  return new Set(
-    responsibilities
-      .flatMap(({ requiredCapabilities }) => requiredCapabilities)
-      .flatMap(({ kind, integrationId }) => (kind === 'integration' && integrationId ? [integrationId] : [])),
-  );
 }
 
 /** Of the job that the run, or the run that started it, works for. */

@@ -4,6 +4,7 @@ import { getDb, workflowRuns } from '#main/db/index.ts';
 import { hasPreparedExpenseAction } from '#shared/expenses/index.ts';
 import { cardIsClosed, programCardIsLocked, type RoomResult } from '#shared/rooms/roomResult.ts';
 import { ACTIVE_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { programRoomIncludesAgent } from '../../definitions/roomAgents.ts';
 
 /** A run in one of these will still write to its card. An interrupted one does so only when it is resumed. */
 export const WORKING_RUN_STATUSES: readonly RunStatus[] = [...ACTIVE_RUN_STATUSES, 'paused'];
@@ -18,6 +19,20 @@ export const roomDraftHashOf = (draft: string): string =>
 
 export const ownerEditedDraft = ({ roomDraftHash, draft }: RoomResult): boolean =>
   roomDraftHash !== undefined && roomDraftHash !== roomDraftHashOf(draft);
+
+/**
+ * Who leads the card. A teammate who has left the room leads none, or the owner could answer the card no more; who
+ * goes on with an expense is the owner's choice.
+ */
+export const leadOfCard = (
+  workspaceId: string,
+  programId: string,
+  { ownerAgentId, workType }: RoomResult,
+): string | undefined =>
+  workType === 'expense_candidate' ||
+  (ownerAgentId && programRoomIncludesAgent(workspaceId, programId, ownerAgentId))
+    ? ownerAgentId
+    : undefined;
 
 /** Such a card takes no edit, answer, defer, complete or acknowledge. */
 export const roomCardIsLocked = (card: RoomResult): boolean =>

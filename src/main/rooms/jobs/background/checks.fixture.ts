@@ -41,7 +41,6 @@ export const lastCheckEnds = (room: RoomKey) =>
 export function useBackgroundChecks(options?: Parameters<typeof useRoomRuns>[0]) {
   const gmail = useGmail();
   const { models, restart } = useRoomRuns(options);
-  vi.setConfig({ testTimeout: 60_000 });
   let stops: (() => void)[] = [];
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date().setMinutes(1), shouldAdvanceTime: true });

@@ -11,7 +11,8 @@ import { registerProgramModule, type ProgramModule } from '../../definitions/pro
 import { purgeProgramRoom } from '../../definitions/removeRoom.ts';
 import { addRoom } from '../../definitions/room.fixture.ts';
 import { askRoom, requestReaches, useHoldingTool } from '../../requests/roomRuns.fixture.ts';
-import { dismissStoppedRoomRequest } from '../../requests/stoppedRequests.ts';
+import { dismissStoppedRoomRequest, stopRoomRequest } from '../../requests/stoppedRequests.ts';
+import { setStoredProgramStatus } from '../../setup/creation/programListings.ts';
 import { addSetup, planOf, sourceOf } from '../../setup/setup.fixture.ts';
 import { PAUSED_CHECK_WAIT } from './admission.ts';
 import { checkRoomBackground, MAX_PROBE_FAILURES } from './check.ts';
@@ -27,6 +28,7 @@ import {
 import { configureRoomBackground } from './configure.ts';
 import { INBOX_NOT_READY, ROOM_PAUSED_REASON, roomState, SCOPE_CHANGED, writePolicy } from './policy.ts';
 import { validateRoomBackgroundRun } from './runs.ts';
+import { resumeWaitingChecks } from './schedule.ts';
 
 useTestDatabase();
 const { gmail, models, restart, pass, scriptReview } = useBackgroundChecks();
@@ -141,6 +143,18 @@ it('stays silent while the room is paused, and goes on when it is resumed', asyn
   expect(viewOf(room).stop?.kind).toBe('off');
 });
 
+it('takes its checks up again when an archived room is restored', async () => {
+  const room = mailRoom('orders');
+  const become = (status: 'active' | 'archived') =>
+    setStoredProgramStatus(room.workspaceId, room.programId, status);
+  await verifyGmail(room);
+  become('archived');
+  await pass();
+  expect(viewOf(room)).toMatchObject({ enabled: false, stop: { reason: 'This room is archived.' } });
+  become('active');
+  expect(viewOf(room)).toMatchObject({ enabled: true, stop: null });
+});
+
 it('keeps the acceptance over harmless changes and a release, and starts nothing after a rewritten goal', async () => {
   const room = mailRoom('orders');
   addSetup(planOf({ sourceRequirements: [sourceOf('google-workspace')] }), room.programId);
@@ -228,6 +242,24 @@ it("waits for the owner's work, and makes the check up when that ends", async ()
   scriptReview(room, [cleared(mail)]);
   holding.release();
   await requestReaches(room, request);
+  expect((await lastCheckEnds(room)).status).toBe('completed');
+});
+
+it('makes a check up also when the work in its way is cancelled', async () => {
+  const room = await addInbox();
+  const holding = useHoldingTool();
+  const mail = receive();
+  models.reply(holding.call);
+  const other = addRoom();
+  const request = askRoom(other, 'How many orders?');
+  await holding.reached;
+  await pass();
+  expect(viewOf(room).activity.state).toBe('waiting');
+  scriptReview(room, [cleared(mail)]);
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: Date.now() });
+  onTestFinished(resumeWaitingChecks());
+  stopRoomRequest({ ...other, requestId: request.id });
+  vi.advanceTimersByTime(60_000);
   expect((await lastCheckEnds(room)).status).toBe('completed');
 });
 

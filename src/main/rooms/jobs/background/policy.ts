@@ -38,11 +38,13 @@ const FORBIDS_DOCUMENTS = [
 /** The stored policy of a room's background checks. */
 
 export const ROOM_PAUSED_REASON = 'This room is paused. Resume it to go on with background checks.';
+export const ROOM_ARCHIVED = 'This room is archived.';
 export const FAILURE_HOLD = 'The last check did not finish, and neither did the one before it.';
 export const INBOX_NOT_READY = 'Connect and verify this room’s inbox first.';
 export const INBOX_UNAVAILABLE =
   'The inbox connection is unavailable. Reconnect it in this room’s Sources and try again.';
-export const SCOPE_CHANGED = 'Background work is paused or its accepted scope changed. Resume it in Direvi.';
+export const SCOPE_CHANGED =
+  'Background work is paused or its accepted scope changed. Resume it under Schedule.';
 
 export interface RoomKey {
   workspaceId: string;

@@ -13,10 +13,8 @@ const PROBE_PAGE_SIZE = 20;
 export type ProbeOutcome =
   | {
       kind: 'new_work';
-      sourceIds: string[];
       hits: SourceHit[];
       since: string | undefined;
-      pageCursor: string | null;
       nextCursor: string | null;
       fromPending: boolean;
       /** Even the oldest mail of the page is new, so there may be more behind it. */
@@ -61,10 +59,8 @@ export async function probeRoomBackgroundOpportunity(
     );
     return {
       kind: 'new_work' as const,
-      sourceIds: hits.map(({ messageId }) => messageId),
       hits,
       since,
-      pageCursor: cursor ?? null,
       nextCursor: page.nextCursor,
       fromPending: cursor !== undefined,
       fillsPage: hits.at(-1) === threads.at(-1),

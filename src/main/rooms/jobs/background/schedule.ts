@@ -19,6 +19,8 @@ import { carryScopeOverUpgrade } from './scope.ts';
 
 const log = createLogger('room-background');
 
+const LOOK_AGAIN_MS = 60_000;
+
 /** By hook, the scheduled checks that another run was in the way of. */
 const waiting = new Map<string, RoomKey>();
 
@@ -76,7 +78,10 @@ export function resumeWaitingChecks(): () => void {
     pending = setImmediate(resume);
   };
   eventBus.onAny(listen);
+  // A run that is cancelled or set aside, and a rehearsal, end without an event.
+  const timer = setInterval(resume, LOOK_AGAIN_MS).unref();
   return () => {
+    clearInterval(timer);
     eventBus.offAny(listen);
     clearImmediate(pending);
     waiting.clear();

@@ -9,7 +9,14 @@ import type { ProgramDefinition, RoomBackgroundPolicy } from '#shared/rooms/inde
 import { isProgramPaused, readProgramCharterRow } from '../../definitions/charterRow.ts';
 import { localProgramDefinition, programRow } from '../../definitions/programs.ts';
 import { getProgramSourceBinding, isProgramSourceReady } from '../../setup/sources.ts';
-import { INBOX_NOT_READY, ROOM_PAUSED_REASON, roomState, writePolicy, type RoomKey } from './policy.ts';
+import {
+  INBOX_NOT_READY,
+  ROOM_ARCHIVED,
+  ROOM_PAUSED_REASON,
+  roomState,
+  writePolicy,
+  type RoomKey,
+} from './policy.ts';
 
 /** What the owner accepts with background work: the room's goal, guardrails, definition and source. */
 
@@ -49,7 +56,7 @@ export function acceptedScope({ workspaceId, programId }: RoomKey) {
 }
 
 function blockingReason(workspaceId: string, programId: string, program: ProgramDefinition | undefined) {
-  if (programRow(workspaceId, programId)?.status === 'archived') return 'This room is archived.';
+  if (programRow(workspaceId, programId)?.status === 'archived') return ROOM_ARCHIVED;
   if (!program) return 'This room is unavailable.';
   if (isProgramPaused(workspaceId, programId)) return ROOM_PAUSED_REASON;
   const sourceKey = searchesGmail(program) && program.workContract?.sourceKey;

@@ -86,6 +86,17 @@ it('starts anew with the month, and never refuses without a limit', () => {
   reserve(5_000_000);
 });
 
+it('keeps to the limit when the computer travels to another time zone', () => {
+  const home = process.env.TZ;
+  onTestFinished(() => void vi.stubEnv('TZ', home));
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-15T12:00:00Z') });
+  vi.stubEnv('TZ', 'America/New_York');
+  limitTo(10);
+  reserve(10);
+  vi.stubEnv('TZ', 'Asia/Tokyo');
+  expect(budget().remainingCredits).toBe(0);
+});
+
 it('refuses amounts that would undo the limit, and work that no request backs', () => {
   for (const limit of [0, 0.005, 1_000_000.01, Number.NaN])
     expect(() => limitTo(limit)).toThrow('must be between');

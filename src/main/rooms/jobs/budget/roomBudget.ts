@@ -1,4 +1,4 @@
-import { and, eq, sql } from 'drizzle-orm';
+import { and, between, eq, ne, sql, type SQL } from 'drizzle-orm';
 import type { ReportedRoom } from '#main/contracts/usageSources.ts';
 import {
   getDb,
@@ -34,6 +34,8 @@ interface Room {
 }
 
 const MICRO = 1_000_000;
+/** Between the two ends of the earth's time zones. */
+const ZONES_APART_MS = 26 * 60 * 60_000;
 
 /** Credits are added and compared as whole millionths: as floats, 0.1 + 0.2 does not fit into 0.3. */
 export const microCredits = (credits: number): number => Math.round(credits * MICRO);
@@ -74,24 +76,27 @@ function ensureBudget({ workspaceId, roomId }: Room) {
   return written;
 }
 
-const totalsByStatus = perConnection(() => {
+const totalsQuery = perConnection(() => {
   const { roomId, periodStart, status, settledCredits, reservedCredits } = reservations;
-  const micro = sql<number>`total(round(coalesce(${settledCredits}, ${reservedCredits}) * ${sql.raw(String(MICRO))}))`;
+  const total = (condition: SQL) =>
+    sql<number>`total(round(coalesce(${settledCredits}, ${reservedCredits}) * ${sql.raw(String(MICRO))})) FILTER (WHERE ${condition})`;
   return getDb()
-    .select({ status, micro })
+    .select({ spent: total(eq(status, 'settled')), reserved: total(ne(status, 'settled')) })
     .from(reservations)
-    .where(and(eq(roomId, sql.placeholder('roomId')), eq(periodStart, sql.placeholder('periodStart'))))
-    .groupBy(status)
+    .where(
+      and(
+        eq(roomId, sql.placeholder('roomId')),
+        between(periodStart, sql.placeholder('from'), sql.placeholder('to')),
+      ),
+    )
     .prepare();
 });
 
-/** In micro-credits. */
+/** In micro-credits. A computer that has travelled wrote the start of the same month as another moment. */
 function readTotals(roomId: string, periodStart: string): { spent: number; reserved: number } {
-  const totals = { spent: 0, reserved: 0 };
-  for (const { status, micro } of totalsByStatus().all({ roomId, periodStart })) {
-    totals[status === 'settled' ? 'spent' : 'reserved'] += micro;
-  }
-  return totals;
+  const start = Date.parse(periodStart);
+  const [from, to] = [timestamp(start - ZONES_APART_MS), timestamp(start + ZONES_APART_MS)];
+  return totalsQuery().get({ roomId, from, to }) ?? { spent: 0, reserved: 0 };
 }
 
 /** What the program's own code spent in the room, outside of runs; also if it has been switched off since. */

@@ -77,19 +77,12 @@ export async function buildAgentConfiguration(input: {
   intent: string;
   /** Without a model, take a fixed cautious configuration instead of failing. */
   allowFallback: boolean;
-  signal?: AbortSignal;
-  onProfile?: (profile: AgentProfile) => void;
-  onCapabilities?: (capabilities: AgentCapabilities) => void;
 }): Promise<AgentConfiguration> {
-  const { workspaceId, intent, signal, onProfile, onCapabilities } = input;
-  if (input.allowFallback && resolveModelForTask('artifact_generate', { workspaceId }) === null) {
-    const fallback = fallbackAgentConfiguration(intent);
-    onProfile?.(fallback.profile);
-    onCapabilities?.(fallback.capabilities);
-    return fallback;
-  }
+  const { workspaceId, intent } = input;
+  if (input.allowFallback && resolveModelForTask('artifact_generate', { workspaceId }) === null)
+    return fallbackAgentConfiguration(intent);
   const model = modelForDrafts(workspaceId);
-  const options = { workspaceId, usageType: 'agent_generate', ...(signal && { signal }) };
+  const options = { workspaceId, usageType: 'agent_generate' };
 
   const { data: profile } = await callLLMAndParse(
     model,
@@ -98,7 +91,6 @@ export async function buildAgentConfiguration(input: {
     AgentProfileSchema,
     options,
   );
-  onProfile?.(profile);
 
   const relevant = formatRelevantContext(
     await retrieveRelevantContext(buildRetrievalQuery(profile), workspaceId),
@@ -112,9 +104,7 @@ export async function buildAgentConfiguration(input: {
     AgentCapabilitiesSchema,
     options,
   );
-  const capabilities = onlyOffered(data, offer);
-  onCapabilities?.(capabilities);
-  return { profile, capabilities };
+  return { profile, capabilities: onlyOffered(data, offer) };
 }
 
 /** The model has read strangers' texts: an id of its own invention may name any tool, or another workspace's file. */

@@ -21,23 +21,19 @@ import { readExtras } from '../../workspace/extrasRecord.ts';
 import { addStandingRule, cleanRule } from '../../workspace/standingRules.ts';
 import { finishRoomResponsibilityActivation } from '../creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../drafts.ts';
-import { markRoomFirstUse } from '../firstUse.ts';
+import { markRoomFirstUse, readRoomSetupInterviewMarks } from '../firstUse.ts';
 import { getProgramSourceBinding, isProgramSourceReady } from '../sources.ts';
 import { applyRfpRoomSetup } from './companySetup.ts';
 import { alreadyAnswered, closeRoomSetup } from './flow.ts';
-import {
-  hasAcceptedSettings,
-  isInitialSettings,
-  listRoomSetupItems,
-  resolveItem,
-  roomItem,
-} from './items.ts';
+import { isInitialSettings, listRoomSetupItems, resolveItem, roomItem } from './items.ts';
 import {
   roomSetupChecksSupport,
+  roomSetupInterviewEnabled,
   roomSetupInterviewRunning,
   roomSetupSourceReady,
   settleRoomSetupInterview,
   setupClientRequestId,
+  unmetRequirements,
 } from './state.ts';
 
 const log = createLogger('room-setup');
@@ -134,6 +130,8 @@ function applyRoomSetupSettings(workspaceId: string, programId: string, itemId: 
 /** Answers what went wrong. */
 async function startJobs(workspaceId: string, programId: string): Promise<string | null> {
   if (!getActivatedProgramRoomSetup(workspaceId, programId)) return null;
+  const missing = unmetRequirements(workspaceId, programId).find(({ integrationId }) => integrationId);
+  if (missing) return `${missing.label} is not ready yet. ${missing.detail}`;
   try {
     const activated = activateProgramRoomResponsibilities(workspaceId, programId);
     const { firstRuns } = await finishRoomResponsibilityActivation(workspaceId, programId, activated);
@@ -144,11 +142,12 @@ async function startJobs(workspaceId: string, programId: string): Promise<string
   }
 }
 
-/** What an interview that was ended early has left for the owner to accept. */
+/** What the interview has left unstarted: it was ended early, or an account was missing. */
 export function listDraftedRoomJobs(workspaceId: string, programId: string) {
   const isOpen =
+    (Boolean(readRoomSetupInterviewMarks(workspaceId, programId).startedAt) ||
+      !roomSetupInterviewEnabled(workspaceId)) &&
     !roomSetupInterviewRunning(workspaceId, programId) &&
-    !hasAcceptedSettings(workspaceId, programId) &&
     listJobRows(workspaceId, programId).length === 0;
   const plan = isOpen ? acceptedSetupOf(workspaceId, programId)?.plan : undefined;
   return (plan?.responsibilities ?? []).map(({ key, title, cadence }) => ({
@@ -190,7 +189,8 @@ export async function acceptRoomSetupSettings(
   const receipt = runIds.length > 0 ? 'Setup saved. First scan started.' : 'Setup saved.';
   const closingRequestId =
     completed && !firstReviewRequestId ? closeRoomSetup(workspaceId, programId, itemId, receipt) : null;
-  const activationError = isInitial ? await startJobs(workspaceId, programId) : null;
+  // Otherwise the source that is still missing will start them.
+  const activationError = completed ? await startJobs(workspaceId, programId) : null;
   return {
     firstReviewRequestId,
     completed,

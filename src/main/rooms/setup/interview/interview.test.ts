@@ -18,7 +18,8 @@ import { readExtras } from '../../workspace/extrasRecord.ts';
 import { addStandingRule } from '../../workspace/standingRules.ts';
 import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
 import { getRoomFirstUse } from '../firstUse.ts';
-import { addAccount, addSetup, GMAIL_CONTRACT, planOf } from '../setup.fixture.ts';
+import { selectProgramRoomSetupConnection } from '../bindings.ts';
+import { addAccount, addSetup, GMAIL_CONTRACT, planOf, sourceOf } from '../setup.fixture.ts';
 import { upsertProgramSourceBinding } from '../sources.ts';
 import {
   acceptRoomSetupSettings,
@@ -40,7 +41,6 @@ import { roomSetupInterviewState } from './state.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 beforeEach(() => setupTools.forEach((tool: ToolDefinition) => useTool(tool)));
 
 const call = (name: string, input: Record<string, unknown> = {}) => ({ calls: [{ name, input }] });
@@ -226,6 +226,32 @@ it('leaves the drafted jobs to the owner when they end it early', async () => {
   expect(listJobRows(...key)).toMatchObject([{ title: 'Chase orders', status: 'active' }]);
   expect(listDraftedRoomJobs(...key)).toEqual([]);
   await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).not.toBeNull());
+});
+
+it('keeps accepted jobs in sight while an account is missing, and starts all of them or none', async () => {
+  const operationalPlan = planOf(
+    { title: 'Chase orders' },
+    { title: 'Note prices', sourceRequirements: [sourceOf('notion', { label: 'Notion' })] },
+  );
+  const { key, turn, open } = interview({ definition: { operationalPlan } });
+  const setup = addSetup(operationalPlan, key[1]);
+  const connection = await open(call('request_room_connection', { reason: 'For the prices.' }));
+  const settings = await turn(
+    () => declineRoomSetupConnection(...key, connection.id).continued,
+    call('propose_room_settings', { goal: 'Answer.' }),
+  );
+  const missing = 'Notion is not ready yet. Connect Notion first.';
+  expect(await acceptRoomSetupSettings(...key, settings.id)).toMatchObject({ activationError: missing });
+  await expect(startDraftedRoomJobs(...key)).rejects.toThrow(missing);
+  expect(listJobRows(...key)).toEqual([]);
+  expect(listDraftedRoomJobs(...key)).toMatchObject([{ title: 'Chase orders' }, { title: 'Note prices' }]);
+
+  const connectionId = addAccount('notes', 'notion');
+  selectProgramRoomSetupConnection({ ...setup, integrationId: 'notion', connectionId });
+  await startDraftedRoomJobs(...key);
+  expect(listJobRows(...key).map(({ status }) => status)).toEqual(['active', 'active']);
+  expect(listDraftedRoomJobs(...key)).toEqual([]);
+  await vi.waitFor(() => expect(listJobRows(...key).every((job) => job.lastCheckedAt)).toBe(true), 15_000);
 });
 
 it('ends when the owner stops it, and later takes changes on a card', async () => {

@@ -72,8 +72,14 @@ export function removeAgentFromProgramCrew(
 ): { removed: true } {
   const added = listAddedCrewAgentIds(workspaceId, programId);
   if (!added.includes(agentId)) throw refusal('Only an agent you added to this room can be removed here.');
+  const row = programRow(workspaceId, programId);
+  const agent = colleaguesOf(workspaceId).get(agentId);
+  const duty = agent && dutyOf(workspaceId, programId, agentId);
+  if (duty) {
+    const room = row?.name ?? localProgramDefinition(workspaceId, programId)?.name ?? programId;
+    throw refusal(`${agent.name} ${duty(room)}.`);
+  }
   getDb().transaction(() => {
-    const row = programRow(workspaceId, programId);
     if (row) {
       const stored = parseStoredDefinition(row);
       const name = getAgent(agentId, workspaceId)?.name;
@@ -135,8 +141,6 @@ function needOf(
   agentId: string,
   stored: StoredProgramDefinition | undefined,
 ) {
-  const ofRoom = (table: typeof emailChannels | typeof programRoomResponsibilities) =>
-    and(eq(table.workspaceId, workspaceId), eq(table.programId, programId));
   const plan = operationalPlanOf(stored);
   const seats =
     plan?.team.filter(
@@ -145,6 +149,16 @@ function needOf(
   if (roomRow(workspaceId, programId)?.executorAgentId === agentId || seats.some(({ isLead }) => isLead)) {
     return (room: string) => `leads the room "${room}". Delete that room first`;
   }
+  const planned = plan?.responsibilities.find((one) =>
+    seats.some(({ key }) => key === one.accountableAgentKey),
+  );
+  return dutyOf(workspaceId, programId, agentId, planned?.title);
+}
+
+/** The agent's work in the room that would fail without it. `plannedJob` counts while no job is activated. */
+function dutyOf(workspaceId: string, programId: string, agentId: string, plannedJob?: string) {
+  const ofRoom = (table: typeof emailChannels | typeof programRoomResponsibilities) =>
+    and(eq(table.workspaceId, workspaceId), eq(table.programId, programId));
   const channel = getDb().select().from(emailChannels).where(ofRoom(emailChannels)).get();
   if (channel?.enabled && channel.agentId === agentId) {
     return (room: string) => `takes in the mail of the room "${room}". Turn its email intake off first`;
@@ -156,10 +170,8 @@ function needOf(
     .where(ofRoom(programRoomResponsibilities))
     .all();
   const job =
-    activated.length > 0
-      ? activated.find((one) => one.accountableAgentId === agentId)
-      : plan?.responsibilities.find((one) => seats.some(({ key }) => key === one.accountableAgentKey));
-  return (
-    job && ((room: string) => `answers for "${job.title}" in the room "${room}". Hand that job over first`)
-  );
+    activated.length > 0 ? activated.find((one) => one.accountableAgentId === agentId)?.title : plannedJob;
+  return job === undefined
+    ? undefined
+    : (room: string) => `answers for "${job}" in the room "${room}". Hand that job over first`;
 }
