@@ -15,7 +15,7 @@ import { type ChatStreamReplay, type WaitingChat, waitKindOf } from '#shared/sch
 import { screenMessage } from '#main/lib/index.ts';
 import { Channels } from './live/Channels.ts';
 import { LiveChat } from './live/LiveChat.ts';
-import { queuedFollowups } from './live/queuedFollowups.ts';
+import { instructionsTo, queuedFollowups } from './live/queuedFollowups.ts';
 import { maybeEmitFollowupSuggestions } from './turn/followupSuggestions.ts';
 import { QUIT_REASON, runTurn, type RunTurnOptions, type TurnResult } from './turn/runTurn.ts';
 
@@ -163,8 +163,13 @@ export class AgentRuntime implements AgentRuntimeContract {
   }
 
   initSteerQueue(runId: string): void {
-    // What the owner has said since, when they asked for another try, comes last.
-    this.steerQueues.set(runId, [...queuedFollowups(runId), ...(this.steerQueues.get(runId) ?? [])]);
+    // What was said to this process stands among the stored instructions as well.
+    const said = [
+      ...queuedFollowups(runId),
+      ...instructionsTo(runId),
+      ...(this.steerQueues.get(runId) ?? []),
+    ];
+    this.steerQueues.set(runId, [...new Set(said)]);
   }
 
   steerRun(runId: string, text: string): void {

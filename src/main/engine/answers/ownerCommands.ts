@@ -76,7 +76,7 @@ export function answerRun({
   executionEngine.provideInput(runId, inputId, answer);
 }
 
-/** The agent reads the note before it next decides what to do. */
+/** The agent reads the note before it next decides what to do. Until then it stays stored. */
 export function steerRun({ message, ...command }: OwnerCommand & { message: string }): void {
   if (isFinalRunStatus(requireStatus(command.runId))) {
     throw new ProcedureError({
@@ -86,7 +86,6 @@ export function steerRun({ message, ...command }: OwnerCommand & { message: stri
   }
   insertRunCommand({ ...command, type: 'steer', payload: { message } });
   agentRuntime.steerRun(command.runId, message);
-  consumeRecords(command.runId, 'steer');
 }
 
 export function retryStep(runId: string, stepId: string, note = ''): void {
@@ -97,7 +96,9 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
       message: 'Only a run that failed or finished with issues can be retried. Start a new run instead.',
     });
   }
-  executionEngine.retryStepWithInstructions(runId, stepId, note);
+  const message = note.trim();
+  if (message) insertRunCommand({ runId, type: 'steer', payload: { message } });
+  executionEngine.retryStepWithInstructions(runId, stepId, message);
 }
 
 function requireSeen(stepId: string, seen: string): void {

@@ -57,7 +57,7 @@ export function consumeDecisions(runId: string, stepId: string, type: Decision):
     .run();
 }
 
-/** For the kinds that nobody looks up later: the engine has been told directly. */
+/** For the kinds that are not looked up one by one, once they have acted. */
 export function consumeRecords(runId: string, type: 'approve_all' | 'approve_tools' | 'steer'): void {
   getDb()
     .update(runCommands)

@@ -7,6 +7,7 @@ import { builtInTools } from '#main/tools/index.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
+import { steerRun } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -144,5 +145,20 @@ describe('a run that was interrupted at a question', () => {
     engine.resumeRun(runId);
     await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
     expect(sent).toEqual([{ to: 'Ada' }]);
+  });
+
+  test('still hears what the owner told it in between', async () => {
+    callSendOffer();
+    const runId = storeQueuedRun({ model: 'claude-sonnet-4-6' });
+    start().startRun(runId);
+    await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
+    steerRun({ runId, message: 'Do not write to Ada' });
+    await running.stop();
+
+    models.reply('I have not.');
+    start().resumeRun(runId);
+    await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+    expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Do not write to Ada');
+    expect(getDb().select().from(runCommands).get()?.consumedAt).not.toBeNull();
   });
 });

@@ -1,5 +1,7 @@
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -68,6 +70,26 @@ it('carries a run from the queue to its answer', async () => {
   ]);
   await vi.waitFor(() => expect(readRun(runId)?.leaseOwner).toBeNull());
   await vi.waitFor(() => expect(readRun(runId)?.outputs).toEqual({ _quality: 1, items: ['It rains.'] }));
+});
+
+it('begins once the connection is back that the work needs', async () => {
+  addConnection('c1', { transport: 'http', url: 'http://localhost', headers: {} }, { status: 'connected' });
+  let isBack = false;
+  const seen: boolean[] = [];
+  vi.spyOn(mcpBridge, 'isConnected').mockImplementation(() => {
+    const wasBack = isBack;
+    isBack = true;
+    return wasBack;
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  script = async () => {
+    seen.push(isBack);
+    return 'Done.';
+  };
+  const runId = storeQueuedRun({ playbookSnapshot: { requiredTools: ['mcp_c1_find_mail'] } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(seen).toEqual([true]);
 });
 
 it('sends the agent back until its answer passes or the retries are spent', async () => {
@@ -245,6 +267,17 @@ it('tells the agent when a task may only read', async () => {
     await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
   }
   expect(tasks.map(({ readOnly }) => readOnly)).toEqual([true, undefined]);
+});
+
+it('lets a run work that may take months', async () => {
+  script = ({ signal }) =>
+    new Promise((resolve, reject) => {
+      signal.addEventListener('abort', () => reject(new Error('Aborted')));
+      setTimeout(() => resolve('Done.'), 20);
+    });
+  const runId = storeQueuedRun({ playbookSnapshot: { taskConfig: { maxRunMinutes: 100_000 } } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'completed', error: null }));
 });
 
 it('ends a run that takes too long, not counting the time in which it waits for the owner', async () => {

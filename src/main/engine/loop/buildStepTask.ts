@@ -141,7 +141,7 @@ function askedOfRoom(
   };
 }
 
-const toolsNamedBy = ({ requiredTools, steps, planData }: PreparedPlaybook): string[] =>
+export const toolsNamedBy = ({ requiredTools, steps, planData }: PreparedPlaybook): string[] =>
   [
     requiredTools,
     steps?.map(({ tool, allowedTools }) => [tool, allowedTools]),

@@ -21,7 +21,7 @@ import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
-import { buildStepTask } from './buildStepTask.ts';
+import { buildStepTask, toolsNamedBy } from './buildStepTask.ts';
 import { openQuestions, resultsFromAnswers } from './earlierAnswers.ts';
 import { enforceRunContracts } from './enforceRunContracts.ts';
 import { executeRunCore, type CoreResult, buildContinuationHistory } from './executeRunCore.ts';
@@ -121,11 +121,8 @@ async function resultOf(execution: Execution): Promise<Work> {
   const held = readHeldResult(run.id);
   // What it has cost is on record.
   if (held) return { result: { ...held, costUsd: 0 }, events: storedEvents(step) };
-  // Interrupted runs and scans are taken up at the start, before the connections are back.
-  if (run.autoResumeCount || run.inputs.rfpScanId) {
-    await waitForRequiredConnections(execution);
-    if (execution.signal.aborted) return { events: storedEvents(step) };
-  }
+  await waitForRequiredConnections(execution);
+  if (execution.signal.aborted) return { events: storedEvents(step) };
   const work = await letAgentWork(execution);
   const { content = '', verdict } = work.result ?? {};
   if (verdict && asksOwner(execution, 'after')) {
@@ -136,9 +133,12 @@ async function resultOf(execution: Execution): Promise<Work> {
   return work;
 }
 
-/** An agent is offered the tools that are there when it begins, and would end without having done its work. */
+/**
+ * An agent is offered the tools that are there when it begins, and would end without having done its work. Queued and
+ * interrupted runs are taken up at the start, before the connections are back.
+ */
 async function waitForRequiredConnections({ playbook, signal }: Execution): Promise<void> {
-  const ids = new Set(playbook.requiredTools?.flatMap((name) => connectionIdOfTool(name) ?? []));
+  const ids = new Set(toolsNamedBy(playbook).flatMap((name) => connectionIdOfTool(name) ?? []));
   await Promise.all([...ids].map((id) => waitWhileReconnecting(id, { signal })));
 }
 

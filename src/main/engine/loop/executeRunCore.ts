@@ -1,6 +1,8 @@
-import type { RoomScope, StepResult } from '#main/contracts/agents.ts';
+import { and, eq, ne, notInArray } from 'drizzle-orm';
+import { agentRuntime, type RoomScope, type StepResult } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { getDb, workflowRuns } from '#main/db/index.ts';
 import { reconstructAssistantTurn, type LlmMessage } from '#main/models/index.ts';
 import {
   assessWorkflowOutcomeEvidence,
@@ -12,7 +14,9 @@ import { closedSteps } from '#main/runtime/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { listCommittedSends } from '../outward/sendRecords.ts';
 import { isRoomJob } from '../preparation/request.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
@@ -21,6 +25,8 @@ import type { PreparedPlaybook } from './preparedPlaybook.ts';
 import type { StepJournal } from './StepJournal.ts';
 
 const PRIOR_OUTPUT_SNIPPET_CHARS = 4000;
+/** The newest: a run may write to hundreds of people. */
+const MAX_TOLD_SENDS = 50;
 
 export interface CoreInput {
   run: RunRow;
@@ -73,7 +79,10 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
     const history = attempt === 0 ? input.continuationHistory : undefined;
     const result = await input.execute({
       ...task,
-      userMessage,
+      // Its history holds neither what came before it nor a call that was cut off.
+      userMessage: [userMessage, !history && doneOutside(run), workflowsStarted(run)]
+        .filter(Boolean)
+        .join('\n\n'),
       ...historyOf(history, input.roomHistory),
       ...(history && { workflowCompletedStepIds: stepsClosedSoFar(task, journal.events) }),
     });
@@ -96,7 +105,41 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
     // Approvals given before this retry no longer count.
     journal.flush({ retryCount: input.retryCount + next });
     userMessage = `${briefing}\n\n${buildVerifierRetryFeedback(verdict, content, next, maxRetries)}`;
+    // It begins without its history, and so without what the owner has told it.
+    agentRuntime.initSteerQueue(run.id);
   }
+}
+
+/** What an earlier attempt of the run has sent or changed outside. */
+function doneOutside({ workspaceId, id }: RunRow): string {
+  const sends = listCommittedSends(workspaceId, id).slice(-MAX_TOLD_SENDS);
+  if (sends.length === 0) return '';
+  return [
+    '[System notice — Already done]',
+    'This run has done the following before, and the services have confirmed it. Do not do it again, also not in other words:',
+    ...sends.map(({ tool, call }) => `- ${bareToolName(tool)}${call && ` (${call})`}`),
+  ].join('\n');
+}
+
+/** What an earlier attempt of the run has handed to other workflows, which go on or have ended by themselves. */
+function workflowsStarted({ id }: RunRow): string {
+  const started = getDb()
+    .select({ id: workflowRuns.id, name: workflowRuns.playbookName, status: workflowRuns.status })
+    .from(workflowRuns)
+    .where(
+      and(
+        eq(workflowRuns.parentRunId, id),
+        ne(workflowRuns.playbookId, ''),
+        notInArray(workflowRuns.status, ['failed', 'cancelled']),
+      ),
+    )
+    .all();
+  if (started.length === 0) return '';
+  return [
+    '[System notice — Already started]',
+    'This run has started these workflows before. Do not start one again for the same work:',
+    ...started.map((run) => `- ${run.name} (run ${run.id}, ${run.status})`),
+  ].join('\n');
 }
 
 /** What the agent is told about an answer that failed the run's checks. Attempts count from 1. */

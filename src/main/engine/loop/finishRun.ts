@@ -63,7 +63,6 @@ export function finishRun(
   // Hooks hear these events, and the work that they start is real.
   if (run.mode !== 'rehearsal')
     eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
-  auditRunLifecycle(run, 'run.complete', { withAutonomy: true, details: { status } });
   tellOthers(run);
   return status;
 }
@@ -113,13 +112,19 @@ export function endAsFailed(context: EngineContext, run: RunRow, error: string):
   stateMachine.transition(run.id, 'failed', { error, pendingInput: null });
   context.engine.emitProgress(run.id, { type: 'run_failed', runId: run.id, error });
   if (run.mode !== 'rehearsal') eventBus.emit({ type: 'run.failed', runId: run.id, error });
-  auditRunLifecycle(run, 'run.fail', { outcome: 'failure', reason: error, withAutonomy: true });
   closeReviewsForStoppedRun(run.workspaceId, run.id);
   tellOthers(run);
 }
 
-/** Whoever started the run, and the room that it worked for. */
-export function tellOthers({ id, workspaceId, roomId }: RunRow): void {
+/** The audit log, whoever started the run, and the room that it worked for. */
+export function tellOthers(run: RunRow): void {
+  const { id, workspaceId, roomId } = run;
+  const { status, error } = readRun(id) ?? {};
+  if (status === 'failed') {
+    auditRunLifecycle(run, 'run.fail', { outcome: 'failure', reason: error ?? '', withAutonomy: true });
+  } else {
+    auditRunLifecycle(run, 'run.complete', { withAutonomy: true, details: { status } });
+  }
   recordTickOutcome(id);
   roomStreamEvents.invalidateRun(id);
   if (!roomId) return;

@@ -2,6 +2,7 @@ import type { RoomScope } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { createProvisionalPlanStateWriter, type ObservedPlan } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import { consumeRecords } from '../answers/runCommands.ts';
 import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import type { RunRow } from '../runs.ts';
@@ -43,6 +44,7 @@ export function relayEvents(
       engine.suspendRunForInput(run.id, { inputId, panelType, props }, 'event relay');
       waitingFor = inputId;
     }
+    if (event.type === 'steer_injected') consumeRecords(run.id, 'steer');
     // What a tool has changed must be on record before the agent goes on, or a crash would repeat it.
     if (event.type === 'tool_result' && toolRegistry.getSideEffectClass(event.tool) !== 'read')
       journal.flush();

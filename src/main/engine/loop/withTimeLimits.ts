@@ -5,6 +5,8 @@ import type { RunRow } from '../runs.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
 
 const MINUTE_MS = 60_000;
+/** A timer that is set for longer ends at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** The run or one call of its agent took too long. Not worth another try by itself. */
 export class RunTimeLimitError extends Error {
@@ -33,7 +35,8 @@ export async function withTimeLimits<Result>(
   runSignal: AbortSignal,
   work: (limits: Limits) => Promise<Result>,
 ): Promise<Result> {
-  const limitMs = taskConfig?.maxRunMinutes ? taskConfig.maxRunMinutes * MINUTE_MS : RUN_TIME_LIMIT_MS;
+  const ownLimitMs = (taskConfig?.maxRunMinutes ?? 0) * MINUTE_MS;
+  const limitMs = Math.min(ownLimitMs || RUN_TIME_LIMIT_MS, LONGEST_TIMER_MS);
   const late = new AbortController();
   const expire = (ms: number) => () => late.abort(new RunTimeLimitError(ms));
   const signal = AbortSignal.any([runSignal, late.signal]);

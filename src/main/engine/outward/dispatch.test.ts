@@ -289,6 +289,19 @@ test('a chat asks before it sends the very same again', async () => {
   ]);
 });
 
+test('a chat that ended while it was sending asks before it sends again, but not after a refusal', async () => {
+  const send = () => call('send_invoice', { to: 'Ada' }, { autoApproveTools: true });
+  const service = vi.spyOn(mcpBridge, 'callToolDetailed');
+  service.mockRejectedValueOnce({ code: -32602, message: 'Unknown recipient' });
+  await send();
+  service.mockReturnValueOnce(new Promise(() => {}));
+  void send();
+  await vi.waitFor(() => expect(service).toHaveBeenCalledTimes(2));
+  expect(panels).toEqual([]);
+  await send();
+  expect([panels.length, service.mock.calls.length]).toEqual([1, 2]);
+});
+
 describe('in a room', () => {
   const roomScope: RoomScope = { roomId: 'room', programId: 'p', requestId: 'request' };
   let connectionIds: Set<string>;
@@ -347,11 +360,44 @@ test('a name without a connection reaches no server', async () => {
   expect(await mcpDispatchTool.execute({}, context)).toMatchObject({ error: expect.any(String) });
 });
 
+const question = async (runId: string) => {
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
+  return readRun(runId)?.pendingInput as { inputId: string; props: Record<string, unknown> };
+};
+
+test('a run whose answer fails its checks does not send its message again in other words', async () => {
+  useTool(mcpDispatchTool);
+  const send = (note: string) => ({
+    calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', note } }],
+  });
+  models.reply(send('It is due.'));
+  models.reply('Sent.');
+  models.reply(send('Your invoice is due.'));
+  models.reply('Sent. The total is 5.');
+  const runId = storeQueuedRun({
+    model: 'claude-sonnet-4-6',
+    playbookSnapshot: {
+      successCriteria: [{ pattern: 'total', blocking: true }],
+      taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+    },
+  });
+  const reminders = { playbookId: 'p', playbookName: 'Reminders', parentRunId: runId };
+  storeQueuedRun({ ...reminders, id: 'sub-run', status: 'completed' });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+
+  const { inputId, props } = await question(runId);
+  expect(props).toMatchObject({ forceConfirm: true, reason: expect.stringContaining('done already') });
+  const told = JSON.stringify(models.requests.at(-1));
+  expect(told).toContain('send_invoice (to: Ada, note: It is due.)');
+  expect(told).toContain('Reminders (run sub-run, completed)');
+  engine.provideInput(runId, inputId, '{"_cancelled":true}');
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+  await stop();
+  expect(calls()).toHaveLength(1);
+});
+
 test('a run that is stopped while its write is under way does not write again by itself', async () => {
-  const question = async (runId: string) => {
-    await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
-    return readRun(runId)?.pendingInput as { inputId: string; props: Record<string, unknown> };
-  };
   const write = { name: 'mcp_c1_create_invoice', input: { to: 'Ada', stall: true } };
   useTool(mcpDispatchTool);
 

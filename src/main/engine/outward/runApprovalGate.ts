@@ -35,9 +35,9 @@ const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error }
 /** For this very call, and not by a rule. */
 const approvedByOwner = (input: ToolArgs): ApprovalOutcome => ({ outcome: 'approve', input, byOwner: true });
 
-const nobodyPresent = ({ toolName }: ConnectionCall) =>
+const nobodyPresent = ({ toolName }: ConnectionCall, reason = '') =>
   reject(
-    `"${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`,
+    `${reason} "${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`.trimStart(),
   );
 
 const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalOutcome =>
@@ -51,7 +51,7 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
   const { roomScope } = options;
   if (roomScope) return approveInRoom(request, roomScope);
   if (reason === undefined && isAllowed(call, options)) return { outcome: 'approve', input: call.input };
-  if (options.unattended || options.cannotAsk) return nobodyPresent(call);
+  if (options.unattended || options.cannotAsk) return nobodyPresent(call, reason);
   const forceConfirm = call.forceConfirm || reason !== undefined;
   const answer = await askForCall({ call, options, reason, forceConfirm });
   return answer.approved ? approvedByOwner(answer.input) : notApproved(call, answer.answered);
@@ -127,7 +127,8 @@ async function approveInRoom(
     }
   }
   const { standingAllowed, basis } = verdict;
-  if (unattended) return { ...nobodyPresent(call), ...(standingAllowed && { needsStandingApproval: true }) };
+  if (unattended)
+    return { ...nobodyPresent(call, reason), ...(standingAllowed && { needsStandingApproval: true }) };
 
   const answer = await askForCall({
     call,

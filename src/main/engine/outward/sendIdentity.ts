@@ -29,6 +29,26 @@ export const RECIPIENT_KEYS = [
   'bccRecipients',
 ];
 
+/** Where a message goes that names no people. */
+const CONVERSATION_KEYS = [
+  'channel',
+  'channel_id',
+  'channelId',
+  'chat_id',
+  'chatId',
+  'conversation_id',
+  'conversationId',
+  'thread_ts',
+  'thread_id',
+  'threadId',
+];
+
+/** The people or the conversation that a call goes to, however it is worded. */
+export function addresseeOf(input: Args): string | null {
+  const conversation = CONVERSATION_KEYS.flatMap((key) => firstString(input, [key]) ?? []).join(' ');
+  return (firstString(input, RECIPIENT_KEYS) ?? conversation).toLowerCase() || null;
+}
+
 /**
  * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ
  * in what they tell: the second would never be sent.

@@ -20,6 +20,12 @@ export interface PendingSend {
   at: string;
 }
 
+/** What its service has confirmed. */
+export interface CommittedSend extends PendingSend {
+  /** The people or the conversation that it went to; empty when it names none. */
+  addressee: string;
+}
+
 export type SendState = 'pending' | 'committed';
 
 /** The sends of a run. */
@@ -28,6 +34,11 @@ export const runSendStream = (runId: string): string => SEND_STREAM_PREFIX + run
 export const chatSendStream = (sessionId: string): string => CHAT_SEND_STREAM_PREFIX + sessionId;
 
 const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, payload } = seenItems;
+
+const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
+const sendFields = { keyHash: ofKey, tool: text('tool'), call: text('call'), at: text('at') };
+const isInState = (state: SendState) =>
+  and(sql`${payload} ->> 'kind' = ${SEND_KIND}`, sql`${payload} ->> 'state' = ${state}`);
 
 const isKey = (workspaceId: string, { stream, keyHash }: SendKey) =>
   and(eq(ofWorkspace, workspaceId), eq(ofStream, stream), eq(ofKey, keyHash));
@@ -50,7 +61,7 @@ function update(id: string, values: Partial<typeof seenItems.$inferInsert>): voi
 export function recordSendPending(
   workspaceId: string,
   key: SendKey,
-  meta: { tool: string; call?: string },
+  meta: { tool: string; call?: string; addressee?: string },
 ): void {
   const now = timestamp();
   const row = find(workspaceId, key);
@@ -63,7 +74,7 @@ export function recordSendCommitted(workspaceId: string, key: SendKey, { tool }:
   const now = timestamp();
   const committed = { kind: SEND_KIND, state: 'committed', tool };
   const row = find(workspaceId, key);
-  if (row) update(row.id, { lastSeenAt: now, payload: { at: row.payload?.at, ...committed } });
+  if (row) update(row.id, { lastSeenAt: now, payload: { ...row.payload, ...committed } });
   else insert(workspaceId, key, now, { ...committed, at: now });
 }
 
@@ -84,20 +95,21 @@ export function listPendingSends(workspaceId: string, runId?: string): PendingSe
     runId === undefined
       ? and(gte(ofStream, SEND_STREAM_PREFIX), lt(ofStream, SEND_STREAMS_END))
       : eq(ofStream, runSendStream(runId));
-  const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
   return getDb()
-    .select({ keyHash: ofKey, tool: text('tool'), call: text('call'), at: text('at') })
+    .select(sendFields)
     .from(seenItems)
-    .where(
-      and(
-        eq(ofWorkspace, workspaceId),
-        inStreams,
-        sql`${payload} ->> 'kind' = ${SEND_KIND}`,
-        sql`${payload} ->> 'state' = 'pending'`,
-      ),
-    )
+    .where(and(eq(ofWorkspace, workspaceId), inStreams, isInState('pending')))
     .all();
 }
+
+/** In the order in which they were made. */
+export const listCommittedSends = (workspaceId: string, runId: string): CommittedSend[] =>
+  getDb()
+    .select({ ...sendFields, addressee: text('addressee') })
+    .from(seenItems)
+    .where(and(eq(ofWorkspace, workspaceId), eq(ofStream, runSendStream(runId)), isInState('committed')))
+    .orderBy(sql`rowid`)
+    .all();
 
 export const isSendRecorded = (workspaceId: string, key: SendKey): boolean =>
   find(workspaceId, key) !== undefined;

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { and, eq, isNull, max } from 'drizzle-orm';
+import { agentExecutionAttempts, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -7,10 +9,12 @@ import { idempotencyText } from '#shared/canonicalJson.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
-import { deriveIdentity, firstString, RECIPIENT_KEYS } from './sendIdentity.ts';
+import { addresseeOf, deriveIdentity, RECIPIENT_KEYS } from './sendIdentity.ts';
 import {
   chatSendStream,
+  type CommittedSend,
   isSendRecorded,
+  listCommittedSends,
   listPendingSends,
   readSendState,
   recordSend,
@@ -112,20 +116,28 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
   );
   let current: ReturnType<typeof identify> | undefined;
 
+  const earlier = (): SendTracker['earlier'] => {
+    if (state === 'committed')
+      return {
+        done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
+      };
+    if (inDoubt.length > 0) return { repeats: warning(call, key, inDoubt) };
+    const likely = addressee && doneBeforeAttempt(workspaceId, runId, { tool, addressee });
+    return likely ? { repeats: repetition(call, likely) } : undefined;
+  };
+
   return {
-    earlier:
-      state === 'committed'
-        ? {
-            done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
-          }
-        : inDoubt.length > 0
-          ? { repeats: warning(call, key, inDoubt) }
-          : undefined,
+    earlier: earlier(),
     handOver(input) {
       current ??= identify(input);
+      const sentTo = addresseeOf(input);
       // Other calls stay in doubt: the owner has decided about this one alone.
-      recordSendPending(workspaceId, current.key, { tool, call: describe(redactValue(input, secrets)) });
-      turn.handedOver.set(current.key.keyHash, addresseeOf(input));
+      recordSendPending(workspaceId, current.key, {
+        tool,
+        call: describe(redactValue(input, secrets)),
+        ...(sentTo && { addressee: redactValue(sentTo, secrets) }),
+      });
+      turn.handedOver.set(current.key.keyHash, sentTo);
     },
     settle(result) {
       if (!current) return;
@@ -140,8 +152,26 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
   };
 }
 
-const addresseeOf = (input: ToolArgs): string | null =>
-  firstString(input, RECIPIENT_KEYS)?.toLowerCase() ?? null;
+/**
+ * An agent that is sent back to its work, or started again, does not know what it has done, and words it anew. So what
+ * an earlier attempt has sent to the same people, or into the same conversation, is likely the same.
+ */
+function doneBeforeAttempt(
+  workspaceId: string,
+  runId: string,
+  { tool, addressee }: Pick<CommittedSend, 'tool' | 'addressee'>,
+): CommittedSend | undefined {
+  const { startedAt, runId: ofRun, parentAttemptId } = agentExecutionAttempts;
+  // A helper works within the attempt of its agent.
+  const began = getDb()
+    .select({ at: max(startedAt) })
+    .from(agentExecutionAttempts)
+    .where(and(eq(ofRun, runId), isNull(parentAttemptId)))
+    .get()?.at;
+  return listCommittedSends(workspaceId, runId).findLast(
+    (send) => send.tool === tool && send.addressee === addressee && send.at < (began ?? ''),
+  );
+}
 
 /** Enough for the owner to look for the call in its service. */
 function describe(input: ToolArgs): string {
@@ -170,6 +200,9 @@ function warning({ toolName, connectionName }: ConnectionCall, key: SendKey, inD
     : `${doubt} This call differs from it. Approve unless it would do the same again.`;
 }
 
+const repetition = ({ toolName, connectionName }: ConnectionCall, { call }: CommittedSend): string =>
+  `Earlier in this run, ${toolName} (${call}) was done already, and ${connectionName} has confirmed it. This call differs from it. Approve unless it would do the same again.`;
+
 function trackInChat(call: ConnectionCall, options: DispatchOptions, sessionId: string): SendTracker {
   const { workspaceId, secrets } = options;
   const keyOf = (input: ToolArgs): SendKey => ({
@@ -177,16 +210,24 @@ function trackInChat(call: ConnectionCall, options: DispatchOptions, sessionId: 
     keyHash: hash(call.qualifiedName, idempotencyText(redactValue(input, secrets))),
   });
   let sent: SendKey | undefined;
+  let isFirst = false;
   return {
     earlier: isSendRecorded(workspaceId, keyOf(call.input))
-      ? { repeats: 'Exactly this has been sent from this chat before. Approve to send it again.' }
+      ? {
+          repeats: 'Exactly this was sent from this chat before, or may have been. Approve to send it again.',
+        }
       : undefined,
-    handOver: (input) => void (sent = keyOf(input)),
+    handOver(input) {
+      if (sent) return;
+      sent = keyOf(input);
+      isFirst = !isSendRecorded(workspaceId, sent);
+      if (isFirst) recordSendPending(workspaceId, sent, { tool: call.qualifiedName });
+    },
     settle(result) {
       const key = sent;
-      if (key && (hasSucceeded(result) || mayHaveBeenDone(result))) {
-        guarded(() => recordSend(workspaceId, key));
-      }
+      if (!key) return;
+      if (hasSucceeded(result) || mayHaveBeenDone(result)) guarded(() => recordSend(workspaceId, key));
+      else if (isFirst) guarded(() => withdrawPendingSend(workspaceId, key));
     },
   };
 }

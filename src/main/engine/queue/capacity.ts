@@ -12,22 +12,23 @@ export function getConcurrentRunLimit(env: NodeJS.ProcessEnv = process.env): num
   return lever > 0 ? Math.min(lever, MAX_CONCURRENT_RUNS) : MAX_CONCURRENT_RUNS;
 }
 
+/** The run, and then those that wait for it: the run that has started it, the one that has started that, and so on. */
+export function withWaitingRuns(runId: string): Set<string> {
+  const runs = new Set([runId]);
+  for (let parentId = readLineage(runId)?.parentRunId; parentId && !runs.has(parentId);) {
+    const parent = readLineage(parentId);
+    if (!parent || !isExecuting(parent.status)) break;
+    runs.add(parentId);
+    parentId = parent.parentRunId;
+  }
+  return runs;
+}
+
 /**
  * Runs with one key share a place. A run that waits for a run it has started keeps its place meanwhile, so the
  * two must share it, or the child would wait for its own parent.
  */
-export function executionCapacityKey(runId: string): string {
-  const seen = new Set([runId]);
-  let key = runId;
-  for (let parentId = readLineage(runId)?.parentRunId; parentId && !seen.has(parentId);) {
-    const parent = readLineage(parentId);
-    if (!parent || !isExecuting(parent.status)) break;
-    key = parentId;
-    seen.add(parentId);
-    parentId = parent.parentRunId;
-  }
-  return key;
-}
+export const executionCapacityKey = (runId: string): string => [...withWaitingRuns(runId)].at(-1) ?? runId;
 
 const readLineage = (runId: string) =>
   getDb()
@@ -39,9 +40,13 @@ const readLineage = (runId: string) =>
 const isExecuting = (status: RunStatus): boolean =>
   (EXECUTING_RUN_STATUSES as readonly RunStatus[]).includes(status);
 
-/** The places that are taken. Parked runs have none, or a few questions would hold up all work. */
-export function takenCapacityKeys({ registers }: EngineContext): Set<string> {
-  const working = [...registers.activeRuns.keys()].filter((id) => !registers.parkedRuns.has(id));
+/**
+ * The places that are taken. Parked runs have none, nor have those that wait for them, or a few questions would hold
+ * up all work.
+ */
+export function takenCapacityKeys({ registers: { activeRuns, parkedRuns } }: EngineContext): Set<string> {
+  const waiting = new Set(Array.from(parkedRuns, (id) => [...withWaitingRuns(id)]).flat());
+  const working = [...activeRuns.keys()].filter((id) => !waiting.has(id));
   return new Set(working.map(executionCapacityKey));
 }
 

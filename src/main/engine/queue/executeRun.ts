@@ -9,6 +9,7 @@ import { LEASE_RENEWAL_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { executeRunAsync } from '../loop/executeRunAsync.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
+import { resumeTimeLimits } from '../timeLimits.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
 import { unparkRun } from './parking.ts';
 import { nextQueuePlace } from './queuePlace.ts';
@@ -78,6 +79,8 @@ async function carry(context: EngineContext, run: RunRow, abort: AbortController
     abort.abort(new Error('The run has ended'));
     if (registers.activeRuns.get(run.id) === abort) registers.activeRuns.delete(run.id);
     unparkRun(context, run.id);
+    // It may have ended with a question open, while another run waited for it.
+    resumeTimeLimits(context, run.id);
     tidyUp(context, run.id);
     registers.liveRunLoops.delete(run.id);
   }

@@ -13,10 +13,12 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
+import { PausableTimeout } from '../PausableTimeout.ts';
 import { createRegisters } from '../registers.ts';
 import { readRun } from '../runs.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
 import { runStatus } from '../stateMachine.ts';
+import { pauseTimeLimits, resumeTimeLimits } from '../timeLimits.ts';
 import { getConcurrentRunLimit } from './capacity.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
 
@@ -96,6 +98,34 @@ it('lets a run and the run that it waits for share a place', async () => {
   executionEngine.startRun(stranger);
   executionEngine.startRun(child);
   await vi.waitFor(() => expect(started).toEqual([parent, child]));
+});
+
+it('gives the place of a run away while the run that it waits for asks the owner', async () => {
+  const parent = storeQueuedRun();
+  const child = storeQueuedRun({ parentRunId: parent, playbookSnapshot: { approvalRequired: true } });
+  const stranger = storeQueuedRun();
+  executionEngine.startRun(parent);
+  await vi.waitFor(() => expect(started).toEqual([parent]));
+  executionEngine.startRun(stranger);
+  executionEngine.startRun(child);
+  await vi.waitFor(() => expect(started).toEqual([parent, stranger]));
+  expect(runStatus(child)).toBe('awaiting_approval');
+});
+
+it('does not count the time in which a run waits for one that asks the owner', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const parent = storeQueuedRun({ status: 'step_running' });
+  const child = storeQueuedRun({ status: 'awaiting_input', parentRunId: parent });
+  const context = { registers: createRegisters() } as EngineContext;
+  const expire = vi.fn<() => void>();
+  context.registers.runTimeouts.set(parent, new PausableTimeout(expire, 1000));
+  pauseTimeLimits(context, child);
+  vi.advanceTimersByTime(5000);
+  expect(expire).not.toHaveBeenCalled();
+  resumeTimeLimits(context, child);
+  vi.advanceTimersByTime(1000);
+  expect(expire).toHaveBeenCalledOnce();
 });
 
 it('does not let questions that nobody answers hold up other work', async () => {

@@ -2,12 +2,11 @@ import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
 import { mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
 import { desktop } from '#main/contracts/desktop.ts';
-import { executionEngine } from '#main/contracts/engine.ts';
 import { feedItems, getDb } from '#main/db/index.ts';
 import { isSourceLink, type SourceLink } from '#shared/schemas/sourceLink.ts';
 import { extractRunOutputText, extractSourceLinks } from '#shared/sourceLinks.ts';
-import { readRun, writeRun, type RunRow } from '../runs.ts';
-import { dispatchAdHocQuickRun, prepareAdHocQuickRun } from '../specialRuns/adHocQuickRun.ts';
+import { readRun, type RunRow } from '../runs.ts';
+import { dispatchAdHocQuickRun } from '../specialRuns/adHocQuickRun.ts';
 import { buildAskPrompt, buildDraftReplyPrompt, SERVICE_NAMES } from './prompts.ts';
 
 // What the owner can do with the card of a run: open the conversation it came from, reply there, ask about it.
@@ -90,13 +89,13 @@ export function askAboutCard(runId: string, question: string): { runId: string }
   ]
     .filter(Boolean)
     .join('\n\n');
-  const child = getDb().transaction(() => {
-    const run = prepareAdHocQuickRun({ ...childOf(parent), taskTitle: 'Question about a card', prompt });
-    writeRun(run.runId, { playbookSnapshot: { taskConfig: { kind: 'quick', readOnly: true } } });
-    return run;
+  const taskConfig = { kind: 'quick', readOnly: true } as const;
+  return dispatchAdHocQuickRun({
+    ...childOf(parent),
+    taskTitle: 'Question about a card',
+    prompt,
+    taskConfig,
   });
-  executionEngine.startRun(child.runId);
-  return child;
 }
 
 const childOf = ({ id, workspaceId, agentId }: RunRow) =>

@@ -6,6 +6,7 @@ import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#share
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
+import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
 
 const log = createLogger('quick-runs');
@@ -16,6 +17,8 @@ export interface AdHocQuickRun {
   agentId: string;
   taskTitle?: string;
   inputs?: Record<string, unknown>;
+  /** What the run may do, and what becomes of its answer. */
+  taskConfig?: TaskConfig;
   runtimeSnapshot?: Record<string, unknown> | null;
   approvalPolicy?: ApprovalPolicy;
   triggeredBy?: string | null;
@@ -43,6 +46,7 @@ export function prepareAdHocQuickRun(options: AdHocQuickRun, db: QueryBuilder = 
       agentName: agentName(agentId, db),
       status: 'queued',
       runtimeSnapshot: runtimeSnapshot ?? null,
+      playbookSnapshot: options.taskConfig ? { taskConfig: options.taskConfig } : null,
       model: textOf(policy.override) ?? null,
       approvalPolicy: options.approvalPolicy ?? 'interactive',
       startTime: now,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import {
   executionEngine,
   expenseRuns,
@@ -10,8 +10,10 @@ import {
   type RoomRuns,
 } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
+import type { AuditEvent } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from '../createExecutionEngine.ts';
 import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '../engine.fixture.ts';
@@ -99,7 +101,14 @@ const commitInputs = {
 };
 
 it('posts an approved purchase once, without an agent', async () => {
+  const audited: string[] = [];
+  const record = (_workspaceId: string, event: AuditEvent) => {
+    audited.push(event.action);
+    return null;
+  };
+  onTestFinished(replaceAuditTrail({ auditStrict: record, auditLenient: record }));
   const run = await execute({ id: 'commit', inputs: commitInputs });
+  await vi.waitFor(() => expect(audited).toEqual(['run.start', 'run.complete']));
   expect(submitted).toBe(1);
   expect(run).toMatchObject({ status: 'completed', outputs: [{ status: 'confirmed' }] });
   expect(run?.eventLogJson?.map(({ type }) => type)).toEqual(['tool_call', 'tool_result']);

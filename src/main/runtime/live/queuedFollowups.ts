@@ -1,6 +1,20 @@
-import { eq } from 'drizzle-orm';
-import { getDb, workflowRuns } from '#main/db/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { and, asc, eq } from 'drizzle-orm';
+import { getDb, runCommands, workflowRuns } from '#main/db/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+
+/** All that the owner has told the run. An agent that goes on after a stop, or is sent back, has forgotten it. */
+export const instructionsTo = (runId: string): string[] =>
+  getDb()
+    .select({ payload: runCommands.payload, readAt: runCommands.consumedAt })
+    .from(runCommands)
+    .where(and(eq(runCommands.runId, runId), eq(runCommands.type, 'steer')))
+    .orderBy(asc(runCommands.commandSeq))
+    .all()
+    .flatMap(({ payload, readAt }) => {
+      const message = textOf(payload?.message);
+      if (!message) return [];
+      return readAt ? `Said earlier in this run, and maybe done already: ${message}` : message;
+    });
 
 /**
  * What the owner has said to a run before its step starts. That applies it, except on a card: there it is only

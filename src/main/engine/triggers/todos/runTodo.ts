@@ -7,7 +7,7 @@ import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import { writeRun } from '../../runs.ts';
-import { prepareAdHocQuickRun } from '../../specialRuns/adHocQuickRun.ts';
+import { dispatchAdHocQuickRun, prepareAdHocQuickRun } from '../../specialRuns/adHocQuickRun.ts';
 import type { HookRow } from '../hooks/hookRows.ts';
 import { readinessOf } from './queueItems.ts';
 
@@ -19,12 +19,8 @@ export async function runTodo(todoId: string, hook: HookRow): Promise<boolean> {
   if (readinessOf(todo) !== 'ready') {
     throw new Error(`Nobody can work on "${todo.title}" yet. Choose an agent and what it should do.`);
   }
-  const isQuick = todo.kind === 'quick';
-  const { runId } = isQuick ? prepareQuickTask(todo, hook) : await preparePlaybook(todo, hook);
-  writeRun(runId, {
-    taskId: todo.id,
-    ...(isQuick && { playbookSnapshot: { taskConfig: taskConfigOf(todo) } }),
-  });
+  const { runId } = todo.kind === 'quick' ? prepareQuickTask(todo, hook) : await preparePlaybook(todo, hook);
+  writeRun(runId, { taskId: todo.id });
   executionEngine.startRun(runId);
   return true;
 }
@@ -38,6 +34,7 @@ const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
     agentId: todo.assignedAgentId ?? DEFAULT_ASSISTANT_AGENT_ID,
     taskTitle: todo.title,
     inputs: { notifyOnBrief: todo.notifyOnBrief },
+    taskConfig: taskConfigOf(todo),
     approvalPolicy: approvalPolicyOf(hook),
     triggeredBy: hook.id,
     triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
@@ -72,9 +69,6 @@ export function dispatchQuickNow({
   quickTaskSkillIds: skillIds,
   ...task
 }: QuickDispatch): { runId: string } {
-  const { runId } = prepareAdHocQuickRun({ ...task, taskTitle: title, triggerKind: 'manual' });
   const taskConfig: TaskConfig = { kind: 'quick', outputDestination, skillIds };
-  writeRun(runId, { playbookSnapshot: { taskConfig } });
-  executionEngine.startRun(runId);
-  return { runId };
+  return dispatchAdHocQuickRun({ ...task, taskTitle: title, taskConfig, triggerKind: 'manual' });
 }

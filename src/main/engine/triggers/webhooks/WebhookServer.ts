@@ -64,6 +64,8 @@ export class WebhookServer {
       this.#notice = `Another program uses port ${this.#usualPort}, so webhooks have the port ${portOf(server)} until Tavrin starts again.`;
       log.warn({ err }, this.#notice);
     }
+    // A call that can't be accepted must not end the application.
+    server.on('error', (err) => log.warn({ err }, 'A webhook call was lost'));
     this.#server = server;
     log.info({ port: portOf(server) }, 'Webhook endpoint listening');
     return () => this.#stop(server);

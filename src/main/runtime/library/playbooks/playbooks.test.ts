@@ -84,6 +84,15 @@ it('makes a version of every update and keeps schedule and collaborators in line
   expect(updatePlaybook({ id: 'none', name: 'x' })).toBeNull();
 });
 
+it('leaves a schedule paused that was paused after failed runs, until the schedule itself is saved', () => {
+  const trigger = { type: 'schedule' as const, enabled: true, schedule: '0 9 * * 1' };
+  add('p', { defaultAgentId: 'a', trigger, recurrencePausedAt: now });
+  updatePlaybook({ id: 'p', name: 'Bills' });
+  expect(syncPlaybookTrigger).not.toHaveBeenCalled();
+  updatePlaybook({ id: 'p', trigger });
+  expect(syncPlaybookTrigger).toHaveBeenCalledOnce();
+});
+
 /** A playbook with everything that hangs from one, beside another that must not be touched. */
 function addWithRuns(): void {
   const db = getDb();

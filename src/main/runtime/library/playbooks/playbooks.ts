@@ -103,7 +103,8 @@ export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow
       .where(eq(playbooks.id, id))
       .returning()
       .get();
-    if (playbook) {
+    // A schedule that was paused after failed runs stays so until its own switch is used: another name is no reason.
+    if (playbook && (changes.trigger !== undefined || !before.recurrencePausedAt)) {
       playbookTriggers.syncPlaybookTrigger(id, playbook.name, playbook.trigger, playbook.workspaceId);
     }
     return playbook ?? null;
