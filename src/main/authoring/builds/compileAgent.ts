@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   checkMonthlyBudget,
+  ClassifiedError,
   llmGateway,
   recordUsage,
   type LlmMessage,
@@ -92,18 +93,25 @@ export async function askCompileAgent(
   };
   let content = '';
   const toolCalls: LlmToolCall[] = [];
-  for await (const chunk of llmGateway.stream({
-    model,
-    messages,
-    systemPrompt: SYSTEM_PROMPT,
-    tools: offeredTools(),
-    maxTokens: MAX_ANSWER_TOKENS,
-    signal: AbortSignal.any([run.signal, AbortSignal.timeout(CALL_TIMEOUT_MS)]),
-    onUnfinished: meter,
-  })) {
-    if (chunk.type === 'token') content += chunk.content;
-    else if (chunk.type === 'usage') meter(chunk);
-    else if (chunk.type === 'tool_call') toolCalls.push(chunk);
+  const timeout = AbortSignal.timeout(CALL_TIMEOUT_MS);
+  try {
+    for await (const chunk of llmGateway.stream({
+      model,
+      messages,
+      systemPrompt: SYSTEM_PROMPT,
+      tools: offeredTools(),
+      maxTokens: MAX_ANSWER_TOKENS,
+      signal: AbortSignal.any([run.signal, timeout]),
+      onUnfinished: meter,
+    })) {
+      if (chunk.type === 'token') content += chunk.content;
+      else if (chunk.type === 'usage') meter(chunk);
+      else if (chunk.type === 'tool_call') toolCalls.push(chunk);
+    }
+  } catch (cause) {
+    if (!timeout.aborted || run.signal.aborted) throw cause;
+    const message = 'The AI provider took too long to answer. Accepted steps are kept; build again to go on.';
+    throw new ClassifiedError('transient', message, { retryAfterMs: 0, cause });
   }
   run.signal.throwIfAborted();
   return { said: { role: 'assistant', content, ...(toolCalls.length > 0 && { toolCalls }) }, costUsd };

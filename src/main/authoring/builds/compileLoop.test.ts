@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { listAttemptsForStep } from '../buildState/compileSessions.ts';
@@ -292,6 +292,16 @@ test.each([
   await draft.reaches('failed');
   expect(draft.build()?.cancelReason).toContain(reason);
   expect(draft.read().activeCompileSessionId).toBeNull();
+});
+
+test('a model call that takes too long is made again, and does not end the build', async () => {
+  const timeout = vi.spyOn(AbortSignal, 'timeout');
+  onTestFinished(() => timeout.mockRestore());
+  timeout.mockReturnValueOnce(AbortSignal.abort(new DOMException('It took too long.', 'TimeoutError')));
+  const draft = draftWith([find('a')]);
+  draft.start();
+  await draft.reaches('awaiting_review');
+  expect(timeout.mock.results[0]?.value.aborted).toBe(true);
 });
 
 test('after a restart the next build goes on from the accepted steps', async () => {

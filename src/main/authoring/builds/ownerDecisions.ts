@@ -8,7 +8,7 @@ import { resolveStepReviewWake, transitionAfterConvergence, type ReviewAnswer } 
 import { recordAndPublish } from '../events/eventLog.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { markUserConfirmed } from '../stepTests/confirmation.ts';
-import { sideEffectOf } from '../stepTests/dispatchStepTool.ts';
+import { acknowledgeSkip } from '../stepTests/ownerDecisions.ts';
 import { log } from './buildRun.ts';
 
 interface OfBuild {
@@ -40,14 +40,9 @@ function requireWaiting(input: Decision, expected: CompileSession['state'], what
   return authoringSessionId;
 }
 
-function skip(sessionId: string, { stepId, expectedRevision }: Decision): void {
+function skip(authoringSessionId: string, { stepId, expectedRevision }: Decision): void {
   if (expectedRevision === undefined) throw badRequest('skip requires expectedRevision');
-  stepStateService.recordAcknowledgedSkip({
-    sessionId,
-    stepId,
-    expectedRevision,
-    sideEffectClassifier: sideEffectOf,
-  });
+  acknowledgeSkip({ authoringSessionId, stepId, expectedRevision });
 }
 
 function edit(sessionId: string, { stepId, editedStep, expectedRevision }: Decision): void {

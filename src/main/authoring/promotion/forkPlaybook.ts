@@ -93,10 +93,11 @@ function resolveSemanticPlanForFork(
   return steps.length > 0 ? deriveSemanticPlanFromPhysicalSteps(playbook, steps) : undefined;
 }
 
-/** With the schedule that the playbook has now, which the owner may have changed since it was saved. */
+/** With the schedule and the destination that the playbook has now: the owner may have changed them since it was saved. */
 function requirementsOf({
   requirementsSnapshotJson: stored,
   trigger,
+  outputDestination,
 }: Playbook): SessionRequirements | undefined {
   const cadence: AuthoringRequirements['cadence'] =
     trigger?.type === 'schedule' && trigger.schedule
@@ -108,7 +109,13 @@ function requirementsOf({
         }
       : { kind: 'manual' };
   const { data } = AuthoringRequirementsSchema.safeParse({ ...stored, cadence });
-  return data && { ...irRequirementsToSession(data), surfaceToPulse: stored?.surfaceToPulse !== false };
+  return (
+    data && {
+      ...irRequirementsToSession(data),
+      ...(outputDestination && { outputDestination }),
+      surfaceToPulse: stored?.surfaceToPulse !== false,
+    }
+  );
 }
 
 /** Else the first edit of the draft would begin from the goal, and replace the playbook's own texts. */
@@ -144,7 +151,7 @@ export function forkPlaybook(input: {
   if (!playbook) {
     throw new ServiceError('NOT_FOUND', 'This playbook is no longer in the workspace. Choose another one.');
   }
-  const { name, description } = playbook;
+  const { name, description, approvalPolicy, trigger } = playbook;
   const steps = reifyPlanDataSteps(playbook.planData);
   const failure = runId ? buildFailureContext(readFailedRun(playbook, runId), { name, steps }) : undefined;
 
@@ -155,6 +162,8 @@ export function forkPlaybook(input: {
       goal: description || name,
       playbookDisplayTitle: name,
       promotedPlaybookId: playbookId,
+      // Only shown: an edit leaves the playbook's own as it is.
+      intendedApprovalPolicy: approvalPolicy ?? (trigger?.type === 'schedule' ? 'unattended' : 'interactive'),
     });
     updateSessionRow(tx, authoringSessionId, {
       semanticPlanJson: resolveSemanticPlanForFork(playbook, steps) ?? null,

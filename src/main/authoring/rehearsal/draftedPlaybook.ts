@@ -13,7 +13,11 @@ import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import type { WorkSpec } from '#shared/schemas/workSpec.ts';
 import { compileStepSubgraph, type SubgraphCompileResult } from '../subgraph/compileStepSubgraph.ts';
 import { cadenceOfTrigger, triggerOf } from './cadence.ts';
-import { fetchLatestOutputPreviewPayload, resolveFinalOutputForPromote } from './finalOutput.ts';
+import {
+  fetchLatestOutputPreviewPayload,
+  fromRequirements,
+  resolveFinalOutputForPromote,
+} from './finalOutput.ts';
 import { resolvePromotedParams } from './promotedParams.ts';
 
 // The playbook that a draft would become. Readiness, rehearsal and promotion all ask here, so that what is
@@ -111,11 +115,13 @@ export function draftedPlaybook(session: AuthoringSession) {
   const { finalOutput } = resolveFinalOutputForPromote({
     draft,
     previewPayload: fetchLatestOutputPreviewPayload(session.id),
-    // A fork's requirements know the destination, but not the format that its playbook has.
-    requirements: keepsDestination(session, existing) ? undefined : requirements,
+    // They know where the result goes, but not the format that an edited playbook has.
+    requirements: existing?.finalOutput?.format ? undefined : requirements,
     isReEdit: existing !== undefined,
     existingPlaybookFinalOutput: existing?.finalOutput,
   });
+  // The run's agent must not be told of another place than the one that the owner has chosen.
+  const destination = fromRequirements(requirements)?.destination;
   return {
     existing,
     boundSettings,
@@ -131,7 +137,7 @@ export function draftedPlaybook(session: AuthoringSession) {
       ),
       inputs: params,
       trigger,
-      finalOutput,
+      finalOutput: finalOutput && { ...finalOutput, ...(destination && { destination }) },
       sampleOutput: draft?.sampleOutput ?? existing?.sampleOutput ?? null,
       outputSchema: draft?.outputSchema ?? existing?.outputSchema ?? null,
       guardrails: draft?.guardrails ?? existing?.guardrails ?? null,
@@ -141,11 +147,4 @@ export function draftedPlaybook(session: AuthoringSession) {
         : (existing?.requirementsSnapshotJson ?? null),
     } satisfies Partial<PlaybookRow>,
   };
-}
-
-function keepsDestination({ requirements }: AuthoringSession, existing: PlaybookRow | undefined): boolean {
-  const { format, destination } = existing?.finalOutput ?? {};
-  return Boolean(
-    format && requirements && compilerRequirementsOf(requirements).output.destination.kind === destination,
-  );
 }

@@ -34,7 +34,7 @@ function fromPreview(payload: unknown): PlaybookFinalOutput | null {
   return output && { destination: 'workspace', ...output };
 }
 
-function fromRequirements(requirements: SessionRequirements | undefined): PlaybookFinalOutput | null {
+export function fromRequirements(requirements: SessionRequirements | undefined): PlaybookFinalOutput | null {
   const destination = requirements && DESTINATIONS[requirements.outputDestination.kind];
   return destination ? { format: 'prose', destination, description: '' } : null;
 }

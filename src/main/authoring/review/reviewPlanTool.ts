@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { agents, getDb } from '#main/db/index.ts';
 import { resolveAvailableTools, validatePlaybook } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { checkMonthlyBudget } from '#main/models/index.ts';
+import { withinBudget } from '#main/models/index.ts';
 import { planCritic } from '#main/plans/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '#main/tools/index.ts';
 import { PlaybookStepSchema } from '#shared/schemas/playbookStep.ts';
@@ -42,15 +42,6 @@ const text = (description: string) => ({ type: 'string', description });
 
 /** By the turn: of the calls that a model makes at once, all are on the trace before the first one runs. */
 const callsByTrace = new WeakMap<ToolExecutionContext['trace'], number>();
-
-function hasBudget(workspaceId: string): boolean {
-  try {
-    checkMonthlyBudget(workspaceId);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 function findAgent(agentId: string | undefined) {
   const { id, name, role, writingStyle, enabledSkills } = agents;
@@ -117,7 +108,7 @@ export const reviewPlanTool: ToolDefinition = {
         'review_plan has already run in this session. Proceed with promotion using the feedback you received.';
       return { skipped: true, reason: 'already-called', message };
     }
-    if (!hasBudget(workspaceId)) {
+    if (!withinBudget(workspaceId)) {
       return {
         skipped: true,
         reason: 'budget',

@@ -6,6 +6,7 @@ import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { compilerRequirementsOf, irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { sessionWith } from '../authoring.fixture.ts';
+import { draftedPlaybook } from '../rehearsal/draftedPlaybook.ts';
 import { authoringSessionService as sessions } from './authoringSessionService.ts';
 import { findLearnedDefaults } from './learnedDefaults.ts';
 import { registerSessionTerminalHook } from './lifecycle.ts';
@@ -107,6 +108,41 @@ test('a damaged draft hides no session, and a preview keeps what is sound in it'
     finalOutput: { format: 'table' },
   });
   expect(s.events.map(({ type }) => type)).toEqual(['output_preview', 'output_preview']);
+});
+
+test('a workflow is saved under the name, and for the destination, that Studio shows', async () => {
+  onTestFinished(providePreviews());
+  const s = sessionWith([], { playbookDisplayTitle: 'Bids' });
+  const name = () => draftedPlaybook(s.read()).columns.name;
+  const context = { ...toolContext(), authoringSessionId: s.id };
+  await proposeOutputPreview.execute({ skeletonContent: '# Bids' }, context);
+  expect(name()).toBe('Bids');
+  sessions.updatePlaybookDisplayTitle(s.id, 'Weekly bids', 0);
+  expect(name()).toBe('Weekly bids');
+
+  const requirements = requirementsWith({ output: { shape: 'email', destination: { kind: 'email' } } });
+  sessions.setRequirements(s.id, irRequirementsToSession(requirements), 1);
+  expect(draftedPlaybook(s.read()).columns.finalOutput).toMatchObject({ destination: 'email' });
+});
+
+test('a workflow is saved with the schedule that was chosen last, by whichever road', () => {
+  const s = sessionWith();
+  const scheduled = (cron: string) =>
+    requirementsWith({ cadence: { kind: 'schedule', cron, timezone: 'UTC', humanLabel: '' } });
+  const texts = { name: 'Bids', description: '', instructions: '' };
+  const revise = (schedule: string) =>
+    sessions.setPlaybookDraft(s.id, { ...texts, trigger: { type: 'schedule', enabled: true, schedule } });
+  const saved = () => draftedPlaybook(s.read()).columns.trigger?.schedule;
+
+  sessions.setRequirementsFromIR(s.id, scheduled('0 9 * * 1'));
+  revise('0 9 * * 2');
+  sessions.setRequirementsFromIR(s.id, scheduled('0 9 * * 1'));
+  expect(saved()).toBe('0 9 * * 2');
+  sessions.setRequirementsFromIR(s.id, scheduled('0 9 * * 3'));
+  expect(saved()).toBe('0 9 * * 3');
+  revise('0 9 * * 4');
+  sessions.setRequirements(s.id, irRequirementsToSession(scheduled('0 9 * * 3')), 0);
+  expect(saved()).toBe('0 9 * * 3');
 });
 
 test('the third stalled turn in a row offers adding steps by hand; a question is progress', () => {

@@ -44,8 +44,12 @@ export function updatePlaybookDisplayTitle(
 ): AuthoringSession {
   const playbookDisplayTitle = title.trim().slice(0, AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN);
   if (!playbookDisplayTitle) throw new ServiceError('BAD_REQUEST', 'playbook title cannot be empty');
-  return editAtRevision(id, expectedRevision, (tx, _queue, { intent }) =>
-    updateSessionRow(tx, id, { intentJson: { ...intent, playbookDisplayTitle } }),
+  return editAtRevision(id, expectedRevision, (tx, _queue, { intent, playbookDraft: draft }) =>
+    updateSessionRow(tx, id, {
+      intentJson: { ...intent, playbookDisplayTitle },
+      // The workflow is saved under the draft's name.
+      ...(draft && { playbookDraftJson: { ...draft, name: playbookDisplayTitle } }),
+    }),
   );
 }
 
@@ -59,6 +63,12 @@ export function storeRequirements(
   recordInTxAndQueueEmit(tx, queue, id, 'requirements_changed', { requirements });
 }
 
+/** The workflow would be saved with it in place of the schedule that was chosen since. */
+export function dropDraftTrigger(tx: Tx, id: string): void {
+  const { playbookDraft: draft } = getById(id);
+  if (draft?.trigger) updateSessionRow(tx, id, { playbookDraftJson: { ...draft, trigger: undefined } });
+}
+
 export function setRequirements(
   id: string,
   given: SessionRequirements,
@@ -67,6 +77,7 @@ export function setRequirements(
   const requirements = SessionRequirementsSchema.parse(given);
   const session = editAtRevision(id, expectedRevision, (tx, queue) => {
     storeRequirements(tx, queue, id, requirements);
+    dropDraftTrigger(tx, id);
     markAllStaleInTx(tx, queue, id, 'requirements_edited');
   });
   goalRestateNarrator.maybeRestateAfterRequirements(id);

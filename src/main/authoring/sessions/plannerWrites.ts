@@ -14,7 +14,7 @@ import {
 import { SemanticPlanSchema, type SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type EmitQueue } from '../events/eventLog.ts';
 import { assertOpen, raiseRevision } from '../steps/stepRows.ts';
-import { storeRequirements } from './ownerEdits.ts';
+import { dropDraftTrigger, storeRequirements } from './ownerEdits.ts';
 import { getById, sessionNotFound, updateSessionRow } from './sessionRows.ts';
 
 export const PLAN_CHANGED_MESSAGE =
@@ -84,15 +84,13 @@ export function setSemanticCompileResult(id: string, given: SemanticCompileResul
   }, outer);
 }
 
-export function setRequirementsFromIR(
-  id: string,
-  requirements: AuthoringRequirements,
-  outer?: EmitQueue,
-): void {
-  writeAndPublish(
-    (tx, queue) => storeRequirements(tx, queue, id, irRequirementsToSession(requirements)),
-    outer,
-  );
+export function setRequirementsFromIR(id: string, given: AuthoringRequirements, outer?: EmitQueue): void {
+  const requirements = irRequirementsToSession(given);
+  writeAndPublish((tx, queue) => {
+    const before = getById(id).requirements;
+    if (before && stableJson(before.cadence) !== stableJson(requirements.cadence)) dropDraftTrigger(tx, id);
+    storeRequirements(tx, queue, id, requirements);
+  }, outer);
 }
 
 export function setDraftPlan(id: string, given: DraftPlan): void {

@@ -3,6 +3,7 @@ import { authoringPreviews, type OutputPreview } from '#main/contracts/authoring
 import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { PlaybookDraftSchema, type PlaybookDraft } from '#shared/schemas/playbookDraft.ts';
 import { PROMOTED_PLAYBOOK_NAME_MAX_LEN } from '#shared/schemas/playbookTitle.ts';
 import { recordAndPublish } from '../events/eventLog.ts';
@@ -20,7 +21,7 @@ export function setPlaybookDraft(id: string, draft: PlaybookDraft | null | undef
 
 /**
  * What an edit of the draft starts from: every stored member that is valid by itself, over a minimal draft
- * made of the goal. The members may still contradict each other, so the edited whole has to be validated.
+ * made of its title and goal. The members may still contradict each other, so the edited whole has to be validated.
  */
 export function readDraftForEditing(id: string): PlaybookDraft {
   const row = getDb()
@@ -29,14 +30,14 @@ export function readDraftForEditing(id: string): PlaybookDraft {
     .where(eq(authoringSessions.id, id))
     .get();
   if (!row) throw sessionNotFound(id);
-  const said = row.intent.objective || row.intent.raw;
-  const goal = (typeof said === 'string' && said.trim()) || 'Playbook';
+  const { objective, raw, playbookDisplayTitle } = row.intent;
+  const goal = textOf(objective || raw) ?? 'Playbook';
   const kept = Object.entries(PlaybookDraftSchema.shape).flatMap(([member, schema]) => {
     const { data } = schema.safeParse(row.stored?.[member]);
     return data === undefined ? [] : [[member, data]];
   });
   return {
-    name: goal.slice(0, PROMOTED_PLAYBOOK_NAME_MAX_LEN),
+    name: textOf(playbookDisplayTitle) ?? goal.slice(0, PROMOTED_PLAYBOOK_NAME_MAX_LEN),
     description: '',
     instructions: goal.slice(0, MAX_INSTRUCTION_CHARS),
     ...(Object.fromEntries(kept) as Partial<PlaybookDraft>),

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { getRehearsalSummary, readRun, stateMachine } from '#main/engine/index.ts';
+import { recordUsage } from '#main/models/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -108,6 +109,34 @@ test('the sweep leaves a live test alone, but an edit makes its result void', as
   answer.resolve(BIDS);
   expect(await result).toMatchObject({ invalidatedByEdit: true, finalState: 'proposed' });
   expect(session.step('a')?.observationEvidence).toBeUndefined();
+});
+
+test('a test that is cancelled says nothing of its step', async () => {
+  const controller = new AbortController();
+  useTool({
+    name: 'finder',
+    execute: async () => {
+      controller.abort();
+      throw new Error('This operation was aborted');
+    },
+  });
+  const session = sessionWith([finder('a')]);
+  expect(await run(session, 'a', { signal: controller.signal })).toMatchObject({ status: 'skipped' });
+  expect(session.step('a')).toMatchObject({ state: 'proposed', consecutiveFailureCount: 0 });
+  expect(session.events.map(({ type }) => type)).not.toContain('error');
+});
+
+test('a test costs what its tool has asked of a model', async () => {
+  const asked = {
+    workspaceId: 'default',
+    model: 'claude-haiku-4-5',
+    inputTokens: 1_000_000,
+    outputTokens: 0,
+  };
+  let costUsd = 0;
+  useTool({ name: 'finder', execute: async () => ((costUsd = recordUsage(asked)), BIDS) });
+  expect(await run(sessionWith([finder('a')]), 'a')).toMatchObject({ costUsd });
+  expect(costUsd).toBeGreaterThan(0);
 });
 
 test('after a crash a test is failed, and is no run that the engine could resume', () => {

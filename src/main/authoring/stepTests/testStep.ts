@@ -3,6 +3,8 @@ import { getDb, timestamp } from '#main/db/index.ts';
 import { costOfRun } from '#main/engine/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { withUsageAttribution } from '#main/models/index.ts';
+import { plannerAgentId } from '#shared/agentTemplates.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -191,7 +193,16 @@ async function runDispatch(test: Test): Promise<Trial> {
   };
 }
 
+/** A failure that the end of its build has brought about is none of the step's. */
 async function runTrial(test: Test): Promise<Trial> {
+  const { session, runId, request } = test;
+  const scope = { runId, agentId: plannerAgentId(session.workspaceId) };
+  const trial = await withUsageAttribution(scope, () => tryStep(test));
+  if (trial.status !== 'failed' || !request.signal?.aborted) return trial;
+  return { status: 'skipped', validationMode: 'none', dispatchMode: trial.dispatchMode };
+}
+
+async function tryStep(test: Test): Promise<Trial> {
   const { request, step, row, open } = test;
   if (isBoundInRun(step)) return runJudgmentBoundValidation(test);
   if (request.mode === 'mock') {

@@ -31,6 +31,7 @@ test.each([
   ['__assistant__', 'plan_critique', false, 'documents_chat'],
   ['ann', 'plan_critique', true, null],
   [null, 'plan_critique', true, 'building'],
+  [null, 'compile_agent', true, 'building'],
   [null, 'artifact_generate', false, 'documents_chat'],
   [null, 'judge', true, 'documents_chat'],
   [null, 'judge', false, 'upkeep'],

@@ -14,6 +14,7 @@ export type SharedGroupKind = keyof typeof SHARED_GROUP_NAMES;
 const BUILDING_TYPES: ReadonlySet<string> = new Set([
   'agent_generate',
   'authoring_alternatives',
+  'compile_agent',
   'custom_tool_generate',
   'guardrails_improve',
   'output_preview',

@@ -4,6 +4,7 @@ import { getDb, llmUsage } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { useModelStandIns } from '../models.fixture.ts';
 import { callLLMAndParse, type StructuredCallOptions } from './callLLMAndParse.ts';
+import { draftWithModel } from './draftWithModel.ts';
 
 const { models } = useModelStandIns();
 
@@ -49,6 +50,15 @@ test('an answer that never fits fails with the words that callers look for', asy
   models.reply('{}');
   await expect(ask()).rejects.toThrow(/^LLM output did not match schema.*names/);
   expect(models.requests).toHaveLength(3);
+});
+
+test('a draft that never fits is counted all the same', async () => {
+  models.reply('No.', { usage });
+  models.reply('{}', { usage });
+  const call = { workspaceId: 'w', model: 'claude-haiku-4-5', schema };
+  await expect(draftWithModel({ ...call, systemPrompt: '', userMessage: 'Who?' })).rejects.toThrow('names');
+  const row = { workspaceId: 'w', usageType: 'artifact_generate', ...usage };
+  expect(recorded()).toMatchObject([row, row]);
 });
 
 test('failures of the call itself come through unchanged', async () => {

@@ -59,6 +59,7 @@ export async function callLLMAndParse<Data>(
       systemPrompt,
       messages,
       maxTokens: options.maxTokens,
+      usageType: options.usageType,
       signal,
       onUnfinished: (soFar) => record(model, soFar, options),
     });

@@ -2,7 +2,6 @@ import { TRPCError as ProcedureError } from '@trpc/server';
 import type { z } from 'zod';
 import { resolveModelForTask } from '../policy/resolveModelForTask.ts';
 import type { TaskKind } from '../policy/taskPolicy.ts';
-import { recordGenerationUsage } from '../usage/recordUsage.ts';
 import { callLLMAndParse } from './callLLMAndParse.ts';
 
 const DEFAULT_TASK = 'artifact_generate';
@@ -28,13 +27,7 @@ export async function draftWithModel<Data>(draft: {
   signal?: AbortSignal | undefined;
 }): Promise<Data> {
   const { workspaceId, model, task = DEFAULT_TASK, systemPrompt, userMessage, schema, signal } = draft;
-  const { data, inputTokens, outputTokens } = await callLLMAndParse(
-    model,
-    systemPrompt,
-    userMessage,
-    schema,
-    signal && { signal },
-  );
-  recordGenerationUsage(workspaceId, model, inputTokens, outputTokens, task);
+  const options = { workspaceId, usageType: task, ...(signal && { signal }) };
+  const { data } = await callLLMAndParse(model, systemPrompt, userMessage, schema, options);
   return data;
 }
