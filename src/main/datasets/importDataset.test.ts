@@ -121,6 +121,17 @@ test('reads one sheet of a workbook, under the names of its first row', async ()
   await expect(importFile({ ...source, sheetIndex: 2 })).rejects.toThrow('Worksheet not found: index 2');
 });
 
+test('columns of one name all arrive', async () => {
+  const sheet = utils.aoa_to_sheet([
+    ['Phone', 'phone', 'Phone', 'Phone_1'],
+    ['a', 'b', 'c', 'd'],
+  ]);
+  const path = giveFile('twice.xlsx', write(utils.book_new(sheet, 'Customers'), { type: 'buffer' }));
+  expect((await importFile({ kind: 'xlsx', path })).sample).toEqual([
+    { Phone: 'a', phone_1: 'b', Phone_2: 'c', Phone_1_1: 'd' },
+  ]);
+});
+
 test('appends that come at once all count, and a run replaces what the workspace keeps', async () => {
   const schema = [column('a', 'BIGINT', false), column('b', 'BIGINT')];
   const { datasetId, schema: stored } = await importRows([], { schema, description: 'Kept' });

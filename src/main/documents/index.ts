@@ -29,7 +29,7 @@ export {
   updateArtifact,
 } from './record/writeArtifacts.ts';
 export { attachImage, getAttachment, parseAttachmentUrl, putAttachment } from './record/attachments.ts';
-export { cloneArtifact, duplicateArtifact } from './record/copyArtifact.ts';
+export { duplicateArtifact } from './record/copyArtifact.ts';
 export { deleteArtifact } from './record/deleteArtifacts.ts';
 export { deleteFolder, renameFolder } from './record/folders.ts';
 export {

@@ -42,5 +42,9 @@ export const extractWorkbookText = (filePath: string): Promise<string> =>
 export const extractWordBlocks = (filePath: string, pictureUrl: string): Promise<WordBlocks> =>
   runFileJob({ filePath, pictureUrl }, WordBlocksSchema);
 
+/** The owner and agents must not take a part for the whole. */
+const CUT_NOTICE = '\n\n(This file is longer: only the first part of its text is kept here.)';
+
 /** The cut may fall inside a character, and model vendors refuse half of one. */
-export const capText = (text: string) => text.slice(0, MAX_TEXT_LENGTH).toWellFormed().trim();
+export const capText = (text: string): string =>
+  text.slice(0, MAX_TEXT_LENGTH).toWellFormed().trim() + (text.length > MAX_TEXT_LENGTH ? CUT_NOTICE : '');

@@ -35,7 +35,7 @@ useDataFolder();
 useTestDatabase();
 beforeEach(() => rmSync(getFilesDir(), { recursive: true, force: true }));
 
-function ownersFile(name: string, content = ''): string {
+function ownersFile(name: string, content: string | Uint8Array = ''): string {
   const path = join(getAppConfig().userDataDir, name);
   writeFileSync(path, content);
   return path;
@@ -72,13 +72,18 @@ test('a pasted path of a file imports a copy of that file', async () => {
 test('anything else that is pasted becomes a text', async () => {
   const paths = [ownersFile('key.pem', 'secret'), ownersFile('two  blanks.md', 'secret')];
   const sentence = `/${'long '.repeat(100)}end`;
-  for (const text of [ownersFile('Terms.md', '\uFEFF# Net 30'), ...paths, sentence, ' \n']) {
+  const files = [
+    ownersFile('Terms.md', '\uFEFF# Net 30'),
+    ownersFile('Café.txt', Buffer.from('Café £5', 'latin1')),
+  ];
+  for (const text of [...files, ...paths, sentence, ' \n']) {
     await importProvidedSource({ workspaceId, text, pastedName: 'Pasted' });
   }
   expect(
     documents().map(({ name, content }) => [name, documentToPlainText(parseDocumentJson(content))]),
   ).toEqual([
     ['Terms', 'Net 30'],
+    ['Café', 'Café £5'],
     ['Pasted', paths[0]],
     ['Pasted', expect.stringContaining('blanks.md')],
     ['Pasted', sentence],
@@ -109,10 +114,12 @@ test('a file that cannot be read is kept, with the reason; one that cannot be st
   expect(documents().map(({ id }) => `${id}.pdf`)).toEqual(readdirSync(getFilesDir()));
 });
 
-test('a long text is cut, never inside a character, and an unknown format gives none', async () => {
+test('a long text is cut, never inside a character, and says so, and an unknown format gives none', async () => {
   const start = 'a'.repeat(MAX_TEXT_LENGTH - 1);
   const path = ownersFile('long.html', `${start}😀 more`);
-  expect((await extractText(path, 'html')).content.slice(start.length - 1)).toBe('a\uFFFD');
+  expect((await extractText(path, 'html')).content.slice(start.length - 1)).toBe(
+    'a\uFFFD\n\n(This file is longer: only the first part of its text is kept here.)',
+  );
   expect(await extractText(path, 'txt')).toEqual({ content: '' });
   await expect(extractText(`${path}.gone`, 'html')).rejects.toThrow(REFUSALS.missing);
 });

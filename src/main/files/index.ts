@@ -15,9 +15,12 @@ export {
   copyFileToStorage,
   copyFileToTempStorage,
   deleteStoredFile,
+  getExportsDir,
   getFilesDir,
+  keepFileVersion,
   promoteTempFile,
   resolveSafeFilePath,
+  restoreFileVersion,
   writeFileToStorage,
 } from './storage.ts';
 export { exportBlockNoteToDocx, exportMarkdownToDocx } from './word/exportDocx.ts';

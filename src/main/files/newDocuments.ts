@@ -4,6 +4,7 @@ import { isAbsolute, parse } from 'node:path';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { generateId } from '#shared/ids.ts';
 import { prepareArtifactContent } from './artifactContent.ts';
 import { extractText, extractWorkbookText } from './extractText.ts';
@@ -117,8 +118,7 @@ export async function importProvidedSource(input: {
       return (await importFileAsArtifact({ workspaceId, name, sourcePath: text, fileFormat })).id;
     if (TEXT_EXTENSIONS.has(extension)) {
       assertImportableFile(text);
-      // Unlike toString(), the decoder drops a byte order mark.
-      return createTextArtifact({ workspaceId, name, text: new TextDecoder().decode(readFileSync(text)) }).id;
+      return createTextArtifact({ workspaceId, name, text: decodeText(readFileSync(text)) }).id;
     }
     log.warn({ extension }, 'provided source path has an unsupported extension — kept as pasted text');
   }

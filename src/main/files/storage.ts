@@ -23,6 +23,9 @@ const TEMP_ENDING = '.tmp';
 /** The managed files folder, one for all workspaces. It appears with its first file. */
 export const getFilesDir = (): string => join(getAppConfig().userDataDir, 'files');
 
+/** Where workbooks that agents export lie, under names that the owner can read. */
+export const getExportsDir = (): string => join(getAppConfig().userDataDir, 'exports');
+
 export function assertImportableFile(sourcePath: string): void {
   const status = statSync(sourcePath);
   if (!status.isFile()) throw new ServiceError('PRECONDITION_FAILED', 'Only regular files can be imported.');
@@ -76,11 +79,14 @@ export function promoteTempFile(tempPath: string, artifactId: string, format: st
   return destPath;
 }
 
-/** Never fails, and deletes nothing outside the managed files folder, whatever a row says. */
+/** Never fails, and deletes nothing outside the folders of documents' files, whatever a row says. */
 export function deleteStoredFile(path: string): void {
   try {
-    if (!isManaged(path)) throw new Error('It lies outside the managed files folder.');
+    if (!isManaged(path) && dirname(resolve(path)) !== getExportsDir()) {
+      throw new Error("It lies outside the folders of documents' files.");
+    }
     rmSync(path, { force: true });
+    rmSync(versionsOf(path), { recursive: true, force: true });
   } catch (err) {
     log.warn({ err, path }, 'A stored file was not deleted');
   }
@@ -113,6 +119,24 @@ export function replaceStoredFile(path: string, write: (draftPath: string) => vo
   } finally {
     rmSync(draftPath, { force: true });
   }
+}
+
+/** Where earlier states of a stored file lie, which are deleted with it. */
+const versionsOf = (path: string): string => `${path}.versions`;
+
+/** Copies a stored file as it is now, and deletes the copies that have none of the `known` ids. */
+export function keepFileVersion(path: string, versionId: string, known: readonly string[]): void {
+  if (!isManaged(path)) throw new Error('Only files of the managed files folder have versions.');
+  const folder = versionsOf(path);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  for (const name of readdirSync(folder)) if (!known.includes(name)) rmSync(join(folder, name));
+  copyFileSync(path, join(folder, versionId));
+}
+
+/** Answers the size of the stored file, which is then as it was. */
+export function restoreFileVersion(path: string, versionId: string): number {
+  replaceStoredFile(path, (draftPath) => copyFileSync(join(versionsOf(path), versionId), draftPath));
+  return statSync(path).size;
 }
 
 function copyIn(sourcePath: string, destPath: string): number {

@@ -30,7 +30,7 @@ import {
   WORKSPACE as workspaceId,
 } from '#main/engine/preparation/preparation.fixture.ts';
 import { syncPlaybookTrigger } from '#main/engine/triggers/syncPlaybookTrigger.ts';
-import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { addKnowledgeDoc, updateKnowledgeDoc, upsertUserProfile } from '#main/knowledge/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
 import { createSkillRow, listSkills, updateSkill } from '#main/runtime/index.ts';
@@ -280,6 +280,14 @@ it('points at what the workspace has under the same name, or gives a free name',
   importPluginPackage(OTHER, plugin, { onNameTaken: 'rename', triggers: 'keep' });
   expect(agentsOf(OTHER).map(({ name }) => name)).toEqual(['Odile', 'Odile (2)']);
   expect(listHooks(OTHER)).toMatchObject([{ name: 'Auto: Weekly report (2)', active: true }]);
+});
+
+it('leaves what the owner wrote about themselves at home', async () => {
+  const id = upsertUserProfile({ workspaceId }).knowledgeDocId ?? '';
+  updateKnowledgeDoc(id, { content: 'Divorced since May.' });
+  upsertUserProfile({ workspaceId, profileText: 'I run a sign shop.' });
+  await exportWorkspace(workspaceId, {});
+  expect(wholeText()).not.toMatch(/Divorced|sign shop/);
 });
 
 it('moves a whole workspace without firing anything, and installs all of it or nothing', async () => {

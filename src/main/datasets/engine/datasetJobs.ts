@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { DuckDBConnection } from '@duckdb/node-api';
+import { decodeText } from '#shared/decodeText.ts';
 import type {
   ColumnDef,
   DatasetProfile,
@@ -68,14 +69,15 @@ function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<
   });
 }
 
-/** The engine reads UTF-8 only. Spreadsheet programs also save UTF-16, and on Windows the system's code page. */
+/** The engine reads UTF-8 only. */
 function readAsUtf8(path: string): Buffer | string {
   const bytes = readFileSync(path);
   if (bytes.length === 0)
     throw new Error('This file is empty: save or download it again and use the new copy.');
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  if (bytes.includes(0)) throw new Error('This file holds no text: save it as CSV or JSON and use that.');
-  return isUtf8(bytes) ? bytes : new TextDecoder('windows-1252').decode(bytes);
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
+  if (!isUtf16 && bytes.includes(0))
+    throw new Error('This file holds no text: save it as CSV or JSON and use that.');
+  return isUtf8(bytes) ? bytes : decodeText(bytes);
 }
 
 function validate({ storagePath, rules, profile, targets }: ValidateJob): Promise<unknown> {

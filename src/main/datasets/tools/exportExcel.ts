@@ -1,9 +1,9 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { getAppConfig } from '#main/config/index.ts';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { plainFileName, writeToUniquePath, writeWorkbook } from '#main/documents/index.ts';
+import { getExportsDir } from '#main/files/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { DatasetMetadata } from '#shared/schemas/dataset.ts';
@@ -97,7 +97,7 @@ async function exportDatasets(input: z.infer<typeof InputSchema>, context: Datas
   );
   context.signal?.throwIfAborted();
 
-  const folder = join(getAppConfig().userDataDir, 'exports');
+  const folder = getExportsDir();
   await mkdir(folder, { recursive: true });
   const name = plainFileName(input.filename.replace(/^.*[\\/]/s, '').replace(/\.xlsx$/, ''));
   const filePath = await writeToUniquePath(join(folder, name), 'xlsx', bytes);

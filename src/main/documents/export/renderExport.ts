@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { pageRenderer } from '#main/contracts/desktop.ts';
 import { exportBlockNoteToDocx, exportMarkdownToDocx } from '#main/files/index.ts';
 import { runWorkerOnce, ServiceError } from '#main/lib/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { type ExportFormat, isBlockNoteDocumentJson } from '#shared/documents/index.ts';
 import { type Presentation, readSlideContentForEditing } from '#shared/slides/index.ts';
 import { parseSpreadsheetForEditing, type SpreadsheetContent } from '#shared/spreadsheets/index.ts';
@@ -50,7 +51,7 @@ export async function renderExport(
       throw new ServiceError('NOT_FOUND', "This document's file is gone. Import it again.", { cause });
     });
     if (fileFormat === format) return { data, warnings: [] };
-    return renderExport({ ...document, filePath: null }, data.toString('utf8'), format);
+    return renderExport({ ...document, filePath: null }, decodeText(data), format);
   }
   if (type === 'slides') return renderSlides(content, name, format);
   if (type === 'html' && (format === 'html' || format === 'pdf')) return renderWebPage(content, format);

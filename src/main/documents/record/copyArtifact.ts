@@ -13,8 +13,6 @@ import { requireArtifact } from './readArtifacts.ts';
 interface CloneOptions {
   name?: string | undefined;
   nameSuffix?: string | undefined;
-  /** Without it, the copy shows its source's pictures for as long as the source is there. */
-  copyAttachments?: boolean;
   /** Never inherited. */
   tailorProvenance?: DocumentRow['tailorProvenance'];
   resetLifecycle?: boolean;
@@ -24,7 +22,7 @@ interface CloneOptions {
 export function cloneArtifact(
   db: Store,
   sourceId: string,
-  options: CloneOptions = {},
+  options: CloneOptions,
 ): Pick<DocumentRow, 'id' | 'name' | 'workspaceId' | 'type'> {
   return db.transaction((tx) => {
     const source = tx.select().from(artifacts).where(eq(artifacts.id, sourceId)).get();
@@ -34,9 +32,8 @@ export function cloneArtifact(
     const name = options.name ?? source.name + (options.nameSuffix ?? ' (Copy)');
     const { content, contentFormat } = prepareArtifactContent({ type, content: contentWithoutFile(source) });
     const remapClaims = copyClaims(tx, sourceId, id);
-    const remap = (text: string) =>
-      remapClaims(options.copyAttachments ? remapAttachmentUrls(text, sourceId, id) : text);
-    if (options.copyAttachments) copyArtifactAttachments(tx, sourceId, id);
+    const remap = (text: string) => remapClaims(remapAttachmentUrls(text, sourceId, id));
+    copyArtifactAttachments(tx, sourceId, id);
     const now = timestamp();
     tx.insert(artifacts)
       .values({
@@ -74,8 +71,7 @@ export function duplicateArtifact(
   nameSuffix?: string,
 ): Pick<DocumentRow, 'id' | 'name' | 'workspaceId'> {
   const { tailorProvenance } = requireArtifact(sourceId);
-  const options = { nameSuffix, tailorProvenance, copyAttachments: true };
-  const { type, ...copy } = cloneArtifact(getDb(), sourceId, options);
+  const { type, ...copy } = cloneArtifact(getDb(), sourceId, { nameSuffix, tailorProvenance });
   eventBus.emit({ type: 'artifact.created', artifactId: copy.id, artifactType: type });
   return copy;
 }

@@ -19,7 +19,6 @@ import type { DocumentRow } from '../documentRecord.ts';
 
 /** An agent may write many times a second, and the window loads the whole document for every event. */
 const UPDATE_PAUSE_MS = 200;
-const MAX_LISTED_VERSIONS = 50;
 /** Of so many documents it is looked up together who made them. */
 const MAKERS_AT_ONCE = 1000;
 
@@ -149,7 +148,6 @@ export async function listArtifactVersions(artifactId: string) {
     .from(entityVersions)
     .where(and(eq(entityType, 'artifact'), eq(entityId, artifactId)))
     .orderBy(desc(version))
-    .limit(MAX_LISTED_VERSIONS)
     .all();
   const versions = [];
   for (const row of kept) {

@@ -6,9 +6,10 @@ import {
   isBlockNoteArtifact,
   normalizeArtifactContent,
   prepareArtifactContent,
+  restoreFileVersion,
 } from '#main/files/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
-import { saveArtifactVersion } from '#main/tools/index.ts';
+import { saveArtifactVersion, saveFileVersion } from '#main/tools/index.ts';
 import {
   type ArtifactUpdate,
   isBlockNoteDocumentJson,
@@ -19,6 +20,7 @@ import { generateId } from '#shared/ids.ts';
 import {
   contentTimeOf,
   type DocumentLifecycle,
+  isKeptAsWordFile,
   nextContentTime,
   nextLifecycleStages,
 } from '#shared/schemas/artifact.ts';
@@ -136,8 +138,15 @@ export function restoreArtifactVersion(artifactId: string, versionId: string): s
     if (!version) throw new ServiceError('NOT_FOUND', 'Version not found');
     // A version from before block documents holds markdown.
     const stored = storedForm(document, VersionSnapshotSchema.parse(JSON.parse(version.snapshot)).content);
-    saveArtifactVersion(artifactId, document.content, 'Before restore');
-    writeArtifactContent(tx, artifactId, stored);
+    const { filePath } = document;
+    if (filePath && isKeptAsWordFile(document)) {
+      saveFileVersion(artifactId, { content: document.content, filePath }, 'Before restore');
+      writeArtifactContent(tx, artifactId, stored);
+      setFields(artifactId, { fileSize: restoreFileVersion(filePath, versionId) });
+    } else {
+      saveArtifactVersion(artifactId, document.content, 'Before restore');
+      writeArtifactContent(tx, artifactId, stored);
+    }
     return stored.content;
   });
   eventBus.emit({ type: 'artifact.updated', artifactId });

@@ -29,7 +29,7 @@ export function createTailorClone(input: {
   const { baseArtifactId, name, provenance } = input;
   const { workspaceId } = requireBase(baseArtifactId);
   const copy = getDb().transaction((tx) => {
-    const options = { name, tailorProvenance: provenance, copyAttachments: true, resetLifecycle: true };
+    const options = { name, tailorProvenance: provenance, resetLifecycle: true };
     const made = cloneArtifact(tx, baseArtifactId, options);
     if (provenance.rfpRecord) {
       rfpProposals.linkProposalArtifact({ ...provenance.rfpRecord, workspaceId, artifactId: made.id });

@@ -5,6 +5,7 @@ import { desktop } from '#main/contracts/desktop.ts';
 import { assertImportableFile, extractText } from '#main/files/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { createArtifact } from '../record/writeArtifacts.ts';
 
@@ -22,7 +23,7 @@ async function readText(path: string, name: string, logLine: string): Promise<st
   try {
     assertImportableFile(path);
     text = ['txt', 'md'].includes(extension)
-      ? new TextDecoder().decode(await readFile(path))
+      ? decodeText(await readFile(path))
       : (await extractText(path, extension)).content;
   } catch (err) {
     log.warn({ err }, logLine);

@@ -1,11 +1,11 @@
 /** Between the owner's own folders and the workspace: files that are picked or dropped, and files to be shown. */
-import { extname, isAbsolute, join, parse } from 'node:path';
-import { getAppConfig } from '#main/config/index.ts';
+import { extname, isAbsolute, parse } from 'node:path';
 import { desktop } from '#main/contracts/desktop.ts';
 import {
   assertImportableFile,
   extractText,
   BINARY_FORMATS,
+  getExportsDir,
   getFilesDir,
   importFileAsArtifact,
   resolveSafeFilePath,
@@ -86,7 +86,7 @@ function formatOf(sourcePath: string) {
 
 /** The path may come from a model's answer, so only stored files and exports are shown. */
 export async function revealInFinder(filePath: string): Promise<void> {
-  for (const folder of [getFilesDir(), join(getAppConfig().userDataDir, 'exports')]) {
+  for (const folder of [getFilesDir(), getExportsDir()]) {
     const file = resolveSafeFilePath(filePath, folder);
     if (file.ok) return desktop.showItemInFolder(file.realFilePath);
   }

@@ -16,6 +16,7 @@ import { createLogger } from '#main/log/index.ts';
 import type { BlockDocument, DocxMode, StagedWordFile } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
+import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import type { DocumentRow } from '../documentRecord.ts';
 import { attachmentUrl, deleteAttachmentsForArtifact, putAttachment } from '../record/attachments.ts';
 import { requireArtifact } from '../record/readArtifacts.ts';
@@ -109,8 +110,7 @@ export async function convertToTiptap(
 ): Promise<{ id: string; name: string; warnings: string[] }> {
   const source = requireArtifact(artifactId, 'Artifact not found');
   const { workspaceId, name, filePath: sourcePath } = source;
-  // A Word file that came in without a choice has no mode, and is kept as a file too.
-  if (source.fileFormat !== 'docx' || (source.docxMode ?? 'file') !== 'file' || !sourcePath) {
+  if (!isKeptAsWordFile(source) || !sourcePath) {
     throw new ServiceError('BAD_REQUEST', 'convertToTiptap only runs on file-mode DOCX artifacts.');
   }
   const id = generateId();

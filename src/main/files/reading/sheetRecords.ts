@@ -27,12 +27,25 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
     cell && cell.v !== '' ? valueOf(cell, dayZero) : null;
   const [header = [], ...body] = (worksheet['!data'] ?? []) as (CellObject[] | undefined)[];
   const titles = Array.from(header, plain);
-  const names = titles
-    .slice(0, titles.findLastIndex((title) => title !== null) + 1)
-    .map((title, index) => String(title ?? `col_${index + 1}`));
+  const names = distinct(
+    titles
+      .slice(0, titles.findLastIndex((title) => title !== null) + 1)
+      .map((title, index) => String(title ?? `col_${index + 1}`)),
+  );
   const rows = body.filter((row) => row?.some((cell) => plain(cell) !== null));
   if (rows.length * names.length > MAX_WORKBOOK_CELLS) throw new Refusal('too_large');
   return JSON.stringify(
     rows.map((row) => Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])]))),
   );
+}
+
+/** Of two columns with one name a record, or a table, could hold only one. Tables ignore the case. */
+function distinct(names: string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => {
+    let free = name;
+    for (let number = 1; taken.has(free.toLowerCase()); number++) free = `${name}_${number}`;
+    taken.add(free.toLowerCase());
+    return free;
+  });
 }

@@ -1,6 +1,7 @@
 import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun } from 'docx';
 import { decodeHTMLStrict } from 'entities';
 import type { MarkedToken, Token } from 'marked';
+import { isSafeLink } from '#shared/externalUrl.ts';
 import { readPicture } from '../office/readPicture.ts';
 import { sanitizeDocxText } from '../office/xmlText.ts';
 import { BODY_FONT, halfPoints, MONO_FONT } from './typography.ts';
@@ -98,8 +99,10 @@ const plainText = (tokens: Token[]): string =>
 
 function hyperlink(href: string, text: string, style: InlineStyle, warnings: string[]): ParagraphChild {
   const link = sanitizeDocxText(href).trim();
-  if (link === '') {
-    warnings.push('Skipped hyperlink with empty href after sanitization');
+  if (!isSafeLink(link)) {
+    warnings.push(
+      link === '' ? 'Skipped hyperlink with empty href after sanitization' : `Skipped hyperlink: ${link}`,
+    );
     return textRun(text, style);
   }
   const run = textRun(text, { ...style, color: '0563C1' }, { underline: { type: 'single' } });

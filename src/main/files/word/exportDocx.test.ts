@@ -33,6 +33,7 @@ test.each([
   ['![](data:image/png;base64,AAAA)', 'Failed to embed image: unknown'],
   ['![cut](data:image/jpeg;base64,/9j/4AAQSkZJRg==)', 'Failed to embed image: cut'],
   ['[here]()', 'Skipped hyperlink with empty href after sanitization'],
+  ['[here](file://stranger.example/share)', 'Skipped hyperlink: file://stranger.example/share'],
   ['- item\n\n  | a |\n  | - |\n  | 1 |', 'Skipped table inside a list item'],
 ])('says what it leaves out of %j', async (markdown, warning) => {
   expect((await exportMarkdownToDocx(markdown, '')).warnings).toEqual([warning]);

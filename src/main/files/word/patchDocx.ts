@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { z } from 'zod';
 import { capText } from '../extractText.ts';
 import { runFileJob } from '../runFileJob.ts';
@@ -13,24 +13,46 @@ export type PatchAnswer =
   | { failure: string }
   | { bytes: Uint8Array; content: string; replacements: number[] };
 
-export type PatchOutcome =
-  /** One operation found its text nowhere, or twice in one part; the file is as it was. */
-  | { failure: string }
-  /** The file's new markdown, its size, and for each operation the number of parts that it changed. */
-  | { content: string; fileSize: number; replacements: number[] };
+export interface PatchedDocx {
+  /** The new markdown. */
+  content: string;
+  fileSize: number;
+  /** For each operation the number of parts that it changed. */
+  replacements: number[];
+  /** Until then the stored file is as it was. */
+  replaceFile: () => void;
+}
 
 let lastPatch: Promise<unknown> = Promise.resolve();
 
-/** Applies all operations to a Word file of the managed files folder, or none. */
-export function patchDocx(filePath: string, ops: ReplaceTextOp[]): Promise<PatchOutcome> {
+/**
+ * Applies all operations to a Word file of the managed files folder, and gives the result to `store`. Answers a failure
+ * when one of them found its text nowhere, or twice in one part.
+ */
+export function patchDocx<Stored>(
+  filePath: string,
+  ops: ReplaceTextOp[],
+  store: (patched: PatchedDocx) => Stored,
+): Promise<Stored | { failure: string }> {
   // One after another, or the later of two patches would write the earlier one's text back.
-  const outcome = lastPatch.then(async (): Promise<PatchOutcome> => {
-    const answer = await runFileJob({ filePath, patch: ops }, PatchAnswerSchema);
-    if ('failure' in answer) return answer;
-    const { bytes, content, replacements } = answer;
-    replaceStoredFile(filePath, (draftPath) => writeFileSync(draftPath, bytes, { flush: true }));
-    return { content: capText(content), fileSize: bytes.length, replacements };
+  const outcome = lastPatch.then(async () => {
+    for (;;) {
+      const before = stateOf(filePath);
+      const answer = await runFileJob({ filePath, patch: ops }, PatchAnswerSchema);
+      // The owner has restored an earlier version meanwhile, or saved the file in Word: that is what counts.
+      if (stateOf(filePath) !== before) continue;
+      if ('failure' in answer) return answer;
+      const { bytes, content, replacements } = answer;
+      const replaceFile = () =>
+        replaceStoredFile(filePath, (draftPath) => writeFileSync(draftPath, bytes, { flush: true }));
+      return store({ content: capText(content), fileSize: bytes.length, replacements, replaceFile });
+    }
   });
   lastPatch = Promise.allSettled([outcome]);
   return outcome;
+}
+
+function stateOf(filePath: string): string {
+  const { ino, size, mtimeMs } = statSync(filePath, { throwIfNoEntry: false }) ?? {};
+  return `${ino} ${size} ${mtimeMs}`;
 }

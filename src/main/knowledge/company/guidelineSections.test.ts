@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { getDb, INSTALLED_PACKS_KEY, timestamp, upsertSetting, userProfile } from '#main/db/index.ts';
+import {
+  getDb,
+  INSTALLED_PACKS_KEY,
+  knowledgeDocs,
+  timestamp,
+  upsertSetting,
+  userProfile,
+} from '#main/db/index.ts';
 import { blockSelfText, parseDocumentJson } from '#shared/documents/index.ts';
 import {
   FEDERAL_RFP_SCORING_GUIDELINE,
@@ -79,6 +86,21 @@ test("the pack's sections are replaced up to their dividers, the same each time,
     'bulletListItem Nothing under --- $5K',
     FOOTER,
     ...rules,
+  ]);
+  expect(getDb().select().from(knowledgeDocs).all()).toHaveLength(1);
+});
+
+test('what the owner wrote into a section before it was kept up stays in a copy', () => {
+  install(FEDERAL_RFP_SCORING_GUIDELINE.replace(/^> Replace.*$/m, 'Signs for schools. No civil works.'));
+  confirm('products_services', 'Banners');
+  confirm('products_services', 'Flags');
+  const others = getDb()
+    .select()
+    .from(knowledgeDocs)
+    .all()
+    .filter(({ id }) => id !== 'rules');
+  expect(others).toMatchObject([
+    { title: `${TITLE} (your edits)`, active: false, content: expect.stringContaining('No civil works.') },
   ]);
 });
 

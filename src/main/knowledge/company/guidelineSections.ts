@@ -6,7 +6,7 @@ import { createLogger } from '#main/log/index.ts';
 import { type Block, blockSelfText, headingLevel, parseDocumentJson } from '#shared/documents/index.ts';
 import { type ContextAuthority, substrateTypesFor } from '#shared/knowledge/index.ts';
 import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
-import { writeKnowledgeDocContent } from '../docs/docStore.ts';
+import { keepOwnersText, writeKnowledgeDocContent } from '../docs/docStore.ts';
 import { getUserProfile } from '../memory/userProfile.ts';
 import { entitiesOfCategory, requireCategory } from './coverage.ts';
 import { captureStateEntity, isVouchedFor } from './stateEntities.ts';
@@ -123,9 +123,13 @@ const sectionBlocks = (markdown: string): Block[] =>
       at > 0 && block.type === 'heading' ? { ...block, type: 'paragraph', props: {} } : block,
     );
 
-/** Null when there is nothing to write. */
-function rewriteSections(workspaceId: string, before: Block[]): Block[] | null {
+/** `replaced` holds what was not written here. Null when there is nothing to write. */
+function rewriteSections(
+  workspaceId: string,
+  before: Block[],
+): { blocks: Block[]; replaced: Block[] } | null {
   let blocks = before;
+  const others: Block[] = [];
   for (const { heading, render } of SECTIONS) {
     const section = matchSection(extractDocumentSections(blocks), heading);
     const divider = section?.blocks.findIndex(({ type }) => type === 'divider') ?? -1;
@@ -135,9 +139,10 @@ function rewriteSections(workspaceId: string, before: Block[]): Block[] | null {
     const wasWritten = replaced.some((block) => blockSelfText(block) === FOOTER);
     const markdown = render(workspaceId, prefix) ?? (wasWritten && sectionMarkdown(prefix, heading, []));
     if (!markdown) continue;
+    if (!wasWritten) others.push(...replaced);
     blocks = blocks.toSpliced(section?.start ?? blocks.length, replaced.length, ...sectionBlocks(markdown));
   }
-  return blocks === before ? null : blocks;
+  return blocks === before ? null : { blocks, replaced: others };
 }
 
 function installedScoringGuidelineTitles(workspaceId: string): string[] {
@@ -147,18 +152,33 @@ function installedScoringGuidelineTitles(workspaceId: string): string[] {
     .filter((name) => /scoring/i.test(name));
 }
 
+/** The texts of the guideline as its pack ships it, which asks the owner to write their own into a section. */
+const shippedTexts = (title: string): Set<string> =>
+  new Set(
+    SOLUTION_PACKS.flatMap(({ guidelines }) => guidelines)
+      .filter(({ name }) => name === title)
+      .flatMap(({ rule }) => markdownToDocument(rule).blocks.map(blockSelfText)),
+  );
+
 function rewriteGuideline(workspaceId: string, title: string): boolean {
   try {
     const doc = getDb()
-      .select({ id: knowledgeDocs.id, content: knowledgeDocs.content })
+      .select()
       .from(knowledgeDocs)
       .where(and(eq(knowledgeDocs.workspaceId, workspaceId), eq(knowledgeDocs.title, title)))
       .get();
     if (!doc) return false;
     const document = parseDocumentJson(doc.content);
-    const blocks = rewriteSections(workspaceId, document.blocks);
-    if (blocks) writeKnowledgeDocContent(getDb(), doc.id, { content: { ...document, blocks } });
-    return blocks !== null;
+    const rewritten = rewriteSections(workspaceId, document.blocks);
+    if (!rewritten) return false;
+    const { blocks, replaced } = rewritten;
+    const shipped = replaced.length > 0 ? shippedTexts(title) : null;
+    getDb().transaction((tx) => {
+      if (replaced.some((block) => blockSelfText(block) && !shipped?.has(blockSelfText(block))))
+        keepOwnersText(doc);
+      writeKnowledgeDocContent(tx, doc.id, { content: { ...document, blocks } });
+    });
+    return true;
   } catch (err) {
     log.warn({ err, workspaceId, title }, 'guideline-writer: skipped (parse/write failed)');
     return false;

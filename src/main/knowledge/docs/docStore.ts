@@ -35,7 +35,7 @@ export const insertDocRow = (row: NewRow, now = timestamp()): KnowledgeDoc =>
     .get();
 
 /** A manual document with the same content and settings, which follows no page and no file. */
-export const duplicateDoc = (doc: KnowledgeDoc, changes: DocColumns): KnowledgeDoc =>
+export const duplicateDoc = (doc: KnowledgeDoc, changes: DocColumns & { id?: string }): KnowledgeDoc =>
   insertDocRow({
     workspaceId: doc.workspaceId,
     title: doc.title,
@@ -52,6 +52,15 @@ export const duplicateDoc = (doc: KnowledgeDoc, changes: DocColumns): KnowledgeD
     ingestQuality: doc.ingestQuality,
     ingestQualityReasons: doc.ingestQualityReasons,
     ...changes,
+  });
+
+/** Before another text takes the place of the owner's: theirs stays beside it, switched off. */
+export const keepOwnersText = (doc: KnowledgeDoc, id = generateId()): KnowledgeDoc =>
+  duplicateDoc(doc, {
+    title: `${doc.title} (your edits)`,
+    active: false,
+    activationMode: 'never',
+    id,
   });
 
 export function setDocColumns(id: string, columns: DocColumns): void {

@@ -61,6 +61,18 @@ test(
   },
 );
 
+test('a new address is read also while the old one still is', SLOW, async () => {
+  const { id } = addKnowledgeDoc({ workspaceId: 'w', title: 'Mill', sourceUrl: `${URL}/gone` });
+  const old = urlSyncService.syncOne(id);
+  web.serve(URL, page('a dollar'));
+  updateKnowledgeDoc(id, { sourceUrl: URL });
+  await Promise.all([expect(old).rejects.toThrow(), urlSyncService.syncOne(id)]);
+  expect([requireKnowledgeDoc(id).syncStatus, textOf(id)]).toEqual([
+    'idle',
+    expect.stringContaining('a dollar'),
+  ]);
+});
+
 test('a page that cannot be read still gives a document', async () => {
   const doc = await createKnowledgeDoc({ workspaceId: 'w', sourceUrl: 'https://www.mill.example/gone/' });
   expect(doc).toMatchObject({

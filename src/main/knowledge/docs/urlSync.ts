@@ -5,9 +5,8 @@ import { createLogger } from '#main/log/index.ts';
 import { assertPublicHttpUrl, extractWebContent, PrivateNetworkError, WebError } from '#main/web/index.ts';
 import { convertText } from './convertText.ts';
 import {
-  duplicateDoc,
   getKnowledgeDoc,
-  type KnowledgeDoc,
+  keepOwnersText,
   requireKnowledgeDoc,
   setDocColumns,
   timeAfter,
@@ -19,7 +18,7 @@ const log = createLogger('url-sync');
 const HOUR_MS = 3_600_000;
 const PERIOD_MS = { daily: 24 * HOUR_MS, weekly: 7 * 24 * HOUR_MS };
 
-const running = new Map<string, Promise<void>>();
+const running = new Map<string, { url: string | null | undefined; sync: Promise<void> }>();
 /** While the service runs. */
 let lifetime: AbortController | undefined;
 let lastRound: Promise<void> = Promise.resolve();
@@ -56,8 +55,14 @@ export const urlSyncService = {
 
   /** Reads one document's page now. A failure marks the document and leaves its text. */
   syncOne(docId: string): Promise<void> {
-    const sync = running.get(docId) ?? syncPage(docId, lifetime?.signal).finally(() => running.delete(docId));
-    running.set(docId, sync);
+    const url = getKnowledgeDoc(docId)?.sourceUrl;
+    const under = running.get(docId);
+    // The owner may have changed the address while the old page is being read.
+    if (under && under.url === url) return under.sync;
+    const sync = syncPage(docId, lifetime?.signal).finally(() => {
+      if (running.get(docId)?.sync === sync) running.delete(docId);
+    });
+    running.set(docId, { url, sync });
     return sync;
   },
 };
@@ -111,7 +116,7 @@ async function syncPage(id: string, signal: AbortSignal | undefined): Promise<vo
     if (!stored || !asLastRead) return setDocColumns(id, { syncStatus: 'idle', lastSyncedAt: timestamp() });
     const now = timeAfter(doc.updatedAt);
     getDb().transaction(() => {
-      if (!isSameContent(doc, asLastRead)) keepEdits(doc);
+      if (!isSameContent(doc, asLastRead)) keepOwnersText(doc);
       setDocColumns(id, {
         ...stored,
         ...(doc.title === titleFromUrl(url) && page.title !== 'Untitled' && { title: page.title }),
@@ -126,7 +131,7 @@ async function syncPage(id: string, signal: AbortSignal | undefined): Promise<vo
       });
     });
   } catch (error) {
-    setDocColumns(id, { syncStatus: 'error' });
+    if (getKnowledgeDoc(id)?.sourceUrl === url) setDocColumns(id, { syncStatus: 'error' });
     throw error instanceof WebError
       ? new ServiceError('PRECONDITION_FAILED', error.message, { cause: error })
       : error;
@@ -141,7 +146,3 @@ async function readPage(url: string, signal: AbortSignal | undefined) {
   );
   return extractWebContent(url, undefined, { allowPrivateNetwork, signal });
 }
-
-/** The page's new text takes the place of the owner's, which stays beside it, switched off. */
-const keepEdits = (doc: KnowledgeDoc) =>
-  duplicateDoc(doc, { title: `${doc.title} (your edits)`, active: false, activationMode: 'never' });

@@ -22,7 +22,7 @@ import {
   readFolderImportFile,
   walk,
 } from './folderFiles.ts';
-import { findExistingDoc, getVault, type Vault } from './vaults.ts';
+import { findExistingDoc, findLinkedDoc, getVault, type Vault } from './vaults.ts';
 
 const log = createLogger('vaults');
 
@@ -120,7 +120,7 @@ async function findOrphans(vault: Vault, { candidates, unlisted }: FolderListing
   for (const { sourcePath: path } of known) {
     if (path === null || present.has(path) || unlisted.some((prefix) => path.startsWith(prefix))) continue;
     await nextTurn();
-    const doc = getVault(vault.id) && findExistingDoc(vault, path);
+    const doc = getVault(vault.id) && findLinkedDoc(vault, path);
     if (doc) orphans.set(doc.fileHash, [...(orphans.get(doc.fileHash) ?? []), doc.id]);
   }
   return orphans;
@@ -132,7 +132,8 @@ async function syncFile(sync: Sync, candidate: ImportCandidate) {
   const file = await readFolderImportFile(candidate);
   const { fileHash, fileMtime } = file;
   assertRunning();
-  const found = findExistingDoc(vault, relativePath) ?? getKnowledgeDoc(orphans.get(fileHash)?.shift() ?? '');
+  const found =
+    findExistingDoc(vault, relativePath, fileHash) ?? getKnowledgeDoc(orphans.get(fileHash)?.shift() ?? '');
   if (found && (found.fileHash === fileHash || isEditedSinceSync(found)))
     return keepText(found, candidate, file);
 

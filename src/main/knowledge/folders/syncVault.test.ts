@@ -149,6 +149,22 @@ test('changes come in until the owner edits the text, also after a disconnect', 
   });
 });
 
+test("another folder's file of the same name leaves a disconnected folder's notes alone", async () => {
+  for (const name of ['Old', 'Older']) {
+    write({ [`${name}/readme.md`]: name });
+    const { vaultId } = connectVault('w', at(name));
+    await syncVault(vaultId);
+    disconnectVault(vaultId);
+  }
+  write({ '../New/readme.md': 'new', '../New/same.md': 'Old' });
+  await syncVault(connectVault('w', at('../New')).vaultId);
+  expect(
+    rows()
+      .map((doc) => projectKnowledgeContent(doc))
+      .toSorted(),
+  ).toEqual(['Old', 'Old', 'Older', 'new']);
+});
+
 test('a note follows its file when that moves, and rests while it is gone', async () => {
   write({
     'moved.md': 'moved',

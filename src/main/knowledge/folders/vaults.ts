@@ -1,8 +1,17 @@
 import path from 'node:path';
-import { and, count, eq, isNull } from 'drizzle-orm';
+import { and, count, eq, isNull, type SQL } from 'drizzle-orm';
+import { z } from 'zod';
 import { desktop } from '#main/contracts/desktop.ts';
-import { getDb, knowledgeDocs as docs, knowledgeVaults as vaults, timestamp } from '#main/db/index.ts';
+import {
+  getDb,
+  getSetting,
+  knowledgeDocs as docs,
+  knowledgeVaults as vaults,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { parseStored } from '#main/models/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { type KnowledgeDoc, setDocColumns, timesWithoutEdit } from '../docs/docStore.ts';
@@ -47,9 +56,19 @@ export function setVaultState(
     .run();
 }
 
+const DISCONNECTED_KEY = 'knowledge.disconnectedFolders';
+
+const disconnectedFolders = (workspaceId: string): string[] =>
+  parseStored(z.array(z.string()), getSetting(workspaceId, DISCONNECTED_KEY)) ?? [];
+
 /** The documents stay as manual ones, and remember their files for the day the folder is connected again. */
 export function disconnectVault(vaultId: string): { detached: number } {
   return getDb().transaction((db) => {
+    const vault = getVault(vaultId);
+    if (vault) {
+      const folders = new Set([...disconnectedFolders(vault.workspaceId), vault.rootPath]);
+      upsertSetting(vault.workspaceId, DISCONNECTED_KEY, JSON.stringify([...folders]));
+    }
     const { id, updatedAt, lastSyncedAt, sourcePath } = docs;
     const linked = db
       .select({ id, updatedAt, lastSyncedAt, sourcePath })
@@ -62,20 +81,32 @@ export function disconnectVault(vaultId: string): { detached: number } {
   });
 }
 
-/** The document of a file: the linked one, else one that a disconnected folder left, which is linked again. */
-export function findExistingDoc(vault: Vault, relativePath: string): KnowledgeDoc | undefined {
-  const isOfFile = and(eq(docs.workspaceId, vault.workspaceId), eq(docs.sourcePath, relativePath));
-  const linked = getDb()
+const docsOfFile = ({ workspaceId }: Vault, relativePath: string, ...conditions: (SQL | undefined)[]) =>
+  getDb()
     .select()
     .from(docs)
-    .where(and(isOfFile, eq(docs.sourceVaultId, vault.id)))
-    .get();
+    .where(and(eq(docs.workspaceId, workspaceId), eq(docs.sourcePath, relativePath), ...conditions));
+
+export const findLinkedDoc = (vault: Vault, relativePath: string): KnowledgeDoc | undefined =>
+  docsOfFile(vault, relativePath, eq(docs.sourceVaultId, vault.id)).get();
+
+/** The document of a file: the linked one, else one that the folder left when it was disconnected, which is linked again. */
+export function findExistingDoc(
+  vault: Vault,
+  relativePath: string,
+  fileHash: string,
+): KnowledgeDoc | undefined {
+  const linked = findLinkedDoc(vault, relativePath);
   if (linked) return linked;
-  const detached = getDb()
-    .select()
-    .from(docs)
-    .where(and(isOfFile, isNull(docs.sourceVaultId)))
-    .get();
+  // Another folder may have left it. Its text is then taken for this file's only when it is the same.
+  const former = disconnectedFolders(vault.workspaceId);
+  const isOwn = former.length === 1 && former[0] === vault.rootPath;
+  const detached = docsOfFile(
+    vault,
+    relativePath,
+    isNull(docs.sourceVaultId),
+    isOwn ? undefined : eq(docs.fileHash, fileHash),
+  ).get();
   if (!detached) return undefined;
   setDocColumns(detached.id, { sourceVaultId: vault.id });
   log.info({ vaultId: vault.id, docId: detached.id }, 'Vault sync adopted a detached doc');

@@ -2,6 +2,8 @@ import { expect, it } from 'vitest';
 import { getSqlite } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addKnowledgeDoc, getKnowledgeDoc } from '../docs/docStore.ts';
+import { projectKnowledgeContent } from '../docs/docText.ts';
+import { listKnowledgeDocs, updateKnowledgeDoc } from '../docs/library.ts';
 import { getMemoryProfile } from './memoryProfile.ts';
 import { getUserProfile, upsertUserProfile } from './userProfile.ts';
 
@@ -31,6 +33,25 @@ it('keeps what is left out, and lets the document follow the text, also after it
     folder: 'Context',
     activationMode: 'always',
   });
+});
+
+it('loses nothing that the owner has written into the document', () => {
+  upsertUserProfile({ workspaceId, role: 'owner' });
+  updateKnowledgeDoc(docId, { content: 'Never call before nine.' });
+  const texts = () =>
+    listKnowledgeDocs({ workspaceId }).map(({ id, title, active }) => {
+      const doc = getKnowledgeDoc(id);
+      return [title, active, doc && projectKnowledgeContent(doc)];
+    });
+  upsertUserProfile({ workspaceId, priorities: ['bids'] });
+  expect(texts()).toEqual([['About you', true, 'Never call before nine.']]);
+
+  for (const profileText of ['We make signs.', 'We make banners.'])
+    upsertUserProfile({ workspaceId, profileText });
+  expect(texts()).toEqual([
+    ['About you', true, 'About you\nWe make banners.'],
+    ['About you (your edits)', false, 'Never call before nine.'],
+  ]);
 });
 
 it('never writes into another workspace’s document', () => {

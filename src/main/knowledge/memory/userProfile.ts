@@ -3,11 +3,18 @@ import { track } from '#main/analytics/index.ts';
 import { getDb, timestamp, userProfile } from '#main/db/index.ts';
 import { normalizeKnowledgeContent, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { generateId } from '#shared/ids.ts';
 import { isCustomPriority } from '#shared/priorities.ts';
 import type { UserProfileUpsert } from '#shared/schemas/userProfile.ts';
 import { USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { addKnowledgeDoc, getKnowledgeDoc, writeKnowledgeDocContent } from '../docs/docStore.ts';
+import {
+  addKnowledgeDoc,
+  getKnowledgeDoc,
+  keepOwnersText,
+  writeKnowledgeDocContent,
+} from '../docs/docStore.ts';
+import { isSameContent } from '../docs/storedContent.ts';
 import { generateMemoryProfile, seedMemoryProfileIfEmpty } from './memoryProfile.ts';
 
 const log = createLogger('user-profile');
@@ -26,8 +33,9 @@ export function getUserProfile(workspaceId: string): UserProfile | null {
   return row ?? null;
 }
 
-const profileDocBlockNote = (profileText: string | null): string =>
-  normalizeKnowledgeContent(`# About you\n\n${profileText?.trim() || INVITATION}\n`);
+const wordsOf = (profileText: string | null | undefined): string => profileText?.trim() || INVITATION;
+
+const profileDocBlockNote = (words: string): string => normalizeKnowledgeContent(`# About you\n\n${words}\n`);
 
 const workspaceOfDoc = (id: string): string | undefined => getKnowledgeDoc(id)?.workspaceId;
 
@@ -39,16 +47,19 @@ function profileDocId(workspaceId: string, linkedId: string | null): string {
   return mayTakePlainId ? USER_PROFILE_DOC_ID : `${USER_PROFILE_DOC_ID}:${encodeURIComponent(workspaceId)}`;
 }
 
-/** Writes the document in which every agent reads the owner's words. Answers its id. */
-function syncProfileDoc(workspaceId: string, profileText: string | null, linkedId: string | null) {
-  const id = profileDocId(workspaceId, linkedId);
-  const holder = workspaceOfDoc(id);
-  if (holder !== undefined && holder !== workspaceId) {
+/**
+ * Writes the document in which every agent reads the owner's words, when those are new. Answers its id. The document
+ * invites the owner to write in it, so what they wrote there is not lost.
+ */
+function syncProfileDoc(workspaceId: string, profileText: string | null, stored: UserProfile | null): string {
+  const id = profileDocId(workspaceId, stored?.knowledgeDocId ?? null);
+  const doc = getKnowledgeDoc(id);
+  if (doc && doc.workspaceId !== workspaceId) {
     throw new ServiceError('PRECONDITION_FAILED', 'Profile document ownership requires project repair');
   }
-  const content = profileDocBlockNote(profileText);
-  if (holder) writeKnowledgeDocContent(getDb(), id, { content });
-  else {
+  const [words, before] = [wordsOf(profileText), wordsOf(stored?.profileText)];
+  const content = profileDocBlockNote(words);
+  if (!doc) {
     addKnowledgeDoc({
       id,
       workspaceId,
@@ -57,6 +68,11 @@ function syncProfileDoc(workspaceId: string, profileText: string | null, linkedI
       folder: 'Context',
       activationMode: 'always',
     });
+  } else if (words !== before) {
+    const asWritten = { content: profileDocBlockNote(before), contentFormat: 'blocknote' };
+    // By such an id a document is known not to leave this computer with the workspace's setup.
+    if (!isSameContent(doc, asWritten)) keepOwnersText(doc, `${USER_PROFILE_DOC_ID}:${generateId()}`);
+    writeKnowledgeDocContent(getDb(), id, { content });
   }
   return id;
 }
@@ -74,7 +90,7 @@ export function upsertUserProfile(input: UserProfileUpsert): UserProfile {
   const connectedSources = input.connectedSources ?? stored?.connectedSources ?? {};
   const now = timestamp();
   const saved = getDb().transaction(() => {
-    const knowledgeDocId = syncProfileDoc(workspaceId, profileText, stored?.knowledgeDocId ?? null);
+    const knowledgeDocId = syncProfileDoc(workspaceId, profileText, stored);
     const fields = {
       role,
       company,

@@ -183,6 +183,7 @@ it.each([
     wordFile('', { 'word/_rels/document.xml.rels': `<R Target="https://a.example/?k=${KEY}"/>` }),
   ],
   ['a script', 'html', Buffer.from(`<script>call("${KEY}")</script>Hi`)],
+  ['a script of an older program', 'html', Buffer.from(`\uFEFF<script>call("${KEY}")</script>Hi`, 'utf16le')],
 ] as const)('leaves an original file behind that has a secret in %s', async (_, fileFormat, bytes) => {
   const filePath = await writeFileToStorage(bytes, 'original', fileFormat);
   addQuote({ content: blocksOf(paragraph('The key is gone from here')), fileFormat, filePath });

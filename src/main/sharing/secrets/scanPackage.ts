@@ -1,4 +1,5 @@
 import { MAX_UNPACKED_BYTES, unpackArchive, UnreadableFileError } from '#main/files/index.ts';
+import { decodeText } from '#shared/decodeText.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { SecretHit } from '#shared/secretHit.ts';
@@ -148,7 +149,7 @@ function* connectionFindings({
  */
 export async function scanFile(format: string, bytes: Buffer): Promise<FoundSecret | null> {
   if (format === 'pdf') return null;
-  if (format === 'html') return findSecret(bytes.toString().replaceAll(/;base64,[A-Za-z\d+/=]*/g, ''));
+  if (format === 'html') return findSecret(decodeText(bytes).replaceAll(/;base64,[A-Za-z\d+/=]*/g, ''));
   const parts = await unpackArchive(bytes, MAX_UNPACKED_BYTES).catch((error: unknown) => {
     if (error instanceof UnreadableFileError) return [];
     throw error;
