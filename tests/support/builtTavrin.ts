@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { connect, type Page } from 'puppeteer-core';
+import { connect, type CDPSession, type Page } from 'puppeteer-core';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
 
 export const projectDir = fileURLToPath(new URL('../..', import.meta.url));
@@ -39,6 +39,7 @@ async function start(
   const browser = await connect({ browserWSEndpoint, defaultViewport: null });
   const [page] = await browser.pages();
   if (!page) throw new Error('The browser shows no page');
+  await keepNoStacks(page);
   return {
     page,
     took,
@@ -64,9 +65,15 @@ async function readEndpoint(portFile: string): Promise<string> {
 }
 
 /**
- * Waits until the browser's page has an element. A library that drives browsers would have the page note where each of
- * its errors arises, and so slow down the very start that is measured.
+ * A library that drives browsers has the page note where each of its errors arises, for which the page reads a script
+ * again. No owner waits for that.
  */
+async function keepNoStacks(page: Page): Promise<void> {
+  const { _client: client } = page as unknown as { _client(): CDPSession };
+  await client.call(page).send('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
+}
+
+/** Waits until the browser's page has an element, with no such library beside it. */
 async function waitForElement(endpoint: string, selector: string): Promise<void> {
   const socket = new WebSocket(endpoint);
   await once(socket, 'open');

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { PanelInputs } from '#renderer/cards/room/panel/panelInputs.ts';
+import type { api } from '#renderer/shell/procedures/index.ts';
 import { loadAhead } from '#renderer/ui/lazyPart.tsx';
 import type { MomentDoor, RoomMoment } from '#shared/rooms/index.ts';
 
@@ -41,10 +42,14 @@ export interface RoomSlots {
   artifactAnnotation?: (artifactId: string) => ReactNode;
 }
 
+type Utils = ReturnType<typeof api.useUtils>;
+
 /** What a program adds to the screen of its room. All of it is drawn inside the room, so `useRoom` works. */
 export interface ProgramView {
   /** In place of the room's cards on the Work tab, while the program's module is active. */
   WorkPanel?: ComponentType<WorkPanelProps>;
+  /** Asks for what that list shows while the room around it is still drawn. */
+  readAhead?: (utils: Utils, room: { workspaceId: string; programId: string }) => void;
   /** Leads the Work tab, above the room's cards. */
   Pipeline?: ComponentType;
   /** Above the composer. */

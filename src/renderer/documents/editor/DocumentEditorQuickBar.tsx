@@ -11,6 +11,7 @@ import {
 } from '@blocknote/react';
 import { ListCollapse, Sparkles } from 'lucide-react';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
+import { Afterwards } from '#renderer/ui/Afterwards.tsx';
 
 export interface QuickBarProps {
   aiEnabled?: boolean;
@@ -19,27 +20,29 @@ export interface QuickBarProps {
 
 const Separator = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
 
-/** Always in view above the text. */
+/** Always in view above the text. Its buttons take longer to draw than a page of that. */
 export function DocumentEditorQuickBar({ aiEnabled = false, onAiQuickAction }: QuickBarProps) {
   return (
-    <div className="quick-bar shrink-0 border-b border-line px-2 py-1">
-      <FormattingToolbar>
-        <BlockTypeSelect />
-        <Separator />
-        {(['bold', 'italic', 'underline', 'strike', 'code'] as const).map((style) => (
-          <BasicTextStyleButton key={style} basicTextStyle={style} />
-        ))}
-        <Separator />
-        <ColorStyleButton />
-        <CreateLinkButton />
-        <Separator />
-        {(['left', 'center', 'right'] as const).map((side) => (
-          <TextAlignButton key={side} textAlignment={side} />
-        ))}
-        <NestBlockButton />
-        <UnnestBlockButton />
-        {aiEnabled && <DocumentEditorAiToolbarButtons onAiQuickAction={onAiQuickAction} />}
-      </FormattingToolbar>
+    <div className="quick-bar min-h-9.25 shrink-0 border-b border-line px-2 py-1">
+      <Afterwards>
+        <FormattingToolbar>
+          <BlockTypeSelect />
+          <Separator />
+          {(['bold', 'italic', 'underline', 'strike', 'code'] as const).map((style) => (
+            <BasicTextStyleButton key={style} basicTextStyle={style} />
+          ))}
+          <Separator />
+          <ColorStyleButton />
+          <CreateLinkButton />
+          <Separator />
+          {(['left', 'center', 'right'] as const).map((side) => (
+            <TextAlignButton key={side} textAlignment={side} />
+          ))}
+          <NestBlockButton />
+          <UnnestBlockButton />
+          {aiEnabled && <DocumentEditorAiToolbarButtons onAiQuickAction={onAiQuickAction} />}
+        </FormattingToolbar>
+      </Afterwards>
     </div>
   );
 }

@@ -75,7 +75,7 @@ export function DocumentTree({ rows, shownId }: { rows: readonly ListedDocument[
   };
 
   return (
-    <nav aria-label="Documents and folders" className="flex w-48 shrink-0 flex-col pl-4 text-ui wide:w-56">
+    <>
       <div className="flex h-(--bar) shrink-0 items-center justify-between pl-2">
         <Link to={documentPath(null)} className="rounded-1 text-title font-semibold hover:underline">
           Documents
@@ -111,6 +111,6 @@ export function DocumentTree({ rows, shownId }: { rows: readonly ListedDocument[
           })}
         </ul>
       </div>
-    </nav>
+    </>
   );
 }

@@ -9,6 +9,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { shortcutLabel } from '#renderer/shell/shortcuts.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
+import { Afterwards } from '#renderer/ui/Afterwards.tsx';
 import { Chip } from '#renderer/ui/Chip.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -49,6 +50,7 @@ export function WorkbenchView() {
   const location = useLocation();
   const navigate = useNavigate();
   const workspaceId = useActiveProjectId();
+  const { artifacts } = api.useUtils();
   const isNarrow = useIsNarrow();
   const focusMode = useUIStore((ui) => ui.focusMode);
   const listed = useDocumentRows(workspaceId);
@@ -70,6 +72,7 @@ export function WorkbenchView() {
     const opened = doc && useWorkbenchTabs.getState()[how](id, doc);
     if (opened?.refused) toast.error(opened.reason);
     else show(id);
+    if (doc) void artifacts.getById.prefetch({ id });
   };
   const actions: DocumentActions = {
     ...changes.actions,
@@ -103,7 +106,14 @@ export function WorkbenchView() {
     <DocumentActionsContext value={actions}>
       <div className="relative flex min-h-0 flex-1" {...imports.dropTarget}>
         {routeId && !focusMode && !(isChatShown && isNarrow) && (
-          <DocumentTree rows={rows} shownId={routeId} />
+          <nav
+            aria-label="Documents and folders"
+            className="flex w-48 shrink-0 flex-col pl-4 text-ui wide:w-56"
+          >
+            <Afterwards>
+              <DocumentTree rows={rows} shownId={routeId} />
+            </Afterwards>
+          </nav>
         )}
         <div className="flex min-w-0 flex-1 flex-col">
           <section

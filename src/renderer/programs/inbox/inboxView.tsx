@@ -9,6 +9,7 @@ const Settings = () => <InboxGmailSettings workspaceId={useRoom().workspaceId} /
 /** What the Inbox adds to its room and to Home. */
 export const inboxView: ProgramView = {
   WorkPanel: InboxWorkPanel,
+  readAhead: (utils, { workspaceId }) => void utils.inbox.work.prefetch({ workspaceId }),
   Settings,
   HomeSenderCard: InboxHomeSenderCard,
 };

@@ -13,7 +13,8 @@ import { GenericProgramRoom, type RoomLayout } from './GenericProgramRoom.tsx';
 /** Opens the room and shows it. Another room or another workspace begins with nothing of this one's state. */
 export function OpenedRoom({ programId, layout }: { programId: string; layout?: RoomLayout }) {
   const workspaceId = useActiveProjectId();
-  const { client, programs } = api.useUtils();
+  const utils = api.useUtils();
+  const { client, programs } = utils;
   const program = api.programs.getById.useQuery({ workspaceId, id: programId });
   const flags = api.settings.getRoomScreenFlags.useQuery({ workspaceId });
   // Opening again is harmless, and finds who leads the room now.
@@ -25,6 +26,7 @@ export function OpenedRoom({ programId, layout }: { programId: string; layout?: 
         const view = await loadProgramView(programId);
         // The cards are read while the room is drawn for the first time, not after. A program's own list replaces them.
         if (!view.WorkPanel) void programs.roomResults.prefetch(key);
+        view.readAhead?.(utils, key);
         return view;
       };
       const [session, view] = await Promise.all([client.programs.getRoomSession.mutate(key), readView()]);

@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useRef, useState, type ReactNode } from 'react';
+import { Fragment, useDeferredValue, useEffect, useRef, useState, type ReactNode } from 'react';
 import { SenderSection } from '#renderer/cards/senders/SenderPieces.tsx';
 import { INBOX_FACET_NOT_SORTED as NOT_SORTED } from '#shared/inbox/views.ts';
 import type { SenderCard } from '#shared/rooms/index.ts';
@@ -8,6 +8,7 @@ import { WORK_SECTIONS, type OrderedWork, type WorkSection } from './workOrder.t
 
 /** Senders are drawn so many at a time, as the owner scrolls. */
 const PAGE = 25;
+const FIRST = 10;
 
 export const SECTION_TITLES: Record<WorkSection, string> = {
   needs: 'Needs you',
@@ -51,12 +52,14 @@ interface WorkSectionsProps {
 
 export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSectionsProps) {
   const [asked, setAsked] = useState(PAGE);
+  // What fills the window is drawn before the rest of the first page.
+  const page = useDeferredValue(asked, FIRST);
   const sections = WORK_SECTIONS.map((section) => ({
     section,
     cards: list.cards.filter((card) => list.sectionOf(card) === section),
   }));
   const inOrder = sections.flatMap(({ cards }) => cards);
-  const limit = Math.max(asked, inOrder.findLastIndex(isWanted) + 1);
+  const limit = Math.max(page, inOrder.findLastIndex(isWanted) + 1);
   if (limit > asked) setAsked(limit);
   const drawn = new Set(inOrder.slice(0, limit));
 
@@ -88,7 +91,9 @@ export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSect
           )
         );
       })}
-      {limit < inOrder.length && <MoreSenders key={limit} onMore={() => setAsked(limit + PAGE)} />}
+      {page === asked && limit < inOrder.length && (
+        <MoreSenders key={limit} onMore={() => setAsked(limit + PAGE)} />
+      )}
     </>
   );
 }
