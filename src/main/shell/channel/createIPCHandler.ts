@@ -3,6 +3,7 @@ import { appWindows, type AppWindow, type PageMessage } from '#main/contracts/de
 import { createLogger } from '#main/log/index.ts';
 import { PROCEDURE_CHANNEL, readMessage } from '#shared/procedureChannel.ts';
 import { callProcedure, type Request, type Router } from './callProcedure.ts';
+import { inTurn } from './inTurn.ts';
 import { createReplies, type Replies } from './createReplies.ts';
 import { streamReplies } from './streamReplies.ts';
 import { createSubscriptionTable, type SubscriptionTable } from './subscriptionTable.ts';
@@ -101,7 +102,7 @@ function isTrustedAppSender(
 
 async function answer(router: Router, request: Request, replies: Replies): Promise<void> {
   try {
-    replies.data(await callProcedure(router, request));
+    replies.data(await inTurn(() => callProcedure(router, request)));
   } catch (err) {
     replies.error(err);
   }
