@@ -1,6 +1,6 @@
 import { toast } from 'sonner';
 import { afterEach, expect, it } from 'vitest';
-import { Route, Routes } from 'react-router';
+import { Link, Route, Routes } from 'react-router';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { AgentRouteInWorkspace } from './AgentRoute.tsx';
 import { memoryItemLabel, NEW_AGENT, switchSkill } from './editor/agentForm.ts';
@@ -75,12 +75,13 @@ it.each(['{', '{"intent":"x","ts":"1"}', '{"intent":"x","ts":1}'])(
   },
 );
 
-it('keeps what is typed during a save as unsaved, also across tabs', async () => {
+it('saves only what the owner has changed, and keeps what is typed meanwhile as unsaved, also across tabs', async () => {
   const saving = Promise.withResolvers<void>();
   let stored = { ...suri, linkedGuidelines: ['gone'] };
   const { screen } = await renderInWindow(
     <Routes>
       <Route path="/agents/:id" element={<AgentRouteInWorkspace />} />
+      <Route path="/agents" element={<Link to="/agents/a?tab=settings">Back to Suri</Link>} />
     </Routes>,
     {
       address: '/agents/a?tab=settings',
@@ -98,6 +99,8 @@ it('keeps what is typed during a save as unsaved, also across tabs', async () =>
   await expect.element(screen.getByText('Deleted guideline', { exact: true })).toBeVisible();
   const role = screen.getByLabelText('Role', { exact: true });
   await role.fill('Bills');
+  // An agent has changed it meanwhile, as a chat asked for.
+  stored = { ...stored, outputLength: 'concise' };
   await screen.getByRole('button', { name: 'Save agent' }).click();
   await role.fill('Bills and taxes');
   saving.resolve();
@@ -106,7 +109,11 @@ it('keeps what is typed during a save as unsaved, also across tabs', async () =>
   await screen.getByRole('button', { name: 'Edit in Settings' }).click();
   await expect.element(role).toHaveValue('Bills and taxes');
   await expect.element(screen.getByText('Unsaved changes')).toBeVisible();
-  expect(stored.role).toBe('Bills');
+  expect(stored).toMatchObject({ role: 'Bills', outputLength: 'concise' });
+
+  await screen.getByRole('link', { name: 'Agents', exact: true }).click();
+  await screen.getByRole('link', { name: 'Back to Suri' }).click();
+  await expect.element(role).toHaveValue('Bills and taxes');
 });
 
 it('sorts agents by name without regard to case, and those that never ran first', async () => {

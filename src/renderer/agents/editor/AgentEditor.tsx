@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { modelDisplayName, offeredModels } from '#renderer/chat/composer/modelChoices.ts';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
@@ -16,11 +16,13 @@ import { Switch } from '#renderer/ui/Switch.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { SkillGroups, ToolChoices } from './abilities.tsx';
 import {
+  changesToSave,
+  differingFrom,
   formOf,
   NEW_AGENT,
-  snapshotOf,
   valuesToSave,
   type Agent,
+  type AgentEdits,
   type AgentForm,
   type FormProps,
 } from './agentForm.ts';
@@ -35,24 +37,29 @@ interface AgentEditorProps {
   joinsRoom?: boolean;
 }
 
+/** By agent id: the owner may leave the screen without saving. */
+const leftEdits = new Map<string, AgentEdits>();
+
 export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsRoom }: AgentEditorProps) {
   const workspaceId = useActiveProjectId();
   const { client, agents } = api.useUtils();
   const stored = agent ? formOf(agent) : prefill;
-  // Without edits the form follows the stored agent.
-  const [edited, setEdited] = useState<AgentForm>();
-  const form = edited ?? stored;
-  const change = (changes: Partial<AgentForm>) => {
-    const next = { ...form, ...changes };
-    setEdited(snapshotOf(next) === snapshotOf(stored) && !save.isPending ? undefined : next);
+  // What is not edited follows the stored agent.
+  const [edits, setEdits] = useState(() => differingFrom(stored, leftEdits.get(agent?.id ?? '') ?? {}));
+  useEffect(() => {
+    if (agent) leftEdits.set(agent.id, edits);
+  }, [agent, edits]);
+  const form = { ...stored, ...edits };
+  const change = (changes: AgentEdits) => {
+    const next = { ...edits, ...changes };
+    setEdits(save.isPending ? next : differingFrom(stored, next));
   };
 
   const save = useMutation({
-    async mutationFn(sent: AgentForm) {
-      const values = valuesToSave(sent);
+    async mutationFn(sent: AgentEdits) {
       const saved = await (agent
-        ? client.agents.update.mutate({ id: agent.id, ...values })
-        : client.agents.create.mutate({ workspaceId, ...values }));
+        ? client.agents.update.mutate({ id: agent.id, ...changesToSave(form, sent) })
+        : client.agents.create.mutate({ workspaceId, ...valuesToSave(form) }));
       agents.getById.setData({ workspaceId, id: saved.id }, saved);
       await agents.invalidate();
       return saved.id;
@@ -60,7 +67,7 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsR
     onSuccess(id, sent) {
       if (!joinsRoom) toast.success(agent ? 'Agent saved' : 'Agent created');
       // What was typed since is not saved yet.
-      if (agent) setEdited((now) => (now === sent ? undefined : now));
+      if (agent) setEdits((now) => differingFrom(sent, now));
       else onCreatedReady?.(id);
     },
     onError: ({ message }) => toast.error(message || 'Failed to save agent'),
@@ -74,18 +81,18 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsR
       <ToolChoices {...parts} />
       <SkillGroups agent={agent} />
       <LinkedItems {...parts} />
-      {(edited || !agent) && (
+      {(Object.keys(edits).length > 0 || !agent) && (
         <div className="sticky bottom-0 mt-4 flex items-center gap-2 rounded-3 bg-raised px-4 py-2.5 text-ui shadow-2">
           <span className="mr-auto text-ink-2">{agent ? 'Unsaved changes' : 'Not saved yet'}</span>
           {agent && (
-            <Button variant="quiet" onClick={() => setEdited(undefined)}>
+            <Button variant="quiet" onClick={() => setEdits({})}>
               Discard changes
             </Button>
           )}
           <Button
             variant="accent"
             pending={save.isPending || (!agent && save.isSuccess)}
-            onClick={() => save.mutate(form)}
+            onClick={() => save.mutate(edits)}
           >
             {agent ? 'Save agent' : 'Create agent'}
           </Button>

@@ -78,7 +78,15 @@ export function formOf(agent: Agent): AgentForm {
   };
 }
 
-export const snapshotOf = (form: AgentForm): string => JSON.stringify(FIELDS.map((field) => form[field]));
+export type AgentEdits = Partial<AgentForm>;
+
+/** Without those that are the same in the other form. */
+export const differingFrom = (other: AgentEdits, edits: AgentEdits): AgentEdits =>
+  Object.fromEntries(
+    Object.entries(edits).filter(
+      ([field, value]) => JSON.stringify(value) !== JSON.stringify(other[field as keyof AgentForm]),
+    ),
+  );
 
 /** Throws a sentence for the owner when the form cannot be saved. */
 export function valuesToSave(form: AgentForm) {
@@ -93,6 +101,18 @@ export function valuesToSave(form: AgentForm) {
     memory: filled(form.memory),
     restrictions: filled(form.restrictions),
     maxCostPerRun: limit === '' ? null : Number(limit),
+  };
+}
+
+/** Agents and rooms may have changed the other fields since the form was drawn. */
+export function changesToSave(form: AgentForm, edits: AgentEdits) {
+  const values = valuesToSave(form);
+  const { linkedGuidelines, linkedContextFiles } = values;
+  const hasLinks = 'linkedGuidelines' in edits || 'linkedContextFiles' in edits;
+  return {
+    ...Object.fromEntries(Object.entries(values).filter(([field]) => field in edits)),
+    // A document is only unlinked by both lists.
+    ...(hasLinks && { linkedGuidelines, linkedContextFiles }),
   };
 }
 

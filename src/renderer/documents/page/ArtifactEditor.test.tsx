@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { ArtifactUpdatedBridge } from '../session/ArtifactUpdatedBridge.tsx';
@@ -26,7 +27,7 @@ async function open(id: string, fields: object = {}) {
     ...fields,
   };
 
-  const { main } = await renderInWindow(
+  const { main, screen } = await renderInWindow(
     <>
       <ArtifactUpdatedBridge />
       <ArtifactEditor id={id} onAskChat={() => {}} />
@@ -41,7 +42,7 @@ async function open(id: string, fields: object = {}) {
   );
   const sent = (name: string) =>
     main.calls.filter(({ path }) => path === `artifacts.${name}`).map(({ input }) => input);
-  return { main, sent };
+  return { main, screen, sent };
 }
 
 const see = (text: string) => expect.element(page.getByText(text, { exact: false }).first()).toBeVisible();
@@ -88,6 +89,29 @@ test('a name or tag that is taken back, blank or known is not written, and a cop
   );
 });
 
+test('a name that is still being typed is kept when a key switches to another document', async () => {
+  const { screen, sent } = await open('switched');
+  await page.getByRole('textbox', { name: 'Document name' }).fill('Brass quote');
+  await screen.unmount();
+  expect(sent('update')).toEqual([{ id: 'switched', name: 'Brass quote' }]);
+});
+
+test('a new text waits in its own workspace until its first save', async () => {
+  const openIn = async (activeProjectId: string) => {
+    useUIStore.setState({ activeProjectId });
+    await expect.element(page.getByRole('textbox', { name: 'Document name' })).toBeVisible();
+  };
+  const { sent } = await open('new', {});
+  await openIn('shop');
+  await page.getByRole('textbox', { name: 'Document name' }).fill('Price list');
+  await userEvent.keyboard('{Enter}');
+  await openIn('studio');
+  await expect.element(page.getByRole('textbox', { name: 'Document name' })).toHaveValue('Untitled');
+  await openIn('shop');
+  await press('Save');
+  await expect.poll(() => sent('create')).toMatchObject([{ workspaceId: 'shop', name: 'Price list' }]);
+});
+
 test('text that was never converted is read-only, under the warnings that concern the owner', async () => {
   await open('legacy', {
     content: '# Old',
@@ -101,6 +125,19 @@ test('text that was never converted is read-only, under the warnings that concer
   await see('# Old');
   await press('Verification warnings (1)');
   await see('URL not verified: https://a.example (repair failed)');
+});
+
+test('a Word file that came in without a choice is shown as it is, with its versions', async () => {
+  const word = {
+    fileFormat: 'docx',
+    filePath: '/files/quote.docx',
+    docxMode: null,
+    contentFormat: 'markdown',
+  };
+  await open('word', { ...word, content: 'Brass letters' });
+  await see('This Word file keeps its own formatting');
+  await press('More');
+  await expect.element(page.getByRole('menuitem', { name: 'Versions…' })).toBeVisible();
 });
 
 test('an earlier version comes back once what was typed since is saved', async () => {

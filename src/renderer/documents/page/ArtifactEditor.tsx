@@ -2,6 +2,7 @@ import { FileQuestion, MessageSquare } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState, type ReactNode } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
 import { leadsArtifactId } from '#shared/leadsApp.ts';
+import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -120,7 +121,7 @@ function OpenDocument({ artifact, session, onAskChat, toolbarEnd }: OpenDocument
               Tavrin is writing. You can type again when it has finished.
             </Notice>
           )}
-          {artifact.fileFormat === 'docx' && artifact.docxMode === 'file' && (
+          {isKeptAsWordFile(artifact) && (
             <Notice
               actions={
                 <>

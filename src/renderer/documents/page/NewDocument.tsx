@@ -1,11 +1,12 @@
 import { lazy, Suspense, useState } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
 import { toast } from 'sonner';
-import { create } from 'zustand';
+import { createStore, useStore } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useShortcut } from '#renderer/shell/shortcuts.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { newDocumentKey } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { setDraftContent } from '../session/artifactSessionStore.ts';
 import { TEXT_TYPES, UNTITLED } from './documentFacts.ts';
@@ -20,24 +21,27 @@ const DocumentEditor = lazy(async () => ({
 
 const BLANK = { name: UNTITLED, isNamed: false, content: '' };
 
-/** There is no row to hold a draft yet, so the window keeps it until the first save. */
-const useUnsaved = create(persist(() => BLANK, { name: 'tavrin-new-document' }));
-
 /** A text that is not stored yet. The address may name its `type` and `folder`. */
 export function NewDocument() {
   const workspaceId = useActiveProjectId();
+  return <UnsavedDocument key={workspaceId} workspaceId={workspaceId} />;
+}
+
+function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
+  // There is no row to hold a draft yet, so the window keeps it until the first save.
+  const [unsaved] = useState(() => createStore(persist(() => BLANK, { name: newDocumentKey(workspaceId) })));
   const [search] = useSearchParams();
   const navigate = useNavigate();
   const utils = api.useUtils();
-  const { name, isNamed, content } = useUnsaved();
+  const { name, isNamed, content } = useStore(unsaved);
   const [isRefused, setIsRefused] = useState(false);
 
   const { mutate, isPending } = api.artifacts.create.useMutation({
     onError: toastSaveFailure,
     onSuccess: ({ id }, sent) => {
-      const latest = useUnsaved.getState().content;
+      const latest = unsaved.getState().content;
       if (latest !== sent.content) setDraftContent(id, latest);
-      useUnsaved.setState(BLANK);
+      unsaved.setState(BLANK);
       toast.success('Document saved');
       void utils.artifacts.list.invalidate();
       void navigate(`/artifacts/${encodeURIComponent(id)}`, {
@@ -48,14 +52,14 @@ export function NewDocument() {
   });
 
   const save = () => {
-    const unsaved = useUnsaved.getState();
     if (isPending || isRefused) return;
-    if (unsaved.name.trim() === '') return void toast.error(NAME_REQUIRED);
+    const latest = unsaved.getState();
+    if (latest.name.trim() === '') return void toast.error(NAME_REQUIRED);
     mutate({
       workspaceId,
-      name: unsaved.name.trim(),
+      name: latest.name.trim(),
       type: TEXT_TYPES.find((type) => type === search.get('type')) ?? 'document',
-      content: unsaved.content,
+      content: latest.content,
       folder: search.get('folder') ?? undefined,
     });
   };
@@ -64,7 +68,7 @@ export function NewDocument() {
   return (
     <>
       <Toolbar>
-        <Title name={name} onRename={(typed) => useUnsaved.setState({ name: typed, isNamed: true })} />
+        <Title name={name} onRename={(typed) => unsaved.setState({ name: typed, isNamed: true })} />
         <p className="ml-auto px-2 text-small text-ink-3">Not saved</p>
         <Button variant="accent" size="sm" pending={isPending} disabled={isRefused} onClick={save}>
           Save
@@ -75,10 +79,10 @@ export function NewDocument() {
           autoFocus
           isEditable
           content={content}
-          onChange={(typed) => useUnsaved.setState({ content: typed })}
+          onChange={(typed) => unsaved.setState({ content: typed })}
           onRefusedChange={setIsRefused}
           syncNameFromFirstHeading={!isNamed}
-          onDerivedTitleChange={(title) => useUnsaved.setState({ name: title ?? UNTITLED })}
+          onDerivedTitleChange={(title) => unsaved.setState({ name: title ?? UNTITLED })}
         />
       </Suspense>
     </>

@@ -3,6 +3,7 @@ import { useEffect, useState, type ComponentProps, type ReactNode } from 'react'
 import { toast } from 'sonner';
 import { isEffectivelyEmpty } from '#shared/documents/index.ts';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
+import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import { shortcutLabel } from '#renderer/shell/shortcuts.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
@@ -111,7 +112,7 @@ export function PageToolbar({
         <MenuItem icon={Copy} onSelect={copyFormatted}>
           Copy formatted
         </MenuItem>
-        {kind !== 'file' && (
+        {(kind !== 'file' || isKeptAsWordFile(artifact)) && (
           <MenuItem icon={History} disabled={isBusy} onSelect={() => setShowsVersions(true)}>
             Versions…
           </MenuItem>

@@ -1,5 +1,5 @@
 import { Tag, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/ui/Button.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -11,6 +11,16 @@ import { Popover } from '#renderer/ui/Popover.tsx';
 export function Title({ name, onRename }: { name: string; onRename: (name: string) => void }) {
   const [typed, setTyped] = useState<string>();
   const isCancelled = useRef(false);
+
+  const leave = () => {
+    if (typed !== undefined && !isCancelled.current) onRename(typed);
+    isCancelled.current = false;
+    setTyped(undefined);
+  };
+  // A key that switches documents takes the field away while it has the focus, which is no blur.
+  const leaveWithPage = useEffectEvent(leave);
+  useEffect(() => () => leaveWithPage(), []);
+
   return (
     <>
       <h1 className="sr-only">{name}</h1>
@@ -25,11 +35,7 @@ export function Title({ name, onRename }: { name: string; onRename: (name: strin
           isCancelled.current = event.key === 'Escape';
           if (event.key === 'Enter' || event.key === 'Escape' || isSaveKey) event.currentTarget.blur();
         }}
-        onBlur={() => {
-          if (typed !== undefined && !isCancelled.current) onRename(typed);
-          isCancelled.current = false;
-          setTyped(undefined);
-        }}
+        onBlur={leave}
         className="field-sizing-content h-7 min-w-12 truncate rounded-2 px-1.5 font-semibold hover:bg-hover focus:bg-transparent"
       />
     </>

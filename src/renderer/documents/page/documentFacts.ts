@@ -1,7 +1,7 @@
 /** What the page derives from a document's row. */
 import { markdownOf, plainTextOf } from '#shared/documents/index.ts';
 import { TYPE_LABELS } from '#shared/documents/typeLabels.ts';
-import type { ArtifactType } from '#shared/schemas/artifact.ts';
+import { isKeptAsWordFile, type ArtifactType } from '#shared/schemas/artifact.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 
 export const UNTITLED = 'Untitled';
@@ -12,8 +12,9 @@ export type EditorKind = 'blocks' | 'slides' | 'spreadsheet' | 'html' | 'file' |
 
 type Form = Pick<ArtifactRow, 'type' | 'fileFormat' | 'docxMode' | 'contentFormat'>;
 
-export function editorKindOf({ type, fileFormat, docxMode, contentFormat }: Form): EditorKind {
-  const isTextEditedWord = fileFormat === 'docx' && docxMode !== 'file';
+export function editorKindOf(document: Form): EditorKind {
+  const { type, fileFormat, contentFormat } = document;
+  const isTextEditedWord = fileFormat === 'docx' && !isKeptAsWordFile(document);
   if (fileFormat && !isTextEditedWord && type !== 'html') return 'file';
   if (type === 'slides' || type === 'spreadsheet' || type === 'html') return type;
   return contentFormat === 'blocknote' ? 'blocks' : 'unconverted';

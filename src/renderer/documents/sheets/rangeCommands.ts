@@ -6,8 +6,7 @@ import {
   isSourcedClaimCell,
   type Cell,
 } from '#shared/spreadsheets/index.ts';
-import { copiedFormula } from '#shared/spreadsheets/moveReferences.ts';
-import { removeRows } from '#shared/spreadsheets/removeRows.ts';
+import { copiedFormula, removeRows } from '#shared/spreadsheets/moveReferences.ts';
 import { fromClipboardText, toClipboardText } from './cellText.ts';
 import { cellIn, insertRows, shiftColumns, writeCell } from './sheetEdits.ts';
 import { boundsOf, sheetOf, sheetRowOf, shownRowCount, type Place, type SheetStore } from './sheetStore.ts';

@@ -13,7 +13,7 @@ const WIZARDS = {
 
 export function CreationWizard({ folder, onClose }: { folder: string | null; onClose: () => void }) {
   const workspaceId = useActiveProjectId();
-  const { Wizard, tag } = WIZARDS[useWizardRequest(({ kind }) => kind)];
+  const { Wizard, tag } = WIZARDS[useWizardRequest().kind];
   return (
     <WizardWindow title="Draft with AI" tag={tag} onClose={onClose}>
       <Wizard key={workspaceId} workspaceId={workspaceId} folder={folder} onCancel={onClose} />

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { CreationWizard } from './CreationWizard.tsx';
 import { WizardWindow } from './WizardWindow.tsx';
 
 test('a wizard that cannot be drawn is tried again, or left', async () => {
@@ -21,4 +23,16 @@ test('a wizard that cannot be drawn is tried again, or left', async () => {
   isBroken = false;
   await screen.getByRole('button', { name: 'Try Again' }).click();
   await expect.element(screen.getByText('What is it about?')).toBeVisible();
+});
+
+test('what was typed for one workspace waits there, and shows in no other', async () => {
+  const switchTo = (activeProjectId: string) => useUIStore.setState({ activeProjectId });
+  switchTo('shop');
+  const { screen } = await renderInWindow(<CreationWizard folder={null} onClose={() => {}} />);
+  const request = screen.getByLabelText('What is it about, and who is it for?');
+  await request.fill('Prices for the bakery');
+  switchTo('studio');
+  await expect.element(request).toHaveValue('');
+  switchTo('shop');
+  await expect.element(request).toHaveValue('Prices for the bakery');
 });

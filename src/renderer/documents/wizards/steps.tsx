@@ -114,7 +114,7 @@ export function IntentStep({ onContinue, onSkipPlanning, onCancel }: IntentStepP
               choiceStyles(kind === request.kind),
               'flex h-10 items-center gap-2 px-3 font-medium',
             )}
-            onClick={() => useWizardRequest.setState({ kind })}
+            onClick={() => request.change({ kind })}
           >
             <Icon />
             {label}
@@ -127,7 +127,7 @@ export function IntentStep({ onContinue, onSkipPlanning, onCancel }: IntentStepP
           rows={4}
           value={request.intent}
           placeholder={KINDS.find(({ kind }) => kind === request.kind)?.example}
-          onChange={({ target }) => useWizardRequest.setState({ intent: target.value })}
+          onChange={({ target }) => request.change({ intent: target.value })}
           onKeyDown={onKeyDown}
         />
       </Field>

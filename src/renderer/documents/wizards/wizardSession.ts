@@ -3,6 +3,7 @@ import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { NewArtifact } from '#shared/documents/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 
 type WizardKind = 'document' | 'slides' | 'spreadsheet';
 
@@ -13,11 +14,24 @@ export interface WizardProps {
   onCancel: () => void;
 }
 
+interface WizardRequest {
+  kind: WizardKind;
+  intent: string;
+}
+
+const BLANK: WizardRequest = { kind: 'document', intent: '' };
+const useRequests = create<Partial<Record<string, WizardRequest>>>(() => ({}));
+
 /** Outlasts the wizard until something has been made of it: the owner may have to leave to add a key. */
-export const useWizardRequest = create<{ kind: WizardKind; intent: string }>(() => ({
-  kind: 'document',
-  intent: '',
-}));
+export function useWizardRequest() {
+  const workspaceId = useActiveProjectId();
+  const request = useRequests((all) => all[workspaceId]) ?? BLANK;
+  return {
+    ...request,
+    change: (changes: Partial<WizardRequest>) =>
+      useRequests.setState((all) => ({ [workspaceId]: { ...BLANK, ...all[workspaceId], ...changes } })),
+  };
+}
 
 const OUTCOMES: Record<WizardKind, { done: string; failed: string; query?: string }> = {
   document: {
@@ -33,6 +47,7 @@ const OUTCOMES: Record<WizardKind, { done: string; failed: string; query?: strin
 export function useCreation(type: WizardKind, { workspaceId, folder, onCancel }: WizardProps) {
   const navigate = useNavigate();
   const utils = api.useUtils();
+  const request = useWizardRequest();
   const { mutate, isPending } = api.artifacts.create.useMutation();
   const { done, failed, query = '' } = OUTCOMES[type];
   const store = (fields: Pick<NewArtifact, 'name' | 'content' | 'lifecycle' | 'spec' | 'outline'>) =>
@@ -42,7 +57,7 @@ export function useCreation(type: WizardKind, { workspaceId, folder, onCancel }:
         onError: ({ message }) => toast.error(failed, { description: message }),
         onSuccess: ({ id }) => {
           toast.success(done);
-          useWizardRequest.setState({ intent: '' });
+          request.change({ intent: '' });
           void utils.artifacts.list.invalidate();
           void navigate(`/artifacts/${encodeURIComponent(id)}${query}`);
           onCancel();

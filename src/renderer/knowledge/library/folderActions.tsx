@@ -148,6 +148,8 @@ export function LibraryFolderActions() {
     const asked = useLibraryPanelActions.getState().action;
     if (asked?.kind === 'new') {
       request(null);
+      // The second click of a double click.
+      if (createDoc.isPending) return;
       createDoc.mutate(
         { workspaceId, title: 'Untitled', content: '', folder: asked.folder },
         { onSuccess: ({ id, folder }) => go({ folder: manualKey(folder), doc: id }) },

@@ -63,7 +63,7 @@ export interface StepListProps {
   onAskAboutStep: (step: PlanStepView) => void;
 }
 
-/** What the Flow tab is given. It stays mounted behind the other tabs, so that unsaved edits last. */
+/** What the Flow tab is given. */
 export interface WorkflowFlowProps extends StepListProps {
   workspaceId: string;
   authoringSessionId: string;

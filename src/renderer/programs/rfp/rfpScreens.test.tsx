@@ -152,6 +152,7 @@ test('the pilot saves one form with the other settings as they are, and processe
     receivedAt: '2026-03-02',
     canProcess: true,
   };
+  const saved = Promise.withResolvers<null>();
   const setup = { dailySearch: { next: 'after you resume the email pilot', runningNow: false } };
   const { screen, button, see, sent } = await show(<RfpEmailPilot />, {
     'rfp.emailPilotStatus': () => ({
@@ -160,6 +161,7 @@ test('the pilot saves one form with the other settings as they are, and processe
       deliveries: [],
     }),
     'rfp.emailPilotMailLog': () => [held],
+    'rfp.configureEmailPilot': () => saved.promise,
   });
   await see('ada@shop.example · 1 colleague · 1 waiting to confirm');
   await expect.element(button('Process this email')).toBeDisabled();
@@ -174,6 +176,10 @@ test('the pilot saves one form with the other settings as they are, and processe
   await name.fill('Noor');
   await button('Save').click();
   await expect.poll(() => sent('rfp.configureEmailPilot')).toEqual([{ ...config, coordinatorName: 'Noor' }]);
+  await name.fill('Noor Amin');
+  saved.resolve(null);
+  await see('Saved');
+  await expect.element(name).toHaveValue('Noor Amin');
 });
 
 test('the sources card completes itself once a check finds a source that can search', async () => {

@@ -189,7 +189,14 @@ export function RoomComposer({
           <p className="-mt-1 flex items-center gap-1.5 text-ui text-ink-2">
             <CornerDownRight className="size-3.5!" />
             <span className="truncate">About {about}</span>
-            <IconButton icon={X} label="Write to the whole room instead" onClick={focus.clearTargets} />
+            <IconButton
+              icon={X}
+              label="Write to the whole room instead"
+              onClick={() => {
+                draft.turnToRoom();
+                focus.clearTargets();
+              }}
+            />
           </p>
         )}
         {mentions.length > 0 && (

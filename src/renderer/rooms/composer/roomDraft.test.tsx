@@ -24,4 +24,37 @@ it('what was typed about a card waits there, and goes to no other card', () => {
   draft.clearSent({ content: 'Offer ten percent' });
   expect(shownFor('b')).toBe('Decline');
   expect(shownFor('a')).toBe('');
+
+  // Another card is opened while the message is on its way.
+  draft.setInput('Offer five percent');
+  const sent = draft.store.getState();
+  expect(shownFor('c')).toBe('');
+  draft.clearSent(sent);
+  expect(shownFor('a')).toBe('');
+});
+
+it('what was typed about a card leaves the composer with it, unless it is for the whole room', () => {
+  const draft = createRoomDraft({ workspaceId: 'shop', programId: 'orders' });
+  const shown = () => draft.store.getState().content;
+  draft.turnTo('a');
+  draft.setInput('Offer ten percent');
+  draft.leaveCard();
+  draft.turnTo(undefined);
+  expect(shown()).toBe('');
+  draft.turnTo('a');
+  expect(shown()).toBe('Offer ten percent');
+  draft.turnToRoom();
+  draft.turnTo(undefined);
+  draft.leaveCard();
+  expect(shown()).toBe('Offer ten percent');
+});
+
+it('a text that is offered replaces another offer, but nothing that was typed', () => {
+  const draft = createRoomDraft({ workspaceId: 'shop', programId: 'orders' });
+  draft.offer('Which orders are late?');
+  draft.offer('Please change ');
+  expect(draft.store.getState().content).toBe('Please change ');
+  draft.setInput('Penny should write shorter');
+  draft.offer('Please change ');
+  expect(draft.store.getState().content).toBe('Penny should write shorter\n\nPlease change ');
 });

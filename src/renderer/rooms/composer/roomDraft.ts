@@ -13,9 +13,18 @@ export function createRoomDraft(room: RoomKey) {
   const store = createStore(() => read(key));
   store.subscribe((draft) => storeDraft(key, draft));
   let openCard: string | undefined;
+  let offered = '';
+  const setInput = (content: string) => store.setState({ content, about: openCard });
   return {
     store,
-    setInput: (content: string) => store.setState({ content, about: openCard }),
+    setInput,
+    /** Puts a suggestion into the composer, after what the owner has typed. */
+    offer(text: string): void {
+      const { content } = store.getState();
+      const typed = content === offered ? '' : content.trim();
+      offered = text;
+      setInput(typed ? `${typed}\n\n${text}` : text);
+    },
     /** What was typed about one card waits there when another is opened: it must not be sent about that one. */
     turnTo(card: string | undefined): void {
       openCard = card;
@@ -27,6 +36,15 @@ export function createRoomDraft(room: RoomKey) {
       store.setState({ ...read(aboutCardKey(room, card)), about: card });
       localStorage.removeItem(aboutCardKey(room, card));
     },
+    /** The open card is closed: what was typed about it waits there, and is not for the whole room. */
+    leaveCard(): void {
+      const { about, content } = store.getState();
+      if (!about || content === '') return;
+      storeDraft(aboutCardKey(room, about), store.getState());
+      store.setState({ content: '', mentions: [], excludedContextIds: [], about: undefined });
+    },
+    /** The owner has said that it is for the whole room. */
+    turnToRoom: () => store.setState({ about: undefined }),
     addMentions: (more: Mention[]) =>
       store.setState(({ mentions }) => ({ mentions: mergeMentions(mentions, more) })),
     dropMention: ({ type, id }: Pick<Mention, 'type' | 'id'>) =>
@@ -34,11 +52,15 @@ export function createRoomDraft(room: RoomKey) {
         mentions: mentions.filter((other) => other.type !== type || other.id !== id),
       })),
     /** What was typed or mentioned while it was on its way stays. */
-    clearSent: (sent: { content: string; mentions?: Mention[] }) =>
+    clearSent(sent: Pick<RoomText, 'content' | 'about'> & { mentions?: Mention[] }): void {
       store.setState(({ content, mentions }) => ({
         content: content === sent.content ? '' : content,
         mentions: mentions.filter((mention) => !sent.mentions?.includes(mention)),
-      })),
+      }));
+      // If another card was opened meanwhile, it waits at its own, and must not be sent twice.
+      const waiting = sent.about && aboutCardKey(room, sent.about);
+      if (waiting && readDraft(waiting).content === sent.content) localStorage.removeItem(waiting);
+    },
   };
 }
 

@@ -84,6 +84,16 @@ it('keeps what was typed across a new goal, and follows a revision that another 
   expect(inputsOf('saveRoomSetupPlan')).toMatchObject([{ expectedRevision: 2 }]);
 });
 
+it('keeps what was typed while the owner is away to connect an account', async () => {
+  localStorage.setItem(draftKey(), 'left');
+  const answers = { 'programs.getRoomSetup': () => ({ ...setup, id: 'left' }) };
+  const { screen, field } = await open('', answers);
+  await field('Room name').fill('Bills');
+  await screen.unmount();
+  const back = await open('', answers);
+  await expect.element(back.field('Room name')).toHaveValue('Bills');
+});
+
 it.each([
   ['', 'At /programs/orders'],
   ['?fresh=1', 'What should this room look after?'],

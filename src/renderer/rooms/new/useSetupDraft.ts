@@ -43,6 +43,15 @@ const copyOf = (stored: ProgramRoomSetup): SetupCopy => ({
   packSuggestion: null,
 });
 
+/** The form's last copy: the owner may have to leave to connect an account. */
+const left: { copy?: SetupCopy } = {};
+
+/** What the owner has typed is not stored, so it wins over the revision that it was typed over. */
+function restored(stored: ProgramRoomSetup): SetupCopy {
+  const { copy } = left;
+  return copy?.setupId === stored.id && copy.setupRevision >= stored.currentRevision ? copy : copyOf(stored);
+}
+
 /** With `resumes`, it begins with the draft that the window was last at. */
 export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const draftKey = `tavrin.room-setup.${workspaceId}`;
@@ -57,8 +66,11 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   );
   // A newer revision replaces the copy. A refusal that made the form look again stays: it says why edits are gone.
   if (stored?.status === 'draft' && stored.currentRevision > (copy?.setupRevision ?? 0)) {
-    setCopy(copyOf(stored));
+    setCopy(copy ? copyOf(stored) : restored(stored));
   }
+  useEffect(() => {
+    if (copy) left.copy = copy;
+  }, [copy]);
 
   const change = (patch: (current: SetupCopy) => Partial<SetupCopy>) =>
     setCopy((current) => current && { ...current, ...patch(current) });

@@ -121,7 +121,10 @@ export function GenericProgramRoom({
     sendResultAnswers: sending.sendResultAnswers,
     activeItem: focus.activeItem,
     openResult: focus.openResult,
-    closeResult: focus.closeResult,
+    closeResult() {
+      draft.leaveCard();
+      focus.closeResult();
+    },
     openWork: focus.openWork,
     openAttention: focus.openAttention,
     setDocumentTarget(target) {
@@ -139,7 +142,7 @@ export function GenericProgramRoom({
     },
     prefill(text) {
       showTalk();
-      draft.setInput(text);
+      draft.offer(text);
       requestAnimationFrame(() => field.current?.focus());
     },
   };

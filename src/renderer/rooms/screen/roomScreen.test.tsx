@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { listedCard } from '#renderer/cards/room/listedCard.fixture.ts';
@@ -41,8 +41,10 @@ const refuse = (message: string) => () => Promise.reject(new Error(message));
 
 function RoomAndElsewhere() {
   const [isThere, setThere] = useState(true);
+  const navigate = useNavigate();
   return (
     <>
+      <button onClick={() => void navigate('/programs/orders?result=card')}>Found card</button>
       <button onClick={() => setThere(!isThere)}>{isThere ? 'Leave' : 'Come back'}</button>
       {isThere && <GenericProgramView programId="orders" />}
     </>
@@ -136,6 +138,20 @@ it.each([
   await field.fill('Go on');
   await press('Send');
   await vi.waitFor(() => expect(inputsOf(path)).toMatchObject([input]));
+});
+
+it('opens a card from its link each time the link is followed, and only then', async () => {
+  const { screen, press } = await openRoom({
+    search: '?result=card',
+    answers: { 'programs.roomResults': () => [listedCard()] },
+  });
+  const leave = screen.getByRole('button', { name: 'Write to the whole room instead' });
+  await leave.click();
+  await screen.getByRole('tab', { name: 'Artifacts' }).click();
+  await expect.element(screen.getByTestId('address')).toHaveTextContent('?result=card&wall=documents');
+  await expect.element(leave).not.toBeInTheDocument();
+  await press('Found card');
+  await expect.element(leave).toBeVisible();
 });
 
 it('sends a file with the message until the room has really kept it, and never one that it keeps', async () => {

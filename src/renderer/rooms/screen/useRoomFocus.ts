@@ -1,5 +1,5 @@
-import { useEffect, useEffectEvent, useState } from 'react';
-import { useSearchParams } from 'react-router';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useLocation, useNavigationType, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { Room } from './roomContext.ts';
 
@@ -24,12 +24,19 @@ export function useRoomFocus(room: Pick<Room, 'key' | 'session' | 'results' | 'w
   // Links from other screens name a card or a review.
   const [params] = useSearchParams();
   const [linkedCard, linkedReview] = [params.get('result'), params.get('workSession')];
+  const { key: visit } = useLocation();
+  // The room rewrites its own address in place, which is no link.
+  const isRewritten = useNavigationType() === 'REPLACE';
+  const followed = useRef<string>(null);
   const follow = useEffectEvent(() => {
+    const link = linkedCard ?? linkedReview;
+    if (isRewritten && link === followed.current) return;
+    followed.current = link;
     if (linkedCard) openResult({ kind: 'record', id: linkedCard });
     else if (linkedReview) wall.selectTab('queue');
   });
   // eslint-disable-next-line react/set-state-in-effect -- the address changes from outside
-  useEffect(() => follow(), [linkedCard, linkedReview]);
+  useEffect(() => follow(), [visit]);
 
   return {
     activeItem,

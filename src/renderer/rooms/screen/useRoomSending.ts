@@ -70,7 +70,7 @@ export function useRoomSending(room: Sending) {
       const clientRequestId = resumption.idFor([resumes.id, objective]);
       await resume.mutateAsync({ ...key, requestId: resumes.id, message: objective, clientRequestId });
       resumption.forget();
-      draft.clearSent({ content: sent.content });
+      draft.clearSent({ content: sent.content, about: sent.about });
       return;
     }
     const { card } = focus;

@@ -1,3 +1,4 @@
+import { useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { afterEach, expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -37,13 +38,24 @@ const CONFIGURATION = {
 };
 const fail = (message: string) => () => Promise.reject(new Error(message));
 
+function Leavable({ children }: { children: ReactNode }) {
+  const [isThere, setThere] = useState(true);
+  return (
+    <>
+      <button onClick={() => setThere(!isThere)}>{isThere ? 'Leave' : 'Come back'}</button>
+      {isThere && <div style={{ height: 740 }}>{children}</div>}
+    </>
+  );
+}
+
+/** Unsaved edits outlive a test, so each has a session of its own. */
 async function flow(sessionPromoted = false) {
   await page.viewport(1100, 800);
   const drawn = await renderInWindow(
-    <div style={{ height: 780 }}>
+    <Leavable>
       <WorkflowFlow
         workspaceId="w"
-        authoringSessionId="s"
+        authoringSessionId={crypto.randomUUID()}
         revision={4}
         planSteps={STEPS}
         track={trackWith({ sessionPromoted })}
@@ -51,7 +63,7 @@ async function flow(sessionPromoted = false) {
         onAskAboutStep={() => {}}
         onOpenInPlan={() => {}}
       />
-    </div>,
+    </Leavable>,
     {
       answers: {
         'authoring.getWorkflowGraph': () => GRAPH,
@@ -147,6 +159,9 @@ it('keeps unsaved edits until the owner settles them', async () => {
   await button('Save changes').click();
   await expect.element(name).toHaveFocus();
   await name.fill('Find');
+  await button('Leave').click();
+  await button('Come back').click();
+  await expect.element(name).toHaveValue('Find');
 
   await press('data-a->b', '{Enter}');
   await expect.element(screen.getByText(/Save or discard configuration changes/)).toBeVisible();

@@ -18,9 +18,10 @@ import { WorkflowGraphEditor, type EditorRequest } from './WorkflowGraphEditor.t
 export function WorkflowFlow(props: WorkflowFlowProps) {
   const { workspaceId, authoringSessionId, planSteps: steps, track, editRequest } = props;
   const session = { workspaceId, authoringSessionId };
-  const state = useWorkflowCanvasState();
-  const { selectedKey, setSelectedKey, setInspectorTab } = state;
   const store = useSetupDrafts(session);
+  const unsaved = [...store.drafts].filter(([, each]) => isWorkflowDraftDirty(each) || each.saving);
+  const state = useWorkflowCanvasState(unsaved[0]?.[0] ?? null);
+  const { selectedKey, setSelectedKey, setInspectorTab } = state;
   const { data: graph, error: graphError } = api.authoring.getWorkflowGraph.useQuery(session);
   const pane = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<EditorRequest>();
@@ -31,7 +32,6 @@ export function WorkflowFlow(props: WorkflowFlowProps) {
   const selected = steps.find(({ key }) => key === selectedKey);
   const draft = store.drafts.get(selectedKey ?? '');
   const hasEdits = selected && (isWorkflowDraftDirty(draft) || draft?.saving);
-  const unsaved = [...store.drafts].filter(([, each]) => isWorkflowDraftDirty(each) || each.saving);
   const orphans = unsaved.filter(([key]) => !steps.some((step) => step.key === key));
 
   function whyNotEditable(): string | undefined {

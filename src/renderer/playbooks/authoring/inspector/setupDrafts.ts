@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { create } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import {
   RESERVED_FIELD_NAMES,
@@ -87,23 +88,32 @@ export function useRefreshDraft() {
     );
 }
 
-/** The forms of all steps, by step key. They outlive the inspector that shows one of them. */
+type Drafts = ReadonlyMap<string, SetupDraft>;
+
+const NO_DRAFTS: Drafts = new Map();
+
+/** By authoring session. They outlive the screen: the owner leaves it without being asked to save. */
+const useAllDrafts = create<Partial<Record<string, Drafts>>>(() => ({}));
+
+/** The forms of all steps, by step key. */
 export function useSetupDrafts(session: OfSession) {
   const { client, authoring } = api.useUtils();
   const refreshDraft = useRefreshDraft();
-  const [drafts, setDrafts] = useState<ReadonlyMap<string, SetupDraft>>(new Map());
+  const { authoringSessionId } = session;
+  const drafts = useAllDrafts((all) => all[authoringSessionId]) ?? NO_DRAFTS;
   const [reloading, setReloading] = useState(false);
   const inputOf = (operationId: string) => ({ ...session, operationId });
   const refetch = (key: string) => authoring.getStepConfigurationSchema.fetch(inputOf(key), { staleTime: 0 });
 
   const replace = (key: string, next: (draft: SetupDraft | undefined) => SetupDraft | undefined) =>
-    setDrafts((before) => {
+    useAllDrafts.setState((all) => {
+      const before = all[authoringSessionId] ?? NO_DRAFTS;
       const draft = next(before.get(key));
-      if (draft === before.get(key)) return before;
+      if (draft === before.get(key)) return all;
       const after = new Map(before);
       if (draft) after.set(key, draft);
       else after.delete(key);
-      return after;
+      return { [authoringSessionId]: after };
     });
   const change = (key: string, changes: Partial<SetupDraft>) =>
     replace(key, (draft) => draft && { ...draft, ...changes });

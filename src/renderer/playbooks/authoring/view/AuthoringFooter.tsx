@@ -8,7 +8,6 @@ import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
-import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { playbookPath } from '../../PlaybooksLayout.tsx';
 import { ScheduleModal } from '../../schedule/ScheduleModal.tsx';
 import { deriveCadenceFromTrigger } from '../../schedule/scheduleState.ts';
@@ -74,10 +73,7 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
   const [isFinalizing, setFinalizing] = useState(false);
   // The risk that was accepted is that of the draft as it stood.
   const [ackedRevision, setAckedRevision] = useState<number>();
-  const [toSchedule, setToSchedule] = useState<{
-    playbookId: string;
-    trigger: TriggerConfig | null | undefined;
-  }>();
+  const [toSchedule, setToSchedule] = useState<Awaited<ReturnType<typeof client.playbooks.getById.query>>>();
   const riskAcked = ackedRevision === revision;
   const cta = deriveFooterCta({ planView, isTesting, isFinalizing, riskAcked });
   if (!cta.showFooter) return null;
@@ -94,7 +90,7 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
     const saved =
       readiness?.ctaLabel !== 'Save playbook' &&
       (await client.playbooks.getById.query({ id: playbookId }).catch(() => undefined));
-    if (saved) setToSchedule({ playbookId, trigger: saved.trigger });
+    if (saved) setToSchedule(saved);
     else await navigate(placeOf(playbookId));
   }
   function finalize(): void {
@@ -170,12 +166,12 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
         <ScheduleModal
           open
           onOpenChange={() => setToSchedule(undefined)}
-          playbookId={toSchedule.playbookId}
+          playbookId={toSchedule.id}
           storedTrigger={toSchedule.trigger}
           initialCadence={deriveCadenceFromTrigger(toSchedule.trigger)}
-          initialOutputDestination={session.requirements?.outputDestination}
-          initialApprovalPolicy={session.intendedApprovalPolicy}
-          onDone={() => void navigate(placeOf(toSchedule.playbookId))}
+          initialOutputDestination={toSchedule.outputDestination}
+          initialApprovalPolicy={toSchedule.approvalPolicy ?? session.intendedApprovalPolicy}
+          onDone={() => void navigate(placeOf(toSchedule.id))}
         />
       )}
     </div>

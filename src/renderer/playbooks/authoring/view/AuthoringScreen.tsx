@@ -112,25 +112,29 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
               <ErrorState text={planError} onRetry={() => void authoring.invalidateReadModel()} />
             )}
             <div className="relative min-h-0 flex-1">
-              {/* It keeps its size and its unsaved edits behind the other tabs. */}
+              {/* It stays as the owner left it behind the other tabs. */}
               <Tabs.Content
                 value="flow"
                 forceMount
                 inert={tab !== 'flow'}
                 className="absolute inset-0 overflow-hidden rounded-3 data-[state=inactive]:invisible data-[state=inactive]:opacity-0"
               >
-                <Suspense fallback={<LoadingRows />}>
-                  <WorkflowFlow
-                    {...ids}
-                    {...steps}
-                    revision={authoring.revision}
-                    schedule={<DraftSchedule authoring={authoring} />}
-                    focus={isTalkHidden}
-                    onFocus={() => setCanvasWide(!isTalkHidden)}
-                    editRequest={editRequest}
-                    onOpenInPlan={openInPlan}
-                  />
-                </Suspense>
+                {planView ? (
+                  <Suspense fallback={<LoadingRows />}>
+                    <WorkflowFlow
+                      {...ids}
+                      {...steps}
+                      revision={authoring.revision}
+                      schedule={<DraftSchedule authoring={authoring} />}
+                      focus={isTalkHidden}
+                      onFocus={() => setCanvasWide(!isTalkHidden)}
+                      editRequest={editRequest}
+                      onOpenInPlan={openInPlan}
+                    />
+                  </Suspense>
+                ) : (
+                  !planError && <LoadingRows />
+                )}
               </Tabs.Content>
               <Tabs.Content value="plan" className={SCROLLING}>
                 <StepList {...steps} />

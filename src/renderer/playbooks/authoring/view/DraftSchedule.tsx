@@ -28,7 +28,9 @@ export function DraftSchedule({ authoring }: { authoring: Authoring }) {
   const { requirements, session } = authoring;
   const [isOpen, setOpen] = useState(false);
   if (!requirements) return null;
-  const { cadence } = requirements;
+  // The draft's own trigger is the later word, and the one that is saved.
+  const trigger = session.playbookDraft?.trigger;
+  const cadence = trigger ? deriveCadenceFromTrigger(trigger) : requirements.cadence;
   const scheduleLabel = cadence.kind === 'cron' ? briefly(cadence.expression) : describeCadenceLabel(cadence);
   return (
     <>
@@ -45,7 +47,11 @@ export function DraftSchedule({ authoring }: { authoring: Authoring }) {
         <span className="truncate leading-normal">{scheduleLabel}</span>
       </Button>
       {isOpen && (
-        <ScheduleDialog authoring={authoring} requirements={requirements} onClose={() => setOpen(false)} />
+        <ScheduleDialog
+          authoring={authoring}
+          requirements={{ ...requirements, cadence }}
+          onClose={() => setOpen(false)}
+        />
       )}
     </>
   );

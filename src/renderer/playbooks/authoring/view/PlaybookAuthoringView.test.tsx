@@ -73,6 +73,19 @@ test('a start is sent once, and again only after it has failed', async () => {
   await expect.poll(() => sent('authoring.start')).toHaveLength(2);
 });
 
+test('the schedule that the planner has given the draft is shown in place of an earlier one', async () => {
+  const cadence = { kind: 'cron', expression: '0 9 * * 1' };
+  const trigger = { type: 'schedule', enabled: true, schedule: '0 9 * * 2' };
+  await openDraft({
+    session: {
+      requirements: { cadence, outputDestination: { kind: 'none' }, surfaceToPulse: true },
+      playbookDraft: { name: 'Mail', description: '', instructions: '', trigger },
+    },
+  });
+  await button('Edit trigger: Weekly on Tue').click();
+  await expect.element(page.getByRole('dialog').getByText('Tuesday')).toBeVisible();
+});
+
 test('only "Run for real" lets a test write', async () => {
   const sent = await openDraft({
     answers: { 'authoring.runBuildStep': () => ({ ok: true }), 'authoring.testStep': () => ({}) },

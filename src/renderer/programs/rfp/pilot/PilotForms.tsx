@@ -27,6 +27,14 @@ interface FormProps<Name extends keyof PilotConfig> {
 function useSettingsForm<Name extends keyof PilotConfig>({ saved, saving, onSave }: FormProps<Name>) {
   const [edits, setEdits] = useState<Partial<Pick<PilotConfig, Name>>>({});
   const values = { ...saved, ...edits };
+  /** What was typed while it was being saved stays. */
+  const forgetSaved = () =>
+    setEdits(
+      (now) =>
+        Object.fromEntries(
+          Object.entries(now).filter(([name, value]) => edits[name as Name] !== value),
+        ) as typeof now,
+    );
   const set = <Key extends Name>(name: Key, value: PilotConfig[Key]) => setEdits({ ...edits, [name]: value });
   return {
     values,
@@ -38,7 +46,7 @@ function useSettingsForm<Name extends keyof PilotConfig>({ saved, saving, onSave
     }),
     form: {
       disabled: saving || (Object.keys(edits) as Name[]).every((name) => edits[name] === saved[name]),
-      onSubmit: () => void onSave(edits).then((isSaved) => isSaved && setEdits({})),
+      onSubmit: () => void onSave(edits).then((isSaved) => isSaved && forgetSaved()),
     },
   };
 }

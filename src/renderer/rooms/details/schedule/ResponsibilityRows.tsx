@@ -50,7 +50,7 @@ export function ResponsibilityRows({
   );
 }
 
-/** What an interview that was ended early has proposed. Nothing of it runs before the owner says so. */
+/** What the interview has proposed and not started. */
 function DraftedJobs() {
   const { key } = useRoom();
   const onSettled = useRefreshRoom();
@@ -68,7 +68,7 @@ function DraftedJobs() {
       </Rows>
       <div className="flex items-center gap-3">
         <p className="min-w-0 flex-1 text-ink-2">
-          The setup was ended before you agreed to this. Nothing runs until you start it.
+          These jobs come from the setup and have not begun. Nothing runs until you start them.
         </p>
         <Button size="sm" variant="go" pending={start.isPending} onClick={() => start.mutate(key)}>
           Looks good, start
