@@ -35,10 +35,17 @@ test.each([
   [[run({ status: 'running' }), run({ id: 'r2', status: 'queued' })], '2 tasks are under way'],
   [
     [run({ status: 'awaiting_input' }), run({ id: 'r2', status: 'awaiting_approval' })],
-    '2 tasks wait for you',
+    '2 things wait for you',
   ],
 ])('%o', async (runs, text) => {
   const { screen } = await renderInWindow(<StatusNarrative runs={runs} />);
   vi.advanceTimersByTime(20_000);
   expect(screen.container.querySelector('p')?.textContent ?? null).toBe(text);
+});
+
+test('what waits in chats and rooms is counted with the runs', async () => {
+  const { screen } = await renderInWindow(<StatusNarrative runs={[run({ status: 'awaiting_input' })]} />, {
+    answers: { 'home.waitingCount': () => 4 },
+  });
+  await expect.element(screen.getByText('4 things wait for you')).toBeInTheDocument();
 });

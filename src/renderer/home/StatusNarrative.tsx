@@ -4,6 +4,8 @@ import { useEducationAdvice } from '#renderer/chat/launchpad/useEducationAdvice.
 import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { ACTIVE_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { runNotificationName, type WatchedRun } from '#renderer/shell/runs/watchedRun.ts';
 import { cn } from '#renderer/ui/cn.ts';
 
@@ -82,6 +84,8 @@ const isActive = ({ status }: WatchedRun) => ACTIVE_RUN_STATUSES.has(status);
 /** What the agents are at, and what they did last. Says nothing in a workspace that has no work yet. */
 function useStatusMessages(runs: readonly WatchedRun[]): string[] {
   const now = useMinute();
+  const workspaceId = useActiveProjectId();
+  const { data: waiting = 0 } = api.home.waitingCount.useQuery({ workspaceId });
   const active = runs.filter(isActive);
   // Those at work come first: the heading tells who waits.
   const working = active.filter(({ status }) => !WAITING_RUN_STATUSES.has(status));
@@ -90,7 +94,9 @@ function useStatusMessages(runs: readonly WatchedRun[]): string[] {
     const name = runNotificationName(first);
     if (working.length > 0)
       return [second ? `${working.length} tasks are under way` : `${name} is under way`];
-    return [second ? `${active.length} tasks wait for you` : `${name} waits for you`];
+    // Chats and rooms ask as well: the rail counts all of them.
+    const count = Math.max(active.length, waiting);
+    return [count > 1 ? `${count} things wait for you` : `${name} waits for you`];
   }
   const last = runs.find(({ status, endTime }) => status === 'completed' && endTime);
   return last?.endTime

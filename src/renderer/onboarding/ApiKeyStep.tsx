@@ -31,9 +31,8 @@ export function ApiKeyStep({ onContinue, onSkip, ...step }: ApiKeyStepProps) {
   const [typed, setTyped] = useState<Partial<Record<Provider['id'], string>>>({});
   const save = useMutation({
     async mutationFn(provider: Provider['id']) {
-      await client.settings.setApiKey.mutate({ provider, key: typed[provider] ?? '' });
+      const verdict = await client.settings.tryApiKey.mutate({ provider, key: typed[provider] ?? '' });
       setTyped((all) => ({ ...all, [provider]: '' }));
-      const verdict = await client.settings.testApiKey.mutate({ provider });
       if (!verdict.ok) throw new Error(verdict.error);
     },
     onSettled: () => settings.invalidate(),

@@ -81,15 +81,21 @@ it('shows what is stored when the connection is lost, and what was missed after 
   expect(document.body.textContent).not.toMatch(/Approval required|no longer live/);
 });
 
-it('offers a failed step for a retry', async () => {
-  const { screen, sent, press } = await watch({
-    status: 'failed',
-    steps: [{ id: 'step', name: 'Pay', status: 'failed' }],
-  });
+it('offers a failed step for a retry, and keeps the note of one that was refused', async () => {
+  const { screen, main, sent, press } = await watch(
+    { status: 'failed', steps: [{ id: 'step', name: 'Pay', status: 'failed' }] },
+    { 'runs.retryStep': refuse },
+  );
   await expect.element(screen.getByText('Run failed')).toBeVisible();
-  await screen.getByRole('textbox').fill('  Use the other account ');
+  const note = screen.getByRole('textbox');
+  await note.fill('  Use the other account ');
   await press('Retry');
-  await expect.poll(sent).toMatchObject([{ input: { stepId: 'step', note: 'Use the other account' } }]);
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  main.answer('runs.retryStep', done);
+  await press('Retry');
+  await expect.element(note).toHaveValue('');
+  const retried = { input: { stepId: 'step', note: 'Use the other account' } };
+  expect(sent()).toMatchObject([retried, retried]);
 });
 
 it('replies to the first source of a result, and answers a question about it in place', async () => {

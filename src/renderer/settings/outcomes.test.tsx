@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { ActivityLogSection } from './ActivityLogSection.tsx';
+import { AddCustomCredentialDialog } from './credentials/CustomEditor.tsx';
 import { installedMessage } from './plugins/installing.tsx';
 
 it.each([
@@ -27,4 +28,16 @@ it.each([
   [{ agents: 0 }, 2, 'Installed 0 items (2 duplicates skipped)'],
 ])('an install of %j with %i duplicates', (imported, skippedDuplicates, message) => {
   expect(installedMessage({ imported, skippedDuplicates })).toBe(message);
+});
+
+it('says that a new credential takes the place of a stored one', async () => {
+  const nothing = () => {};
+  const { screen } = await renderInWindow(
+    <AddCustomCredentialDialog initialName="supplier" onSaved={nothing} onClose={nothing} />,
+    { answers: { 'websiteCredentials.list': () => [{ name: 'supplier', fields: ['apiKey'] }] } },
+  );
+  const warning = screen.getByText(/^Replaces the value/);
+  await expect.element(warning).toBeVisible();
+  await screen.getByLabelText('Field').fill('password');
+  await expect.element(warning).not.toBeInTheDocument();
 });

@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest';
-import { forgetUnsentOfRoom, forgetUnsentOfWorkspace, roomDraftKey, useDraftCache } from './unsentWork.ts';
+import {
+  forgetUnsentOfRoom,
+  forgetUnsentOfWorkspace,
+  newDocumentKey,
+  roomDraftKey,
+  useDraftCache,
+} from './unsentWork.ts';
 
 const ROOMS = {
   orders: { workspaceId: 'shop', programId: 'orders' },
@@ -21,4 +27,11 @@ it.each([
   for (const word of ['Dear', 'Hello']) {
     expect(Object.keys(ROOMS).filter((name) => stored.includes(`${word} ${name}`))).toEqual(kept);
   }
+});
+
+it('a text that was never saved as a document leaves the storage with its workspace', () => {
+  for (const workspaceId of ['shop', 'shop-2']) localStorage.setItem(newDocumentKey(workspaceId), 'Prices');
+  forgetUnsentOfWorkspace('shop');
+  expect(localStorage.getItem(newDocumentKey('shop'))).toBeNull();
+  expect(localStorage.getItem(newDocumentKey('shop-2'))).toBe('Prices');
 });

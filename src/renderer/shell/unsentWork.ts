@@ -35,6 +35,9 @@ export const roomDraftKey = ({ workspaceId, programId }: RoomKey) =>
 /** What waits to be sent about one of a room's cards. */
 export const aboutCardKey = (room: RoomKey, cardId: string) => `${roomDraftKey(room)}:about:${cardId}`;
 
+/** The text that has no document yet. It is no draft of the account's, so it outlasts signing out. */
+export const newDocumentKey = (workspaceId: string) => `tavrin-new-document:${workspaceId}`;
+
 /** Of one room's cards, or of all in a workspace. */
 export function forgetCardEdits({
   workspaceId,
@@ -59,6 +62,7 @@ export function forgetUnsentOfRoom(room: RoomKey): void {
 
 export function forgetUnsentOfWorkspace(workspaceId: string): void {
   forgetCardEdits({ workspaceId });
+  localStorage.removeItem(newDocumentKey(workspaceId));
   for (const key of Object.keys(localStorage)) {
     if (key.startsWith(draftKey(workspaceId, ''))) localStorage.removeItem(key);
   }

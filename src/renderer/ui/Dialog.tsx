@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { Button } from './Button.tsx';
 import { cn } from './cn.ts';
 import { raisedStyles, scrimStyles } from './layers.ts';
@@ -19,6 +19,9 @@ interface DialogProps {
   actions?: ReactNode;
 }
 
+/** What is looked for or ticked is soon there again. */
+const TEXT_FIELDS = 'textarea, input:not([type=search], [type=checkbox], [type=radio])';
+
 export function Dialog({
   open,
   onOpenChange,
@@ -29,6 +32,11 @@ export function Dialog({
   children,
   actions,
 }: DialogProps) {
+  const typedIn = useRef(new Set<HTMLInputElement>());
+  const holdsTypedText = () =>
+    [...typedIn.current].some(
+      (field) => field.isConnected && field.matches(TEXT_FIELDS) && field.value.trim() !== '',
+    );
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
@@ -36,10 +44,11 @@ export function Dialog({
         <Primitive.Content
           {...(description ? {} : { 'aria-describedby': undefined })}
           onCloseAutoFocus={returnToPage}
-          // A toast above the dialog is answered without leaving it.
+          onInput={({ target }) => typedIn.current.add(target as HTMLInputElement)}
+          // A toast above the dialog is answered without leaving it, and a stray click must not cost a text.
           onInteractOutside={(event) => {
-            if (event.target instanceof Element && event.target.closest('[data-sonner-toaster]'))
-              event.preventDefault();
+            const isToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]');
+            if (isToast || holdsTypedText()) event.preventDefault();
           }}
           className={cn(
             raisedStyles,

@@ -3,7 +3,7 @@ import { cn } from './cn.ts';
 interface MoneyProps {
   /** In the currency's main unit. */
   amount: number;
-  currency?: string;
+  currency?: string | undefined;
   className?: string;
 }
 

@@ -221,6 +221,24 @@ test('a dialog puts the focus on what it is for, and Escape closes it', async ()
   expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false);
 });
 
+test('a click beside a dialog closes it, unless that would cost what was typed', async () => {
+  const onOpenChange = vi.fn();
+  const { screen } = await renderInWindow(
+    <Dialog open onOpenChange={onOpenChange} title="Rename room">
+      <Input aria-label="Name" defaultValue="Orders" />
+    </Dialog>,
+  );
+  const name = screen.getByRole('textbox', { name: 'Name' });
+  const clickBeside = () =>
+    userEvent.click(document.querySelector('[data-scrim]')!, { position: { x: 3, y: 3 } });
+  await name.fill('Orders of the shop');
+  await clickBeside();
+  expect(onOpenChange).not.toHaveBeenCalled();
+  await name.fill('');
+  await clickBeside();
+  expect(onOpenChange).toHaveBeenCalledWith(false);
+});
+
 test('the first Escape closes a dialog also while its Close button has the focus', async () => {
   const onOpenChange = vi.fn<(open: boolean) => void>();
   const { screen } = await renderInWindow(<Dialog open onOpenChange={onOpenChange} title="What is new" />);

@@ -1,4 +1,5 @@
 import { Check, TriangleAlert } from 'lucide-react';
+import { AnswerButton } from '#renderer/chat/panels/AnswerButton.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { ButtonSize } from '#renderer/ui/buttonStyles.ts';
@@ -111,7 +112,7 @@ function CardActionGate({ runId, label, workspaceId, onChanged, size = 'sm' }: C
       ) : (
         <div className="flex flex-wrap gap-2">
           {planChoiceButtons(choices).map(({ action, style }) => (
-            <Button
+            <AnswerButton
               key={action.id}
               size={size}
               variant={VARIANTS[style]}
@@ -119,7 +120,7 @@ function CardActionGate({ runId, label, workspaceId, onChanged, size = 'sm' }: C
               onClick={action.choose}
             >
               {action.label}
-            </Button>
+            </AnswerButton>
           ))}
         </div>
       )}

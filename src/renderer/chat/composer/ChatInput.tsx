@@ -200,7 +200,14 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
           pending={chat.isUploading}
           onClick={() => void chat.handleAttach()}
         />
-        <VoiceInput textareaRef={field} value={input} onChange={setInput} disabled={disabled} />
+        <VoiceInput
+          // What is said belongs to the chat that it was begun in, also when it is written down later.
+          key={chat.activeSessionId}
+          textareaRef={field}
+          value={input}
+          onChange={(text) => setInput(text, chat.activeSessionId)}
+          disabled={disabled}
+        />
         <span className="ml-auto flex gap-2">
           {isStreaming && (
             <Button size="sm" pending={isStopping} onClick={() => void chat.handleCancel()}>

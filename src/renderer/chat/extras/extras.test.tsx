@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import { describe, expect, it, vi } from 'vitest';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -55,6 +56,8 @@ describe('feedback', () => {
     await screen.getByRole('textbox').fill(' Paid in May ');
     await screen.getByRole('button', { name: 'Save correction' }).click();
     await expect.element(screen.getByText('Correction noted')).toBeVisible();
+    // It lies over the next button for as long as the mouse is there.
+    toast.dismiss();
     await screen.getByRole('button', { name: 'Save to memory' }).click();
     await screen.getByRole('button', { name: 'Save', exact: true }).click();
     await expect.element(screen.getByText('Saved to memory')).toBeVisible();

@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -25,19 +24,12 @@ const providers = (Object.keys(KEY_PAGES) as Provider[]).map((value) => ({
 
 /** Takes the owner's key for an AI provider, and tries it before it closes. */
 function ApiKeyDialog({ onClose }: { onClose: () => void }) {
-  const { client, settings } = api.useUtils();
+  const { settings } = api.useUtils();
   const [provider, setProvider] = useState<Provider>('anthropic');
   const [key, setKey] = useState('');
   const name = PROVIDER_NAMES[provider];
 
-  const save = useMutation({
-    mutationFn: async () => {
-      await client.settings.setApiKey.mutate({ provider, key });
-      const test = await client.settings.testApiKey.mutate({ provider });
-      if (!test.rejected) return test;
-      await client.settings.deleteApiKey.mutate({ provider });
-      throw new Error(`${name} did not accept this key. Copy it again, all of it.`);
-    },
+  const save = api.settings.tryApiKey.useMutation({
     onSuccess: ({ ok, error }) => {
       if (ok) toast.success(`${name} accepted your key`);
       else toast.warning('Your key is saved, but it could not be tried', { description: error });
@@ -52,7 +44,7 @@ function ApiKeyDialog({ onClose }: { onClose: () => void }) {
       submitLabel="Save"
       disabled={!key.trim()}
       pending={save.isPending}
-      onSubmit={() => save.mutate()}
+      onSubmit={() => save.mutate({ provider, key })}
       onClose={onClose}
     >
       <Field label="Provider">

@@ -4,34 +4,27 @@ import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.t
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { ApiKeyButton } from './ApiKeyDialog.tsx';
 
-it('keeps a key that works, and none that the provider refuses', async () => {
-  const refused = {
-    ok: false,
-    latencyMs: 1,
-    rejected: true,
-    error: 'The saved API key was rejected as invalid. Re-paste it.',
+it('takes a key that works, and says so when the provider refuses it', async () => {
+  const refused = () => {
+    throw new Error('Anthropic did not accept this key. Copy it again, all of it.');
   };
   const { screen, main } = await renderInWindow(<ApiKeyButton />, {
-    answers: {
-      'settings.setApiKey': () => ({ success: true }),
-      'settings.testApiKey': () => refused,
-      'settings.deleteApiKey': () => ({ success: true }),
-    },
+    answers: { 'settings.tryApiKey': refused },
   });
-  const kept = () =>
-    main.calls.flatMap(({ path, input }) => (/(set|delete)ApiKey/.test(path) ? [[path, input]] : []));
   await screen.getByRole('button', { name: 'Enter a key' }).click();
   const key = screen.getByLabelText('Key');
   await expect.element(key).toHaveFocus();
   expect(accessibilityFindings(document.body)).toEqual([]);
   await userEvent.keyboard('sk-half{Enter}');
   await expect.element(screen.getByRole('alert')).toMatchTextContent(/Anthropic did not accept this key/);
-  expect(kept().at(-1)).toEqual(['settings.deleteApiKey', { provider: 'anthropic' }]);
 
-  main.answer('settings.testApiKey', () => ({ ok: true, latencyMs: 1 }));
+  main.answer('settings.tryApiKey', () => ({ ok: true, latencyMs: 1 }));
   await key.fill('sk-whole');
   await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByText('Anthropic accepted your key')).toBeVisible();
   await expect.element(key).not.toBeInTheDocument();
-  expect(kept().at(-1)).toEqual(['settings.setApiKey', { provider: 'anthropic', key: 'sk-whole' }]);
+  expect(main.calls.findLast(({ path }) => path === 'settings.tryApiKey')?.input).toEqual({
+    provider: 'anthropic',
+    key: 'sk-whole',
+  });
 });

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -8,15 +8,24 @@ import type { Mention } from '../composer/mentions.ts';
 type Documents = { id: string; name: string }[];
 
 /** Brings files of the owner's into the next message. */
-export function useAttachments(addMentions: (mentions: Mention[]) => void) {
+export function useAttachments(
+  addMentions: (mentions: Mention[], sessionId?: string) => void,
+  activeSessionId: string | null = null,
+) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
   const [isUploading, setUploading] = useState(false);
   const [pendingDocxBatch, setPendingDocxBatch] = useState<StagedWordFile[] | null>(null);
 
+  /** Large files take their time, and another chat may be open by then. */
+  const askedIn = useRef<string>(undefined);
+
   const attach = async (documents: Documents) => {
     if (documents.length === 0) return;
-    addMentions(documents.map(({ id, name }) => ({ type: 'artifact', id, name })));
+    addMentions(
+      documents.map(({ id, name }) => ({ type: 'artifact', id, name })),
+      askedIn.current,
+    );
     await utils.artifacts.list.invalidate();
   };
 
@@ -31,6 +40,7 @@ export function useAttachments(addMentions: (mentions: Mention[]) => void) {
     isUploading,
     pendingDocxBatch,
     handleAttach: async (): Promise<void> => {
+      askedIn.current = activeSessionId ?? undefined;
       setUploading(true);
       try {
         const picked = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });

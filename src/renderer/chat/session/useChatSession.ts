@@ -50,8 +50,8 @@ export function useChatSession({
   const { isStreaming, gatePanel } = turn;
 
   const tabs = useSessionTabs(pinnedSessionId);
-  const { activeSessionId, activeSession, createSession, setActiveSessionId } = tabs;
-  const draft = useDraft(activeSessionId);
+  const { activeSessionId, activeSession, createSession, isShown, setActiveSessionId } = tabs;
+  const draft = useDraft(activeSessionId, pinnedSessionId);
   const { input, setInput, mentions, setMentions, excludedContextIds, setExcludedContextIds } = draft;
   const access = useModelAccess();
   const { model, setModel } = useChatPreferences();
@@ -71,6 +71,7 @@ export function useChatSession({
   const sending = useSending({
     live,
     activeSessionId,
+    isShown,
     createSession: async (agentId) => {
       const session = await createSession(agentId);
       draft.moveTo(session.id);
@@ -105,6 +106,7 @@ export function useChatSession({
     live,
     gatePanel,
     activeSessionId,
+    isShown,
     onFormClosed: tabs.allowAutoSelect,
     onFormMessage: (text) => {
       if (onLocalFormMessage) onLocalFormMessage(text);
@@ -126,7 +128,7 @@ export function useChatSession({
       void reread(sessionId);
     },
   });
-  const attachments = useAttachments(draft.addMentions);
+  const attachments = useAttachments(draft.addMentions, activeSessionId);
   const [compileAgents, setCompileAgents] = useState(0);
 
   const handleSend = ({ requiredReview }: SendOptions = {}): void => {

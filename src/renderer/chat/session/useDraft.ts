@@ -51,14 +51,11 @@ const before = (draft: Draft) => (typed: Draft) => ({
   excludedContextIds: merge(typed.excludedContextIds, draft.excludedContextIds, (id) => id),
 });
 
-/** Asked when a change is made, not when it was drawn: a chat may have been opened in the same step. */
-const shownChat = () => useUIStore.getState().activeChatSessionId;
-
 /**
  * The next message while it is written. Each chat has its own, and so has the chat that is not begun yet. They
  * outlast the window, except those of incognito chats, which are never stored.
  */
-export function useDraft(activeSessionId: string | null) {
+export function useDraft(activeSessionId: string | null, pinnedId: string | undefined) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
   const [drafts] = useState(() => createStore<Record<string, Draft>>(() => ({})));
@@ -68,21 +65,24 @@ export function useDraft(activeSessionId: string | null) {
   const setAside = useRef(EMPTY);
 
   const actions = useMemo(() => {
+    /** Asked when a change is made, not when it was drawn: a chat may have been opened in the same step. */
+    const shownChat = () => pinnedId ?? useUIStore.getState().activeChatSessionId;
     /** Answers with what stood there. */
     function change(sessionId: string | null, next: (draft: Draft) => Draft): Draft {
       const key = draftKey(workspaceId, sessionId);
       const known = drafts.getState()[key] ?? readDraft(key);
       const draft = next(known);
       drafts.setState({ [key]: draft });
-      // A chat that the list does not know yet may be an incognito one.
+      // A chat that the list does not know yet may be an incognito one; that of a screen never is.
       const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
-      storeDraft(key, sessionId === null || (session && !session.incognito) ? draft : EMPTY);
+      const isKept = sessionId === null || sessionId === pinnedId || (session && !session.incognito);
+      storeDraft(key, isKept ? draft : EMPTY);
       return known;
     }
     const setter =
       <Field extends keyof Draft>(field: Field) =>
-      (value: SetStateAction<Draft[Field]>) =>
-        void change(shownChat(), (draft) => ({
+      (value: SetStateAction<Draft[Field]>, sessionId = shownChat()) =>
+        void change(sessionId, (draft) => ({
           ...draft,
           [field]: typeof value === 'function' ? value(draft[field]) : value,
         }));
@@ -95,7 +95,9 @@ export function useDraft(activeSessionId: string | null) {
       setInput: setter('content'),
       setMentions: setter('mentions'),
       setExcludedContextIds: setter('excludedContextIds'),
-      addMentions: (more: Mention[]) => setter('mentions')((known) => mergeMentions(known, more)),
+      /** Into the chat that is shown, or another one. */
+      addMentions: (more: Mention[], sessionId = shownChat()) =>
+        void change(sessionId, (draft) => ({ ...draft, mentions: mergeMentions(draft.mentions, more) })),
       /** Puts back into its chat what could not be sent. What was typed meanwhile stays, after it. */
       giveBack: (draft: Draft, sessionId: string | null) => void change(sessionId, before(draft)),
       forget: (sessionId: string) => void change(sessionId, () => EMPTY),
@@ -107,7 +109,7 @@ export function useDraft(activeSessionId: string | null) {
       /** The chat that was not begun is this one now. */
       moveTo: (sessionId: string) => void change(sessionId, before(change(null, takeSetAside))),
     };
-  }, [drafts, utils, workspaceId]);
+  }, [drafts, utils, workspaceId, pinnedId]);
 
   return { input: content, mentions, excludedContextIds, ...actions };
 }

@@ -21,6 +21,7 @@ interface PanelOptions {
   live: StoreApi<LiveTurn>;
   gatePanel: GatePanel | null;
   activeSessionId: string | null;
+  isShown: (sessionId: string | null) => boolean;
   /** A form that was filled in, as a message. */
   onFormMessage: (text: string) => void;
   /** A form was closed without a message. */
@@ -30,10 +31,18 @@ interface PanelOptions {
 export const isForced = ({ props }: GatePanel): boolean => props.forceConfirm === true;
 
 /** The panel that waits, and the owner's answers to it. */
-export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onFormClosed }: PanelOptions) {
+export function usePanels({
+  live,
+  gatePanel,
+  activeSessionId,
+  isShown,
+  onFormMessage,
+  onFormClosed,
+}: PanelOptions) {
   const workspaceId = useActiveProjectId();
   const { client, todos } = api.useUtils();
-  const [form, setForm] = useState<PendingPanel | null>(null);
+  const [opened, setForm] = useState<(PendingPanel & { sessionId: string | null }) | null>(null);
+  const form = opened?.sessionId === activeSessionId ? opened : null;
   const formCount = useRef(0);
   // It ends when the owner leaves the chat: nobody remembers on coming back what was allowed there.
   const [approveAllIn, setApproveAllIn] = useState<{ sessionId: string | null }>();
@@ -46,8 +55,8 @@ export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onF
   const pendingPanel: PendingPanel | null = gatePanel ?? form;
 
   async function answerGate(panel: GatePanel, answer: Record<string, unknown>): Promise<void> {
-    const isShown = live.getState().gatePanel?.inputId === panel.inputId;
-    if (isShown) live.setState({ gatePanel: null, isStreaming: true });
+    const isAsked = live.getState().gatePanel?.inputId === panel.inputId;
+    if (isAsked) live.setState({ gatePanel: null, isStreaming: true });
     try {
       const { success } = await client.chat.answerPanel.mutate({
         inputId: panel.inputId,
@@ -59,10 +68,12 @@ export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onF
       const isRunning = activeSessionId
         ? await client.chat.getStreamReplay.query({ sessionId: activeSessionId })
         : null;
-      if (!isRunning) live.setState(initialLiveTurn);
+      if (!isRunning && isShown(activeSessionId)) live.setState(initialLiveTurn);
     } catch (error) {
-      // The turn still waits for it.
-      live.setState((turn) => ({ ...(turn.isStreaming ? turn : beginTurn(turn)), gatePanel: panel }));
+      // The turn still waits for it, and says so itself where its chat is opened again.
+      if (isShown(activeSessionId)) {
+        live.setState((turn) => ({ ...(turn.isStreaming ? turn : beginTurn(turn)), gatePanel: panel }));
+      }
       toast.error(error instanceof Error ? error.message : String(error));
     }
   }
@@ -137,6 +148,7 @@ export function usePanels({ live, gatePanel, activeSessionId, onFormMessage, onF
       if (!template || gatePanel) return;
       const { form: definition, label, values = {}, summarize, submitAction } = template;
       setForm({
+        sessionId: activeSessionId,
         panelType: 'rich_form',
         inputId: `local-form-${templateId}-${++formCount.current}`,
         props: { ...definition, values },

@@ -13,6 +13,8 @@ import type { Draft } from './useDraft.ts';
 interface SendingOptions {
   live: StoreApi<LiveTurn>;
   activeSessionId: string | null;
+  /** `live` is about the chat that is shown, which may be another one after a wait. */
+  isShown: (sessionId: string | null) => boolean;
   createSession: (agentId: string) => Promise<{ id: string }>;
   openSession: (id: string) => void;
   /** The picker's choice, and the agent that it comes down to. */
@@ -52,18 +54,26 @@ const messageOf = (error: unknown): string => (error instanceof Error ? error.me
 
 /** Sends messages: finds or makes their chat, chooses who answers, and gives back what does not get through. */
 export function useSending(options: SendingOptions) {
-  const { live, activeSessionId, createSession, openSession, agentId, giveBack, reread } = options;
+  const { live, activeSessionId, isShown, createSession, openSession, agentId, giveBack, reread } = options;
   const workspaceId = useActiveProjectId();
   const { client, chat } = api.useUtils();
   const [echoes, setEchoes] = useState<Echo[]>([]);
   const echoCount = useRef(0);
   const [queuedMessageIds, setQueuedMessageIds] = useState<ReadonlySet<string>>(new Set());
-  const [isRouting, setRouting] = useState(false);
+  const [routingIn, setRoutingIn] = useState<string>();
+  const isRouting = routingIn === activeSessionId;
   const [routedAgentName, setRoutedAgentName] = useState<string | null>(null);
   const [launching, setLaunching] = useState(false);
-  // Both block a second send at once, before anything is drawn again.
-  const isPreparing = useRef(false);
+  // Blocks a second send into the same chat at once, before anything is drawn again.
+  const preparing = useRef(new Set<string | null>());
   const endedTurns = useRef(0);
+  const [shownId, setShownId] = useState(activeSessionId);
+  if (shownId !== activeSessionId) {
+    // A chat that is opened again tells itself what waits in it.
+    setShownId(activeSessionId);
+    setQueuedMessageIds(new Set());
+    setRoutedAgentName(null);
+  }
 
   const changeEcho = (key: string, changes: Partial<Echo>) =>
     setEchoes((known) => known.map((echo) => (echo.key === key ? { ...echo, ...changes } : echo)));
@@ -79,7 +89,8 @@ export function useSending(options: SendingOptions) {
     setEchoes((known) => known.filter(({ key }) => key !== echoKey));
     setLaunching(false);
     giveBack(draft, sessionId);
-    live.setState({ errorMessage: messageOf(error) });
+    if (isShown(sessionId)) live.setState({ errorMessage: messageOf(error) });
+    else toast.error(`Your message was not sent: ${messageOf(error)}`);
   }
 
   async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
@@ -104,9 +115,10 @@ export function useSending(options: SendingOptions) {
         ...askedWith,
       });
       changeEcho(echoKey, { userMessageId });
-      if (queued) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
+      const isOpen = isShown(sessionId);
+      if (queued && isOpen) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
       // Its first events, or all of them, can be faster than this answer.
-      else if (!live.getState().isStreaming && turnsBefore === endedTurns.current) {
+      if (!queued && isOpen && !live.getState().isStreaming && turnsBefore === endedTurns.current) {
         live.setState(beginTurn);
         void noticeUnseenEnd(sessionId, live.getState());
       }
@@ -128,10 +140,10 @@ export function useSending(options: SendingOptions) {
 
   /** Answers who takes the message: the best match, or the assistant when nobody can tell. */
   async function route(sessionId: string, query: string): Promise<string> {
-    setRouting(true);
+    setRoutingIn(sessionId);
     try {
       const { agentId: chosen, agentName } = await client.chat.routeAgent.mutate({ workspaceId, query });
-      setRoutedAgentName(agentName);
+      if (isShown(sessionId)) setRoutedAgentName(agentName);
       if (chosen !== DEFAULT_ASSISTANT_AGENT_ID) {
         await client.chat.updateSession.mutate({ id: sessionId, agentId: chosen });
         await chat.listSessions.invalidate({ workspaceId });
@@ -142,14 +154,13 @@ export function useSending(options: SendingOptions) {
       setRoutedAgentName(null);
       return DEFAULT_ASSISTANT_AGENT_ID;
     } finally {
-      setRouting(false);
+      setRoutingIn(undefined);
     }
   }
 
   return {
     echoes,
     queuedMessageIds,
-    setQueuedMessageIds,
     isRouting,
     routedAgentName,
     launching,
@@ -164,8 +175,8 @@ export function useSending(options: SendingOptions) {
 
     /** Starts a turn, in a new chat when none is open. */
     async sendDraft(draft: Draft, { requiredReview }: SendOptions): Promise<void> {
-      if (isPreparing.current) return giveBack(draft, activeSessionId);
-      isPreparing.current = true;
+      if (preparing.current.has(activeSessionId)) return giveBack(draft, activeSessionId);
+      preparing.current.add(activeSessionId);
       setLaunching(true);
       live.setState(({ contextTokens, contextBudget }) => ({
         ...initialLiveTurn,
@@ -178,7 +189,7 @@ export function useSending(options: SendingOptions) {
         if (!sessionId) {
           ({ id: sessionId } = await createSession(newSessionAgentId(options.selectedAgentId)));
           changeEcho(echoKey, { sessionId });
-          openSession(sessionId);
+          if (isShown(activeSessionId)) openSession(sessionId);
         }
         options.bindResearchMode(sessionId);
         const recipient = options.isAutoMode ? await route(sessionId, draft.content) : agentId;
@@ -187,7 +198,7 @@ export function useSending(options: SendingOptions) {
       } catch (error) {
         fail(error, draft, echoKey, sessionId);
       } finally {
-        isPreparing.current = false;
+        preparing.current.delete(activeSessionId);
       }
     },
 
@@ -208,14 +219,15 @@ export function useSending(options: SendingOptions) {
       live.setState({ isStopping: true });
       try {
         const { success } = await client.chat.cancelMessage.mutate({ sessionId: activeSessionId });
-        if (success) return;
+        if (success || !isShown(activeSessionId)) return;
         // Nothing was running: what the window shows of it is out of date.
         live.setState(initialLiveTurn);
         setQueuedMessageIds(new Set());
         setRoutedAgentName(null);
         reread(activeSessionId);
       } catch (error) {
-        live.setState({ isStopping: false, errorMessage: messageOf(error) });
+        if (isShown(activeSessionId)) live.setState({ isStopping: false, errorMessage: messageOf(error) });
+        else toast.error(messageOf(error));
       }
     },
 

@@ -82,6 +82,8 @@ export function useSessionTabs(pinnedId?: string) {
     sessions,
     sessionsLoading: isLoading,
     activeSessionId,
+    /** Asked after a wait, when the owner may have opened another chat. */
+    isShown: (id: string | null) => id === (pinnedId ?? useUIStore.getState().activeChatSessionId),
     setActiveSessionId: openSession,
     activeSession,
     suppressAutoSelectRef,

@@ -5,6 +5,9 @@ import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import '#renderer/styles.css';
+import { ChatInput } from '../composer/ChatInput.tsx';
+import { useChatSessionContext } from '../session/chatSessionContext.ts';
+import { ChatSessionProvider } from '../session/ChatSessionProvider.tsx';
 import { registerFormTemplate } from '../session/formTemplates.ts';
 import { ChatView } from './ChatView.tsx';
 
@@ -122,6 +125,61 @@ describe('a draft', () => {
     useUIStore.setState({ activeChatSessionId: null });
     await expect.element(field).toHaveValue('Half a thought');
   });
+});
+
+it('leaves the chat that is open by now alone when an earlier one answers late', async () => {
+  const sent = Promise.withResolvers();
+  const answered = Promise.withResolvers();
+  const panel = { type: 'ui_panel', panelType: 'made_up', inputId: 'q1', props: {}, blocking: true };
+  const { screen, main, field } = await openChat({
+    'chat.listSessions': () => [session, { ...session, id: 's2', title: 'Van insurance' }],
+    'chat.sendMessage': () => sent.promise,
+    'chat.answerPanel': () => answered.promise,
+  });
+  const open = (title: RegExp) => screen.getByRole('button', { name: title }).click();
+  await field.fill('Who owes us money?');
+  await userEvent.keyboard('{Enter}');
+  await open(/Van insurance(?!:)/);
+  main.answer('chat.getStreamReplay', () => ({ ...running, pendingPanel: panel }));
+  sent.resolve({ userMessageId: 'm1', queued: false });
+  await vi.waitFor(() =>
+    expect(main.calls.filter(({ path }) => path === 'chat.listSessions')).toHaveLength(2),
+  );
+  await expect.element(screen.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument();
+
+  await open(/Late invoices(?!:)/);
+  await screen.getByRole('button', { name: 'Dismiss' }).click();
+  main.answer('chat.getStreamReplay', () => null);
+  await open(/Van insurance(?!:)/);
+  answered.reject(new Error('Not now'));
+  await expect.element(screen.getByText('Not now')).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: 'Dismiss' })).not.toBeInTheDocument();
+});
+
+it('takes what is typed into the one chat of a screen, whichever chat was open before', async () => {
+  const Composer = () => <ChatInput chat={useChatSessionContext()} />;
+  const { screen, main } = await renderInWindow(
+    <ChatSessionProvider pinnedSessionId="direct" selectedAgent={odile}>
+      <Composer />
+    </ChatSessionProvider>,
+    {
+      answers: {
+        'settings.getApiKeyStatus': () => ({ anthropic: true }),
+        'auth.getStatus': () => ({ user: null }),
+        'chat.listSessions': () => [session],
+      },
+    },
+  );
+  const field = screen.getByRole('combobox', { name: 'Message' });
+  await userEvent.type(field, 'Good morning');
+  await expect.element(field).toHaveValue('Good morning');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() =>
+    expect(main.calls.find(({ path }) => path === 'chat.sendMessage')?.input).toMatchObject({
+      sessionId: 'direct',
+      content: 'Good morning',
+    }),
+  );
 });
 
 it('gives a small window to the open chat, and lays the list over it until one is chosen', async () => {

@@ -118,20 +118,20 @@ interface FinancialInputSummaryProps {
 
 /** A transaction as the books will show it. */
 function FinancialInputSummary({ toolName, input }: FinancialInputSummaryProps) {
-  const { title, amount, counterpartyLabel, counterpartyName, date, paymentMethod, account, memo, lines } =
-    buildFinancialSummary(toolName, input);
+  const summary = buildFinancialSummary(toolName, input);
+  const { title, amount, currency, counterpartyLabel, counterpartyName, date, lines } = summary;
   const facts = [
     [counterpartyLabel, counterpartyName],
     ['Date', formatFriendlyDate(date)],
-    ['Payment', paymentMethod],
-    ['Account', account],
-    ['Memo', memo],
+    ['Payment', summary.paymentMethod],
+    ['Account', summary.account],
+    ['Memo', summary.memo],
   ].filter(([, value]) => value);
   return (
     <div className="rounded-2 bg-well px-3 py-2">
       <p className="flex items-baseline justify-between gap-4 font-medium">
         {title}
-        {amount !== undefined && <Money amount={amount} />}
+        {amount !== undefined && <Money amount={amount} currency={currency} />}
       </p>
       <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-small">
         {facts.map(([label, value]) => (
@@ -153,7 +153,7 @@ function FinancialInputSummary({ toolName, input }: FinancialInputSummaryProps) 
                   <span className="text-ink-3"> · {line.account}</span>
                 )}
               </span>
-              {line.amount !== undefined && <Money amount={line.amount} />}
+              {line.amount !== undefined && <Money amount={line.amount} currency={currency} />}
             </li>
           ))}
         </ul>

@@ -72,6 +72,8 @@ export function useDictation({ value, onChange, disabled = false }: DictationOpt
         change.current(next);
       },
     });
+    // From here on, whatever else stands there was typed meanwhile.
+    writer.write('');
     const release = () => stream.getTracks().forEach((track) => track.stop());
     if (live.mode === 'live') {
       const session = startLiveTranscription({

@@ -1,6 +1,10 @@
-import { useRef, useState } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { ChatInput } from '../composer/ChatInput.tsx';
+import { useChatSessionContext } from '../session/chatSessionContext.ts';
+import { ChatSessionProvider } from '../session/ChatSessionProvider.tsx';
 import { VoiceInput } from './VoiceInput.tsx';
 
 /** Stands in for the speech service's end of the connection. */
@@ -68,8 +72,8 @@ function Composer() {
   );
 }
 
-async function open(answers: Record<string, (input: unknown) => unknown> = {}) {
-  const window = await renderInWindow(<Composer />, {
+async function open(answers: Record<string, (input: unknown) => unknown> = {}, chat?: ReactNode) {
+  const window = await renderInWindow(chat ?? <Composer />, {
     answers: {
       'voice.ensureMicAccess': () => ({ granted: true, status: 'granted' }),
       'voice.createLiveSession': () => ({
@@ -81,7 +85,11 @@ async function open(answers: Record<string, (input: unknown) => unknown> = {}) {
     },
   });
   const press = (name: string) => window.screen.getByRole('button', { name }).click();
-  return { ...window, press, text: window.screen.getByRole('textbox', { name: 'Message' }) };
+  return {
+    ...window,
+    press,
+    text: window.screen.getByRole(chat ? 'combobox' : 'textbox', { name: 'Message' }),
+  };
 }
 
 const delta = { type: 'conversation.item.input_audio_transcription.delta', item_id: 'a' };
@@ -137,11 +145,12 @@ it('sends a whole recording where there is no live service, unless nobody spoke'
   const record = async () => {
     await press('Voice input');
     await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+    await text.fill('Dear Ines, typed meanwhile:');
     await new Promise((resolve) => setTimeout(resolve, 300));
     await press('Stop recording');
   };
   await record();
-  await expect.element(text).toHaveValue('Dear Ines, thank you');
+  await expect.element(text).toHaveValue('Dear Ines, typed meanwhile: thank you');
   const sent = () => main.calls.filter(({ path }) => path === 'voice.transcribeAudio');
   expect(sent()).toEqual([
     {
@@ -158,6 +167,36 @@ it('sends a whole recording where there is no live service, unless nobody spoke'
   await record();
   await expect.element(screen.getByText(/^Nothing was heard/)).toBeVisible();
   expect(sent()).toHaveLength(1);
+});
+
+it('puts what was said into the chat that was open then', async () => {
+  const written = Promise.withResolvers();
+  const Chat = () => <ChatInput chat={useChatSessionContext()} />;
+  const show = (activeChatSessionId: string) => useUIStore.setState({ activeChatSessionId });
+  show('s1');
+  const { press, text, main } = await open(
+    {
+      'settings.getApiKeyStatus': () => ({ anthropic: true }),
+      'auth.getStatus': () => ({ user: null }),
+      'voice.createLiveSession': () => ({ mode: 'batch' }),
+      'voice.transcribeAudio': () => written.promise,
+    },
+    <ChatSessionProvider>
+      <Chat />
+    </ChatSessionProvider>,
+  );
+  await text.fill('Dear Ines,');
+  await press('Voice input');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await press('Stop recording');
+  await vi.waitFor(() => expect(main.calls.map(({ path }) => path)).toContain('voice.transcribeAudio'));
+  show('s2');
+  await text.fill('Another letter');
+  written.resolve({ transcript: 'thank you' });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await expect.element(text).toHaveValue('Another letter');
+  show('s1');
+  await expect.element(text).toHaveValue('Dear Ines, thank you');
 });
 
 it('says what to do when the microphone may not be used', async () => {

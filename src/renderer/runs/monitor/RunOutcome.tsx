@@ -100,8 +100,10 @@ function Failure({ run }: { run: RunState }) {
           className="flex items-end gap-2"
           onSubmit={(event) => {
             event.preventDefault();
-            retry.mutate({ runId: run.id, stepId: step.id, note: notes[step.id]?.trim() || undefined });
-            setNotes({ ...notes, [step.id]: '' });
+            retry.mutate(
+              { runId: run.id, stepId: step.id, note: notes[step.id]?.trim() || undefined },
+              { onSuccess: () => setNotes({ ...notes, [step.id]: '' }) },
+            );
           }}
         >
           <label className="grid min-w-0 flex-1 gap-1 text-ui font-medium">

@@ -137,7 +137,7 @@ export function OperationsView() {
     const { isPending, error, refetch } = scope === 'todos' ? todos.status : newest;
     if (error) return <ErrorState text={error.message} onRetry={() => void refetch()} />;
     if (isPending) return <LoadingRows rows={3} />;
-    if ({ active: inFlightRuns, feed: briefings, todos: todos.open }[scope].length === 0)
+    if ({ active: [...inFlightRuns, ...otherWaits], feed: briefings, todos: todos.open }[scope].length === 0)
       return <EmptyState {...EMPTY[scope]} />;
     return (
       <EmptyState

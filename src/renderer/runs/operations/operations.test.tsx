@@ -86,4 +86,6 @@ it('lists what waits outside the runs too, and counts it once', async () => {
   });
   await expect.element(screen.getByText('Asked in a chat')).toBeVisible();
   await expect.element(screen.getByRole('button', { name: '1 item needs your attention' })).toBeVisible();
+  await screen.getByLabelText('Search this list').fill('rent');
+  await expect.element(screen.getByText('No items match the current filters.')).toBeVisible();
 });

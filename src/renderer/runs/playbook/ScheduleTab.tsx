@@ -9,6 +9,7 @@ import {
   deriveCadenceFromTrigger,
   type ScheduleUpdate,
 } from '#renderer/playbooks/schedule/scheduleState.ts';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { PageGroup } from '#renderer/ui/Page.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
@@ -28,10 +29,16 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
     playbook.lastModified,
   );
   const { save, isSaving } = usePlaybookUpdate(playbook.id);
+  const { data: hooks } = api.hooks.list.useQuery({ workspaceId: playbook.workspaceId }, { staleTime: 0 });
+  const hook = hooks?.find(
+    ({ source, playbookId }) => source === 'playbook_trigger' && playbookId === playbook.id,
+  );
   const unanswered = useSetupQuestions(playbook).filter(({ value }) => value === null);
   const isScheduled = state.kind !== 'manual';
   const stored = trigger?.type === 'schedule' && trigger.schedule;
-  const isActive = Boolean(trigger?.enabled && !recurrencePausedAt);
+  // Without what it needs a schedule is switched off by itself, and the workflow does not hear of it.
+  const isHeld = Boolean(trigger?.enabled && hook?.active === false);
+  const isActive = Boolean(trigger?.enabled && !recurrencePausedAt && !isHeld);
   const other = trigger?.type === 'webhook' ? 'Started by a webhook' : 'Manual (no schedule)';
 
   function send(update: Partial<ScheduleUpdate>) {
@@ -40,6 +47,14 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
         description: 'The Overview tab asks for them.',
       });
     } else save(update, () => toast.success('Schedule saved'));
+  }
+  /** Another time does not turn on what was paused. */
+  function saveEdited() {
+    const update = buildScheduleUpdate(state, trigger);
+    if (!stored || isActive || !update.trigger?.enabled) return send(update);
+    save({ ...update, trigger: { ...update.trigger, enabled: false } }, () =>
+      toast.success('Schedule saved', { description: 'It stays paused until you turn it on.' }),
+    );
   }
 
   return (
@@ -51,9 +66,11 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
           )}
           <p className="flex-1">
             {stored ? cronInWords(stored, trigger.timezone) : other}
-            {stored && recurrencePausedAt && (
+            {stored && (recurrencePausedAt || isHeld) && (
               <span className="block text-ui text-ink-2">
-                It was paused because several runs in a row failed.
+                {recurrencePausedAt
+                  ? 'It was paused because several runs in a row failed.'
+                  : 'It was paused because something that it needs is missing. Run it once to see what.'}
               </span>
             )}
           </p>
@@ -80,12 +97,7 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
             </p>
           )}
           <div className="flex gap-2">
-            <Button
-              variant="accent"
-              disabled={!isDirty}
-              pending={isSaving && isDirty}
-              onClick={() => send(buildScheduleUpdate(state, trigger))}
-            >
+            <Button variant="accent" disabled={!isDirty} pending={isSaving && isDirty} onClick={saveEdited}>
               {isSaving && isDirty ? 'Saving…' : isScheduled ? 'Save schedule' : 'Save (manual only)'}
             </Button>
             <Button variant="quiet" disabled={!isDirty || isSaving} onClick={reset}>

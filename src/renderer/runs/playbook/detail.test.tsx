@@ -10,7 +10,7 @@ afterEach(() => void toast.dismiss());
 const refuse = () => Promise.reject(new Error('The disk is full.'));
 const trigger = { type: 'schedule', enabled: true, schedule: '30 14 * * 2', timezone: 'UTC' };
 
-async function open(query: string) {
+async function open(query: string, stored = {}, answers = {}) {
   const { screen, main } = await renderInWindow(
     <Routes>
       <Route path="/playbooks/:playbookId" element={<PlaybookDetailScreen />} />
@@ -18,10 +18,18 @@ async function open(query: string) {
     {
       address: `/playbooks/p${query}`,
       answers: {
-        'playbooks.getById': () => ({ id: 'p', workspaceId: 'w', name: 'Bills', lastModified: '', trigger }),
+        'playbooks.getById': () => ({
+          id: 'p',
+          workspaceId: 'w',
+          name: 'Bills',
+          lastModified: '',
+          trigger,
+          ...stored,
+        }),
         'playbooks.validate': () => ({ errors: [], warnings: [] }),
         'playbooks.update': refuse,
         'runs.start': refuse,
+        ...answers,
       },
     },
   );
@@ -51,4 +59,35 @@ it('drops an edited name on Escape, and keeps an edited schedule that could not 
   ]);
   await press('Discard changes');
   await expect.element(screen.getByRole('button', { name: 'Save schedule' })).toBeDisabled();
+});
+
+it.each([
+  ['by the owner', { trigger: { ...trigger, enabled: false } }],
+  ['after failed runs', { recurrencePausedAt: '2026-01-05T09:00:00.000Z' }],
+])('a schedule that was paused %s stays paused when another time is saved', async (_by, stored) => {
+  const { screen, sent, press } = await open('?tab=schedule', stored);
+  await screen.getByRole('combobox', { name: 'How often' }).click();
+  await screen.getByRole('option', { name: 'Daily' }).click();
+  await press('Save schedule');
+  await expect.poll(() => sent('playbooks.update')).toMatchObject([{ trigger: { enabled: false } }]);
+  expect(JSON.stringify(sent('playbooks.update'))).toMatch(/"schedule":"\d+ \d+ \* \* \*"/);
+});
+
+it('tells of a schedule that was switched off for want of something, and turns it on again', async () => {
+  const hook = { source: 'playbook_trigger', playbookId: 'p', active: false };
+  const { screen, sent, press } = await open(
+    '?tab=schedule',
+    {},
+    {
+      'hooks.list': () => [{ ...hook }],
+      'playbooks.update': () => {
+        hook.active = true;
+        return { id: 'p' };
+      },
+    },
+  );
+  await expect.element(screen.getByText(/something that it needs is missing/)).toBeVisible();
+  await press('Turn on');
+  await expect.element(screen.getByText('Active', { exact: true })).toBeVisible();
+  expect(sent('playbooks.update')).toEqual([{ id: 'p', trigger }]);
 });

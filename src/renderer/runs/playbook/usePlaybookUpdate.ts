@@ -7,12 +7,12 @@ export type StoredPlaybook = NonNullable<Answers['playbooks']['getById']>;
 
 /** A save counts as pending until the page shows what is stored. */
 export function usePlaybookUpdate(id: string) {
-  const { playbooks, jobs, solutionPacks } = api.useUtils();
+  const { playbooks, hooks, jobs, solutionPacks } = api.useUtils();
   const update = api.playbooks.update.useMutation({
     async onSuccess(stored) {
       if (!stored) toast.error('Failed to save: this workflow no longer exists.');
       for (const query of [playbooks.list, jobs.list, solutionPacks.packSchedule]) void query.invalidate();
-      await playbooks.getById.invalidate({ id });
+      await Promise.all([playbooks.getById.invalidate({ id }), hooks.list.invalidate()]);
     },
     onError: ({ message }) => void toast.error(`Failed to save: ${message}`),
   });

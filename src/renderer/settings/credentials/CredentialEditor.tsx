@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { toast } from 'sonner';
@@ -82,19 +81,18 @@ export function CredentialEditor({ row, workspaceId, onChanged, onClose }: Crede
 
 function ProviderEditor({ target, onChanged }: { target: ProviderStatus; onChanged: () => void }) {
   const { provider, name, isSet, masked, helpUrl } = target;
-  const { client } = api.useUtils();
   const [key, setKey] = useState('');
+  const tellAccepted = ({ ok }: { ok: boolean }) => ok && toast.success(`${name} accepted your key`);
   const test = api.settings.testApiKey.useMutation({
-    onSuccess: ({ ok }) => ok && toast.success(`${name} accepted your key`),
+    onSuccess: tellAccepted,
     onError: toastRefusal,
     onSettled: onChanged,
   });
-  const save = useMutation({
-    mutationFn: async () => {
-      await client.settings.setApiKey.mutate({ provider, key });
+  const save = api.settings.tryApiKey.useMutation({
+    onSuccess(verdict) {
       setKey('');
-      // Tried at once: the verdict on the key before must not stand beside this one.
-      await test.mutateAsync({ provider }).catch(() => {});
+      onChanged();
+      tellAccepted(verdict);
     },
     onError: toastRefusal,
   });
@@ -111,16 +109,20 @@ function ProviderEditor({ target, onChanged }: { target: ProviderStatus; onChang
       mutation={save}
       dirty={key !== ''}
       canSave={key.trim() !== ''}
-      onSave={() => save.mutate()}
+      onSave={() => save.mutate({ provider, key })}
       actions={
         isSet && (
           <>
-            <Button pending={test.isPending} onClick={() => test.mutate({ provider })}>
+            <Button
+              pending={test.isPending}
+              disabled={save.isPending}
+              onClick={() => test.mutate({ provider })}
+            >
               Test key
             </Button>
             <RemoveButton
               label="Remove key"
-              disabled={remove.isPending || test.isPending}
+              disabled={remove.isPending || test.isPending || save.isPending}
               onConfirm={() => remove.mutate({ provider })}
               description={`Work that needs your ${name} key will fail until you add one again.`}
             />

@@ -83,6 +83,8 @@ export function AddCustomCredentialDialog({ initialName, onClose, onSaved }: Add
   const [name, setName] = useState(initialName);
   const [field, setField] = useState('apiKey');
   const [value, setValue] = useState('');
+  const { data: stored } = api.websiteCredentials.list.useQuery();
+  const isTaken = stored?.some((one) => one.name === name.trim() && one.fields.includes(field.trim()));
   const save = api.websiteCredentials.upsert.useMutation({
     onSuccess: () => {
       onSaved();
@@ -122,7 +124,7 @@ export function AddCustomCredentialDialog({ initialName, onClose, onSaved }: Add
         <Field label="Field">
           <Input placeholder="e.g. apiKey" value={field} onChange={(event) => setField(event.target.value)} />
         </Field>
-        <Field label="Value">
+        <Field label="Value" hint={isTaken && 'Replaces the value that is stored under this name and field.'}>
           <SecretInput placeholder="Paste the secret (min 8 characters)" value={value} onChange={setValue} />
         </Field>
       </SecretForm>

@@ -18,7 +18,10 @@ export function DirectRowMenu({ agentId, unread }: DirectRowMenuProps) {
   const navigate = useNavigate();
   const utils = api.useUtils();
   const refresh = () => utils.programs.directThreads.invalidate({ workspaceId });
-  const markViewed = api.programs.markDirectThreadViewed.useMutation({ onSuccess: refresh });
+  const markViewed = api.programs.markDirectThreadViewed.useMutation({
+    onSuccess: refresh,
+    onError: (error) => toast.error(error.message),
+  });
   const close = api.programs.closeDirectThread.useMutation({
     onSuccess: () => {
       if (pathname === directPath(agentId)) void navigate('/programs');

@@ -13,7 +13,7 @@ const chipStyles =
 
 /** A transaction as the books will show it. */
 export function FinancialApprovalBody({ financial, args }: FinancialApprovalBodyProps) {
-  const { counterpartyLabel, counterpartyName = 'Unspecified', amount, lines, memo } = financial;
+  const { counterpartyLabel, counterpartyName = 'Unspecified', amount, currency, lines, memo } = financial;
   const date = formatFriendlyDate(financial.date);
   const meta = [financial.paymentMethod, financial.account].filter(Boolean).join(' · ');
   return (
@@ -25,7 +25,7 @@ export function FinancialApprovalBody({ financial, args }: FinancialApprovalBody
             {counterpartyName}
           </p>
         </div>
-        {amount !== undefined && <Money amount={amount} className="text-head" />}
+        {amount !== undefined && <Money amount={amount} currency={currency} className="text-head" />}
       </div>
       {(date || meta) && (
         <div className="flex flex-wrap gap-1.5">
@@ -55,7 +55,7 @@ export function FinancialApprovalBody({ financial, args }: FinancialApprovalBody
                   <span className="block text-small text-ink-3">{line.account}</span>
                 )}
               </span>
-              {line.amount !== undefined && <Money amount={line.amount} />}
+              {line.amount !== undefined && <Money amount={line.amount} currency={currency} />}
             </li>
           ))}
         </ul>
