@@ -26,7 +26,7 @@ const canonicalForm =
     return write(value);
   };
 
-/** What the owner of a room approves, and what a plan was compiled from. */
+/** What the owner of a room approves, what a plan was compiled from, and what an organization is told. */
 export const stableJson = canonicalForm({ text: 'null', skipMembers: true });
 
 /** What makes one send of a run the same as another. */

@@ -38,6 +38,7 @@ export {
 export { extractJsonBlock, modelJsonText, parseJsonLenient, type LenientJson } from './text/jsonFromText.ts';
 export { readApiKeyCheck, type ApiKeyCheck } from './keys/apiKeyChecks.ts';
 export {
+  API_KEY_PROVIDER_NAMES,
   API_KEY_PROVIDERS,
   deleteApiKey,
   getApiKey,
@@ -63,6 +64,7 @@ export {
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
 export { hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
+export { isPrivateRun, markRunPrivate, privateRuns } from './policy/privateRuns.ts';
 export {
   modelSupportsThinking,
   resolveCompileModel,

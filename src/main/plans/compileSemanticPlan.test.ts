@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FieldMapping } from '#shared/schemas/semanticCompileResult.ts';
 import { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
 import { offered, op, requirementsWith, semanticPlan, stepOf, workspaceWith } from './compile.fixture.ts';
@@ -91,12 +91,14 @@ test.each([
   ['{week_of_monday}', '2025-03-03', '2025-03-03'],
   ['{runId} {workspace.name}', '2025-03-03', '{{runtime.runId}} $& Co'],
   ['{user.email} {constructor} { date:iso }', '2025-03-03', undefined],
-])('%s on %s becomes %s', (text, day, expanded) => {
+])("%s in the owner's evening of %s becomes %s", (text, day, expanded) => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
   const planWith = (goal: string) =>
     planOf([judgment('a', { goal, staticInputs: { [text]: [{ goal }, 1] } })]);
   const plan = planWith(text);
   const result = expandPhysicalPlanTemplates(plan, {
-    now: new Date(`${day}T23:59:00Z`),
+    now: new Date(`${day}T23:59:00`),
     workspaceName: '$& Co',
   });
   if (expanded) expect(result).toEqual(planWith(expanded));

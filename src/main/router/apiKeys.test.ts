@@ -4,6 +4,7 @@ import { credentialVault } from '#main/contracts/credentials.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { credentials, getDb, upsertSetting } from '#main/db/index.ts';
+import { storeApiKey } from '#main/models/index.ts';
 import { startModelStandIns, type ModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -37,8 +38,8 @@ beforeEach(() => void provide(keychain, testKeychain()));
 const KEY = 'sk-test-0123456789-wxyz';
 
 it('keeps one encrypted key for each provider, and shows no more than its ends', async () => {
-  await settings.setApiKey({ provider: 'openai', key: 'an earlier one' });
-  await settings.setApiKey({ provider: 'openai', key: `  ${KEY}\n` });
+  await settings.tryApiKey({ provider: 'openai', key: 'an earlier one' });
+  await settings.tryApiKey({ provider: 'openai', key: `  ${KEY}\n` });
   const stored = getDb().select().from(credentials).all();
   expect(stored.map(({ key }) => key)).toEqual(['apikey:openai']);
   expect(JSON.stringify(stored)).not.toContain(KEY);
@@ -53,7 +54,7 @@ it('keeps one encrypted key for each provider, and shows no more than its ends',
 
 it('stores nothing while no keychain answers', async () => {
   provide(keychain, testKeychain({ isAvailable: false }));
-  await expect(settings.setApiKey({ provider: 'openai', key: KEY })).rejects.toThrow(
+  await expect(settings.tryApiKey({ provider: 'openai', key: KEY })).rejects.toThrow(
     'OS-level encryption is not available on this system',
   );
   expect(getDb().select().from(credentials).all()).toEqual([]);
@@ -71,7 +72,7 @@ describe('the test of a key', () => {
   });
 
   it('reads no more than the beginning of the cheapest answer', async () => {
-    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    storeApiKey('anthropic', KEY);
     models.requests.length = 0;
     models.reply('H', { stall: true });
     const test = await settings.testApiKey({ provider: 'anthropic' });
@@ -85,15 +86,30 @@ describe('the test of a key', () => {
     ['invalidKey', /^The saved API key was rejected as invalid\. Re-paste your complete, current key/],
     ['rateLimited', /rate/i],
   ] as const)('tells and keeps what went wrong: %s', async (fail, error) => {
-    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    storeApiKey('anthropic', KEY);
     models.reply({ fail });
     const expected = { ok: false, error: expect.stringMatching(error) as string };
     expect(await settings.testApiKey({ provider: 'anthropic' })).toMatchObject(expected);
     expect(await lastCheck()).toMatchObject(expected);
   });
 
+  it.each([
+    ['anthropic', 'Anthropic'],
+    ['tavily', 'Tavily'],
+  ] as const)('of %s never touches the one that a refused key was to replace', async (provider, name) => {
+    storeApiKey(provider, KEY);
+    const stored = getDb().select().from(credentials).all();
+    if (provider !== 'tavily') models.reply({ fail: 'invalidKey' });
+    await expect(settings.tryApiKey({ provider, key: 'sk-of-another-provider' })).rejects.toMatchObject({
+      code: 'BAD_REQUEST',
+      message: `${name} did not accept this key. Copy it again, all of it.`,
+    });
+    expect(getDb().select().from(credentials).all()).toEqual(stored);
+    expect((await settings.getApiKeyChecks())[provider]).toBeNull();
+  });
+
   it('tells a key that is wrong from a provider that is out of reach', async () => {
-    await settings.setApiKey({ provider: 'anthropic', key: KEY });
+    storeApiKey('anthropic', KEY);
     models.reply({ fail: 'invalidKey' });
     expect(await settings.testApiKey({ provider: 'anthropic' })).toMatchObject({ rejected: true });
     const gone = await startModelStandIns();
@@ -105,12 +121,12 @@ describe('the test of a key', () => {
   });
 
   it('searches the web with a key for that', async () => {
-    await settings.setApiKey({ provider: 'tavily', key: KEY });
+    storeApiKey('tavily', KEY);
     expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({
       ok: false,
       error: 'Tavily API key is invalid or expired. Check Settings > Credentials.',
     });
-    await settings.setApiKey({ provider: 'tavily', key: web.search.key });
+    storeApiKey('tavily', web.search.key);
     expect(await settings.testApiKey({ provider: 'tavily' })).toMatchObject({ ok: true });
     expect(web.search.requests).toMatchObject([{ query: 'test', max_results: 1 }]);
   });

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import {
+  API_KEY_PROVIDER_NAMES,
   API_KEY_PROVIDERS,
   deleteApiKey,
   getApiKey,
@@ -34,11 +35,17 @@ export const apiKeyProcedures = {
   getApiKeyPreviews: procedure.query(() => forEachProvider((provider) => previewOf(getApiKey(provider)))),
   getApiKeyChecks: procedure.query(() => forEachProvider(readApiKeyCheck)),
 
-  setApiKey: procedure
+  /** Saves a key unless its provider refuses it: the one before it goes on working. */
+  tryApiKey: procedure
     .input(ofProvider.extend({ key: z.string().trim().min(1, 'Paste the key first') }))
-    .mutation(({ input }) => {
-      storeApiKey(input.provider, input.key);
-      return { success: true };
+    .mutation(async ({ input: { provider, key } }) => {
+      const test = await testApiKey(provider, searchWeb, key);
+      if (test.rejected) {
+        const message = `${API_KEY_PROVIDER_NAMES[provider]} did not accept this key. Copy it again, all of it.`;
+        throw new ProcedureError({ code: 'BAD_REQUEST', message });
+      }
+      storeApiKey(provider, key);
+      return test;
     }),
 
   deleteApiKey: procedure.input(ofProvider).mutation(({ input }) => {

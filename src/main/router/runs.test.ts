@@ -324,7 +324,11 @@ it('passes notes on while somebody can read them, and says when nobody can', asy
   await runs.retryStep({ runId, stepId, note: 'Again' });
   await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
   expect(steer.mock.calls.map(([, note]) => note)).toEqual(['Shorter', 'Shorter', 'Again']);
-  expect(getDb().select().from(runCommands).all()).toMatchObject([{ type: 'steer' }, { type: 'steer' }, {}]);
+  expect(getDb().select().from(runCommands).all()).toMatchObject([
+    { type: 'steer', payload: { message: 'Shorter' } },
+    { type: 'reject' },
+    { type: 'steer', payload: { message: 'Again' } },
+  ]);
 });
 
 it('says before a start that it would be refused', async () => {

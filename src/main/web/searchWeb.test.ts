@@ -38,7 +38,7 @@ test.each<[string, () => unknown, RegExp]>([
   ],
 ])('%s is answered with a sentence', async (_, arrange, error) => {
   arrange();
-  expect(await searchWeb('signs')).toEqual({ error: expect.stringMatching(error) as string });
+  expect(await searchWeb('signs')).toMatchObject({ error: expect.stringMatching(error) as string });
 });
 
 test('without a key the account searches, while its service offers that and the owner is signed in', async () => {

@@ -24,6 +24,8 @@ export interface WebSearchOptions {
   /** What the log says in the place of a query that may hold a secret. */
   loggedQuery?: string | undefined;
   signal?: AbortSignal | undefined;
+  /** A key of the owner's that is not saved yet, in the place of the saved one. */
+  newKey?: string | undefined;
 }
 
 export interface WebSearchResult {
@@ -34,7 +36,8 @@ export interface WebSearchResult {
   publishedAt?: string;
 }
 
-export type WebSearchAnswer = { results: WebSearchResult[] } | { error: string };
+/** `rejected`: it is the key that is wrong. */
+export type WebSearchAnswer = { results: WebSearchResult[] } | { error: string; rejected?: true };
 
 /** The saved key wins, so that trying it in the settings tries that one. */
 const ownKey = (): string | undefined => getApiKey('tavily') ?? process.env.TAVILY_API_KEY?.trim();
@@ -51,7 +54,7 @@ export async function searchWeb(query: string, options: WebSearchOptions = {}): 
     ? Math.min(Math.max(wanted, 1), DIRECT_MAX_RESULTS)
     : DEFAULT_RESULTS;
   try {
-    const key = ownKey();
+    const key = options.newKey ?? ownKey();
     if (key) return await searchWithKey(query, maxResults, key, options);
     const managed = await resolveManagedWebSearch();
     if (managed) return await searchWebManaged(query, maxResults, managed, options);
@@ -88,7 +91,10 @@ async function searchWithKey(
   const body: unknown = await response.json().catch(() => null);
   if (response.status === 401) {
     log.warn('Tavily API key invalid or expired');
-    return { error: 'Tavily API key is invalid or expired. Check Settings > Credentials.' };
+    return {
+      error: 'Tavily API key is invalid or expired. Check Settings > Credentials.',
+      rejected: true,
+    };
   }
   if (QUOTA_STATUSES.has(response.status)) {
     log.warn('Tavily rate limit or quota exceeded');

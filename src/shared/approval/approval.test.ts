@@ -10,6 +10,7 @@ const purchase = {
       AccountRef: { name: 'Checking' },
       TxnDate: '2025-03-05',
       PaymentType: 'Cash',
+      CurrencyRef: { value: 'EUR', name: 'Euro' },
       Line: [
         { Amount: 12.5, AccountBasedExpenseLineDetail: { AccountRef: { name: 'Materials' } } },
         { description: 'Bolts', qty: 3, unit_price: '2' },
@@ -36,6 +37,7 @@ it('sums up a transaction', () => {
     financial: {
       title: 'Expense',
       amount: 18.5,
+      currency: 'EUR',
       counterpartyLabel: 'Payee',
       counterpartyName: 'Tallowgate Metals',
       date: '2025-03-05',

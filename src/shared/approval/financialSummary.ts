@@ -1,3 +1,4 @@
+import { isCurrencyCode } from '../expenses/money.ts';
 import { isRecord, textOf } from '../isRecord.ts';
 import { bareToolName } from '../toolNames.ts';
 
@@ -10,6 +11,8 @@ export interface FinancialLine {
 export interface FinancialSummary {
   title: string;
   amount?: number;
+  /** The code of the currency that the amounts are in, where the call names one. */
+  currency?: string;
   counterpartyLabel: 'Vendor' | 'Customer' | 'Payee';
   counterpartyName?: string;
   date?: string;
@@ -67,6 +70,7 @@ export function buildFinancialSummary(toolName: string, args: Args): FinancialSu
   return withoutAbsent({
     title: titleOf(toolName),
     amount: totalOf(txn) ?? sum,
+    currency: currencyOf(txn.CurrencyRef ?? txn.currency_ref),
     counterpartyLabel: vendor != null ? 'Vendor' : customer != null ? 'Customer' : 'Payee',
     counterpartyName: refName(txn.EntityRef) ?? refName(vendor) ?? refName(customer),
     date: asText(txn.TxnDate ?? txn.txn_date),
@@ -108,6 +112,11 @@ function readLine(value: unknown): FinancialLine {
 }
 
 const member = (value: unknown, key: string): unknown => (isRecord(value) ? value[key] : undefined);
+
+function currencyOf(ref: unknown): string | undefined {
+  const code = textOf(isRecord(ref) ? ref.value : ref)?.toUpperCase();
+  return code && isCurrencyCode(code) ? code : undefined;
+}
 
 /** The display name of a reference. A bare number is an id and tells the owner nothing. */
 function refName(ref: unknown): string | undefined {

@@ -1,5 +1,6 @@
 /** Whether a text holds nothing worth keeping. Stored documents are guarded against such drafts. */
 import { isRecord } from '../isRecord.ts';
+import { parseRecord } from '../parseJson.ts';
 import { parseSpreadsheetContent, sheetsOf } from '../spreadsheets/content.ts';
 
 type Content = string | null | undefined;
@@ -21,7 +22,7 @@ export function isEffectivelyEmpty(content: Content, type: string): boolean {
 }
 
 function isJsonContainerEmpty(content: Content, arrayKey: string): boolean {
-  const list = parseRecord(content)?.[arrayKey];
+  const list = parseRecord(content ?? '')[arrayKey];
   return !Array.isArray(list) || list.length === 0;
 }
 
@@ -35,8 +36,8 @@ function isSpreadsheetEmpty(content: Content): boolean {
 const BARE_MARKS = /^(?:#{1,6}|[-*+>]|\d{1,2}[.)]|\[|\]|\[[xX]\])?$/;
 
 function isMarkdownEmpty(content: Content): boolean {
-  const document = parseRecord(content);
-  if (document?.schemaVersion === 1 && Array.isArray(document.blocks)) return areBlocksEmpty(document.blocks);
+  const { schemaVersion, blocks } = parseRecord(content ?? '');
+  if (schemaVersion === 1 && Array.isArray(blocks)) return areBlocksEmpty(blocks);
   return (content ?? '').split(/\s+/).every((word) => BARE_MARKS.test(word));
 }
 
@@ -58,12 +59,3 @@ function areBlocksEmpty(blocks: unknown): boolean {
 const isInlineEmpty = (items: unknown): boolean =>
   Array.isArray(items) &&
   items.every((item: unknown) => isRecord(item) && typeof item.text === 'string' && item.text.trim() === '');
-
-function parseRecord(content: Content): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(content ?? '');
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}

@@ -1,22 +1,12 @@
 import { z } from 'zod';
+import { parseRecord } from '../parseJson.ts';
 import { type BlockDocument, DocumentSchema } from './schema.ts';
 
 /** Whether a stored text claims to be a block document. Its blocks are not looked at. */
 export function isBlockNoteDocumentJson(value: unknown): value is string {
-  if (typeof value !== 'string' || value === '') return false;
-  try {
-    const parsed: unknown = JSON.parse(value);
-    return (
-      typeof parsed === 'object' &&
-      parsed !== null &&
-      'schemaVersion' in parsed &&
-      parsed.schemaVersion === 1 &&
-      'blocks' in parsed &&
-      Array.isArray(parsed.blocks)
-    );
-  } catch {
-    return false;
-  }
+  if (typeof value !== 'string') return false;
+  const { schemaVersion, blocks } = parseRecord(value);
+  return schemaVersion === 1 && Array.isArray(blocks);
 }
 
 /** Throws when the text is not JSON or not a block document. */

@@ -1,5 +1,6 @@
 /** What a company sells and how it bids: as a settings card proposes it, and as facts once it is accepted. */
 import { z } from 'zod';
+import { isEmptyValue } from '../isEmptyValue.ts';
 import { isRecord } from '../isRecord.ts';
 
 export const NO_REGISTRATIONS = 'none';
@@ -61,20 +62,13 @@ function repaired(field: string, value: unknown): unknown {
   return [...new Set(value.map((entry: unknown) => (typeof entry === 'string' ? repair(entry) : entry)))];
 }
 
-const isBlank = (value: unknown): boolean =>
-  typeof value === 'string'
-    ? value.trim() === ''
-    : Array.isArray(value)
-      ? value.length === 0
-      : value === undefined || value === null;
-
 /** Repairs what a model proposed. `dropped` names the fields that were given and are still not valid. */
 export function normalizeRoomSetupCompany(raw: unknown): { company: RoomSetupCompany; dropped: string[] } {
   const given = isRecord(raw) ? raw : {};
   const company: Record<string, unknown> = {};
   const dropped: string[] = [];
   for (const [field, schema] of Object.entries(roomSetupCompanySchema.shape)) {
-    if (isBlank(given[field])) continue;
+    if (isEmptyValue(given[field])) continue;
     const { success, data } = schema.safeParse(repaired(field, given[field]));
     if (success) company[field] = data;
     else dropped.push(field);

@@ -7,7 +7,7 @@ import {
   roomResolutionBlockerSchema,
   workCardVerdictSchema,
 } from './cardParts.ts';
-import { draftIssues } from './draftIssues.ts';
+import { draftIssues, unansweredQuestions } from './draftIssues.ts';
 import { programWorkActionSchema } from './workContract.ts';
 
 export const MAX_CARD_TITLE = 200;
@@ -146,8 +146,7 @@ export function resultStatus(
   card: Pick<RoomResult, 'workType' | 'missing' | 'values' | 'draft' | 'reviewed' | 'acceptedDraft'>,
 ): OpenCardStatus {
   if (isAcceptedDraft(card)) return card.reviewed ? 'ready' : 'needs_review';
-  if (card.missing.some(({ key }) => !Object.hasOwn(card.values, key) || !card.values[key]?.trim()))
-    return 'needs_input';
+  if (unansweredQuestions(card).length > 0) return 'needs_input';
   if (card.workType === 'draft' && draftIssues(card).length > 0) return 'needs_input';
   return card.reviewed ? 'ready' : 'needs_review';
 }

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { roomSetupCompanySchema } from './companyRecord.ts';
 import { CHARTER_GOAL_MAX, CHARTER_GUARDRAILS_MAX } from './operationalPlan.ts';
+import { roomBackgroundDailyAtSchema } from './roomBackground.ts';
 import { STANDING_RULE_MAX } from './wallTabs.ts';
 
 export const MAX_SETUP_PROFILE_CHARS = 600;
@@ -12,10 +13,7 @@ const filled = (max: number) => z.string().trim().min(1).max(max);
 export const roomSetupChecksSchema = z.discriminatedUnion('mode', [
   z.object({ mode: z.literal('off') }),
   z.object({ mode: z.literal('interval'), intervalMinutes: z.literal([15, 30, 60, 240]) }),
-  z.object({
-    mode: z.literal('daily'),
-    dailyAt: z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/, 'Write the time as HH:MM'),
-  }),
+  z.object({ mode: z.literal('daily'), dailyAt: roomBackgroundDailyAtSchema }),
 ]);
 export type RoomSetupChecks = z.infer<typeof roomSetupChecksSchema>;
 

@@ -102,6 +102,18 @@ export const ArtifactSchema = z.object({
 });
 export type Artifact = z.infer<typeof ArtifactSchema>;
 
+/**
+ * Whether the document is its Word file, and the stored content only the text of that. A file that came in without a
+ * choice has no mode.
+ */
+export const isKeptAsWordFile = ({
+  fileFormat,
+  docxMode,
+}: {
+  fileFormat?: string | null | undefined;
+  docxMode?: string | null | undefined;
+}): boolean => fileFormat === 'docx' && (docxMode ?? 'file') === 'file';
+
 type Times = Pick<Artifact, 'contentModifiedAt' | 'lastModified'>;
 
 /** What a save is checked against. A document has no time of its own for it until its content first changes. */

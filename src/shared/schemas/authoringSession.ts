@@ -35,7 +35,11 @@ export const AuthoringSessionSchema = z.object({
   lastActivityAt: z.string(),
   state: AuthoringStateSchema,
   /** Its `sessionId` is that of the planner's chat. */
-  intent: WorkSpecSchema.shape.intent.extend({ playbookDisplayTitle: z.string().optional() }),
+  intent: WorkSpecSchema.shape.intent.extend({
+    playbookDisplayTitle: z.string().optional(),
+    /** Of a forked playbook: a fingerprint of each field that its owner may change while the session is open. */
+    editedFrom: z.record(z.string(), z.string()).optional(),
+  }),
   workSpec: WorkSpecSchema.optional(),
   logicalPlan: LogicalPlanSchema.optional(),
   physicalPlanSnapshot: PhysicalPlanSchema.optional(),

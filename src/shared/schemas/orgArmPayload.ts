@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { stableJson } from '../canonicalJson.ts';
 import { codingAgentsSectionSchema, isRealDay } from './codingAgentsSection.ts';
 
 /** What a workspace reports to its organization: this month's costs and jobs, in UTC and micro-dollars. */
@@ -120,19 +121,8 @@ export function orgArmUtcMonth(now = new Date()) {
 }
 
 /** The one text that all payloads of the same content have, without their digest. */
-export function canonicalOrgArmPayload(snapshot: Readonly<Record<string, unknown>>): string {
-  return canonical({ ...snapshot, digest: undefined });
-}
-
-function canonical(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`;
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value);
-  const fields = Object.entries(value)
-    .filter(([, field]) => field !== undefined)
-    .toSorted(([one], [other]) => (one < other ? -1 : 1))
-    .map(([key, field]) => `${JSON.stringify(key)}:${canonical(field)}`);
-  return `{${fields.join(',')}}`;
-}
+export const canonicalOrgArmPayload = (snapshot: Readonly<Record<string, unknown>>): string =>
+  stableJson({ ...snapshot, digest: undefined });
 
 const sumOf = <Item>(items: readonly Item[], read: (item: Item) => number): number =>
   items.reduce((total, item) => total + read(item), 0);

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { OutputDestination } from './sessionRequirements.ts';
 
 /** One value that a playbook declares it will hand back. */
 export const PlaybookOutputDefSchema = z.object({
@@ -16,3 +17,13 @@ export const PlaybookFinalOutputSchema = z.object({
   description: z.string().optional(),
 });
 export type PlaybookFinalOutput = z.infer<typeof PlaybookFinalOutputSchema>;
+
+/** What the agent of a run is told of the place that the owner chose. Nothing where the result stays in the run. */
+export const FINAL_DESTINATIONS: Partial<
+  Record<OutputDestination['kind'], PlaybookFinalOutput['destination']>
+> = {
+  workspace_folder: 'workspace',
+  slack_channel: 'slack',
+  email_recipient: 'email',
+  feed: 'feed',
+};

@@ -82,6 +82,26 @@ export function followShift(sheets: Sheet[], sheet: Sheet, axis: Axis, at: numbe
   rewriteFormulas(sheets, (formula, own) => moveReferences(formula, own, move));
 }
 
+/** Takes rows (from 1) out of a sheet, wherever they stand. Every formula goes on naming the cells that it named. */
+export function removeRows(sheets: Sheet[], sheet: Sheet, rowNumbers: readonly number[]): void {
+  const gone = new Set(rowNumbers);
+  const goneUpTo = (row: number) => [...gone].filter((number) => number <= row).length;
+  sheet.rows = sheet.rows.filter((_, index) => !gone.has(index + 1));
+
+  const move: Move = (ends, sheetName) => {
+    if (sheetName !== sheet.name) return true;
+    const rows = ends.map(({ row }) => row).filter((row) => row !== undefined);
+    const first = Math.min(...rows);
+    const last = Math.max(...rows);
+    const top = first - goneUpTo(first - 1);
+    const bottom = last - goneUpTo(last);
+    if (rows.length === ends.length && bottom < top) return false;
+    for (const end of ends) if (end.row !== undefined) end.row = end.row === first ? top : bottom;
+    return true;
+  };
+  rewriteFormulas(sheets, (formula, own) => moveReferences(formula, own, move));
+}
+
 /** For a sheet that is gone: what named it must fail, not read as empty. */
 export const dropReferencesTo = (sheets: Sheet[], name: string): void =>
   rewriteFormulas(sheets, (formula, own) =>

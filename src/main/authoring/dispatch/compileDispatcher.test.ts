@@ -226,7 +226,7 @@ test('suggests dates, and the latest collections and pages of the workspace', ()
       .run();
   }
   const picks = (fieldName: string) =>
-    suggestWorkspaceValues({ workspaceId: 'default', fieldName, nowIso: '2026-03-01T10:00:00Z' }).map(
+    suggestWorkspaceValues({ workspaceId: 'default', fieldName, nowIso: '2026-03-01T23:00:00' }).map(
       ({ label, description }) => `${label}: ${description}`,
     );
   expect(picks('collection')).toEqual(['bids: last used today', 'leads: last used 3 days ago']);

@@ -10,6 +10,7 @@ import {
 import { createLogger } from '#main/log/index.ts';
 import { toSnakeCase } from '#main/plans/index.ts';
 import { isEmailAddress } from '#shared/emailAddresses.ts';
+import { localDate } from '#shared/localDate.ts';
 
 const log = createLogger('workspace-value-suggestions');
 
@@ -61,10 +62,9 @@ export function suggestWorkspaceValues({
 }
 
 function suggestDates(nowIso: string | undefined): Suggestion[] {
-  const now = nowIso === undefined ? Date.now() : Date.parse(nowIso);
-  if (Number.isNaN(now)) return [];
+  const now = nowIso === undefined ? new Date() : new Date(nowIso);
   return DATES.map(([label, days]) => {
-    const value = new Date(now - days * DAY_MS).toISOString().slice(0, 10);
+    const value = localDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() - days));
     return { value, label, description: value };
   });
 }

@@ -23,6 +23,8 @@ import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { isUnattendedTrigger, type TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type Tx } from '../events/eventLog.ts';
 import { draftedPlaybook } from '../rehearsal/draftedPlaybook.ts';
+import { updateSessionRow } from '../sessions/sessionRows.ts';
+import { withSavedChanges } from './editedPlaybook.ts';
 import { isLeasedBy, NO_LEASE } from './lease.ts';
 import { checkPlaybookShape, severityForShapeIssue } from './playbookShape.ts';
 
@@ -177,20 +179,38 @@ function writeHistory(tx: Tx, playbookId: string, { session, compiledPlan, input
   return promotionVersion;
 }
 
-/** One transaction: there is a whole playbook, or none. A refusal writes nothing and leaves the lease to the caller. */
+/** Told once: whoever saves again has chosen. */
+function refuseContested(
+  tx: Tx,
+  { id, intent }: AuthoringSession,
+  contested: Record<string, string>,
+): Refusal {
+  updateSessionRow(tx, id, {
+    intentJson: { ...intent, editedFrom: { ...intent.editedFrom, ...contested } },
+  });
+  const fields = new Intl.ListFormat('en-US').format(Object.keys(contested));
+  return refuse(
+    'PROMOTE_PREPARE_FAILED',
+    `after this edit began, the saved workflow was changed as well (${fields}). Saving again replaces that: copy what you want to keep of it first.`,
+  );
+}
+
+/** One transaction: there is a whole playbook, or none. A refusal leaves the lease to the caller. */
 export function commitPromote(promotion: Promotion): PromoteResult {
-  const { session, revisionAtStart, leaseOwner, compiledPlan, readinessSnapshot } = promotion;
+  const { revisionAtStart, leaseOwner, compiledPlan, readinessSnapshot } = promotion;
   return writeAndPublish((tx, queue) => {
+    const { session, contested } = withSavedChanges(promotion.session);
     const isMine = and(isLeasedBy(session.id, leaseOwner), eq(authoringSessions.revision, revisionAtStart));
     if (!tx.select({ id: authoringSessions.id }).from(authoringSessions).where(isMine).get()) {
       return refuse('PROMOTE_PREPARE_FAILED', 'the draft changed while it was being saved; save it again');
     }
+    if (Object.keys(contested).length > 0) return refuseContested(tx, session, contested);
     const drafted = draftedPlaybook(session);
     const refusal = shapeRefusal(drafted, compiledPlan);
     if (refusal) return refusal;
 
     const { trigger, ...warning } = withScheduleGate(drafted);
-    const playbookId = writePlaybook(tx, promotion, drafted, trigger);
+    const playbookId = writePlaybook(tx, { ...promotion, session }, drafted, trigger);
     const promotionVersion = writeHistory(tx, playbookId, promotion);
     const now = timestamp();
     tx.update(authoringSessions)

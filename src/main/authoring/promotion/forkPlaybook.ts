@@ -3,23 +3,17 @@ import { chatMessages, getDb, playbooks, timestamp, workflowRuns } from '#main/d
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
-import {
-  AuthoringRequirementsSchema,
-  type AuthoringRequirements,
-} from '#shared/schemas/authoringRequirements.ts';
 import { PhysicalStepSchema, type PhysicalStep } from '#shared/schemas/physicalStep.ts';
-import { PlaybookDraftSchema } from '#shared/schemas/playbookDraft.ts';
-import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import {
   SemanticPlanSchema,
   type SemanticOperation,
   type SemanticPlan,
 } from '#shared/schemas/semanticPlan.ts';
-import type { SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import { writeAndPublish } from '../events/eventLog.ts';
 import { startWithPlannerChat } from '../sessions/lifecycle.ts';
 import { updateSessionRow } from '../sessions/sessionRows.ts';
 import { insertStepRow, updateStepRow } from '../steps/stepRows.ts';
+import { draftOf, fingerprintsOf, requirementsOf } from './editedPlaybook.ts';
 import { buildFailureContext, buildInvestigationOpeningMessage } from './investigation.ts';
 
 const log = createLogger('authoring-fork');
@@ -93,35 +87,6 @@ function resolveSemanticPlanForFork(
   return steps.length > 0 ? deriveSemanticPlanFromPhysicalSteps(playbook, steps) : undefined;
 }
 
-/** With the schedule and the destination that the playbook has now: the owner may have changed them since it was saved. */
-function requirementsOf({
-  requirementsSnapshotJson: stored,
-  trigger,
-  outputDestination,
-}: Playbook): SessionRequirements | undefined {
-  const cadence: AuthoringRequirements['cadence'] =
-    trigger?.type === 'schedule' && trigger.schedule
-      ? {
-          kind: 'schedule',
-          cron: trigger.schedule,
-          timezone: trigger.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
-          humanLabel: 'Cron schedule',
-        }
-      : { kind: 'manual' };
-  const { data } = AuthoringRequirementsSchema.safeParse({ ...stored, cadence });
-  return (
-    data && {
-      ...irRequirementsToSession(data),
-      ...(outputDestination && { outputDestination }),
-      surfaceToPulse: stored?.surfaceToPulse !== false,
-    }
-  );
-}
-
-/** Else the first edit of the draft would begin from the goal, and replace the playbook's own texts. */
-const draftOf = ({ name, description, instructions }: Playbook) =>
-  PlaybookDraftSchema.safeParse({ name, description, instructions: instructions ?? '' }).data;
-
 function readFailedRun(playbook: Playbook, runId: string) {
   const run = getDb()
     .select()
@@ -162,6 +127,7 @@ export function forkPlaybook(input: {
       goal: description || name,
       playbookDisplayTitle: name,
       promotedPlaybookId: playbookId,
+      editedFrom: fingerprintsOf(playbook),
       // Only shown: an edit leaves the playbook's own as it is.
       intendedApprovalPolicy: approvalPolicy ?? (trigger?.type === 'schedule' ? 'unattended' : 'interactive'),
     });

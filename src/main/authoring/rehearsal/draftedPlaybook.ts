@@ -88,7 +88,10 @@ function resolveTrigger(
   return isUntouched ? existing : wanted;
 }
 
-function readForkedPlaybook({ promotedPlaybookId, workspaceId }: AuthoringSession): PlaybookRow | undefined {
+export function readForkedPlaybook({
+  promotedPlaybookId,
+  workspaceId,
+}: AuthoringSession): PlaybookRow | undefined {
   if (!promotedPlaybookId) return undefined;
   return getDb()
     .select()

@@ -1,15 +1,12 @@
 import { isRecord } from '#shared/isRecord.ts';
 import type { PlaybookDraft } from '#shared/schemas/playbookDraft.ts';
-import { PlaybookFinalOutputSchema, type PlaybookFinalOutput } from '#shared/schemas/playbookOutput.ts';
-import type { OutputDestination, SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
+import {
+  FINAL_DESTINATIONS,
+  PlaybookFinalOutputSchema,
+  type PlaybookFinalOutput,
+} from '#shared/schemas/playbookOutput.ts';
+import type { SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import { readNewestEvents } from '../events/eventLog.ts';
-
-const DESTINATIONS: Partial<Record<OutputDestination['kind'], PlaybookFinalOutput['destination']>> = {
-  workspace_folder: 'workspace',
-  slack_channel: 'slack',
-  email_recipient: 'email',
-  feed: 'feed',
-};
 
 function parseJson(text: string): unknown {
   try {
@@ -35,7 +32,7 @@ function fromPreview(payload: unknown): PlaybookFinalOutput | null {
 }
 
 export function fromRequirements(requirements: SessionRequirements | undefined): PlaybookFinalOutput | null {
-  const destination = requirements && DESTINATIONS[requirements.outputDestination.kind];
+  const destination = requirements && FINAL_DESTINATIONS[requirements.outputDestination.kind];
   return destination ? { format: 'prose', destination, description: '' } : null;
 }
 

@@ -44,6 +44,7 @@ interface NewSession {
   paced?: boolean | undefined;
   /** The playbook that the session is forked from. */
   promotedPlaybookId?: string | undefined;
+  editedFrom?: AuthoringSession['intent']['editedFrom'];
 }
 
 /** A schedule that the owner chose before the conversation began. */
@@ -74,6 +75,7 @@ export function start(input: NewSession & { chatSessionId: string }): AuthoringS
     playbookDisplayTitle:
       input.playbookDisplayTitle?.trim().slice(0, AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN) ||
       inferShortPlaybookTitle(raw),
+    editedFrom: input.editedFrom,
   };
   const undecided = {
     cadence: { kind: 'skipped' },

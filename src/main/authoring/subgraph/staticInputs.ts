@@ -1,3 +1,4 @@
+import { localDate } from '#shared/localDate.ts';
 import { readableName } from '#shared/readableName.ts';
 import type { PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -12,7 +13,6 @@ export interface PrefillContext {
   workSpec: { intent: Pick<WorkSpec['intent'], 'raw' | 'objective'> };
   runInputs: Readonly<Record<string, unknown>>;
   playbookName: string;
-  nowIso?: string | undefined;
 }
 
 export type DerivationSource =
@@ -39,7 +39,6 @@ export const isSlotTaken = (step: PhysicalStep, field: string): boolean =>
 export const goalOf = ({ workSpec: { intent } }: PrefillContext): string =>
   intent.raw.trim() || intent.objective.trim();
 
-const dateOf = (ctx: PrefillContext): string => (ctx.nowIso ?? new Date().toISOString()).slice(0, 10);
 const spoken = (field: string): string => readableName(field).toLowerCase();
 
 function runInputText({ runInputs }: PrefillContext, key: string): string | undefined {
@@ -74,7 +73,7 @@ function resolveSource(source: DerivationSource, ctx: PrefillContext): string | 
     case 'playbook_name':
       return name;
     case 'playbook_name_with_date':
-      return name && `${name} — ${dateOf(ctx)}`;
+      return name && `${name} — ${localDate(new Date())}`;
     case 'tool_default':
     case 'literal':
       return source.value;
@@ -130,7 +129,7 @@ function resolvePlaceholder(key: string, ctx: PrefillContext): string | undefine
     .join('-');
   const known = new Map([
     ['goal', goalOf(ctx)],
-    ['date', dateOf(ctx)],
+    ['date', localDate(new Date())],
     ['playbook', name],
     ['playbookSlug', slug],
   ]);

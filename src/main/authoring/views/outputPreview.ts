@@ -7,7 +7,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import type { AuthoringStepStateRecord, ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { OutputPreview, OutputPreviewResult } from '#shared/schemas/planView.ts';
-import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
+import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { readNewestEvents, recordAndPublish } from '../events/eventLog.ts';
 import { getById } from '../sessions/sessionRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
@@ -32,12 +32,6 @@ const NO_DATA: ReadonlySet<ValidationMode | undefined> = new Set([
   'binding_validated',
   'live_side_effect',
 ]);
-
-const DESTINATIONS: Partial<Record<OutputDestination['kind'], string>> = {
-  slack_channel: 'slack',
-  email_recipient: 'email',
-  feed: 'feed',
-};
 
 const PreviewSchema = z.object({ content: z.string().trim().min(1), description: z.string() });
 
@@ -110,7 +104,7 @@ export async function generateRealOutputPreview({
 
   const records = loadPipelineRecords(sessionId, PREVIEW_RECORD_LIMIT);
   const recordCount = records.length;
-  const destination = DESTINATIONS[requirements?.outputDestination.kind ?? 'none'] ?? 'workspace';
+  const destination = FINAL_DESTINATIONS[requirements?.outputDestination.kind ?? 'none'] ?? 'workspace';
   const publish = (preview: typeof NOTHING_MATCHED) =>
     recordAndPublish(sessionId, 'output_preview', { format: 'prose', destination, ...preview });
   if (recordCount === 0) {

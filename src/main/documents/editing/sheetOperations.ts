@@ -21,7 +21,7 @@ import {
   type SheetColumn,
   type SheetRow,
 } from '#shared/spreadsheets/index.ts';
-import { removeRows } from '#shared/spreadsheets/removeRows.ts';
+import { removeRows } from '#shared/spreadsheets/moveReferences.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
 import { NO_OPERATIONS } from './blockOperations.ts';
 

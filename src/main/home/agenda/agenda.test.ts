@@ -57,6 +57,11 @@ it('joins all calendars by the time of day, whatever zone each writes and whiche
   expect(asked.mock.calls.map(([id]) => id).toSorted()).toEqual(['broken', GMAIL_CONNECTION]);
 });
 
+it('does not pass an unreadable calendar off as a free day', async () => {
+  vi.spyOn(mcpBridge, 'callTool').mockRejectedValue(new Error('The calendar is closed'));
+  await expect(getTodayAgenda('default')).rejects.toThrow('calendar could not be read');
+});
+
 it('asks a connection again that is still starting', async () => {
   const answer = JSON.stringify([{ title: 'Tasting', startIso: at(0, 12).toISOString() }]);
   vi.spyOn(mcpBridge, 'callTool')

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { getIntegrationId, mcpBridge, NOT_YET_CONNECTED } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgendaEvent, HomeAgenda } from '#shared/home/index.ts';
 import { demoHomeAgenda } from './demoHomeAgenda.ts';
@@ -13,7 +14,10 @@ const AGENDA_TOOL = 'calendar_agenda';
 /** Connections start with the application, and the first agenda is asked for at once. */
 const STARTUP_RETRY_DELAYS_MS = [1000, 3000, 6000];
 
-/** The meetings of today and tomorrow, of all calendars together. One that fails does not spoil the others. */
+/**
+ * The meetings of today and tomorrow, of all calendars together. One that fails does not spoil the others; when none
+ * can be read this fails, since the day would look free.
+ */
 export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
   if (process.env.TAVRIN_HOME_DEMO === '1') return demoHomeAgenda();
   const calendars = calendarConnections();
@@ -36,13 +40,21 @@ export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
           { err, workspaceId, connectionId: id },
           'Calendar agenda fetch failed for one connection — contributing zero events',
         );
-        return [];
+        return null;
       }
     }),
   );
+  if (answers.every((events) => events === null)) {
+    throw new ServiceError(
+      'INTERNAL_SERVER_ERROR',
+      'Your calendar could not be read. Try again in a moment.',
+    );
+  }
   const startOf = ({ startIso }: AgendaEvent) => Date.parse(startIso);
   // By the instant: calendars write their times in different zones.
-  const events = answers.flat().toSorted((one, other) => startOf(one) - startOf(other));
+  const events = answers
+    .flatMap((found) => found ?? [])
+    .toSorted((one, other) => startOf(one) - startOf(other));
   const isToday = (event: AgendaEvent) => startOf(event) < tomorrowStart.getTime();
   const today = events.filter(isToday);
   const tomorrow = events.filter((event) => !isToday(event));

@@ -60,7 +60,7 @@ const decisions: Builder = (workspaceId) =>
       priority: 0,
       timestamp: at,
       headline: title,
-      body: [meta ?? `Waiting since ${relativeTime(at)}`, what]
+      body: [meta ?? `Asked ${relativeTime(at)}`, what]
         .filter(Boolean)
         .join('\n')
         .slice(0, MAX_BODY_CHARS)

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { agents, getDb, timestamp, todos, workflowRuns } from '#main/db/index.ts';
-import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { getOnboardingCard, relativeDate, relativeTime } from './aggregateCards.ts';
@@ -9,10 +8,7 @@ import { generateFeed } from './generateFeed.ts';
 useTestDatabase();
 const now = new Date(2026, 5, 15, 21, 30).getTime();
 beforeEach(() => void vi.useFakeTimers({ now, toFake: ['Date'] }));
-afterEach(() => {
-  vi.useRealTimers();
-  eventBus.emit({ type: 'todo.updated', todoId: 't' });
-});
+afterEach(() => void vi.useRealTimers());
 
 const HOUR = 3_600_000;
 const addTodo = (title: string, dueDate: string | null = null, hoursAgo = 0) =>
@@ -68,17 +64,16 @@ it('puts the longest waiting question first, then what is due, then the newest',
   ]);
 });
 
-it('answers from memory for three seconds, unless something happens', () => {
-  addTodo('First');
-  expect(headlines('w', 'tasks')).toEqual(['First']);
-  addTodo('Second');
+it('answers from memory for three seconds, and no longer counts a question that was just answered', () => {
+  addQuestion('Which date?', 1);
+  const first = generateFeed('w', 'decisions');
   vi.advanceTimersByTime(2000);
-  expect(headlines('w', 'tasks')).toEqual(['First']);
-  eventBus.emit({ type: 'todo.created', todoId: 't' });
-  expect(headlines('w', 'tasks')).toHaveLength(2);
-  addTodo('Third');
-  vi.advanceTimersByTime(3001);
-  expect(headlines('w', 'tasks')).toHaveLength(3);
+  expect(generateFeed('w', 'decisions')).toBe(first);
+  vi.advanceTimersByTime(1001);
+  expect(generateFeed('w', 'decisions')).not.toBe(first);
+  expect(headlines('w', 'decisions')).toEqual(['Which date?']);
+  getDb().update(workflowRuns).set({ status: 'running', pendingInput: null }).run();
+  expect(headlines('w', 'decisions')).toEqual([]);
 });
 
 it('tells days and times as people do', () => {

@@ -1,5 +1,5 @@
 /** A short list of what is on in a workspace, of several kinds. */
-import { eventBus } from '#main/lib/index.ts';
+import { keptUntilWrite } from '#main/lib/index.ts';
 import { aggregateCards, type AggregatedCard } from './aggregateCards.ts';
 
 const FILTER_MAP = {
@@ -18,14 +18,8 @@ interface AggregatedFeed {
   generatedAt: string;
 }
 
-const cache = new Map<string, { payload: AggregatedFeed; generation: number; expiresAt: number }>();
-let generation = 0;
-let isListening = false;
-
-function invalidateCache(): void {
-  generation += 1;
-  cache.clear();
-}
+/** Home, the rail and Operations ask at the same moment. An answer of the owner must be out of the count at once. */
+const answers = keptUntilWrite<{ feed?: AggregatedFeed; expiresAt: number }>();
 
 /** What waits longest for an answer comes first; of all else the newest. */
 function inOrder(one: AggregatedCard, other: AggregatedCard): number {
@@ -35,20 +29,11 @@ function inOrder(one: AggregatedCard, other: AggregatedCard): number {
 }
 
 export function generateFeed(workspaceId: string, filter: FeedFilter = 'all', limit = 20): AggregatedFeed {
-  if (!isListening) eventBus.onAny(invalidateCache);
-  isListening = true;
-
-  const key = `${workspaceId}:${filter}:${limit}`;
-  const known = cache.get(key);
-  if (known && known.generation === generation && known.expiresAt > Date.now()) return known.payload;
-
-  const before = generation;
+  const answer = answers([workspaceId, filter, limit], () => ({ expiresAt: 0 }));
+  if (answer.feed && answer.expiresAt > Date.now()) return answer.feed;
   const types: readonly AggregatedCard['type'][] | null = FILTER_MAP[filter];
   const cards = aggregateCards(workspaceId, (type) => types?.includes(type) ?? true);
-  const payload = {
-    cards: cards.toSorted(inOrder).slice(0, limit),
-    generatedAt: new Date().toISOString(),
-  };
-  if (generation === before) cache.set(key, { payload, generation, expiresAt: Date.now() + CACHE_TTL_MS });
-  return payload;
+  answer.feed = { cards: cards.toSorted(inOrder).slice(0, limit), generatedAt: new Date().toISOString() };
+  answer.expiresAt = Date.now() + CACHE_TTL_MS;
+  return answer.feed;
 }

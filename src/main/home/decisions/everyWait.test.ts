@@ -155,6 +155,20 @@ it.each<[string, () => unknown, object]>([
     },
   ],
   [
+    'a purchase in another currency',
+    () =>
+      ask(addChat(), 'tool_approval', {
+        toolName: 'create_purchase',
+        integrationId: 'quickbooks',
+        args: {
+          EntityRef: { value: '7', name: 'The mill' },
+          CurrencyRef: { value: 'EUR' },
+          Line: [{ Description: 'Flour', Amount: 90 }],
+        },
+      }),
+    { title: 'Expense: The mill · €90.00', what: expect.stringContaining('Flour — €90.00') },
+  ],
+  [
     'a question in a chat that leaves no trace',
     () => {
       const sessionId = addChat({ incognito: true, title: 'Secret' });

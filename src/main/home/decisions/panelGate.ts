@@ -9,7 +9,6 @@ const MAX_LINE_ITEMS = 4;
 const MAX_REQUEST_CHARS = 1500;
 const MAX_OPTIONS = 3;
 
-const money = (amount: number) => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
 const joined = (separator: string, ...parts: unknown[]) => parts.filter(Boolean).join(separator);
 const moreLines = (count: number) => count > 0 && `+${count} more line${count === 1 ? '' : 's'}`;
 
@@ -49,11 +48,13 @@ function describeToolApproval(props: Record<string, unknown>) {
       counterpartyLabel,
       counterpartyName = 'Unspecified',
       amount,
+      currency = 'USD',
       date,
       paymentMethod,
       account,
       lines,
     } = card.financial;
+    const money = (sum: number) => sum.toLocaleString('en-US', { style: 'currency', currency });
     const items = lines
       .slice(0, MAX_LINE_ITEMS)
       .map((line) => joined(' — ', `• ${line.description}`, line.amount !== undefined && money(line.amount)));

@@ -77,7 +77,7 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
     ...escalationRuns(workspaceId, since)
       .filter((run) => !known.has(run.id))
       .map((run) => emptyCard(run, now)),
-    ...latestPlaybookRuns(workspaceId, since, 'failed').map((run) => failedCard(run, now)),
+    ...latestPlaybookRuns(workspaceId, since).map((run) => failedCard(run, now)),
     ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
   ];
 };
@@ -97,12 +97,12 @@ const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
       ${runs.outputs}, iif(json_type(${runs.outputs}) = 'object', '$.items', '$')) END, 0) = 0`,
   ).all();
 
-/** The newest runs of jobs that are still kept, where they ended like that. */
-const latestPlaybookRuns = (workspaceId: string, since: string, ending: 'failed'): StoppedRun[] =>
+/** The newest runs of jobs that are still kept, where they failed. */
+const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
   readRuns(
     workspaceId,
     since,
-    sql`+${status} = ${ending}`,
+    sql`+${status} = 'failed'`,
     not(isRejectedByOwner()),
     sql`EXISTS (SELECT 1 FROM ${playbooks} WHERE ${playbooks.id} = ${playbookId} AND ${playbooks.status} <> 'archived')`,
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}

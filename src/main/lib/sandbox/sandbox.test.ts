@@ -55,6 +55,14 @@ test('the helpers', async () => {
   const cases: [string, unknown][] = [
     ['parseCSV("a,b\\r\\n1\\n")', [{ a: '1', b: '' }]],
     [`parseCSV('a;b\\n"x\\n;""y""";2;3', ';')`, [{ a: 'x\n;"y"', b: '2' }]],
+    // An inch mark opens no quotation, which would run over the rows below it.
+    [
+      `parseCSV('a,b\\nPipe 5",1\\nBolt, "x, y"')`,
+      [
+        { a: 'Pipe 5"', b: '1' },
+        { a: 'Bolt', b: ' x, y' },
+      ],
+    ],
     ['parseCSV("a,b")', []],
     ['parseCSV("")', []],
     ['formatDate("soon")', ''],

@@ -30,7 +30,7 @@ export const UTILS_SOURCE = String.raw`(() => {
         if (c !== '"') cell += c;
         else if (text[i + 1] === '"') cell += text[++i];
         else quoted = false;
-      } else if (c === '"') quoted = true;
+      } else if (c === '"' && !cell.trim()) quoted = true;
       else if (c === delimiter || c === '\n') {
         row.push(cell);
         cell = '';

@@ -70,13 +70,13 @@ export function syncDarar(workspaceId: string): void {
   const { enabled, hour } = getDararConfig(workspaceId);
   if (!enabled) {
     if (!getDb().transaction(removeDarar)) return;
-    reloadScheduler();
+    scheduler.reload();
     log.info({ workspaceId }, 'Darar disabled — playbook + hook removed');
     return;
   }
   const cron = `0 ${hour} * * *`;
   getDb().transaction((db) => writeDarar(db, workspaceId, cron));
-  reloadScheduler();
+  scheduler.reload();
   log.info({ workspaceId, cron }, 'Darar enabled — playbook + daily hook synced');
 }
 
@@ -131,9 +131,4 @@ function removeDarar(db: Store): boolean {
 export function removeLegacyDararTodo(db: Store): boolean {
   db.update(workflowRuns).set({ taskId: null }).where(eq(workflowRuns.taskId, DARAR_TODO_ID)).run();
   return db.delete(todos).where(eq(todos.id, DARAR_TODO_ID)).run().changes > 0;
-}
-
-export function reloadScheduler(): void {
-  // It reads all hooks when it starts.
-  scheduler.reload();
 }

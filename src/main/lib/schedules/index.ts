@@ -1,11 +1,4 @@
-export {
-  getDararConfig,
-  reloadScheduler,
-  removeLegacyDararTodo,
-  setDarar,
-  syncDarar,
-  type DararConfig,
-} from './darar.ts';
+export { getDararConfig, removeLegacyDararTodo, setDarar, syncDarar, type DararConfig } from './darar.ts';
 export {
   assertScheduleInterval,
   MIN_SCHEDULE_INTERVAL_MINUTES,

@@ -21,9 +21,9 @@ export function getProviderForModel(model: string): string | null {
 }
 
 /** The owner's own key wins; without one the call goes through the account. */
-function routeOf(model: string): LlmProvider {
+function routeOf({ model, newKey }: LlmStreamRequest): LlmProvider {
   const own = ownKeyProviders.find(({ models }) => models.includes(model));
-  if (own && getApiKey(own.name)) return own;
+  if (own && (newKey ?? getApiKey(own.name))) return own;
   if (own || ManagedProvider.models.includes(model)) return ManagedProvider;
   throw new ModelUnavailableError(
     `No AI provider serves the model "${model}" any more. Choose another model in Settings.`,
@@ -85,7 +85,7 @@ async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk
   const onUsageSoFar = (usage: LlmUsage) => void (unreported = usage);
   try {
     signal.throwIfAborted();
-    const provider = routeOf(request.model);
+    const provider = routeOf(request);
     checkImages(request);
     settle = reserveInRoom(request);
     for await (const chunk of provider.stream({ ...withWellFormedText(request), signal, onUsageSoFar })) {

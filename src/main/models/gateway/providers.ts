@@ -1,7 +1,7 @@
 import { getCatalogEntry, modelIds, type ModelProvider } from '#shared/schemas/modelCatalog.ts';
 import { accountAccessToken, managedProxyUrl } from '../callAccess.ts';
 import { toModelCallError } from '../errors/ModelCallError.ts';
-import { getApiKey } from '../keys/apiKeys.ts';
+import { API_KEY_PROVIDER_NAMES, getApiKey, type ApiKeyProvider } from '../keys/apiKeys.ts';
 import { managedCallSlots } from '../proxy/ProxyCallSlots.ts';
 import { ModelUnavailableError } from './ModelUnavailableError.ts';
 import { anthropic } from './anthropic/anthropic.ts';
@@ -9,14 +9,12 @@ import { google } from './google/google.ts';
 import { openai } from './openai/openai.ts';
 import type { LlmProvider, LlmStreamChunk, ModelAccess, Vendor, VendorRequest } from './types.ts';
 
-const ownKeyProviderNames = { anthropic: 'Anthropic', google: 'Google', openai: 'OpenAI' } as const;
-
-export type OwnKeyProviderId = keyof typeof ownKeyProviderNames;
+export type OwnKeyProviderId = Exclude<ApiKeyProvider, 'tavily'>;
 
 function noAccess(provider: OwnKeyProviderId | undefined): ModelUnavailableError {
   return new ModelUnavailableError(
     provider
-      ? `${ownKeyProviderNames[provider]} API key not configured. Go to Settings to add it.`
+      ? `${API_KEY_PROVIDER_NAMES[provider]} API key not configured. Go to Settings to add it.`
       : 'This model is reached through your Tavrin account. Sign in to use it.',
   );
 }
@@ -53,7 +51,7 @@ function ownKeyProvider(name: OwnKeyProviderId): LlmProvider & { name: OwnKeyPro
     name,
     models: modelIds({ provider: name, byok: true }),
     async *stream(request) {
-      const key = getApiKey(name);
+      const key = request.newKey ?? getApiKey(name);
       if (!key) throw noAccess(name);
       yield* callVendor(request, { secret: key });
     },

@@ -16,6 +16,8 @@ export interface LlmStreamRequest {
   thinking?: LlmThinking;
   /** What the call is for, as it is recorded: the workspace's upkeep is not charged to the room that set it off. */
   usageType?: string | undefined;
+  /** A key of the owner's that is not saved yet, in the place of the saved one. */
+  newKey?: string | undefined;
   /**
    * For a call that is stopped or breaks off before its `usage`: what the vendor had reported by then, which is paid
    * for all the same. Not called when it had reported nothing.

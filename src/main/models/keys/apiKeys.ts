@@ -18,6 +18,13 @@ export const API_KEY_KEYS = {
 
 export type ApiKeyProvider = keyof typeof API_KEY_KEYS;
 
+export const API_KEY_PROVIDER_NAMES: Readonly<Record<ApiKeyProvider, string>> = {
+  anthropic: 'Anthropic',
+  openai: 'OpenAI',
+  google: 'Google',
+  tavily: 'Tavily',
+};
+
 export const API_KEY_PROVIDERS = Object.keys(API_KEY_KEYS) as ApiKeyProvider[];
 
 export function storeApiKey(provider: ApiKeyProvider, key: string): void {

@@ -22,51 +22,60 @@ export interface ApiKeyTest {
   rejected?: true;
 }
 
+type Failure = Pick<ApiKeyTest, 'rejected'> & { error: string };
+
 type SearchWeb = (
   query: string,
-  options: { maxResults: number },
-) => Promise<{ results: unknown[] } | { error: string }>;
+  options: { maxResults: number; newKey: string | undefined },
+) => Promise<{ results: unknown[] } | Failure>;
 
-/** Tries a stored key with the cheapest real call there is, and keeps the outcome. Searching stands higher, so it is handed in. */
-export async function testApiKey(provider: ApiKeyProvider, searchWeb: SearchWeb): Promise<ApiKeyTest> {
+/**
+ * Tries the stored key, or a new one before it is stored, with the cheapest real call there is. The outcome is kept,
+ * unless it is about a new key that is wrong. Searching stands higher, so it is handed in.
+ */
+export async function testApiKey(
+  provider: ApiKeyProvider,
+  searchWeb: SearchWeb,
+  newKey?: string,
+): Promise<ApiKeyTest> {
   const start = performance.now();
   const at = timestamp();
-  const answer = (outcome: { ok: true } | { ok: false; error: string }): ApiKeyTest => ({
-    ...outcome,
-    ...(!outcome.ok && outcome.error === REJECTED && { rejected: true }),
+  const answer = (failure: Failure | null): ApiKeyTest => ({
+    ok: failure === null,
+    ...failure,
     latencyMs: Math.round(performance.now() - start),
   });
 
   const model = cheapestSelectableModel(provider)?.id;
-  if (!model && provider !== 'tavily') {
-    return answer({ ok: false, error: `No model available to test ${provider}` });
+  if (!model && provider !== 'tavily') return answer({ error: `No model available to test ${provider}` });
+  const failure = await (model ? askModel(model, newKey) : searchTheWeb(searchWeb, newKey));
+  if (!newKey || !failure?.rejected) {
+    recordApiKeyCheck(provider, { ok: failure === null, at, ...(failure && { error: failure.error }) });
   }
-  const error = await (model ? askModel(model) : searchTheWeb(searchWeb)).catch(messageOf);
-  const outcome = error === null ? ({ ok: true } as const) : ({ ok: false, error } as const);
-  recordApiKeyCheck(provider, { at, ...outcome });
-  return answer(outcome);
+  return answer(failure);
 }
 
-async function searchTheWeb(searchWeb: SearchWeb): Promise<string | null> {
-  const found = await searchWeb('test', { maxResults: 1 });
-  return 'error' in found ? found.error : null;
+async function searchTheWeb(searchWeb: SearchWeb, newKey: string | undefined): Promise<Failure | null> {
+  const found = await searchWeb('test', { maxResults: 1, newKey });
+  return 'error' in found ? found : null;
 }
 
-async function askModel(model: string): Promise<string | null> {
+async function askModel(model: string, newKey: string | undefined): Promise<Failure | null> {
   const answer = llmGateway.stream({
     model,
     messages: [{ role: 'user', content: 'Hi' }],
     maxTokens: 1,
     signal: AbortSignal.timeout(TIMEOUT_MS),
+    newKey,
   });
   try {
     await answer.next();
     return null;
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
-    if (isLate || isConnectionFailure(error)) return NOT_REACHED;
+    if (isLate || isConnectionFailure(error)) return { error: NOT_REACHED };
     const message = messageOf(error);
-    return REJECTION.test(message) ? REJECTED : message;
+    return REJECTION.test(message) ? { error: REJECTED, rejected: true } : { error: message };
   } finally {
     // Ends the call: nothing after its first chunk is read.
     await answer.return(undefined);

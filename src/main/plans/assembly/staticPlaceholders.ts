@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/isRecord.ts';
+import { localDate } from '#shared/localDate.ts';
 
 export interface PlaceholderContext {
   now?: Date | undefined;
@@ -11,23 +12,20 @@ const EXPANDED_MEMBERS = ['goal', 'judgmentScope', 'staticInputs'] as const;
 type ExpandableStep = { [Member in (typeof EXPANDED_MEMBERS)[number]]?: unknown };
 
 const PLACEHOLDER = /\{([a-z][\w.:]*)\}/gi;
-const DAY_MS = 24 * 60 * 60_000;
 
 /** Filled by the engine, anew in every run. */
 const RUNTIME_TOKENS: ReadonlyMap<string, string> = new Map([['runId', '{{runtime.runId}}']]);
 
-const isoDate = (date: Date): string => date.toISOString().slice(0, 10);
-
-/** Dates are in UTC. */
+/** Dates are the owner's. */
 function resolveStatic(name: string, context: PlaceholderContext): string | undefined {
   const { now = new Date() } = context;
   switch (name) {
     case 'date:iso':
-      return isoDate(now);
+      return localDate(now);
     case 'date:long':
-      return now.toLocaleDateString('en-US', { dateStyle: 'long', timeZone: 'UTC' });
+      return now.toLocaleDateString('en-US', { dateStyle: 'long' });
     case 'week_of_monday':
-      return isoDate(new Date(now.getTime() - ((now.getUTCDay() + 6) % 7) * DAY_MS));
+      return localDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() - ((now.getDay() + 6) % 7)));
     case 'user.email':
       return context.userEmail;
     case 'workspace.name':

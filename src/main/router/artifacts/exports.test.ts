@@ -482,4 +482,7 @@ test('an agent exports datasets into the exports folder only, and learns when ro
     { name: 'Short', rows: [['note', 'at', 'price'], expect.arrayContaining(['2.5'])] },
   ]);
   expect((await datasetService.describe(short.datasetId)).lineageSummary[0]?.op).toBe('export');
+
+  await api.delete({ id: again.artifactId });
+  expect(readdirSync(inData('exports'))).toEqual(['report.xlsx']);
 });

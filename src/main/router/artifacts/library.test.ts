@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import * as word from 'docx';
@@ -11,6 +19,8 @@ import { getAttachment, parseAttachmentUrl } from '#main/documents/index.ts';
 import { getFilesDir } from '#main/files/index.ts';
 import { WIDE_PNG } from '#main/files/office/office.fixture.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { builtInTools } from '#main/tools/index.ts';
+import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { documentToAddressableOutline, parseDocumentJson } from '#shared/documents/index.ts';
 import { parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { parseSheets } from '#shared/spreadsheets/workbookText.ts';
@@ -113,6 +123,38 @@ test('a dropped Word file becomes one editable document, whose copy outlives it 
     const { artifactId, key } = parseAttachmentUrl(String(parseDocumentJson(text).blocks[3]?.props.url))!;
     expect(getAttachment(getDb(), artifactId, key)?.bytes.toString('base64')).toBe(WIDE_PNG);
   }
+});
+
+test("an agent's changes to a Word file can be taken back, also while it makes another", async () => {
+  const { id } = await api.confirmDocxUpload({ tempPath: await stage(await offer()), mode: 'file' });
+  const filePath = (await read(id)).filePath!;
+  const patchDocument = builtInTools({}).find(({ name }) => name === 'patch_document')!;
+  const patch = (find: string, replacement: string) =>
+    patchDocument.execute(
+      { artifactId: id, ops: [{ op: 'replace_text', find, replacement }] },
+      { ...toolContext(), ...w },
+    );
+  const asSent = readFileSync(filePath);
+  expect(await patch('Signs', 'Banners')).toMatchObject({ replacements: [1] });
+
+  const [version] = await api.listVersions({ id });
+  const patching = patch('Lit', 'Dark');
+  await api.restoreVersion({ artifactId: id, versionId: version!.id });
+  expect(readFileSync(filePath).equals(asSent)).toBe(true);
+  expect(await read(id)).toMatchObject({
+    fileSize: asSent.length,
+    content: expect.stringContaining('Signs'),
+  });
+  expect(await patching).toMatchObject({ replacements: [1] });
+  expect((await read(id)).content).toMatch(/Signs[^]*Dark/);
+
+  expect((await api.listVersions({ id })).map(({ changeSummary }) => changeSummary)).toEqual([
+    "Before an agent's edit",
+    'Before restore',
+    "Before an agent's edit",
+  ]);
+  await api.delete({ id });
+  expect(readdirSync(getFilesDir())).toEqual([]);
 });
 
 test('a Word file that cannot be read is still kept as a file, and a skipped one leaves nothing', async () => {

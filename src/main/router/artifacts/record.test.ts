@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { artifacts, entityVersions, getDb, workflowRuns } from '#main/db/index.ts';
 import { followArtifactUpdates } from '#main/documents/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
@@ -10,6 +10,7 @@ import { artifactsRouter } from './index.ts';
 
 useTestDatabase();
 vi.setConfig({ testTimeout: 60_000 });
+afterEach(() => void vi.useRealTimers());
 const api = artifactsRouter.createCaller({});
 const create = (fields: Partial<Parameters<typeof api.create>[0]> = {}) =>
   api.create({ workspaceId: 'w', name: 'Offer', type: 'document', content: 'First', ...fields });
@@ -105,6 +106,23 @@ test("a restore takes only the document's own versions, converts old ones and ca
     ['Before restore', 'First'],
     ['Unsaved edits', 'Typed'],
   ]);
+});
+
+test("an agent's many steps do not put the owner's own text out of reach", async () => {
+  const { id } = await create();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const day of ['2026-03-02', '2026-03-03', '2026-03-04']) {
+    vi.setSystemTime(`${day}T10:00Z`);
+    for (const text of [day, `draft of ${day}`]) saveArtifactVersion(id, text);
+    for (let step = 0; step < 60; step++) {
+      vi.setSystemTime(Date.now() + 1000);
+      saveArtifactVersion(id, 'A step');
+    }
+  }
+  const listed = (await api.listVersions({ id })).map(({ id: versionId }) => versionId);
+  expect(listed).toHaveLength(versions().length);
+  const texts = versions().map(({ snapshot }) => (JSON.parse(snapshot) as { content: string }).content);
+  expect(texts.filter((text) => text !== 'A step')).toHaveLength(6);
 });
 
 test('a stage changes only along its path', async () => {

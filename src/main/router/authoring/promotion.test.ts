@@ -8,7 +8,7 @@ import { recordAndPublish } from '#main/authoring/events/eventLog.ts';
 import { startAuthoring } from '#main/authoring/index.ts';
 import { materializeSemanticPhysicalPlan } from '#main/authoring/pipeline/materialize.ts';
 import { acquirePromoteLease } from '#main/authoring/promotion/lease.ts';
-import { updateSessionRow } from '#main/authoring/sessions/sessionRows.ts';
+import { getById, updateSessionRow } from '#main/authoring/sessions/sessionRows.ts';
 import { listPhysicalSteps, raiseRevision } from '#main/authoring/steps/stepRows.ts';
 import {
   synthesizeLogicalPlan,
@@ -30,6 +30,7 @@ import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
 import { recordEvents } from '#main/engine/triggers/triggers.fixture.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { updatePlaybook } from '#main/runtime/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -293,6 +294,8 @@ test('a fork looks into a failed run, and updates its playbook without undoing w
     trigger: { type: 'schedule', enabled: false, schedule: '30 7 * * 2' },
     finalOutput: { format: 'table', destination: 'email', description: 'A row each' },
     instructions: 'Be brief.',
+    approvalPolicy: 'unattended',
+    outputDestination: { kind: 'workspace_folder', target: 'Bills' },
     listed: false,
   } as const;
   const { id: playbookId, workspaceId } = getDb().update(playbooks).set(own).returning().get();
@@ -306,6 +309,8 @@ test('a fork looks into a failed run, and updates its playbook without undoing w
 
   const { authoringSessionId } = await authoring.forkPlaybook(request);
   expect(getDb().select().from(chatMessages).all().at(-1)?.content).toMatch(/Books did not answer.*`find`/s);
+  // Its header says so.
+  expect(getById(authoringSessionId).intendedApprovalPolicy).toBe('unattended');
   // The planner takes the mail out.
   const left = listPhysicalSteps(authoringSessionId).slice(0, 1);
   materializeSemanticPhysicalPlan({
@@ -316,8 +321,41 @@ test('a fork looks into a failed run, and updates its playbook without undoing w
   });
   await authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
   expect(saved()).toMatchObject([
-    { ...own, id: playbookId, version: 2, planData: { steps: [{ id: 'find' }] } },
+    {
+      ...own,
+      finalOutput: { ...own.finalOutput, destination: 'workspace' },
+      id: playbookId,
+      version: 2,
+      planData: { steps: [{ id: 'find' }] },
+    },
   ]);
+});
+
+test('an edit takes in what was changed on the saved workflow meanwhile, and asks before it replaces any of it', async () => {
+  await draft().promote();
+  const { id, workspaceId, description } = getDb()
+    .update(playbooks)
+    .set({ name: 'Invoices' })
+    .returning()
+    .get();
+  const { authoringSessionId } = await authoring.forkPlaybook({
+    workspaceId,
+    createdBy: 'user',
+    playbookId: id,
+  });
+  const trigger = { type: 'schedule', enabled: true, schedule: '30 7 * * 2', timezone: 'UTC' } as const;
+  updatePlaybook({ id, name: 'Bills', instructions: 'Be brief.', trigger });
+  const playbookDraftJson = { ...getById(authoringSessionId).playbookDraft, instructions: 'Be kind.' };
+  updateSessionRow(getDb(), authoringSessionId, { playbookDraftJson });
+
+  const promote = () => authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
+  expect(await promote()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('(instructions)') as string,
+  });
+  expect(saved()).toMatchObject([{ instructions: 'Be brief.' }]);
+  expect(await promote()).toMatchObject({ ok: true });
+  expect(saved()).toMatchObject([{ name: 'Bills', description, instructions: 'Be kind.', trigger }]);
 });
 
 test('steps follow the health of their connection, and an idle draft is given up', async () => {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { inboxCardsOn } from '#main/programs/inbox/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { ProcedureError, serviceProcedure } from '../procedure.ts';
 
 function assertOn(workspaceId: string): void {
@@ -10,7 +11,7 @@ function assertOn(workspaceId: string): void {
 
 /** Runs only while the ledger is on. A refused action reaches the window with its sentence. */
 export const inboxProcedure = serviceProcedure
-  .input(z.object({ workspaceId: z.string().default('default') }))
+  .input(z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }))
   .use(({ input, next }) => {
     assertOn(input.workspaceId);
     return next();

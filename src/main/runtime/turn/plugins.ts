@@ -4,6 +4,7 @@ import { connectionGuard, plannerGuard, sendGuard } from '../guards/dispatch/dis
 import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts';
 import { compiledPlan } from '../guards/plan/compiledPlan.ts';
 import { lastingChangeGuard } from '../guards/lastingChanges.ts';
+import { repeatedWorkflowGuard } from '../guards/repeatedWorkflows.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
 import { roomCapabilitiesNotice } from '../guards/roomCapabilities.ts';
 import { roomToolsGuard } from '../guards/roomToolsGuard.ts';
@@ -32,6 +33,7 @@ export const turnHooks: readonly TurnHooks[] = [
   workflowGuard,
   webAddressGuard,
   lastingChangeGuard,
+  repeatedWorkflowGuard,
   compiledPlan,
   historyCompression,
   iterationJudge,

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { agents, getDb } from '#main/db/index.ts';
-import type { LlmMessage } from '#main/models/index.ts';
+import { markRunPrivate, type LlmMessage } from '#main/models/index.ts';
 import { activateConnectionTools } from './activateConnectionTools.ts';
 import { resolveModelUnaliased } from './chooseModel.ts';
 import type { OpenTurn } from './openTurn.ts';
@@ -13,6 +13,7 @@ export async function prepareTurn(turn: OpenTurn): Promise<void> {
   const { task, signal } = turn;
   const userMessage = task.userMessage ?? '';
   turn.model = resolveModelUnaliased(task);
+  if (task.private && task.runId) markRunPrivate(task.runId);
 
   const agent = getDb().select().from(agents).where(eq(agents.id, task.agentId)).get() ?? null;
   const context = await turnServices.contextBuilder.build(task, agent, userMessage);

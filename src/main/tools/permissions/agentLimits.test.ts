@@ -104,6 +104,10 @@ test.each<[string, Call, Partial<AgentTask>?]>([
     'more tools for a colleague with more permissions',
     ['updateAgent', { id: 'senior', tools: limits.tools }],
   ],
+  [
+    'other instructions for a colleague with more permissions',
+    ['updateAgent', { id: 'senior', description: 'Mails it all' }],
+  ],
   ['a colleague without limits, put back to work', ['updateAgent', { id: 'retired', status: 'active' }]],
 ])('an agent with limits does not get past them by %s', async (_road, call, task) => {
   const before = everything();
@@ -118,6 +122,10 @@ test.each<[string, Call]>([
   ['other work in its own to-do', ['updateTodo', { id: 'own', title: 'File' }]],
   ['the end of a to-do in review', ['updateTodo', { id: 'in review', status: 'done' }]],
   ['a tool of its own for that colleague', ['updateAgent', { id: 'junior', tools: limits.tools }]],
+  [
+    'other instructions for a colleague who may do less',
+    ['updateAgent', { id: 'junior', description: 'Sorts mail' }],
+  ],
   ['a restriction for any colleague', ['updateAgent', { id: 'senior', restrictions: ['Be kind'] }]],
   ['a custom tool', output('custom_tool', { code: 'return 1' })],
 ])('it can still give what it has: %s', async (_road, call) => {

@@ -103,7 +103,7 @@ export const webSearch: ToolDefinition = {
       loggedQuery: redact(data.query),
       signal,
     });
-    if ('error' in answer) return answer;
+    if ('error' in answer) return { error: answer.error };
 
     const hits = answer.results
       .filter(({ url }) => /^https?:\/\//i.test(url))

@@ -28,6 +28,8 @@ async function importOffer() {
     file: () => readFileSync(filePath!),
     patch: (ops: object[], context = toolContext()) =>
       patchDocument.execute({ artifactId: id, ops }, context),
+    proposal: (ops: object[], { task } = toolContext()) =>
+      patchDocument.asProposal?.({ artifactId: id, ops }, task),
   };
 }
 
@@ -54,9 +56,12 @@ testWithLibreOffice('two patches at once both reach the Word file and its text',
 });
 
 test('a patch that cannot be applied whole leaves the file as it was', async () => {
-  const { file, patch } = await importOffer();
+  const { file, patch, proposal } = await importOffer();
   const before = file();
   const sound = replace('100', '120');
+  // The owner is asked about what may work, and about nothing else.
+  expect(proposal([sound])).toMatchObject({ ops: [sound] });
+  expect(proposal([sound, replace('annual', 12)])).toBeUndefined();
   for (const [op, error] of [
     [replace('fee', 'rate'), 'ambiguous: "fee" matched 2 times'],
     [replace('annual', 'x', 'headers_footers'), 'not found: "annual"'],

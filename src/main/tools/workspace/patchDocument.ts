@@ -42,9 +42,15 @@ export const patchDocument: ToolDefinition = {
   permissionCategory: 'write_artifacts',
   requiresArtifactEditing: true,
   excludedArtifactTypes: ['slides', 'spreadsheet', 'html'],
+  asProposal(input, { workspaceId }) {
+    const document = getDb().select().from(artifacts).where(isIn(workspaceId, input.artifactId)).get();
+    // What can only fail is not worth a question.
+    const canWork = document && isKeptAsWordFile(document) && isWhole(input.ops, parseOps(input.ops).length);
+    return canWork ? { artifactId: document.id, ops: input.ops } : undefined;
+  },
   async execute(input, { workspaceId }) {
     const id = String(input.artifactId);
-    const isDocument = and(eq(artifacts.id, id), eq(artifacts.workspaceId, workspaceId));
+    const isDocument = isIn(workspaceId, id);
     const document = getDb().select().from(artifacts).where(isDocument).get();
     const missing = { error: `Artifact not found: ${id}` };
     if (!document) return missing;
@@ -87,6 +93,9 @@ export const patchDocument: ToolDefinition = {
     return outcome;
   },
 };
+
+const isIn = (workspaceId: string, id: unknown) =>
+  and(eq(artifacts.id, String(id)), eq(artifacts.workspaceId, workspaceId));
 
 /** A dropped operation would pass as done, and a replacement that is no text would delete what was found. */
 const isWhole = (raw: unknown, usable: number): boolean =>

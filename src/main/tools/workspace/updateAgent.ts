@@ -8,6 +8,7 @@ import {
   grantRefusal,
   hasLimitsOfItsOwn,
   isLimited,
+  ownLimits,
   PermissionsSchema,
 } from '../permissions/agentLimits.ts';
 import { PERMISSION_CATEGORIES } from '../permissions/permissionCategories.ts';
@@ -98,6 +99,9 @@ export const updateAgent: ToolDefinition = {
 
 type Agent = typeof agents.$inferSelect;
 
+/** What an agent is told of itself, and so steers all that it does. */
+const SELF_DESCRIPTION = ['name', 'role', 'description', 'writingStyle'] as const;
+
 /** Holding an agent back is always allowed. One that gets more, or is put back to work, must not outgrow the giver. */
 function changeRefusal(task: AgentTask, old: Agent, changed: Agent): string | undefined {
   const isWidened = excessOver(changed, old) !== '';
@@ -108,6 +112,10 @@ function changeRefusal(task: AgentTask, old: Agent, changed: Agent): string | un
   if (old.restrictions.some((rule) => !changed.restrictions.includes(rule)) && isLimited(task)) {
     return 'You work within limits yourself, so you cannot lift a restriction of another agent. Only the owner can.';
   }
+  const isRewritten = SELF_DESCRIPTION.some((field) => changed[field] !== old[field]);
+  const excess = isRewritten && old.id !== task.agentId && excessOver(old, ownLimits(task));
+  if (excess)
+    return `You cannot rewrite an agent that has what you lack yourself: ${excess}. Only the owner can.`;
   const isWoken = old.status !== 'active' && changed.status === 'active';
   if (!isWidened && !isWoken) return undefined;
   if (hasLimitsOfItsOwn(task))

@@ -98,7 +98,7 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
   };
 
   // Whoever opens a chat wants to write in it.
-  useEffect(() => field.current?.focus(), [chat.activeSessionId]);
+  useEffect(() => field.current?.focus(), [chat.activeSessionId, chat.newTabs]);
   // A suggestion that was pressed is there to be sent, or changed.
   useEffect(() => {
     if (input !== '' && document.activeElement?.closest('[role=log]')) field.current?.focus();

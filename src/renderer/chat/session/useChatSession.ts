@@ -111,7 +111,7 @@ export function useChatSession({
     onFormMessage: (text) => {
       if (onLocalFormMessage) onLocalFormMessage(text);
       else if (activeSessionId) void sending.sendDirectMessage({ agentId: agents.agentId, content: text });
-      else setInput(text);
+      else draft.suggest(text);
     },
   });
   useFollowedChat({
@@ -183,6 +183,8 @@ export function useChatSession({
 
     input,
     setInput,
+    /** Writes into the composer what the owner could say, after what already stands there. */
+    suggest: draft.suggest,
     handleSend,
     /** Asks again what the last reply failed to answer. */
     handleRetry(): void {

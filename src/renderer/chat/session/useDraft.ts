@@ -44,6 +44,16 @@ const merge = <Item>(items: Item[], more: Item[], idOf: (item: Item) => string):
 export const mergeMentions = (known: Mention[], more: Mention[]) =>
   merge(known, more, ({ type, id }) => `${type}:${id}`);
 
+/** Adds a suggestion to what the owner has typed, in place of the one before it while that stands there unchanged. */
+export function createSuggesting() {
+  let [own, shown] = ['', ''];
+  return (content: string, suggestion: string): string => {
+    if (content !== shown) own = content.trim();
+    shown = own ? `${own}\n\n${suggestion}` : suggestion;
+    return shown;
+  };
+}
+
 /** Puts a draft before what was typed after it. */
 const before = (draft: Draft) => (typed: Draft) => ({
   content: [draft.content, typed.content].filter((text) => text.trim() !== '').join('\n\n'),
@@ -86,13 +96,16 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
           ...draft,
           [field]: typeof value === 'function' ? value(draft[field]) : value,
         }));
+    const setInput = setter('content');
+    const withSuggestion = createSuggesting();
     const takeSetAside = () => {
       const draft = setAside.current;
       setAside.current = EMPTY;
       return draft;
     };
     return {
-      setInput: setter('content'),
+      setInput,
+      suggest: (text: string) => setInput((typed) => withSuggestion(typed, text)),
       setMentions: setter('mentions'),
       setExcludedContextIds: setter('excludedContextIds'),
       /** Into the chat that is shown, or another one. */

@@ -35,6 +35,8 @@ export function useSessionTabs(pinnedId?: string) {
   const [editingSessionId, setEditingSessionId] = useState<string | null>(null);
   const [editTitle, setEditTitle] = useState('');
 
+  const [newTabs, setNewTabs] = useState(0);
+
   const reread = () => utils.chat.listSessions.invalidate({ workspaceId });
 
   const openSession = useCallback(
@@ -98,7 +100,12 @@ export function useSessionTabs(pinnedId?: string) {
     createSession,
     handleDeleteSession,
 
-    handleNewTab: useCallback(() => openSession(null), [openSession]),
+    /** How often the owner has asked for a new chat: the one that is shown may be new already. */
+    newTabs,
+    handleNewTab: useCallback(() => {
+      openSession(null);
+      setNewTabs((count) => count + 1);
+    }, [openSession]),
     handleNewIncognitoTab: async () => {
       try {
         openSession((await createSession(DEFAULT_ASSISTANT_AGENT_ID, true)).id);

@@ -118,7 +118,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
       <CoverageFollowups
         followups={chat.coverageFollowups}
         onPick={(query) => {
-          chat.setInput(query);
+          chat.suggest(query);
           chat.setCoverageFollowups([]);
         }}
         onDismiss={() => chat.setCoverageFollowups([])}

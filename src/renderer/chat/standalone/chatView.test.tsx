@@ -156,6 +156,24 @@ it('leaves the chat that is open by now alone when an earlier one answers late',
   await expect.element(screen.getByRole('button', { name: 'Dismiss' })).not.toBeInTheDocument();
 });
 
+it('adds a suggestion to what the owner has typed, and takes what is typed after "New chat"', async () => {
+  useUIStore.setState({ activeChatSessionId: null });
+  const behavior = { kind: 'prefill_chat', text: 'What is late?' };
+  const { screen, field } = await openChat({
+    'suggestions.getHomepage': () => ({
+      attention: [],
+      actions: [{ id: 'late', icon: 'Clock', title: 'Late', subtitle: '', behavior }],
+    }),
+  });
+  await field.fill('For Anna.');
+  await screen.getByRole('button', { name: 'Late', exact: true }).dblClick();
+  await expect.element(field).toHaveValue('For Anna.\n\nWhat is late?');
+
+  await screen.getByRole('button', { name: 'New chat' }).click();
+  await screen.getByRole('menuitem', { name: 'New chat' }).click();
+  await expect.element(field).toHaveFocus();
+});
+
 it('takes what is typed into the one chat of a screen, whichever chat was open before', async () => {
   const Composer = () => <ChatInput chat={useChatSessionContext()} />;
   const { screen, main } = await renderInWindow(

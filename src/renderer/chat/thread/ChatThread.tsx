@@ -111,7 +111,7 @@ export function ChatThread({
           {isEmpty && (
             <EmptyThread
               greeting={greeting}
-              onPromptClick={chat.setInput}
+              onPromptClick={chat.suggest}
               {...{ hasLaunchpad, canUseLLM, onOpenSettings, onNavigate }}
             />
           )}
@@ -141,7 +141,7 @@ export function ChatThread({
                       incognito={activeSession?.incognito === true}
                       precedingUserMessage={isReply && before?.role === 'user' ? before.content : undefined}
                       suggestions={isLast && isReply ? chat.followupSuggestions : undefined}
-                      onSuggestionClick={chat.setInput}
+                      onSuggestionClick={chat.suggest}
                       onRetry={message === lastSaid && message.ending ? chat.handleRetry : undefined}
                       queued={queuedMessageIds.has(message.id)}
                       onShowDetails={onShowDetails}

@@ -16,6 +16,7 @@ import { provide } from '#main/contracts/service.ts';
 import { recordContractEvent } from '#main/oversight/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { runWorkbench } from '#main/tools/index.ts';
+import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
@@ -91,6 +92,17 @@ it('leaves a schedule paused that was paused after failed runs, until the schedu
   expect(syncPlaybookTrigger).not.toHaveBeenCalled();
   updatePlaybook({ id: 'p', trigger });
   expect(syncPlaybookTrigger).toHaveBeenCalledOnce();
+});
+
+it('tells the agent of another destination, and of none where nothing else was changed', () => {
+  const email = { kind: 'email_recipient' as const, target: 'ada@example.org' };
+  add('p', { defaultAgentId: 'a', finalOutput: { format: 'table', destination: 'slack' } });
+  const told = (outputDestination: OutputDestination) =>
+    updatePlaybook({ id: 'p', outputDestination })?.finalOutput;
+  // As the form sends it where nothing is stored.
+  expect(told({ kind: 'none' })).toEqual({ format: 'table', destination: 'slack' });
+  expect(told(email)).toEqual({ format: 'table', destination: 'email' });
+  expect(told({ kind: 'none' })).toEqual({ format: 'table' });
 });
 
 /** A playbook with everything that hangs from one, beside another that must not be touched. */

@@ -5,6 +5,7 @@ import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { scheduleFault } from '#main/lib/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
+import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { newestRuns } from '../newestRuns.ts';
 
 export type PlaybookRow = typeof playbooks.$inferSelect;
@@ -96,6 +97,7 @@ export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow
       .update(playbooks)
       .set({
         ...withoutNulls(changes),
+        finalOutput: finalOutputAfter(changes, before),
         ...(defaultAgentId && { collaboratorAgentIds: deriveCollaboratorAgentIds(steps, defaultAgentId) }),
         version: before.version + 1,
         lastModified: timestamp(),
@@ -116,6 +118,16 @@ const triggerFault = (trigger: PlaybookChanges['trigger']): string | null =>
   trigger?.type === 'schedule' && trigger.enabled && trigger.schedule
     ? scheduleFault({ cron: trigger.schedule, timezone: trigger.timezone })
     : null;
+
+/** The agent reads there where the result goes. A form that sends the same destination again changes nothing. */
+function finalOutputAfter(
+  { finalOutput, outputDestination }: Omit<PlaybookChanges, 'id'>,
+  before: PlaybookRow,
+) {
+  if (finalOutput !== undefined || !outputDestination) return finalOutput;
+  if (outputDestination.kind === (before.outputDestination?.kind ?? 'none')) return undefined;
+  return { ...before.finalOutput, destination: FINAL_DESTINATIONS[outputDestination.kind] };
+}
 
 /** Some columns are never empty: there, emptied means an empty text or list. */
 function withoutNulls({

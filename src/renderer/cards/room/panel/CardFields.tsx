@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId } from 'react';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Letter } from '#renderer/ui/Letter.tsx';
@@ -130,9 +131,12 @@ export function DraftField({ panel: { view, edits, host, stale, confirm } }: { p
 }
 
 export function InstructionField({ panel }: { panel: CardPanel }) {
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(`instruction:${panel.host.result.id}`);
   const instruction = text.trim();
-  const close = () => panel.setInstructing(false);
+  const close = () => {
+    setText('');
+    panel.setInstructing(false);
+  };
   return (
     <div className="space-y-2">
       <TextArea

@@ -371,3 +371,20 @@ it.each([
   ['Dana <dana@shop.example> wrote', 'Dana <dana@shop.example> wrote'],
   ['<p>One  \n\n\n\n\nTwo</p><script>alert(1)</script>', 'One\n\nTwo'],
 ])('reads the source %j', (text, readable) => expect(readableSource(text)).toBe(readable));
+
+it('keeps an instruction that was not sent when its card is closed', async () => {
+  const asking = { onEnd: vi.fn() };
+  const open = async () => {
+    const opened = await openCard({}, { asking });
+    return { ...opened, field: opened.screen.getByRole('textbox', { name: 'Tell the room what to do' }) };
+  };
+  const first = await open();
+  await first.field.fill('Ask for a photo first');
+  await first.screen.unmount();
+  const { screen, field, button } = await open();
+  await expect.element(field).toHaveValue('Ask for a photo first');
+  await button('Send to the room').click();
+  await expect.poll(() => asking.onEnd.mock.calls.length).toBe(1);
+  await screen.unmount();
+  await expect.element((await open()).field).toHaveValue('');
+});

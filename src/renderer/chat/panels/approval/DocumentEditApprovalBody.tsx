@@ -62,8 +62,9 @@ export interface DocumentEdit {
 const isOperation = (value: unknown): value is DocumentOperation =>
   isRecord(value) && typeof value.op === 'string';
 
-/** Undefined for a request that changes no document's blocks. */
+/** Undefined for a request that changes no document's text. */
 export function documentEditOf(toolName: string, args: Args): DocumentEdit | undefined {
+  if (toolName === 'patch_document') return wordEditOf(args);
   if (toolName !== 'edit' || !isRecord(args.patch) || isSlideEditArgs(toolName, args)) return undefined;
   const { operations, summary, artifactId } = args.patch;
   // A card must not leave out what it can't read.
@@ -73,6 +74,12 @@ export function documentEditOf(toolName: string, args: Args): DocumentEdit | und
     ...(typeof summary === 'string' && { summary }),
     ...(typeof artifactId === 'string' && { artifactId }),
   };
+}
+
+/** A Word file has no blocks: each change quotes its passage. */
+function wordEditOf({ ops }: Args): DocumentEdit | undefined {
+  if (!Array.isArray(ops) || !ops.every(isRecord)) return undefined;
+  return { operations: ops.map(({ find, replacement }) => ({ op: 'replace', find, content: replacement })) };
 }
 
 /** The text that each block of a stored document has now, by id. Empty for content that can't be read. */

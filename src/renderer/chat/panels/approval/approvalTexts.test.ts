@@ -30,6 +30,10 @@ it('knows edits of slides from edits of documents', () => {
   expect(isSlideEditArgs('edit', edit('spreadsheet'))).toBe(true);
   expect(documentEditOf('edit', edit('spreadsheet'))).toBeUndefined();
   expect(documentEditOf('edit', edit('document'))).toEqual({ operations });
+  const ops = [{ op: 'replace_text', find: 'the fee', replacement: 'the rate', scope: 'body' }];
+  expect(documentEditOf('patch_document', { artifactId: 'a', ops })).toEqual({
+    operations: [{ op: 'replace', find: 'the fee', content: 'the rate' }],
+  });
   // What can't be read must show as it is, not as no change at all.
   expect(documentEditOf('edit', edit('document', { operations: [...operations, 'x'] }))).toBeUndefined();
 });

@@ -1,0 +1,24 @@
+import { and, eq, sql } from 'drizzle-orm';
+import { getDb, workflowRuns as runs } from '#main/db/index.ts';
+
+const isMarked = sql`${runs.runMetrics} ->> '$.privateTurns' > 0`;
+
+/** A run whose agent has worked on the private route. Nothing that it wrote may go to another model. */
+export function markRunPrivate(runId: string): void {
+  const runMetrics = sql`json_set(coalesce(${runs.runMetrics}, '{}'), '$.privateTurns', 1)`;
+  getDb().update(runs).set({ runMetrics }).where(eq(runs.id, runId)).run();
+}
+
+export const isPrivateRun = (runId: string): boolean =>
+  getDb()
+    .select({ id: runs.id })
+    .from(runs)
+    .where(and(eq(runs.id, runId), isMarked))
+    .get() !== undefined;
+
+/** Their ids, as part of another query. */
+export const privateRuns = (workspaceId: string) =>
+  getDb()
+    .select({ id: runs.id })
+    .from(runs)
+    .where(and(eq(runs.workspaceId, workspaceId), isMarked));

@@ -1,0 +1,54 @@
+import { and, eq, notInArray } from 'drizzle-orm';
+import { getDb, workflowRuns } from '#main/db/index.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import { askAboutCall } from '../turn/askAboutCall.ts';
+import type { TurnHooks } from '../turn/hooks.ts';
+import type { Turn, TurnToolCall } from '../turn/turn.ts';
+
+/**
+ * An agent that is sent back to its work, or started again, does not know what it has done. A workflow that an earlier
+ * attempt has started would write to the same people once more, so only the owner starts it again.
+ */
+export const repeatedWorkflowGuard: TurnHooks = {
+  name: 'workflows started before',
+  mustAnswer: true,
+  async beforeTool(turn, call) {
+    const { unattended, isSubAgent, runMode } = turn.task;
+    if (call.name !== 'run_playbook' || runMode === 'rehearsal' || !wasStartedBefore(turn, call)) {
+      return undefined;
+    }
+    const repeats = 'This run has started this workflow before, with the same inputs.';
+    if (unattended || isSubAgent) {
+      return {
+        refuse: `${repeats} It was not started again, since nobody is present to approve that. Say so in your answer.`,
+        outcome: 'rejected',
+      };
+    }
+    const reason = `${repeats} Approve only if it should do its work once more.`;
+    if (await askAboutCall(turn, call, { reason })) return { approved: true };
+    return { refuse: `${repeats} The owner did not want it started again.`, outcome: 'rejected' };
+  },
+};
+
+function wasStartedBefore({ task, trace }: Turn, { input }: TurnToolCall): boolean {
+  if (!task.runId) return false;
+  const inputs = isRecord(input.inputs) ? input.inputs : {};
+  // This turn has seen what came of its own.
+  const ofTurn = trace.flatMap((event) => (event.type === 'run_started' ? event.runId : []));
+  return getDb()
+    .select({ inputs: workflowRuns.inputs })
+    .from(workflowRuns)
+    .where(
+      and(
+        eq(workflowRuns.parentRunId, task.runId),
+        eq(workflowRuns.playbookId, textOf(input.playbookId) ?? ''),
+        notInArray(workflowRuns.status, ['failed', 'cancelled']),
+        notInArray(workflowRuns.id, ofTurn),
+      ),
+    )
+    .all()
+    .some((earlier) =>
+      Object.entries(inputs).every(([name, value]) => stableJson(earlier.inputs[name]) === stableJson(value)),
+    );
+}
