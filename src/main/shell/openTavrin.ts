@@ -29,6 +29,7 @@ import type { EarlyWindow } from './openEarlyWindow.ts';
 import { provideApplication } from './provideApplication.ts';
 import { beforeQuit, closeAtLast, isQuitting, runQuitCleanup, unlessQuitting } from './quit.ts';
 import { installResponses } from './responses.ts';
+import { restart, watchBuild } from './restart.ts';
 import { versionIn } from './updates/installedVersions.js';
 
 const log = createLogger('start-up');
@@ -125,7 +126,9 @@ export async function openTavrin({
   }, fail);
 
   for (const link of links) handleDeepLink(link);
+  const isReplaced = watchBuild();
   instance.onSecondStart((laterLinks) => {
+    if (isReplaced()) return restart();
     application.showWindow();
     for (const link of laterLinks) handleDeepLink(link);
   });

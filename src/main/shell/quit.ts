@@ -4,12 +4,19 @@ import type { OnlyInstance } from '#main/platform/index.ts';
 const log = createLogger('shut-down');
 
 type QuitStep = () => void | Promise<void>;
+
+interface QuitLimit {
+  ms: number;
+  /** May end the process in a way of its own. */
+  onStalled?: () => void;
+}
+
 const steps: QuitStep[] = [];
 let instance: OnlyInstance | undefined;
 let closeData: QuitStep | undefined;
 let cleanup: Promise<void> | undefined;
 let cleanups = 0;
-let limitMs: number | undefined;
+let limit: QuitLimit | undefined;
 
 /** Adds what must stop before the database closes; the last thing started stops first. */
 export function beforeQuit(step: QuitStep): void {
@@ -27,8 +34,8 @@ export function releaseWhenQuit(held: OnlyInstance): void {
 }
 
 /** From now on the process ends when the clean-up takes longer than this. */
-export function limitQuitting(ms: number): void {
-  limitMs = ms;
+export function limitQuitting(next: QuitLimit): void {
+  limit = next;
 }
 
 /** Whether the clean-up is under way. */
@@ -44,7 +51,7 @@ export function runQuitCleanup(): Promise<void> {
 
 async function cleanUp(): Promise<void> {
   cleanups += 1;
-  const stopWatching = limitMs === undefined ? undefined : watchForStalledQuit({ ms: limitMs });
+  const stopWatching = limit && watchForStalledQuit(limit);
   const held = instance;
   instance = undefined;
   await attempt(() => held?.stopListening());
@@ -76,7 +83,7 @@ export async function unlessQuitting<T>(work: Promise<T>): Promise<T> {
  * Ends the process when quitting takes too long, unless the returned function is called before. The timer
  * does not keep the process alive by itself.
  */
-export function watchForStalledQuit({ ms, onStalled }: { ms: number; onStalled?: () => void }): () => void {
+function watchForStalledQuit({ ms, onStalled }: QuitLimit): () => void {
   const timer = setTimeout(() => {
     log.error({ ms }, 'Quitting stalled; ending the process');
     onStalled?.();

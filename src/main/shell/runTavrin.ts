@@ -30,7 +30,11 @@ export async function runTavrin(links: string[]): Promise<number> {
     await runQuitCleanup();
     ended.resolve(0);
   }
+  let isFailing = false;
   async function fail(error: unknown): Promise<void> {
+    // What breaks while everything stops must not end the process before the rest has stopped.
+    if (isFailing) return log.error({ err: error }, 'Something else has failed meanwhile');
+    isFailing = true;
     await showFatalError(error);
     ended.resolve(1);
   }
@@ -42,14 +46,15 @@ export async function runTavrin(links: string[]): Promise<number> {
       if (!hasDisplay()) process.stdout.write(`${WITHOUT_DISPLAY}\n`);
       await tavrin.ended;
     }
-    ended.resolve(0);
+    // A failure closes the window too, and the owner is still to read of it.
+    if (!isFailing) ended.resolve(0);
   }
 
-  limitQuitting(QUIT_LIMIT_MS);
+  limitQuitting({ ms: QUIT_LIMIT_MS });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit());
   // Work that nobody waited for has failed, and nothing else with it.
   process.on('unhandledRejection', (err) => log.error({ err }, 'Something failed unnoticed'));
-  process.once('uncaughtException', (error) => void fail(error));
+  process.on('uncaughtException', (error) => void fail(error));
   // Without its window there may be nothing else that keeps the process alive.
   setInterval(() => {}, 2 ** 30);
   run().catch(fail);

@@ -142,7 +142,7 @@ it('holds the background work of a room whose cards do not offer it', () => {
 
   setProgramFlag('default', 'programs.backgroundStatusCard', false);
   executionEngine.pauseRun(runId);
-  const holdReason = 'You stopped room work. Resume background work in Direvi when ready.';
+  const holdReason = 'You stopped room work. When you are ready, choose "Resume checks" under Schedule.';
   expect(stored).toEqual([['room', { enabled: false, hookId: 'h', cadence: 'daily', holdReason }]]);
   expect(getDb().select().from(hooks).get()?.active).toBe(false);
 });

@@ -14,7 +14,7 @@ import { clearTimeLimits } from '../timeLimits.ts';
 
 const log = createLogger('run-control');
 
-const HOLD_REASON = 'You stopped room work. Resume background work in Direvi when ready.';
+const HOLD_REASON = 'You stopped room work. When you are ready, choose "Resume checks" under Schedule.';
 
 export function pauseRun(context: EngineContext, runId: string): void {
   stopLoop(context, runId);

@@ -21,17 +21,19 @@ export function createPageRenderer(
   let openPages = 0;
   const waiting: Array<() => void> = [];
 
-  async function withPage<T>(work: (page: HiddenPage) => Promise<T>): Promise<T> {
+  async function withPage<T>(html: string, work: (page: HiddenPage) => Promise<T>): Promise<T> {
     if (openPages < MOST_PAGES) openPages += 1;
     else await new Promise<void>((resolve) => waiting.push(resolve));
     try {
       const page = await openHiddenPage();
       const finished = new AbortController();
       try {
-        const tooLate = sleep(timeoutMs, undefined, { signal: finished.signal }).then(() => {
+        // A report full of photos takes longer: a second more for each megabyte.
+        const limitMs = timeoutMs + html.length / 1000;
+        const tooLate = sleep(limitMs, undefined, { signal: finished.signal }).then(() => {
           throw new PageRenderError();
         });
-        return await Promise.race([work(page), tooLate]);
+        return await Promise.race([page.setHtml(html).then(() => work(page)), tooLate]);
       } finally {
         finished.abort();
         await page.close();
@@ -45,15 +47,7 @@ export function createPageRenderer(
   }
 
   return {
-    toPdf: (html, options) =>
-      withPage(async (page) => {
-        await page.setHtml(html);
-        return page.pdf(options);
-      }),
-    toPng: (html, options) =>
-      withPage(async (page) => {
-        await page.setHtml(html);
-        return page.png(options);
-      }),
+    toPdf: (html, options) => withPage(html, (page) => page.pdf(options)),
+    toPng: (html, options) => withPage(html, (page) => page.png(options)),
   };
 }

@@ -137,6 +137,13 @@ test('thousands of messages come back whole and in order', async () => {
   expect(texts.at(-1)).toEqual({ text: '`${1}` \\` "ä" \u2028 \r\n \\u0060 😀' });
 });
 
+test('what the browser could not take is refused, and the window goes on', async () => {
+  const { contents } = window;
+  const send = () => contents.send(PROCEDURE_CHANNEL, 'a long table '.repeat(8_000_000));
+  expect(send).toThrow('too large for the window');
+  expect(await page.evaluate(() => document.title)).toBe('Tavrin');
+});
+
 test('an event reaches each listener until that one is removed', async () => {
   const calls = await page.evaluate(() => {
     const calls: string[] = [];

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, expect, test } from 'vitest';
+import { PipeTransport } from 'puppeteer-core/internal/node/PipeTransport.js';
+import { afterAll, expect, test, vi } from 'vitest';
 import { createHiddenPages } from './hiddenPages.ts';
 
 const pages = createHiddenPages({ browserPath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium' });
@@ -40,4 +41,16 @@ test('content becomes a PDF and an image, without script and without network', a
   expect(pdf.subarray(0, 5).toString()).toBe('%PDF-');
   expect(pdf.toString('latin1')).toMatch(/MediaBox \[0 0 792 612\]/);
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([640, 400]);
+});
+
+test('a report full of photos reaches the browser whole, in messages that it can take', async () => {
+  const page = await pages.openHiddenPage();
+  await page.setHtml('<body style="background: teal">');
+  const expected = await page.png({ width: 40, height: 30 });
+  const sent = vi.spyOn(PipeTransport.prototype, 'send');
+  await page.setHtml(`<!--${'photo'.repeat(1_000_000)}--><body style="background: teal">`);
+  expect(Math.max(...sent.mock.calls.map(([message]) => message.length))).toBeLessThan(4_500_000);
+  sent.mockRestore();
+  expect(await page.png({ width: 40, height: 30 })).toEqual(expected);
+  await page.close();
 });

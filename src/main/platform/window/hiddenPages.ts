@@ -19,6 +19,9 @@ export interface HiddenPages {
   stop(this: void): Promise<void>;
 }
 
+/** A report's photos stand in its HTML, and the browser ends when it gets more than 100 MB in one message. */
+const PIECE_CHARS = 4_000_000;
+
 const paperSizes = { A4: [8.27, 11.69], Letter: [8.5, 11] } as const;
 
 /**
@@ -108,8 +111,7 @@ async function openPage({ connection }: BrowserProcess, onClose: () => void): Pr
     // Any other reason would put an error page in place of content that wants to lead elsewhere.
     session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {});
   });
-  const [{ frameTree }] = await Promise.all([
-    session.send('Page.getFrameTree'),
+  await Promise.all([
     session.send('Page.enable'),
     session.send('Emulation.setScriptExecutionDisabled', { value: true }),
     session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
@@ -118,7 +120,12 @@ async function openPage({ connection }: BrowserProcess, onClose: () => void): Pr
 
   return {
     async setHtml(html) {
-      await session.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html });
+      await session.send('Runtime.evaluate', { expression: 'void document.open()' });
+      for (let at = 0; at < html.length; at += PIECE_CHARS) {
+        const piece = JSON.stringify(html.slice(at, at + PIECE_CHARS));
+        await session.send('Runtime.evaluate', { expression: `document.write(${piece})` });
+      }
+      await session.send('Runtime.evaluate', { expression: 'document.close()' });
       await untilComplete(session);
       await session.send('Runtime.evaluate', {
         expression: 'document.fonts.ready.then(() => {})',

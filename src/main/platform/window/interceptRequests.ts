@@ -25,7 +25,9 @@ export interface InterceptionOptions {
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
-/** The browser takes 100 MB in one message and ends when it gets more. */
+/** The browser ends when it gets more than this in one message. */
+export const MOST_MESSAGE_BYTES = 100_000_000;
+/** In base64 it grows by a third. */
 const maxBodyBytes = 70_000_000;
 
 /** Sees every request of a page before the network does, and answers those for Tavrin itself. */

@@ -4,6 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import type { CDPSession } from './cdp.ts';
 import { createListeners } from './createListeners.ts';
 import type { Moment } from './createMoment.ts';
+import { MOST_MESSAGE_BYTES } from './interceptRequests.ts';
 
 const log = createLogger('window-bridge');
 
@@ -28,6 +29,22 @@ export interface ContentsOptions {
   isOwnPage: (url: string) => boolean;
   onMessage: (channel: string, payload: unknown, senderFrame: PageFrame | null) => void;
 }
+
+/** Beyond this a message travels alone, and is measured first. */
+const LONG_MESSAGE_CHARS = 20_000_000;
+
+/** The message is written for the owner. */
+class TooLargeForWindowError extends Error {
+  override readonly name = 'TooLargeForWindowError';
+
+  constructor() {
+    super('This is too large for the window to show. Make it smaller, or open it in another program.');
+  }
+}
+
+/** On its way to the browser it is written as JSON once more. */
+const isTooLarge = (message: string): boolean =>
+  message.length > MOST_MESSAGE_BYTES || Buffer.byteLength(JSON.stringify(message)) > MOST_MESSAGE_BYTES;
 
 /** Follows the documents that a window shows, and carries messages to and from the one shown now. */
 export function createPageContents(
@@ -111,6 +128,12 @@ export function createPageContents(
     send(channel, payload, frame = shown) {
       const message = JSON.stringify([channel, payload]);
       if (frame !== shown || destroyed.hasHappened()) return;
+      if (message.length > LONG_MESSAGE_CHARS) {
+        if (isTooLarge(message)) throw new TooLargeForWindowError();
+        flush();
+        post([message]);
+        return;
+      }
       if (waiting?.frame === shown) {
         waiting.messages.push(message);
         return;

@@ -10,12 +10,14 @@ import {
   startHooks,
   startRun,
 } from '#main/engine/index.ts';
+import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { hookExecutor } from '#main/engine/triggers/hooks/HookExecutor.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { announceCard } from '../cards/store/records.ts';
 import { setProgramPaused } from '../definitions/charter.ts';
+import { removeProgramRoom } from '../definitions/removeRoom.ts';
 import { addAgent, addRoom, WORKSPACE as workspaceId } from '../definitions/room.fixture.ts';
 import { askRoom, requestReaches, useHoldingTool, useRoomRuns } from '../requests/roomRuns.fixture.ts';
 import { findRoomBackgroundBlocker } from '../requests/roomQueue.ts';
@@ -139,6 +141,29 @@ it('runs the job of a created room at once and then once for each firing, not wh
     moreRuns: true,
     runs: [{ input: 'Answer orders', output: 'Order 17 waits.' }, { output: 'Still none.' }],
   });
+});
+
+it("holds a workflow's queued run while its room is paused, and drops it with the room", async () => {
+  const { programId, agentId } = addRoom();
+  const workflow = { workspaceId, name: 'Digest', createdAt: '', lastModified: '' };
+  getDb()
+    .insert(playbooks)
+    .values({ ...workflow, id: 'digest', programId })
+    .run();
+  const firing = () => storeQueuedRun({ workspaceId, agentId, playbookId: 'digest', triggeredBy: 'hook' });
+  const held = firing();
+  setProgramPaused(workspaceId, programId, true);
+  executionEngine.startRun(held);
+  // A run that starts has no place in the queue.
+  expect(readRun(held)?.queuedAt).toBeTruthy();
+  models.reply('Two new orders.');
+  setProgramPaused(workspaceId, programId, false);
+  await vi.waitFor(() => expect(readRun(held)?.status).toBe('completed'), 15_000);
+
+  setProgramPaused(workspaceId, programId, true);
+  const dropped = firing();
+  removeProgramRoom(workspaceId, programId);
+  expect(readRun(dropped)?.status).toBe('cancelled');
 });
 
 it.each([

@@ -3,14 +3,12 @@ import { getAppConfig } from '#main/config/index.ts';
 import { provide } from '#main/contracts/service.ts';
 import { appUpdates, type InstallAnswer, type UpdateState } from '#main/contracts/updates.ts';
 import { createLogger } from '#main/log/index.ts';
-import { runQuitCleanup, watchForStalledQuit } from '../quit.ts';
+import { restart } from '../restart.ts';
 import { followFeed } from './followFeed.ts';
-import { START_AGAIN, versionIn } from './installedVersions.js';
+import { versionIn } from './installedVersions.js';
 import { configuredFeed } from './updateFeed.ts';
 
 const log = createLogger('auto-updater');
-
-const RESTART_LIMIT_MS = 60_000;
 
 interface UpdaterOptions {
   env?: NodeJS.ProcessEnv;
@@ -49,9 +47,7 @@ function installAndRestart({ downloaded }: UpdateState): InstallAnswer {
     log.warn('Install and restart asked with no downloaded update; nothing stopped');
     return { ok: false, message: 'No update is ready to install.' };
   }
-  const startAgain = () => process.exit(START_AGAIN);
-  watchForStalledQuit({ ms: RESTART_LIMIT_MS, onStalled: startAgain });
-  // Stopping the updates is a part of the clean-up, and installs the version.
-  void runQuitCleanup().finally(startAgain);
+  // Stopping the updates is a part of that, and installs the version.
+  restart();
   return { ok: true };
 }

@@ -8,11 +8,16 @@ import { keepOnly } from './versionFolders.ts';
 
 const run = promisify(execFile);
 
-const INSTALL_PACKAGES = `await (await import('./scripts/packages.js')).ensurePackages()`;
+/** With the new version's own scripts, behind whatever the owner does meanwhile. */
+const MAKE_READY = `
+(await import('node:os')).setPriority(10);
+await (await import('./scripts/packages.js')).ensurePackages();
+await (await import('./scripts/builds.js')).ensureBuilds('window', 'main');`;
 
 /**
- * Unpacks a version into a folder and fetches the packages that it is made of, so that its first start
- * needs no network. The folder stands only when all of it is there.
+ * Unpacks a version into a folder, fetches the packages that it is made of and builds it, so that its first start
+ * needs no network and no more time than any other. The folder stands only when all of it is there: a version that
+ * cannot be built here must not take the place of one that works.
  */
 export async function prepareVersion(
   archive: string,
@@ -31,7 +36,7 @@ export async function prepareVersion(
     if (!existsSync(join(unfinished, 'scripts', 'tavrin.js')) || versionIn(unfinished) !== version) {
       throw new Error(`The package does not hold version ${version}`);
     }
-    await run(process.execPath, ['--input-type=module', '--eval', INSTALL_PACKAGES], {
+    await run(process.execPath, ['--input-type=module', '--eval', MAKE_READY], {
       cwd: unfinished,
       signal,
     });

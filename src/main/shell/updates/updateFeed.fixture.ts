@@ -21,6 +21,8 @@ export function writeApplication(folder: string, version: string): string {
     'scripts/tavrin.js': `export const started = '${version}';`,
     'scripts/packages.js': `import { writeFileSync } from 'node:fs';
       export const ensurePackages = () => writeFileSync('installed', 'packages');`,
+    'scripts/builds.js': `import { renameSync } from 'node:fs';
+      export const ensureBuilds = (...names) => renameSync('installed', names.join(' and '));`,
     // Large enough to be cut off in the middle, whatever the compression.
     'data.bin': Buffer.from(Array.from({ length: 300_000 }, (_, index) => (index * index * 31) >> 7)),
   };

@@ -10,7 +10,7 @@ import { prepareVersion } from './prepareVersion.ts';
 import { readManifest } from './readManifest.ts';
 import { packApplication, startFeed, temporaryFolder, writeApplication } from './updateFeed.fixture.ts';
 
-vi.mock('../quit.ts', () => ({ runQuitCleanup: vi.fn(), watchForStalledQuit: vi.fn() }));
+vi.mock('../quit.ts', () => ({ runQuitCleanup: vi.fn(), limitQuitting: vi.fn() }));
 
 const { signal } = new AbortController();
 const downloaded = () => vi.waitFor(() => expect(appUpdates.updateState.downloaded).toBe(true), 10_000);
@@ -41,7 +41,7 @@ it('downloads a version over several launches and installs it when Tavrin ends',
 
   const script = findNewerStartScript(application, userDataDir);
   expect(await import(script!)).toMatchObject({ started: '1.10.0' });
-  expect(existsSync(join(script!, '../../installed'))).toBe(true);
+  expect(existsSync(join(script!, '../../window and main'))).toBe(true);
   expect(findNewerStartScript(join(script!, '../..'), userDataDir)).toBeNull();
 });
 

@@ -109,7 +109,7 @@ function storePlan(
         approvalRequired: false,
         optional: false,
         successCriteria: [{ pattern: criterion, blocking: false }],
-        rationale: 'Owner enabled bounded internal room work in Direvi.',
+        rationale: '"Work towards the goal" is turned on for this room, under Schedule.',
       },
     ],
     forbiddenActions: ['external_write', 'external_send', 'financial', 'destructive'],
