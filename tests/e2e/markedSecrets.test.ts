@@ -155,7 +155,14 @@ beforeAll(async () => {
   ]);
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
-    env: { ...Object.fromEntries(baseUrls), ...gmail.env, ...books.env, TAVRIN_OFFLINE: '1' },
+    env: {
+      ...Object.fromEntries(baseUrls),
+      ...gmail.env,
+      ...books.env,
+      TAVRIN_OFFLINE: '1',
+      // A key that cannot be tried is saved.
+      TAVILY_BASE_URL: 'http://127.0.0.1:1',
+    },
     desktop: { pickSavePath: async ({ defaultName }) => join(outside, defaultName ?? 'export') },
   });
   provide(ownerQuestions, { confirm: async () => true });
@@ -176,7 +183,7 @@ interface Named {
 /** Gives back the connection whose server repeats everything. */
 async function storeSecrets(): Promise<string> {
   for (const provider of ['anthropic', 'openai', 'google', 'tavily'] as const) {
-    await call('mutation', 'settings.setApiKey', { provider, key: KEPT[provider] });
+    await call('mutation', 'settings.tryApiKey', { provider, key: KEPT[provider] });
   }
   const bank = { name: 'BANK', field: 'password', value: KEPT.credential };
   await call('mutation', 'websiteCredentials.upsert', bank);

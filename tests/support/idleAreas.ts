@@ -113,7 +113,7 @@ export function provideIdleAreas(): void {
     startScheduledRoomCheck: () => null,
     expenseCardHandledByQueue: () => false,
   });
-  idle(expenseRuns, { isExpenseResolution: () => false, purchaseRefusal: async () => undefined });
+  idle(expenseRuns, { isExpenseResolution: () => false, checkPurchase: () => async () => undefined });
   idle(roomQueue, {
     roomForQueuedRun: () => null,
     roomQueueEnabled: () => false,

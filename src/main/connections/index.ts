@@ -88,7 +88,11 @@ export {
   testPlaybookSource,
   updatePlaybookSource,
 } from './sources/playbookSources.ts';
-export { prepareSourceAwareToolCall, type SourcePreparation } from './sources/prepareSourceAwareToolCall.ts';
+export {
+  prepareSourceAwareToolCall,
+  sourceWithoutKey,
+  type SourcePreparation,
+} from './sources/prepareSourceAwareToolCall.ts';
 export {
   getWorkspaceLevelSourceCredential,
   isCredentialOfConnection,

@@ -172,12 +172,14 @@ export const runExecutors = service<RunExecutors>('the runs of proposals');
 export interface ExpenseRuns {
   /** Posts the purchase that the owner has approved, of the card that the context's run is bound to. */
   submitExpenseAction(context: unknown): Promise<{ status: string; error?: string }>;
-  /** Why a purchase that an agent has had approved must not be posted; undefined for every other call. */
-  purchaseRefusal(
+  /**
+   * To be called before the owner is asked about a purchase of an agent's. What it returns says why the approved one
+   * must not be posted; undefined for every other call.
+   */
+  checkPurchase(
     connectionId: string,
     toolName: string,
-    input: Record<string, unknown>,
-  ): Promise<string | undefined>;
+  ): (input: Record<string, unknown>) => Promise<string | undefined>;
   /** Reads one expense with a single model call; false for every other run. */
   isExpenseResolution(runId: string): boolean;
   runExpenseResolution(runId: string, signal: AbortSignal): Promise<ExpenseResolution>;

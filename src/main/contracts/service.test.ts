@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isProvided, provide, service, ServiceMissingError } from './service.ts';
 
 interface Greeter {
@@ -27,4 +27,13 @@ test('a handle says what is missing until something is provided, and forwards af
   expect(greeter.greet('Ann')).toBe('Good day, Ann');
   takeBack();
   expect(isProvided(greeter)).toBe(false);
+});
+
+test('a spy on a handle replaces what stands behind it, until it is restored', () => {
+  const greeter = service<Greeter>('the greeter');
+  provide(greeter, { greet: (name) => `Hi ${name}` });
+  const spy = vi.spyOn(greeter, 'greet').mockReturnValue('Nobody');
+  expect(greeter.greet('Ann')).toBe('Nobody');
+  spy.mockRestore();
+  expect(greeter.greet('Ann')).toBe('Hi Ann');
 });

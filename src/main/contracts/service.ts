@@ -17,6 +17,7 @@ export class ServiceMissingError extends Error {
 
 /** A handle that forwards every member to whatever was provided for it. */
 export function service<T extends object>(name: string): T {
+  const behind = () => implementations.get(handle) ?? {};
   const handle: T = new Proxy({} as T, {
     get(_target, member) {
       const implementation = implementations.get(handle);
@@ -24,7 +25,11 @@ export function service<T extends object>(name: string): T {
       const value: unknown = Reflect.get(implementation, member, implementation);
       return typeof value === 'function' ? value.bind(implementation) : value;
     },
-    has: (_target, member): boolean => Reflect.has(implementations.get(handle) ?? {}, member),
+    has: (_target, member) => Reflect.has(behind(), member),
+    // A test that spies on the handle would otherwise replace nothing.
+    getOwnPropertyDescriptor: (_target, member) => Reflect.getOwnPropertyDescriptor(behind(), member),
+    defineProperty: (_target, member, descriptor) => Reflect.defineProperty(behind(), member, descriptor),
+    deleteProperty: (_target, member) => Reflect.deleteProperty(behind(), member),
   });
   names.set(handle, name);
   return handle;

@@ -1,10 +1,13 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
+import { getDb, knowledgeSources, memoryItems, upsertSetting } from '#main/db/index.ts';
+import { runMemory } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from './createExecutionEngine.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
@@ -14,7 +17,7 @@ import { startOwnerGates } from './startOwnerGates.ts';
 import { runStatus } from './stateMachine.ts';
 
 useTestDatabase();
-const { models } = useModelStandIns();
+const { models, credentials } = useModelStandIns();
 
 let runtime: AgentRuntime;
 let stop: (() => unknown)[] = [];
@@ -32,6 +35,26 @@ afterEach(async () => {
   await executionEngine.shutdown();
   await runtime.shutdown();
   for (const withdraw of stop) withdraw();
+});
+
+// The first, since what follows an earlier test's run would take its replies.
+it('has a run of the private route reported by the model of that route alone', async () => {
+  credentials.accessToken = 'token';
+  vi.stubEnv('TAVRIN_PROXY_URL', models.baseUrls.openai.replace(/\/v1$/, '/'));
+  upsertSetting('default', 'default_model', TAVRIN_PRIVATE);
+  onTestFinished(() => void vi.stubEnv('TAVRIN_PROXY_URL', undefined));
+  vi.stubEnv('TAVRIN_DISABLE_RUN_SUMMARY', '');
+  vi.stubEnv('TAVRIN_DISABLE_PUBLISHER_FEED', '');
+  vi.mocked(runMemory.summarizeRunCompletion).mockRestore();
+  // The run itself, its summary, its card on Home and its memory.
+  for (let call = 0; call < 4; call++) models.reply('Ada is often ill.');
+  executionEngine.startRun(storeQueuedRun({ playbookId: 'rota', playbookName: 'Rota' }));
+  await vi.waitFor(() => {
+    const remembered = getDb().select().from(memoryItems).all().length;
+    expect([models.requests.length, remembered]).toEqual([4, 1]);
+  }, 10_000);
+  expect(new Set(models.requests.map(({ body }) => body.model))).toEqual(new Set([GLM_5_3]));
+  expect(getDb().select().from(knowledgeSources).all()).toEqual([]);
 });
 
 it('lets the application’s own agents carry a run, through a pause, without doing anything twice', async () => {

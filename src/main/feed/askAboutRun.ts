@@ -1,6 +1,13 @@
 import type { z } from 'zod';
 import { createLogger } from '#main/log/index.ts';
-import { callLLMForText, modelJsonText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
+import {
+  callLLMForText,
+  isPrivateRun,
+  modelJsonText,
+  resolveModelForTask,
+  withinBudget,
+} from '#main/models/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 
 const log = createLogger('feed');
 
@@ -51,7 +58,8 @@ export async function askAboutRun<Answer>(
   { runId, workspaceId, playbookName, outputs }: FinishedRun,
   { task, systemPrompt, maxTokens, schema, lines }: RunQuestion<Answer>,
 ): Promise<Answer | undefined> {
-  const model = resolveModelForTask(task, { workspaceId });
+  const modelOverride = isPrivateRun(runId) ? TAVRIN_PRIVATE : null;
+  const model = resolveModelForTask(task, { workspaceId, modelOverride });
   if (!model) {
     log.debug({ runId, task }, 'No model can be asked about the run');
     return undefined;

@@ -132,11 +132,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
             Audit log
           </MenuItem>
           <MenuSeparator />
-          <MenuItem
-            icon={Trash2}
-            destructive
-            onSelect={() => (entry.oauth?.revokeUrl ? setShown('removal') : remove.mutate({ id }))}
-          >
+          <MenuItem icon={Trash2} destructive onSelect={() => setShown('removal')}>
             Remove
           </MenuItem>
         </Menu>
@@ -149,7 +145,11 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
         open={shown === 'removal'}
         onOpenChange={close}
         title={`Remove ${name}?`}
-        description={`This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.${entry.id === 'google-workspace' ? INBOX_FORGETS : ''}`}
+        description={
+          entry.oauth?.revokeUrl
+            ? `This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.${entry.id === 'google-workspace' ? INBOX_FORGETS : ''}`
+            : `Agents can no longer use ${name}. What you entered to set it up is deleted, keys included.`
+        }
         confirmLabel="Remove connection"
         variant="danger"
         pending={remove.isPending}

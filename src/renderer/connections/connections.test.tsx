@@ -93,6 +93,17 @@ test.each([
   },
 );
 
+test.each([pages, catalog[3]!])('$name is removed only when the owner confirms it', async (of) => {
+  const { sent } = await open([row(of)], { delete: () => null });
+  await choose(of.name, 'Remove');
+  await press('Cancel');
+  await choose(of.name, 'Remove');
+  expect(sent('delete')).toEqual([]);
+  await press('Remove connection');
+  await see(`${of.name} removed`);
+  expect(sent('delete')).toHaveLength(1);
+});
+
 test('the dialog asks for consent first, then for the key', async () => {
   const { sent } = await open();
   await press('Install Chat');

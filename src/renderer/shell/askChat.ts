@@ -4,7 +4,7 @@ import { create } from 'zustand';
 export interface ChatRequest {
   message: string;
   /** `requiredReview`: a question that the agent must ask before it acts. */
-  options?: { requiredReview?: unknown };
+  options?: { requiredReview?: unknown } | undefined;
 }
 
 /** The message that the chat begins a conversation with as soon as it is drawn. A reload must not send it again. */
@@ -12,11 +12,20 @@ export const useChatRequest = create<{ request?: ChatRequest }>(() => ({}));
 
 export const forgetChatRequest = (): void => useChatRequest.setState({ request: undefined });
 
+/** The screen before the chat stays until that is drawn, and the owner may go on writing there. */
+function joined(waiting: ChatRequest | undefined, next: ChatRequest): ChatRequest {
+  if (!waiting || waiting.message === next.message) return next;
+  return {
+    message: `${waiting.message}\n\n${next.message}`,
+    options: { ...waiting.options, ...next.options },
+  };
+}
+
 /** Opens the chat and sends a message in the owner's name. */
 export function useAskChat(): (message: string, options?: ChatRequest['options']) => void {
   const navigate = useNavigate();
   return (message, options) => {
-    useChatRequest.setState({ request: { message, ...(options && { options }) } });
+    useChatRequest.setState(({ request }) => ({ request: joined(request, { message, options }) }));
     void navigate('/?view=chat');
   };
 }

@@ -1,4 +1,5 @@
 /** What the owner has typed and not sent. It is kept in the window's storage, so the window must forget it too. */
+import type { SetStateAction } from 'react';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 
@@ -25,6 +26,19 @@ export interface RoomKey {
 export const useDraftCache = create<Partial<Record<string, UnsavedEdits & RoomKey>>>()(
   persist(() => ({}), { name: 'card-edits' }),
 );
+
+const useFieldTexts = create<Partial<Record<string, string>>>(() => ({}));
+
+/** What is typed into a field that is easily left by accident. It lasts as long as the window. */
+export function useUnsentText(field: string): [string, (text: SetStateAction<string>) => void] {
+  return [
+    useFieldTexts((texts) => texts[field]) ?? '',
+    (next) =>
+      useFieldTexts.setState(({ [field]: text = '' }) => ({
+        [field]: (typeof next === 'function' ? next(text) : next) || undefined,
+      })),
+  ];
+}
 
 export const draftKey = (workspaceId: string, sessionId: string | null) =>
   `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;

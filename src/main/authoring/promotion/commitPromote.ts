@@ -14,11 +14,17 @@ import {
   ScheduleTooFrequentError,
 } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { projectPhysicalPlanToPlaybookSteps } from '#main/plans/index.ts';
+import {
+  projectPhysicalPlanToPlaybookSteps,
+  redirectResult,
+  resolveSelfAddresses,
+} from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 import type { PromoteReadiness, PromoteResult } from '#shared/schemas/promoteReadiness.ts';
+import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
+import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
 import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { isUnattendedTrigger, type TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type Tx } from '../events/eventLog.ts';
@@ -113,12 +119,19 @@ const recurringOutcomeFailurePolicy = (
     ? { kind: 'playbook', retryPolicy: 'retry_once', failurePauseThreshold: 3, ...existing }
     : undefined;
 
+/** Whom the steps were written for, when the owner has chosen somebody else since. */
+function plannedDestination({ requirements }: AuthoringSession): OutputDestination {
+  const planned = requirements?.semanticContext && irRequirementsToSession(requirements.semanticContext);
+  return (planned ?? requirements)?.outputDestination ?? { kind: 'none' };
+}
+
+/** Undefined where the steps would write to somebody else than the owner has chosen. */
 function writePlaybook(
   tx: Tx,
   promotion: Promotion,
   drafted: Drafted,
   trigger: TriggerConfig | null,
-): string {
+): string | undefined {
   const { session, compiledPlan, input } = promotion;
   const { existing, columns } = drafted;
   const now = timestamp();
@@ -142,7 +155,7 @@ function writePlaybook(
     semanticPlanSnapshotJson: session.semanticPlan ?? null,
     outputDestination: session.requirements?.outputDestination ?? existing?.outputDestination ?? null,
     taskConfig:
-      recurringOutcomeFailurePolicy(planData, trigger, existing?.taskConfig) ?? existing?.taskConfig,
+      recurringOutcomeFailurePolicy(planData, trigger, existing?.taskConfig) ?? existing?.taskConfig ?? null,
     approvalPolicy: existing ? existing.approvalPolicy : session.intendedApprovalPolicy,
     listed: input.listed ?? existing?.listed ?? true,
     programId: input.programId ?? existing?.programId ?? null,
@@ -150,6 +163,14 @@ function writePlaybook(
     version: (existing?.version ?? 0) + 1,
     lastModified: now,
   };
+  const told = redirectResult(
+    { successCriteria: existing?.successCriteria ?? null, ...fields },
+    plannedDestination(session),
+    fields.outputDestination ?? { kind: 'none' },
+    resolveSelfAddresses(session.workspaceId),
+  );
+  if (!told) return undefined;
+  Object.assign(fields, told);
   const id = existing?.id ?? generateId();
   if (existing) tx.update(playbooks).set(fields).where(eq(playbooks.id, id)).run();
   else
@@ -211,6 +232,12 @@ export function commitPromote(promotion: Promotion): PromoteResult {
 
     const { trigger, ...warning } = withScheduleGate(drafted);
     const playbookId = writePlaybook(tx, { ...promotion, session }, drafted, trigger);
+    if (!playbookId) {
+      return refuse(
+        'PROMOTE_PREPARE_FAILED',
+        'its steps write to somebody else than the result should go to. Tell the planner where it should go, and save again.',
+      );
+    }
     const promotionVersion = writeHistory(tx, playbookId, promotion);
     const now = timestamp();
     tx.update(authoringSessions)

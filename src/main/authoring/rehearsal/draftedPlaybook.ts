@@ -6,6 +6,7 @@ import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#share
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { WES_VERSION } from '#shared/schemas/planVocabulary.ts';
+import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { inferShortPlaybookTitle } from '#shared/schemas/playbookTitle.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
@@ -13,11 +14,7 @@ import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import type { WorkSpec } from '#shared/schemas/workSpec.ts';
 import { compileStepSubgraph, type SubgraphCompileResult } from '../subgraph/compileStepSubgraph.ts';
 import { cadenceOfTrigger, triggerOf } from './cadence.ts';
-import {
-  fetchLatestOutputPreviewPayload,
-  fromRequirements,
-  resolveFinalOutputForPromote,
-} from './finalOutput.ts';
+import { fetchLatestOutputPreviewPayload, resolveFinalOutputForPromote } from './finalOutput.ts';
 import { resolvePromotedParams } from './promotedParams.ts';
 
 // The playbook that a draft would become. Readiness, rehearsal and promotion all ask here, so that what is
@@ -123,8 +120,9 @@ export function draftedPlaybook(session: AuthoringSession) {
     isReEdit: existing !== undefined,
     existingPlaybookFinalOutput: existing?.finalOutput,
   });
-  // The run's agent must not be told of another place than the one that the owner has chosen.
-  const destination = fromRequirements(requirements)?.destination;
+  // The run's agent must not be told of another place than the one that the owner has chosen, nor of any for none.
+  const { kind = 'skipped' } = requirements?.outputDestination ?? {};
+  const chosen = kind !== 'skipped' && { destination: FINAL_DESTINATIONS[kind] };
   return {
     existing,
     boundSettings,
@@ -140,7 +138,7 @@ export function draftedPlaybook(session: AuthoringSession) {
       ),
       inputs: params,
       trigger,
-      finalOutput: finalOutput && { ...finalOutput, ...(destination && { destination }) },
+      finalOutput: finalOutput && { ...finalOutput, ...chosen },
       sampleOutput: draft?.sampleOutput ?? existing?.sampleOutput ?? null,
       outputSchema: draft?.outputSchema ?? existing?.outputSchema ?? null,
       guardrails: draft?.guardrails ?? existing?.guardrails ?? null,

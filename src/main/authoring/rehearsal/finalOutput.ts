@@ -31,7 +31,7 @@ function fromPreview(payload: unknown): PlaybookFinalOutput | null {
   return output && { destination: 'workspace', ...output };
 }
 
-export function fromRequirements(requirements: SessionRequirements | undefined): PlaybookFinalOutput | null {
+function fromRequirements(requirements: SessionRequirements | undefined): PlaybookFinalOutput | null {
   const destination = requirements && FINAL_DESTINATIONS[requirements.outputDestination.kind];
   return destination ? { format: 'prose', destination, description: '' } : null;
 }

@@ -156,7 +156,8 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
       activeCompileSessionId: session.activeCompileSessionId,
       groundedReady: steps.length > 0 && steps.every(isSeenForReal) && chainRehearsal?.status !== 'failed',
       cadence,
-      hasDestination: columns.finalOutput?.destination !== undefined,
+      hasDestination:
+        columns.finalOutput?.destination !== undefined || requirements?.outputDestination.kind === 'none',
     }),
     ctaLabel: CTA_LABELS[cta],
     untested,

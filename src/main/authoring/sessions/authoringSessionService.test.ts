@@ -120,9 +120,14 @@ test('a workflow is saved under the name, and for the destination, that Studio s
   sessions.updatePlaybookDisplayTitle(s.id, 'Weekly bids', 0);
   expect(name()).toBe('Weekly bids');
 
-  const requirements = requirementsWith({ output: { shape: 'email', destination: { kind: 'email' } } });
-  sessions.setRequirements(s.id, irRequirementsToSession(requirements), 1);
-  expect(draftedPlaybook(s.read()).columns.finalOutput).toMatchObject({ destination: 'email' });
+  const requirements = irRequirementsToSession(
+    requirementsWith({ output: { shape: 'email', destination: { kind: 'email' } } }),
+  );
+  sessions.setRequirements(s.id, requirements, 1);
+  const told = () => draftedPlaybook(s.read()).columns.finalOutput?.destination;
+  expect(told()).toBe('email');
+  sessions.setRequirements(s.id, { ...requirements, outputDestination: { kind: 'none' } }, 2);
+  expect(told()).toBeUndefined();
 });
 
 test('a workflow is saved with the schedule that was chosen last, by whichever road', () => {

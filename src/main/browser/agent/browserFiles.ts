@@ -35,14 +35,23 @@ export function liesIn(root: string, path: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** As a connection's program would read the text, which starts in the home folder. */
-export function resolvesInside(root: string, text: string): boolean {
+/** Where a text leads as a path, with and without its links. A connection's program starts in the home folder. */
+function placesOf(text: string): string[] {
   const written = text.trim();
-  if (!written || written.length > MAX_PATH_CHARS) return false;
+  if (!written || written.length > MAX_PATH_CHARS) return [];
   const path = resolve(homedir(), written.replace(/^(?:~|\$HOME|\$\{HOME\})(?:[\\/]+|$)/, ''));
-  if (liesIn(root, path)) return true;
-  const real = realPathOf(path);
-  return real !== undefined && liesIn(root, real);
+  return [path, realPathOf(path) ?? path];
+}
+
+/** Whether a text leads into the folder, or to one that could be copied or packed with it inside. */
+function reaches(root: string, text: string): boolean {
+  // A bare word is seldom meant as a folder, and tools look around in the home folder for good reasons.
+  const isWrittenAsPath = /[\\/~$]/.test(text);
+  const home = homedir();
+  const holdsHome = (path: string) => liesIn(path, home) || liesIn(path, realPathOf(home) ?? home);
+  return placesOf(text).some(
+    (path) => liesIn(root, path) || (isWrittenAsPath && liesIn(path, root) && !holdsHome(path)),
+  );
 }
 
 /** The text itself, and what may be a path or a `file:` address inside a command. */
@@ -72,16 +81,17 @@ export function touchesBrowserFiles(input: unknown, folder = browserAgentDirs().
     if (typeof part !== 'string') return false;
     if (NAMES_ITS_FOLDERS.test(part.replace(/["']/g, ''))) return true;
     const paths = pathsIn(part);
-    return roots.some((root) => part.includes(root) || paths.some((path) => resolvesInside(root, path)));
+    return roots.some((root) => part.includes(root) || paths.some((path) => reaches(root, path)));
   };
   return touches(input);
 }
 
-/** Of the browser's own files a page may be sent only what the same run or chat has downloaded. */
+/** Of the browser's own files a page may be sent only what the same run or chat has downloaded, and no folder above. */
 export function uploadsForeignFile(paths: unknown, holderId: string): boolean {
-  const { output } = browserAgentDirs();
+  const { root, output } = browserAgentDirs();
   return (Array.isArray(paths) ? paths : []).some((written) => {
     const path = resolve(output, String(written));
+    if (liesIn(realPathOf(path) ?? path, realPathOf(root) ?? root)) return true;
     return touchesBrowserFiles(path) && !liesIn(downloadsFolder(holderId), path);
   });
 }

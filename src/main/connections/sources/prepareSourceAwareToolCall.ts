@@ -5,7 +5,7 @@ import { RFP_APIS_MCP_ID, retiredRfpSourceReplacement } from '#shared/rfpSources
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getNamedCredential, listNamedCredentials } from '../vault/namedCredentials.ts';
-import { resolveManagedSource } from './managedSources.ts';
+import { isPlatformManagedSource, resolveManagedSource } from './managedSources.ts';
 import { rewriteRetiredSources } from './retiredSources.ts';
 import {
   getWorkspaceLevelSourceCredential,
@@ -86,6 +86,22 @@ export function sourceTemplateOf(connectionId: string): IntegrationTemplate | nu
   if (row?.config.transport !== 'builtin') return null;
   const template = findTemplate(row.config.integrationId);
   return template?.usesSources ? template : null;
+}
+
+/** The source for want of whose key the service would refuse every call. Bids can be searched without one. */
+export function sourceWithoutKey(
+  connectionId: string,
+  { workspaceId, playbookId }: Pick<SourceTask, 'workspaceId' | 'playbookId'>,
+): string | undefined {
+  const template = sourceTemplateOf(connectionId);
+  if (!template || template.id === RFP_APIS_MCP_ID) return undefined;
+  // What the account service lends is known only once it has answered.
+  if (template.sourceTypeIds?.some((id) => isPlatformManagedSource(template.id, id))) return undefined;
+  const args: Args = {};
+  prepareSourceAwareToolCall(connectionId, args, { workspaceId, playbookId });
+  const sources: unknown[] = Array.isArray(args.sources) ? args.sources : [];
+  const hasKey = sources.some((source) => Object.keys(recordOf(recordOf(source).credentials)).length > 0);
+  return hasKey ? undefined : template.sourceTypeIds?.[0];
 }
 
 /** One source, named beside its credentials. It gets its own keys and never those of another one. */

@@ -6,6 +6,7 @@ import { isBlockNoteArtifact } from '#main/files/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { NewArtifactSchema } from '#shared/documents/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import { needsChange, type TailorCheck, type TailorProvenance } from '#shared/schemas/tailoring.ts';
 import { cloneArtifact } from '../record/copyArtifact.ts';
 import { requireArtifact, type StoredArtifact } from '../record/readArtifacts.ts';
@@ -98,7 +99,7 @@ export function createComplianceMatrix(artifactId: string): { id: string; name: 
       workspaceId: source.workspaceId,
       name: `Compliance Matrix — ${source.name}`,
       type: 'document',
-      content: buildComplianceMatrixMarkdown(source.name, checks, new Date().toISOString()),
+      content: buildComplianceMatrixMarkdown(source.name, checks),
       tags: ['compliance-matrix'],
       folder: source.folder,
     }),
@@ -121,7 +122,7 @@ const cell = (text: string) =>
     .replaceAll(/\s+/g, (space) => (/[\n\r]/.test(space) ? ' ' : space))
     .trim();
 
-function buildComplianceMatrixMarkdown(baseName: string, checks: TailorCheck[], isoDate: string): string {
+function buildComplianceMatrixMarkdown(baseName: string, checks: TailorCheck[]): string {
   const count = (wanted: TailorCheck['status']) => checks.filter(({ status }) => status === wanted).length;
   const outstanding = checks.length - count('passed') - count('auto') - count('dismissed');
   const rows = checks.map(({ label, text, blocking, sourceRef, targetSection, status }) => [
@@ -134,7 +135,7 @@ function buildComplianceMatrixMarkdown(baseName: string, checks: TailorCheck[], 
   return [
     `# Compliance Matrix — ${baseName}`,
     '',
-    `Generated ${isoDate.slice(0, 10)}. ${countOf(checks.length, 'requirement')} — ${count('passed')} compliant, ${count('auto')} to verify, ${outstanding} outstanding.`,
+    `Generated ${localDate(new Date())}. ${countOf(checks.length, 'requirement')} — ${count('passed')} compliant, ${count('auto')} to verify, ${outstanding} outstanding.`,
     '',
     '| Req | Requirement | Source | Addressed in | Status |',
     '| --- | --- | --- | --- | --- |',

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { markdownOf, NewArtifactSchema, parseDocumentJson } from '#shared/documents/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import type { TailorChange, TailorCheck } from '#shared/schemas/tailoring.ts';
 import { answerFriendly } from '#tests/support/standIns/friendlyAnswer.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -147,7 +148,12 @@ test('only changes that fit are proposed, and only checks whose whole change app
   const { blocks } = parseDocumentJson(requireArtifact(artifactId).content);
   expect(focusBlockIds).toEqual(blocks.slice(2).map((block) => block.id));
 
+  const home = process.env.TZ;
+  onTestFinished(() => void vi.stubEnv('TZ', home));
+  // Where it is another day than in UTC.
+  vi.stubEnv('TZ', new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati');
   const matrix = textOf(createComplianceMatrix(artifactId).id);
+  expect(matrix).toContain(`Generated ${localDate(new Date())}.`);
   expect(matrix).toContain('5 requirements — 2 compliant, 0 to verify, 2 outstanding.');
   expect(matrix).toContain('| a | One \\| two three | — | About a | Compliant |');
 });

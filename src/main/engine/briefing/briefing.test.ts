@@ -1,4 +1,4 @@
-import { expect, test, onTestFinished } from 'vitest';
+import { expect, test, onTestFinished, vi } from 'vitest';
 import { roomPrograms, type RoomPrograms } from '#main/contracts/roomTurns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeEntities, timestamp, programCharters } from '#main/db/index.ts';
@@ -23,11 +23,13 @@ test.each([
   ['{{quarter_label:1}}', '2025-11-30', 'Q1 2026'],
   ['{{days_ago:-2}} {{today:5}}', '2026-02-28', '2026-03-02 2026-02-28'],
   ['{{days_ago}} {{record.title}} {{soon}}', '2026-02-28', '{{days_ago}} {{record.title}} {{soon}}'],
-])('%s on %s is %s', (text, day, expected) =>
-  expect(groundValue({ all: [text, 1, null] }, new Date(`${day}T23:30:00Z`))).toEqual({
+])("%s in the owner's evening of %s is %s", (text, day, expected) => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(groundValue({ all: [text, 1, null] }, new Date(`${day}T23:30:00`))).toEqual({
     all: [expected, 1, null],
-  }),
-);
+  });
+});
 
 test('the playbook fills only the gaps among the inputs', () => {
   const params = [
@@ -55,7 +57,7 @@ test('a name is tied to the entity of this workspace that is called so', () => {
     ])
     .run();
   const entities = ['HS', 'Supply', 'Lakeside', 'Last Month'].map((name) => ({ name }));
-  expect(groundEntities({ workspaceId: 'w', entities }, new Date('2026-03-31'))).toEqual([
+  expect(groundEntities({ workspaceId: 'w', entities }, new Date('2026-03-31T12:00:00'))).toEqual([
     { name: 'HS', type: 'organization', resolvedId: 'harbor' },
     { name: 'Supply' },
     { name: 'Lakeside' },

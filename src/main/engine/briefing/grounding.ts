@@ -2,36 +2,40 @@ import { inArray } from 'drizzle-orm';
 import { getDb, knowledgeEntities } from '#main/db/index.ts';
 import { ftsSearch } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { localDate } from '#shared/localDate.ts';
 import type { WorkSpec } from '#shared/schemas/workSpec.ts';
 
-// Ties what a playbook says in relative terms to days, and its names to what the workspace knows. All dates are UTC.
+// Ties what a playbook says in relative terms to the owner's days, and its names to what the workspace knows.
 
 /** `{{today}}`, `{{days_ago:7}}`, `{{quarter_label:-1}}`. */
 const TOKEN_RE = /\{\{\s*([a-z_]+)(?:\s*:\s*([+-]?\d{1,4}))?\s*\}\}/g;
 const DAY_MS = 86_400_000;
 const ENTITY_CANDIDATES = 5;
 
+/** The day on the owner's calendar, at midnight UTC: from there every day has the same length. */
+const ownersDay = (now: Date) => new Date(localDate(now));
 const iso8601Date = (date: Date): string => date.toISOString().slice(0, 10);
 const addDays = (date: Date, days: number) => new Date(date.getTime() + days * DAY_MS);
-const weekStart = (now: Date, weeks: number) => addDays(now, weeks * 7 - ((now.getUTCDay() + 6) % 7));
-const monthStart = (now: Date, months: number) =>
-  new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + months));
-const quarterStart = (now: Date, quarters: number) => monthStart(now, quarters * 3 - (now.getUTCMonth() % 3));
+const weekStart = (day: Date, weeks: number) => addDays(day, weeks * 7 - ((day.getUTCDay() + 6) % 7));
+const monthStart = (day: Date, months: number) =>
+  new Date(Date.UTC(day.getUTCFullYear(), day.getUTCMonth() + months));
+const quarterStart = (day: Date, quarters: number) => monthStart(day, quarters * 3 - (day.getUTCMonth() % 3));
 
 /** Null for a name that is no date, and for one that lacks its number. */
 export function resolveToken(name: string, arg?: number, now = new Date()): string | null {
-  if (name === 'today') return iso8601Date(now);
+  if (name === 'today') return localDate(now);
   if (name === 'now') return now.toISOString();
   if (arg === undefined) return null;
+  const today = ownersDay(now);
   switch (name) {
     case 'days_ago':
-      return iso8601Date(addDays(now, -arg));
+      return iso8601Date(addDays(today, -arg));
     case 'week_start':
-      return iso8601Date(weekStart(now, arg));
+      return iso8601Date(weekStart(today, arg));
     case 'quarter_start':
-      return iso8601Date(quarterStart(now, arg));
+      return iso8601Date(quarterStart(today, arg));
     case 'quarter_label': {
-      const start = quarterStart(now, arg);
+      const start = quarterStart(today, arg);
       return `Q${start.getUTCMonth() / 3 + 1} ${start.getUTCFullYear()}`;
     }
     default:
@@ -77,16 +81,17 @@ export const groundEntities = (
 /** The first and the last day. A bare "Q3" has none: it may be last year's, or of a fiscal year. */
 function tryGroundTimeWindow(name: string, now: Date): { from: string; to: string } | undefined {
   const words = name.toLowerCase();
+  const today = ownersDay(now);
   if (NEAR_DAY.test(words)) {
-    const day = iso8601Date(addDays(now, ['yesterday', 'today', 'tomorrow'].indexOf(words) - 1));
+    const day = iso8601Date(addDays(today, ['yesterday', 'today', 'tomorrow'].indexOf(words) - 1));
     return { from: day, to: day };
   }
   const [, which, unit] = RELATIVE_PERIOD.exec(words) ?? [];
   if (!which) return undefined;
   const startOf = (moved: number) => {
-    if (unit === 'week') return weekStart(now, moved);
-    if (unit === 'quarter') return quarterStart(now, moved);
-    return monthStart(now, unit === 'month' ? moved : moved * 12 - now.getUTCMonth());
+    if (unit === 'week') return weekStart(today, moved);
+    if (unit === 'quarter') return quarterStart(today, moved);
+    return monthStart(today, unit === 'month' ? moved : moved * 12 - today.getUTCMonth());
   };
   const moved = ['last', 'this', 'next'].indexOf(which) - 1;
   return { from: iso8601Date(startOf(moved)), to: iso8601Date(addDays(startOf(moved + 1), -1)) };

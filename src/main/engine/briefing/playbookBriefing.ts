@@ -5,6 +5,7 @@ import { workspaceNameOf } from '#main/models/index.ts';
 import { listPlanProgressForRun, listPlanStateForRun } from '#main/oversight/index.ts';
 import { expandPhysicalPlanTemplates } from '#main/plans/index.ts';
 import { PlaybookFinalOutputSchema } from '#shared/schemas/playbookOutput.ts';
+import { OutputDestinationSchema } from '#shared/schemas/sessionRequirements.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
 import { renderCompanyStateBriefing } from './companyState.ts';
@@ -24,6 +25,7 @@ const BriefedPlaybookSchema = z.object({
   guardrails: texts,
   requireApprovals: texts,
   finalOutput: PlaybookFinalOutputSchema.nullish().catch(null),
+  outputDestination: OutputDestinationSchema.nullish().catch(null),
   planData: BriefedPlanSchema.optional().catch(undefined),
   steps: z
     .array(z.object({ name: text, instructions: text, description: text, tool: text }))
@@ -34,7 +36,7 @@ const BriefedPlaybookSchema = z.object({
 /** What the agent of a playbook's run executes. Dates count from the run's start, also when it goes on days later. */
 export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): string {
   const { name, description, instructions, successCriteria, forbiddenTools } = prepared;
-  const { planData, steps, ...playbook } = groundValue(
+  const { planData, steps, finalOutput, outputDestination, ...playbook } = groundValue(
     {
       ...BriefedPlaybookSchema.parse(run.playbookSnapshot ?? {}),
       name: name || run.playbookName,
@@ -45,8 +47,17 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
     new Date(run.startTime),
   );
   const { workspaceId, approvalPolicy, inputs: runInputs } = run;
+  // The documents of a run are put into their folder afterwards.
+  const to = outputDestination?.kind !== 'workspace_folder' && outputDestination?.target;
+  const output = [finalOutput?.description, to && `to ${to}`].filter(Boolean).join('; ');
   const workSpec = extractWorkSpec({
-    playbook: { ...playbook, successCriteria, workspaceId, approvalPolicy },
+    playbook: {
+      ...playbook,
+      finalOutput: output ? { ...finalOutput, description: output } : finalOutput,
+      successCriteria,
+      workspaceId,
+      approvalPolicy,
+    },
     runInputs,
     intentCapture: { runId: run.id },
   });

@@ -18,6 +18,12 @@ import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import {
+  listCommittedSends,
+  recordSendCommitted,
+  recordSendPending,
+  runSendStream,
+} from '../outward/sendRecords.ts';
 import { saveOutputAsDocument } from '../results/autoSaveArtifact.ts';
 import { readRun } from '../runs.ts';
 import { buildOutputPreview } from './previews.ts';
@@ -192,6 +198,9 @@ function gather(runId: string): void {
     .insert(runPlanProgress)
     .values({ entryId: runId, workspaceId, runId, ...step })
     .run();
+  const key = { stream: runSendStream(runId), keyHash: 'k' };
+  recordSendPending(workspaceId, key, { tool: 'gmail_send', call: 'to: Ada' });
+  recordSendCommitted(workspaceId, key, { tool: 'gmail_send' });
 }
 
 test('a run goes with what it has gathered, but only when the audit log has taken that', () => {
@@ -214,6 +223,7 @@ test('a run goes with what it has gathered, but only when the audit log has take
   expect(['gone', 'kept'].map((runId) => runStaging.listCollections({ workspaceId, runId }).length)).toEqual([
     0, 1,
   ]);
+  expect(['gone', 'kept'].map((runId) => listCommittedSends(workspaceId, runId).length)).toEqual([0, 1]);
   expect(getDb().select().from(runPlanProgress).all()).toMatchObject([
     { runDeletedAt: expect.any(String) },
     { runDeletedAt: null },

@@ -116,7 +116,7 @@ function doneOutside({ workspaceId, id }: RunRow): string {
   if (sends.length === 0) return '';
   return [
     '[System notice — Already done]',
-    'This run has done the following before, and the services have confirmed it. Do not do it again, also not in other words:',
+    'This run has done the following before, and the services have confirmed it. Unless the owner has asked for it since, do not do it again, also not in other words:',
     ...sends.map(({ tool, call }) => `- ${bareToolName(tool)}${call && ` (${call})`}`),
   ].join('\n');
 }

@@ -8,6 +8,7 @@ import {
 } from '#main/connections/index.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
 import { reachesPeople, redactValue } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { ApprovalPresentationInput } from '#shared/approval/index.ts';
@@ -39,6 +40,10 @@ export interface DispatchOptions extends Pick<
   /** From the tool's contract: false when doing it again may have a further effect. */
   isIdempotent?: boolean | undefined;
   maxRetries?: number | undefined;
+  /** The conversation with which the agent goes on after a stop. */
+  history?: readonly LlmMessage[] | undefined;
+  /** How many steps of the run's plan call this tool. */
+  plannedCalls?: number | undefined;
   /** From a secret in the arguments to what the owner and the records see of it. */
   secrets?: ReadonlyMap<string, string> | undefined;
   /** Called before each hand-over to the service. */

@@ -424,3 +424,49 @@ test('a run that is stopped while its write is under way does not write again by
   await stopNext();
   expect(calls()).toHaveLength(1);
 });
+
+test('a run that goes on after a stop writes to the same person again, of whom it still knows', async () => {
+  useTool(mcpDispatchTool);
+  const send = (note: string) => ({ name: 'mcp_c1_send_invoice', input: { to: 'Ada', note } });
+  models.reply({ calls: [send('The first is due.')] });
+  models.reply({ calls: [{ name: 'mcp_c1_create_invoice', input: { for: 'Bob' } }] });
+  const taskConfig = { autoApprovedToolNames: ['send_invoice'] };
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', playbookSnapshot: { taskConfig } });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await question(runId);
+  await stop();
+
+  models.reply({ calls: [send('The second is due as well.')] });
+  models.reply('I sent both.');
+  const { engine: next, stop: stopNext } = startRealEngine();
+  next.resumeRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
+  await stopNext();
+  expect(calls()).toHaveLength(2);
+});
+
+test('a run that is sent back for the rest of its plan writes to the same person again', async () => {
+  useTool(mcpDispatchTool);
+  const send = (note: string) => ({
+    calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', note } }],
+  });
+  models.reply(send('The sales'));
+  models.reply('Sent the sales.');
+  models.reply(send('The stock'));
+  models.reply('Sent the stock.');
+  const step = (id: string) => ({ id, title: `Send the ${id}`, toolName: 'mcp_c1_send_invoice' });
+  const runId = storeQueuedRun({
+    model: 'claude-sonnet-4-6',
+    playbookSnapshot: {
+      successCriteria: [{ pattern: 'stock', blocking: true }],
+      taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+      planData: { steps: [step('sales'), step('stock')] },
+    },
+  });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy(), 5000);
+  await stop();
+  expect(calls()).toHaveLength(2);
+});

@@ -64,14 +64,14 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
   if (earlier && 'done' in earlier) return doneBefore(earlier.done);
   const refusal = await connectionRefusal(connectionId, options.signal);
   if (refusal) return refuse(refusal);
+  const whyUnfit =
+    call.sideEffect === 'financial' ? expenseRuns.checkPurchase(connectionId, toolName) : undefined;
   const approval = await runApprovalGate({ call, options, reason: earlier?.repeats });
   if (approval.outcome === 'reject') return refuse(approval.error, approval);
   const outdated = await call.page?.lastCheck({ byOwner: approval.byOwner === true });
   if (outdated) return refuse(outdated);
-  const wrongBooks =
-    call.sideEffect === 'financial' &&
-    (await expenseRuns.purchaseRefusal(connectionId, toolName, approval.input));
-  if (wrongBooks) return refuse(wrongBooks);
+  const unfit = await whyUnfit?.(approval.input);
+  if (unfit) return refuse(unfit);
   // Nothing may leave for a turn that was stopped meanwhile.
   if (options.signal?.aborted) return refuse(`"${toolName}" was not done: the work was stopped.`);
 

@@ -8,6 +8,7 @@ import {
   prepareSourceAwareToolCall,
   writeBackSourceHealth,
 } from '#main/connections/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
 import { approvesAllTools, rfpTaskCapability } from '#main/runtime/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
@@ -55,6 +56,8 @@ export const mcpDispatchTool: ToolDefinition = {
       trace,
       inputGate,
       secrets: task.secretsAccessed,
+      plannedCalls: task.compiledSteps?.filter((step) => step.toolName === toolCallName).length,
+      history: task.continuationResume ? (task.conversationHistory as LlmMessage[]) : undefined,
     };
     const outcome = isBrowser
       ? await dispatchBrowserCall(connectionId, toolName, input, task, options)

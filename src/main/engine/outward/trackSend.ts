@@ -6,6 +6,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { idempotencyText } from '#shared/canonicalJson.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
@@ -122,7 +123,7 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
         done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
       };
     if (inDoubt.length > 0) return { repeats: warning(call, key, inDoubt) };
-    const likely = addressee && doneBeforeAttempt(workspaceId, runId, { tool, addressee });
+    const likely = addressee && forgottenSend(options, runId, { tool, addressee });
     return likely ? { repeats: repetition(call, likely) } : undefined;
   };
 
@@ -154,10 +155,11 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
 
 /**
  * An agent that is sent back to its work, or started again, does not know what it has done, and words it anew. So what
- * an earlier attempt has sent to the same people, or into the same conversation, is likely the same.
+ * an earlier attempt has sent to the same people, or into the same conversation, is likely the same. One that goes on
+ * after a stop knows its answered calls, and means another one.
  */
-function doneBeforeAttempt(
-  workspaceId: string,
+function forgottenSend(
+  { workspaceId, history = [], plannedCalls = 0 }: DispatchOptions,
   runId: string,
   { tool, addressee }: Pick<CommittedSend, 'tool' | 'addressee'>,
 ): CommittedSend | undefined {
@@ -168,9 +170,18 @@ function doneBeforeAttempt(
     .from(agentExecutionAttempts)
     .where(and(eq(ofRun, runId), isNull(parentAttemptId)))
     .get()?.at;
-  return listCommittedSends(workspaceId, runId).findLast(
-    (send) => send.tool === tool && send.addressee === addressee && send.at < (began ?? ''),
-  );
+  const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
+  // The plan has another one, which the agent may have been sent back for.
+  if (done.length < plannedCalls) return undefined;
+  const sends = done.filter((send) => send.addressee === addressee && send.at < (began ?? ''));
+  const known = history
+    .flatMap(({ toolCalls = [] }) => toolCalls)
+    // Of a call that was shortened, the addressee may be missing.
+    .filter(
+      ({ name, input }) =>
+        bareToolName(name) === bareToolName(tool) && (addresseeOf(input) ?? addressee) === addressee,
+    );
+  return sends.length > known.length ? sends.at(-1) : undefined;
 }
 
 /** Enough for the owner to look for the call in its service. */

@@ -7,7 +7,7 @@ import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
-import { autoSaveArtifact } from './autoSaveArtifact.ts';
+import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
 import { storeRunQuality } from './runQuality.ts';
@@ -28,7 +28,10 @@ export function afterRun({ run, playbook, status, content, roomScoped }: EndedRu
   // A rehearsal leaves no document, card or memory.
   if (run.mode === 'rehearsal') return;
   const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
-  if (save) autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
+  if (save) {
+    autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
+    fileRunDocuments(run.id, playbook.outputDestination?.target);
+  }
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
     void retryFireAndForget(() => report(run, playbook, content), 'Run summary');

@@ -1,10 +1,11 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
-import { and, eq } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
 import { readRun } from '../runs.ts';
 import { runOutputBaseName, runOutputDocumentName } from './runOutputNames.ts';
@@ -38,6 +39,23 @@ export function autoSaveArtifact(
     log.info({ runId, artifactId: id }, 'Auto-saved run output as artifact');
   } catch (err) {
     log.warn({ err, runId }, 'Failed to auto-save run artifact (non-fatal)');
+  }
+}
+
+/** Puts what a run has made into the folder that its playbook names, unless the owner was there first. Never fails. */
+export function fileRunDocuments(runId: string, target: unknown): void {
+  const folder = (textOf(target) ?? '').split('/').map((name) => name.trim());
+  const path = folder.filter(Boolean).join('/');
+  if (!path) return;
+  const isUnfiled = sql`coalesce(${artifacts.folder}, '') = ''`;
+  try {
+    getDb()
+      .update(artifacts)
+      .set({ folder: path })
+      .where(and(eq(artifacts.createdByRunId, runId), isUnfiled))
+      .run();
+  } catch (err) {
+    log.warn({ err, runId }, 'The documents of a run could not be put into their folder');
   }
 }
 

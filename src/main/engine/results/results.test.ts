@@ -50,6 +50,22 @@ it('saves a text worth keeping once, under a name of its own', () => {
   expect(new Set(saved.map(({ name }) => name)).size).toBe(3);
 });
 
+it("puts a run's documents into the folder that its playbook names, but none that the owner has moved", () => {
+  const runId = storeQueuedRun({ status: 'completed' });
+  const document = { workspaceId: 'default', type: 'report', createdAt: '', lastModified: '' } as const;
+  const made = [
+    { ...document, id: 'a', name: 'Bills', createdByRunId: runId },
+    { ...document, id: 'b', name: 'Notes', createdByRunId: runId, folder: 'Mine' },
+    { ...document, id: 'c', name: 'Other' },
+  ];
+  getDb().insert(artifacts).values(made).run();
+  const outputDestination = { ...workspace.outputDestination, target: ' /Finance / 2026/' };
+  const playbook = { outputDestination } as unknown as PreparedPlaybook;
+  afterRun({ run: readRun(runId)!, playbook, status: 'completed', content: '', roomScoped: false });
+  const folders = getDb().select().from(artifacts).orderBy(artifacts.id).all();
+  expect(folders.map(({ folder }) => folder)).toEqual(['Finance/2026', 'Mine', null]);
+});
+
 it('scores a run by the help it needed, and keeps its items however often it is scored', () => {
   const runId = storeQueuedRun({ status: 'completed_with_errors', outputs: ['text'] });
   getDb().insert(runSteps).values({ id: 's', runId, name: 'Work', type: 'action', status: 'failed' }).run();

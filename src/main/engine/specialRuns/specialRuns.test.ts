@@ -61,7 +61,7 @@ beforeEach(() => {
       finalizeAbandonedProgramWorkSessions: () => [],
     } as Partial<RoomRuns> as RoomRuns),
     provide(expenseRuns, {
-      purchaseRefusal: async () => undefined,
+      checkPurchase: () => async () => undefined,
       isExpenseResolution: (runId) => runId === 'read',
       runExpenseResolution: async () => ({ events: [], published: false, costUsd: 0.2 }),
       prepareResolvedPilotExpense: () => Promise.reject(new Error('not now')),

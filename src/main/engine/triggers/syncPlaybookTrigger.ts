@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
+import { scheduler } from '#main/contracts/scheduler.ts';
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
-import { reloadScheduler } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
@@ -27,11 +27,11 @@ export function syncPlaybookTrigger(
   if (wanted) {
     const name = `Auto: ${playbookName}`;
     writeHook({ ...wanted, name, playbookId, workspaceId }, existing);
-    if (wanted.type === 'schedule' || existing?.type === 'schedule') reloadScheduler();
+    if (wanted.type === 'schedule' || existing?.type === 'schedule') scheduler.reload();
   } else if (existing?.active) {
     getDb().update(hooks).set({ active: false }).where(eq(hooks.id, existing.id)).run();
     log.info({ playbookId, hookId: existing.id }, 'Deactivated auto-hook');
-    reloadScheduler();
+    scheduler.reload();
   }
 }
 
@@ -100,5 +100,5 @@ function leaveToRoom(playbookId: string, trigger: TriggerConfig | null, workspac
       .where(and(eq(hooks.playbookId, playbookId), eq(hooks.workspaceId, workspaceId)))
       .run();
   });
-  reloadScheduler();
+  scheduler.reload();
 }

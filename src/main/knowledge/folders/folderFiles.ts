@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { getAppConfig } from '#main/config/index.ts';
 import { timestamp } from '#main/db/index.ts';
 import { extractText, MAX_IMPORT_BYTES } from '#main/files/index.ts';
 import { refusal } from '#main/lib/index.ts';
@@ -52,6 +53,8 @@ export function namesOf(relativePath: string): { title: string; folder: string }
 /** The files that can be imported, depth first. Links are not followed, so nothing outside the root is met. */
 export async function walk(rootPath: string, signal: AbortSignal): Promise<FolderListing> {
   const listing: FolderListing = { candidates: [], unlisted: [] };
+  // It may lie in a home folder, and holds the other workspaces' files and what the browser has downloaded.
+  const ownFolder = await realpath(getAppConfig().userDataDir).catch(() => undefined);
   const visit = async (directory: string, prefix: string): Promise<void> => {
     signal.throwIfAborted();
     const entries = await readdir(directory, { withFileTypes: true }).catch(() => undefined);
@@ -62,7 +65,8 @@ export async function walk(rootPath: string, signal: AbortSignal): Promise<Folde
       const [absolutePath, relativePath] = [path.join(directory, name), prefix + name];
       const ext = path.extname(name).slice(1).toLowerCase();
       if (entry.isDirectory()) {
-        if (!SKIPPED_FOLDERS.has(name)) await visit(absolutePath, `${relativePath}/`);
+        if (!SKIPPED_FOLDERS.has(name) && absolutePath !== ownFolder)
+          await visit(absolutePath, `${relativePath}/`);
       } else if (entry.isFile() && IMPORTABLE_EXTENSIONS.has(ext) && !LOCK_FILE.test(name)) {
         listing.candidates.push({ absolutePath, relativePath, ext, ...namesOf(relativePath) });
       }

@@ -1,7 +1,7 @@
 import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { desktop, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeClaims, knowledgeDocs } from '#main/db/index.ts';
@@ -31,6 +31,10 @@ import { connectVault, disconnectVault, getVault, setVaultState } from './vaults
 
 useTestDatabase();
 vi.setConfig({ testTimeout: 90_000 });
+
+const home = fs.mkdtempSync(path.join(tmpdir(), 'tavrin-home-'));
+vi.stubEnv('TAVRIN_USER_DATA', path.join(home, 'Tavrin'));
+afterAll(() => fs.rmSync(home, { recursive: true }));
 
 let root: string;
 beforeEach(() => {
@@ -126,6 +130,13 @@ test('a file that became a link after the walk is not read', async () => {
   fs.rmSync(at('a'), { recursive: true });
   fs.symlinkSync(at('../private'), at('a'));
   await expect(Promise.all(candidates.map(readFolderImportFile))).rejects.toThrow('links are not followed');
+});
+
+test("a home folder is read without Tavrin's own folder in it", async () => {
+  root = home;
+  write({ 'note.md': 'mine', 'Tavrin/workspaces/other/files/offer.md': 'secret' });
+  await sync();
+  expect(library()).toEqual({ 'General: note': 'mine' });
 });
 
 test('changes come in until the owner edits the text, also after a disconnect', async () => {

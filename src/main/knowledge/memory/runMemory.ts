@@ -2,6 +2,8 @@ import { eq } from 'drizzle-orm';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isPrivateRun } from '#main/models/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { extractIntoGraph } from '../extraction/extractIntoGraph.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import type { SourceInput } from '../graph/sources.ts';
@@ -50,9 +52,14 @@ async function summarizeRunCompletion(run: {
   const { name = 'Unknown playbook' } =
     getDb().select({ name: playbooks.name }).from(playbooks).where(eq(playbooks.id, playbookId)).get() ?? {};
   const content = `Playbook: ${name}\n\nResult:\n${resultContent.slice(0, RESULT_CHARS)}`;
-  const learning = await askMemoryModel(workspaceId, SYSTEM_PROMPT, content, MAX_ANSWER_TOKENS).catch(
-    (err: unknown) => log.warn({ err, runId }, 'Run memory LLM call failed'),
-  );
+  const isPrivate = isPrivateRun(runId);
+  const learning = await askMemoryModel(
+    workspaceId,
+    SYSTEM_PROMPT,
+    content,
+    MAX_ANSWER_TOKENS,
+    isPrivate ? TAVRIN_PRIVATE : null,
+  ).catch((err: unknown) => log.warn({ err, runId }, 'Run memory LLM call failed'));
   if (!learning || learning === 'NO_LEARNING') return;
 
   const { id: refId } = insertMemoryItem({
@@ -63,14 +70,17 @@ async function summarizeRunCompletion(run: {
     confidence: 0.8,
     category: 'workflows',
   });
-  const metadata = { runId, capturedBy: 'run-memory' };
-  feedGraph(
-    { workspaceId, kind: 'run_summary', content, refTable: 'memory_items', refId, metadata },
-    {
-      capture: 'Run source capture failed (non-fatal)',
-      extraction: 'Run knowledge extraction failed (non-fatal)',
-    },
-  );
+  // The knowledge base chooses its own model.
+  if (!isPrivate) {
+    const metadata = { runId, capturedBy: 'run-memory' };
+    feedGraph(
+      { workspaceId, kind: 'run_summary', content, refTable: 'memory_items', refId, metadata },
+      {
+        capture: 'Run source capture failed (non-fatal)',
+        extraction: 'Run knowledge extraction failed (non-fatal)',
+      },
+    );
+  }
   log.info({ runId, playbookId }, 'Run memory saved');
 }
 

@@ -8,6 +8,7 @@ import {
   projects,
   timestamp,
   upsertSetting,
+  workflowRuns,
 } from '#main/db/index.ts';
 import * as modelsArea from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -264,6 +265,15 @@ it('builds from what the owner said, but not from what is private, forgotten or 
   addChat('private', [
     ['Corvus wants to buy the shop.', { model: modelsArea.resolveMode(TAVRIN_PRIVATE).model }],
   ]);
+  const run = { workspaceId: 'w', agentId: 'a', startTime: timestamp() };
+  getDb()
+    .insert(workflowRuns)
+    .values([
+      { ...run, id: 'private' },
+      { ...run, id: 'open' },
+    ])
+    .run();
+  modelsArea.markRunPrivate('private');
   const report = {
     workspaceId: 'w',
     name: 'Report',
@@ -274,8 +284,15 @@ it('builds from what the owner said, but not from what is private, forgotten or 
   getDb()
     .insert(artifacts)
     .values([
-      { ...report, id: 'a', content: 'Delta rents us the van.', createdBySessionId: 'open' },
+      {
+        ...report,
+        id: 'a',
+        content: 'Delta rents us the van.',
+        createdBySessionId: 'open',
+        createdByRunId: 'open',
+      },
       { ...report, id: 'b', content: 'Corvus offers a million.', createdBySessionId: 'private' },
+      { ...report, id: 'c', content: 'Corvus has looked at our books.', createdByRunId: 'private' },
     ])
     .run();
   await build();

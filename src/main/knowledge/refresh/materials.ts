@@ -9,7 +9,7 @@ import {
   knowledgeSources,
 } from '#main/db/index.ts';
 import { messagesForModel } from '#main/lib/index.ts';
-import { resolveMode, resolveModelForTask } from '#main/models/index.ts';
+import { privateRuns, resolveMode, resolveModelForTask } from '#main/models/index.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { getKnowledgeDoc } from '../docs/docStore.ts';
@@ -82,13 +82,16 @@ export function unreadDocs(workspaceId: string): Material[] {
   });
 }
 
+/** Whether the private route's model does the extraction as well. */
+const extractsPrivately = (workspaceId: string): boolean =>
+  resolveModelForTask('knowledge_extraction', { workspaceId }) === resolveMode(TAVRIN_PRIVATE).model;
+
 /**
- * The chats of which nothing may reach the extractor. Whether a turn was private is not stored, so every chat
- * that the private route's model answered counts as such, unless that model does the extraction as well.
+ * The chats of which nothing may reach the extractor. Whether a chat's turn was private is not stored, so every
+ * one that the private route's model answered counts as such.
  */
 function closedChats(workspaceId: string) {
   const { model } = resolveMode(TAVRIN_PRIVATE);
-  const staysOnRoute = resolveModelForTask('knowledge_extraction', { workspaceId }) === model;
   const mayBePrivate = sql`EXISTS (SELECT 1 FROM ${chatMessages} WHERE session_id = chat_sessions.id AND model = ${model})`;
   return getDb()
     .select({ id: chatSessions.id })
@@ -96,13 +99,14 @@ function closedChats(workspaceId: string) {
     .where(
       and(
         eq(chatSessions.workspaceId, workspaceId),
-        or(eq(chatSessions.incognito, true), staysOnRoute ? undefined : mayBePrivate),
+        or(eq(chatSessions.incognito, true), extractsPrivately(workspaceId) ? undefined : mayBePrivate),
       ),
     );
 }
 
 export function unreadArtifacts(workspaceId: string): Material[] {
-  const { id, name, content, contentFormat, createdBySessionId, lastModified, type } = artifacts;
+  const { id, name, content, contentFormat, createdBySessionId, createdByRunId, lastModified, type } =
+    artifacts;
   const rows = getDb()
     .select({ refId: id, version: lastModified })
     .from(artifacts)
@@ -111,6 +115,9 @@ export function unreadArtifacts(workspaceId: string): Material[] {
         eq(artifacts.workspaceId, workspaceId),
         inArray(type, READABLE_TYPES),
         or(isNull(createdBySessionId), notInArray(createdBySessionId, closedChats(workspaceId))),
+        extractsPrivately(workspaceId)
+          ? undefined
+          : or(isNull(createdByRunId), notInArray(createdByRunId, privateRuns(workspaceId))),
       ),
     )
     .orderBy(desc(lastModified))

@@ -52,6 +52,21 @@ test.each([
   );
 });
 
+test("counts the days until a deadline from the owner's day", async () => {
+  // Where it is another day than in UTC.
+  const isBehind = new Date().getUTCHours() < 11;
+  const TZ = isBehind ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati';
+  const { client, call } = await startProgram('rfp-apis', { ...services.env, TZ });
+  onTestFinished(() => client.close());
+  const due = async (dueWithinDays: number) => {
+    const { text } = await call('search_rfps', { sources: ['grants.gov'], dueWithinDays });
+    return idsOf(JSON.parse(text) as Answer).includes('104');
+  };
+  // It is due in 60 days by UTC.
+  const days = isBehind ? 61 : 59;
+  expect([await due(days - 1), await due(days)]).toEqual([false, true]);
+});
+
 test('codes and states filter where a source has them', async () => {
   const answer = await search({
     sources: OPEN.slice(0, 3),

@@ -1,11 +1,11 @@
 import { z } from 'zod';
+import { localDate } from '#shared/localDate.ts';
 import { RFP_APIS_CREDENTIAL_FIELD_KEYS, rfpSourceMeta } from '#shared/rfpSources.ts';
 import { RfpRecordSchema } from '#shared/schemas/rfpRecord.ts';
 import { defineTool, type ServerTool } from '../common/serverTool.ts';
 import { matchNotice, plainText } from './matchNotice.ts';
 import {
   createAsk,
-  dayAfter,
   SourceError,
   type ErrorKind,
   type Notice,
@@ -89,14 +89,19 @@ function readCursor(cursor: string) {
   }
 }
 
+function ownersDayAfter(days: number): string {
+  const now = new Date();
+  return localDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+}
+
 function searchOf(input: SearchInput, limit: number): Search {
   const { dueWithinDays, minDaysToRespond = dueWithinDays === undefined ? undefined : 0 } = input;
   return {
     words: input.query?.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [],
     postedSince: input.postedSince,
     postedUntil: input.postedUntil,
-    dueAfter: minDaysToRespond === undefined ? undefined : dayAfter(minDaysToRespond),
-    dueBefore: dueWithinDays === undefined ? undefined : dayAfter(dueWithinDays),
+    dueAfter: minDaysToRespond === undefined ? undefined : ownersDayAfter(minDaysToRespond),
+    dueBefore: dueWithinDays === undefined ? undefined : ownersDayAfter(dueWithinDays),
     state: input.state || undefined,
     naics: input.naics ?? [],
     negativeKeywords: input.negativeKeywords ?? [],

@@ -172,6 +172,7 @@ export const loose = {
 };
 
 const DAY_MS = 86_400_000;
+/** On the services' calendars, not the owner's. */
 export const dayAfter = (days: number): string =>
   new Date(Date.now() + days * DAY_MS).toISOString().slice(0, 10);
 

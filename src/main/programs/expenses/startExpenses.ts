@@ -10,7 +10,7 @@ import { startRoomQuickBooksHealer } from './cases/roomQuickBooks.ts';
 import { admitExpenseIntakes } from './mail/intake.ts';
 import { projectExpenseIntakes } from './mail/projection.ts';
 import { processExpenseEmailReplies } from './mail/replies.ts';
-import { purchaseRefusal } from './posting/agentPurchase.ts';
+import { checkPurchase } from './posting/agentPurchase.ts';
 import { prepareResolvedPilotExpense } from './posting/prepare.ts';
 import { reconcileStuckExpenseSubmissions } from './posting/stoppedCommits.ts';
 import { submitExpenseAction } from './posting/submit.ts';
@@ -48,7 +48,7 @@ export function provideExpenses(): Stop {
     }),
     provide(expenseRuns, {
       submitExpenseAction,
-      purchaseRefusal,
+      checkPurchase,
       isExpenseResolution,
       runExpenseResolution,
       prepareResolvedPilotExpense: async (runId) => prepareResolvedPilotExpense(runId),

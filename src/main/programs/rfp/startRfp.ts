@@ -26,7 +26,7 @@ import { startEmailPilotWorker } from './pilot/worker.ts';
 import { runProposalStage } from './proposals/stages.ts';
 import { assertCurrentRfpReductionLease } from './scans/reducer/lease.ts';
 import { privateEmailScopes } from './pilot/tasks/privateScope.ts';
-import { cancelObsoleteRuns } from './pilot/tasks/taskRows.ts';
+import { forgetPrivateRuns } from './pilot/tasks/taskRows.ts';
 import { stopRfpScan } from './scans/scanGroups.ts';
 import { readPilotSourceDocument } from './sources/readPilotSourceDocument.ts';
 import { rfpSourceHealth } from './sources/readiness.ts';
@@ -56,8 +56,7 @@ export const rfpModule: PipelineModule = {
   sourcesBlockedMoment,
   forgetRoom(_db, { workspaceId, keepConfiguration }) {
     forgetPilot(workspaceId, keepConfiguration);
-    // Of a pilot that is gone no pass does it.
-    cancelObsoleteRuns(workspaceId);
+    forgetPrivateRuns(workspaceId);
     for (const scanId of activeScanIds(workspaceId)) stopRfpScan(workspaceId, scanId);
   },
 };

@@ -1,4 +1,5 @@
-import { and, eq, inArray, sql } from 'drizzle-orm';
+import { and, eq, inArray, isNotNull, isNull, sql } from 'drizzle-orm';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import {
   agents,
@@ -32,6 +33,7 @@ import { deleteEmailChannel, releaseProgramClaims } from '#main/email/index.ts';
 import { getKnowledgeApplicability } from '#main/knowledge/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { getPausedProgramIdForPlaybook } from '../workspace/crew/playbookPrograms.ts';
 import { readExtras } from '../workspace/extrasRecord.ts';
 import { isProgramPaused } from './charterRow.ts';
 import { registeredProgramModule } from './programModules.ts';
@@ -147,6 +149,27 @@ function switchOffHeldPlaybooks(workspaceId: string, programId: string): void {
   }
 }
 
+/** What only the pause has kept in the queue must not start once the room is gone. */
+function cancelHeldFirings(workspaceId: string, programId: string): void {
+  const { id, playbookId, triggeredBy, taskId, status } = workflowRuns;
+  const queued = getDb()
+    .select({ id, playbookId })
+    .from(workflowRuns)
+    .where(
+      and(
+        eq(workflowRuns.workspaceId, workspaceId),
+        eq(status, 'queued'),
+        isNotNull(triggeredBy),
+        isNull(taskId),
+      ),
+    )
+    .all();
+  for (const run of queued) {
+    if (run.playbookId && getPausedProgramIdForPlaybook(workspaceId, run.playbookId) === programId)
+      executionEngine.cancelRun(run.id);
+  }
+}
+
 /** The room's criteria stay among the owner's knowledge, but no longer steer its agents in their other work. */
 function unlinkGuidelines(workspaceId: string, docIds: readonly (string | null | undefined)[]): void {
   const isShared = (id: string) =>
@@ -169,6 +192,7 @@ export function purgeProgramRoom(workspaceId: string, programId: string): void {
     readExtras(workspaceId, programId).guidelineDocId,
     programRow(workspaceId, programId)?.definitionJson.guidelineDocId,
   ];
+  cancelHeldFirings(workspaceId, programId);
   resetProgramRoom(workspaceId, programId, { cancelActive: true });
   const room = roomRow(workspaceId, programId);
   getDb().transaction(

@@ -13,6 +13,7 @@ import {
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { hookExecutor } from '#main/engine/triggers/hooks/HookExecutor.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { localDate } from '#shared/localDate.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { announceCard } from '../cards/store/records.ts';
@@ -236,6 +237,10 @@ it('reports each first run by itself, starts none twice, and tells the health ch
   expect(JSON.stringify(models.requests)).not.toContain('Room as it is');
 
   models.reply('All is well.');
+  const home = process.env.TZ;
+  onTestFinished(() => void vi.stubEnv('TZ', home));
+  // Where it is another day than in UTC.
+  vi.stubEnv('TZ', new Date().getUTCHours() < 11 ? 'Pacific/Pago_Pago' : 'Pacific/Kiritimati');
   const { playbookId } = activated[2]!;
   await expect(prepareRun({ workspaceId, playbookId, mode: 'unattended' })).rejects.toThrow(
     'Only that room can start it',
@@ -244,7 +249,8 @@ it('reports each first run by itself, starts none twice, and tells the health ch
   await claimsReach('completed', 'completed');
   const told = JSON.stringify(models.requests.at(-1)?.body);
   expect(told).toContain(`- Answer orders (working job): owned by Penny; blocked: ${error}; not run yet`);
-  expect(told).toContain('- Chase bills (working job): owned by Penny; active; last run completed 2031-03-0');
+  const day = localDate(new Date());
+  expect(told).toContain(`- Chase bills (working job): owned by Penny; active; last run completed ${day}`);
 });
 
 it('runs a job that waits for events when a card of its room changes', async () => {

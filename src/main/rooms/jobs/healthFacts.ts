@@ -3,6 +3,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { getIntegrationId, INTEGRATION_CATALOG } from '#main/connections/index.ts';
 import { agents, getDb } from '#main/db/index.ts';
 import { connectionState } from '#main/tools/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import type { ProgramRoomResponsibilityStatus } from '#shared/rooms/index.ts';
 import { listProgramRoomAgentIds } from '../definitions/roomAgents.ts';
 import { findAccount, type Account } from '../setup/accounts.ts';
@@ -23,7 +24,7 @@ function jobLine(
   return [
     `- ${title} (${kind === 'stewardship' ? 'room health check' : 'working job'}): owned by ${owner}`,
     scheduleStopped ? `${state}, but its schedule stopped after repeated failures` : state,
-    latestRun ? `last run ${latestRun.status} ${latestRun.claimedAt.slice(0, 10)}` : 'not run yet',
+    latestRun ? `last run ${latestRun.status} ${localDate(new Date(latestRun.claimedAt))}` : 'not run yet',
   ].join('; ');
 }
 

@@ -6,7 +6,7 @@ import {
 } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { withUsageAttribution } from '#main/models/index.ts';
+import { isPrivateRun, withUsageAttribution } from '#main/models/index.ts';
 import { generateFollowupSuggestions } from '#main/runtime/index.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -32,7 +32,7 @@ export async function suggestRoomNextSteps(input: {
   if (openQuestion) return [];
 
   const { id: requestId, objective, roomId } = found.request;
-  const isPrivate = roomInputsOf(found.run).roomAdmission?.modelOverride === TAVRIN_PRIVATE;
+  const isPrivate = isPrivateRun(runId);
   try {
     // The run has ended, and its cost is settled.
     const steps = await withUsageAttribution({ runId: null, roomId }, () =>

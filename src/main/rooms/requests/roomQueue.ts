@@ -8,6 +8,7 @@ import {
 } from '#main/db/index.ts';
 import { EXECUTING_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
+import { getPausedProgramIdForPlaybook } from '../workspace/crew/playbookPrograms.ts';
 import { automaticCaseMayStart } from './caseQueue.ts';
 import { runInput } from './requestRows.ts';
 
@@ -74,22 +75,37 @@ export function isApprovedExpenseCommit(runId: string): boolean {
 
 /** A firing that was queued when the owner paused its room: it waits there until the room is resumed. */
 function isHeldByPause(runId: string): boolean {
-  const held = getDb()
-    .select({ workspaceId: rooms.workspaceId, programId: rooms.programId })
-    .from(requests)
-    .innerJoin(runs, eq(runs.id, requests.runId))
-    .innerJoin(rooms, eq(rooms.id, requests.roomId))
+  const firing = getDb()
+    .select({
+      workspaceId: runs.workspaceId,
+      playbookId: runs.playbookId,
+      isByHook: sql<number>`${runs.triggeredBy} IS NOT NULL`,
+      requesterKind: requests.requesterKind,
+      programId: rooms.programId,
+    })
+    .from(runs)
+    .leftJoin(requests, eq(requests.runId, runs.id))
+    .leftJoin(rooms, eq(rooms.id, requests.roomId))
     .where(
       and(
-        eq(requests.runId, runId),
-        eq(requests.requesterKind, 'responsibility'),
+        eq(runs.id, runId),
         eq(runs.status, 'queued'),
+        // A to-do is the owner's, and a search that has begun ends with all its runs.
+        isNull(runs.taskId),
+        isNull(runInput('rfpScanId')),
         // What had begun before goes on: the pause lets running work finish.
         notExists(getDb().select({ id: runSteps.id }).from(runSteps).where(eq(runSteps.runId, runId))),
       ),
     )
     .get();
-  return held !== undefined && isProgramPaused(held.workspaceId, held.programId);
+  if (!firing) return false;
+  const { workspaceId, playbookId, isByHook, requesterKind, programId } = firing;
+  if (requesterKind)
+    return (
+      requesterKind === 'responsibility' && programId !== null && isProgramPaused(workspaceId, programId)
+    );
+  // The workflows of a pack make no requests of their room.
+  return Boolean(isByHook && playbookId && getPausedProgramIdForPlaybook(workspaceId, playbookId));
 }
 
 /** The first run that background work has to wait for. Queued background runs do not hold up one that asks for itself. */
@@ -135,7 +151,8 @@ function roomToHold(runId: string) {
   if (isApprovedExpenseCommit(runId)) return true;
   if (!backgroundExecutionAvailable(runId)) return false;
   const room = readRoom(roomForQueuedRun(runId));
-  return room ? automaticCaseMayStart(runId) && !isHeldByPause(runId) && room : true;
+  if (isHeldByPause(runId)) return false;
+  return room ? automaticCaseMayStart(runId) && room : true;
 }
 
 export function roomIsAvailable(runId: string): boolean {

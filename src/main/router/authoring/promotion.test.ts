@@ -27,6 +27,7 @@ import { artifacts, chatMessages, getDb, hooks, playbooks, runSteps, workflowRun
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { hookScheduler, readRun, startHooks } from '#main/engine/index.ts';
 import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
+import { prepareRun } from '#main/engine/preparation/prepareRun.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
 import { recordEvents } from '#main/engine/triggers/triggers.fixture.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -36,6 +37,7 @@ import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { router } from '../procedure.ts';
@@ -223,6 +225,37 @@ describe('a promotion', () => {
     await until(() => expect(runs()).toMatchObject([{ status: 'completed' }]));
     expect(calls()).toEqual(['find_invoices', 'send_invoice']);
     await until(() => expect(runs()[0]?.outputJudgeVerdictJson).toMatchObject({ verdict: 'satisfies' }));
+  });
+
+  test('tells its runs of the recipient that the owner has chosen since, and of no other', async () => {
+    const asked = { goal: `Email the invoices to ${MAIL.to}.`, approvalRequired: false };
+    const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
+    const { session, promote } = draft([FIND, { ...SEND, ...asked }], { inputs });
+    const playbookDraftJson = { name: 'Bills', description: '', instructions: asked.goal };
+    const outputDestination = { kind: 'email_recipient', target: 'carl@example.com' } as const;
+    const requirementsJson = { ...session.read().requirements!, outputDestination };
+    updateSessionRow(getDb(), session.id, { playbookDraftJson, requirementsJson });
+    await promote();
+    expect(saved()).toMatchObject([
+      { planData: { steps: [{}, { staticInputs: { to: outputDestination.target } }] } },
+    ]);
+    const [{ id, workspaceId } = { id: '', workspaceId: '' }] = saved();
+    const choose = (outputDestination: OutputDestination) => updatePlaybook({ id, outputDestination });
+    choose({ kind: 'email_recipient', target: 'eve@example.com' });
+    expect(saved()).toMatchObject([{ planData: { steps: [{}, { approvalRequired: true }] } }]);
+
+    const asks = models.requests.length;
+    agentCalls(FIND);
+    const { runId } = await prepareRun({ playbookId: id, workspaceId, mode: 'interactive' });
+    executionEngine.startRun(runId);
+    await until(() => expect(readRun(runId)?.status).toBe('completed'));
+    const told = JSON.stringify(models.requests[asks]?.body);
+    expect(told).toContain('use exactly: to = \\"eve@example.com');
+    expect(told).toContain('to eve@example.com)');
+    expect(told).not.toMatch(/ada@|carl@/);
+
+    // Its plan would go on to write to Eve.
+    expect(() => choose({ kind: 'none' })).toThrow('tell the planner');
   });
 
   const input = { id: 'c', name: 'channel_to_notify', type: 'text', label: 'Channel', required: true };

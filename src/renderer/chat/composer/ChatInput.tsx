@@ -1,5 +1,5 @@
 import { AtSign, Compass, Paperclip, Square, X } from 'lucide-react';
-import { useEffect, useId, useRef, type SyntheticEvent } from 'react';
+import { useEffect, useId, useRef, useState, type SyntheticEvent } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -36,6 +36,13 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     chat;
   const field = useRef<HTMLTextAreaElement>(null);
   const listId = useId();
+  const { activeSessionId: id } = chat;
+  const [place, setPlace] = useState({ id, count: 0 });
+  if (place.id !== id) {
+    // A chat that was begun from here is still the same place.
+    const isSame = place.id === null && id === chat.begunId;
+    setPlace({ id, count: place.count + (isSame ? 0 : 1) });
+  }
   const candidates: MentionCandidates = {
     agents: chat.mentionAgents,
     artifacts: chat.mentionArtifacts,
@@ -202,9 +209,10 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
         />
         <VoiceInput
           // What is said belongs to the chat that it was begun in, also when it is written down later.
-          key={chat.activeSessionId}
+          key={place.count}
           textareaRef={field}
           value={input}
+          getText={() => chat.readInput(chat.activeSessionId)}
           onChange={(text) => setInput(text, chat.activeSessionId)}
           disabled={disabled}
         />

@@ -9,7 +9,7 @@ type Documents = { id: string; name: string }[];
 
 /** Brings files of the owner's into the next message. */
 export function useAttachments(
-  addMentions: (mentions: Mention[], sessionId?: string) => void,
+  addMentions: (mentions: Mention[], sessionId: string | null) => void,
   activeSessionId: string | null = null,
 ) {
   const workspaceId = useActiveProjectId();
@@ -18,7 +18,7 @@ export function useAttachments(
   const [pendingDocxBatch, setPendingDocxBatch] = useState<StagedWordFile[] | null>(null);
 
   /** Large files take their time, and another chat may be open by then. */
-  const askedIn = useRef<string>(undefined);
+  const askedIn = useRef<string | null>(null);
 
   const attach = async (documents: Documents) => {
     if (documents.length === 0) return;
@@ -38,9 +38,11 @@ export function useAttachments(
   return {
     receiveUpload,
     isUploading,
+    /** What was attached before the chat was begun is for its next message. */
+    followBegun: (sessionId: string) => void (askedIn.current ??= sessionId),
     pendingDocxBatch,
     handleAttach: async (): Promise<void> => {
-      askedIn.current = activeSessionId ?? undefined;
+      askedIn.current = activeSessionId;
       setUploading(true);
       try {
         const picked = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });

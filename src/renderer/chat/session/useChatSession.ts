@@ -62,12 +62,14 @@ export function useChatSession({
     startingNewConversationRef: tabs.startingNewConversationRef,
   });
 
+  const [begunId, setBegunId] = useState<string>();
   const reread = async (sessionId: string) => {
     await Promise.all([
       rereadMessages(utils, sessionId),
       utils.chat.listSessions.invalidate({ workspaceId }),
     ]);
   };
+  const attachments = useAttachments(draft.addMentions, activeSessionId);
   const sending = useSending({
     live,
     activeSessionId,
@@ -75,6 +77,8 @@ export function useChatSession({
     createSession: async (agentId) => {
       const session = await createSession(agentId);
       draft.moveTo(session.id);
+      attachments.followBegun(session.id);
+      setBegunId(session.id);
       return session;
     },
     openSession: setActiveSessionId,
@@ -128,7 +132,6 @@ export function useChatSession({
       void reread(sessionId);
     },
   });
-  const attachments = useAttachments(draft.addMentions, activeSessionId);
   const [compileAgents, setCompileAgents] = useState(0);
 
   const handleSend = ({ requiredReview }: SendOptions = {}): void => {
@@ -183,6 +186,9 @@ export function useChatSession({
 
     input,
     setInput,
+    readInput: draft.readInput,
+    /** The chat that the composer's first message began last: until then it was none. */
+    begunId,
     /** Writes into the composer what the owner could say, after what already stands there. */
     suggest: draft.suggest,
     handleSend,

@@ -77,10 +77,14 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
   const actions = useMemo(() => {
     /** Asked when a change is made, not when it was drawn: a chat may have been opened in the same step. */
     const shownChat = () => pinnedId ?? useUIStore.getState().activeChatSessionId;
+    const read = (sessionId: string | null): Draft => {
+      const key = draftKey(workspaceId, sessionId);
+      return drafts.getState()[key] ?? readDraft(key);
+    };
     /** Answers with what stood there. */
     function change(sessionId: string | null, next: (draft: Draft) => Draft): Draft {
       const key = draftKey(workspaceId, sessionId);
-      const known = drafts.getState()[key] ?? readDraft(key);
+      const known = read(sessionId);
       const draft = next(known);
       drafts.setState({ [key]: draft });
       // A chat that the list does not know yet may be an incognito one; that of a screen never is.
@@ -104,6 +108,8 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       return draft;
     };
     return {
+      /** As it is now, drawn or not. */
+      readInput: (sessionId: string | null) => read(sessionId).content,
       setInput,
       suggest: (text: string) => setInput((typed) => withSuggestion(typed, text)),
       setMentions: setter('mentions'),

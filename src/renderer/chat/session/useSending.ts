@@ -39,6 +39,8 @@ interface Message extends SendOptions {
   draft: Draft;
   mode?: 'chat' | 'action';
   askedWith?: AnswerEnding['askedWith'];
+  /** What the owner was looking at when they sent it. */
+  pageContext?: ReturnType<typeof shownPage>;
 }
 
 interface DirectMessage {
@@ -49,6 +51,8 @@ interface DirectMessage {
   /** For a question that is asked again. */
   askedWith?: AnswerEnding['askedWith'];
 }
+
+const shownPage = () => useUIStore.getState().pageContext;
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
@@ -94,8 +98,7 @@ export function useSending(options: SendingOptions) {
   }
 
   async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
-    const { agentId: recipient, draft, requiredReview, mode, askedWith } = message;
-    const { pageContext } = useUIStore.getState();
+    const { agentId: recipient, draft, requiredReview, mode, askedWith, pageContext = shownPage() } = message;
     const turnsBefore = endedTurns.current;
     try {
       const { userMessageId, queued } = await client.chat.sendMessage.mutate({
@@ -184,6 +187,7 @@ export function useSending(options: SendingOptions) {
         contextBudget,
       }));
       const echoKey = startEcho(draft.content, activeSessionId);
+      const pageContext = shownPage();
       let sessionId = activeSessionId;
       try {
         if (!sessionId) {
@@ -194,7 +198,7 @@ export function useSending(options: SendingOptions) {
         options.bindResearchMode(sessionId);
         const recipient = options.isAutoMode ? await route(sessionId, draft.content) : agentId;
         if (!options.isAutoMode) setRoutedAgentName(null);
-        void deliver(sessionId, { agentId: recipient, draft, requiredReview }, echoKey);
+        void deliver(sessionId, { agentId: recipient, draft, requiredReview, pageContext }, echoKey);
       } catch (error) {
         fail(error, draft, echoKey, sessionId);
       } finally {

@@ -101,6 +101,25 @@ describe('a draft', () => {
     expect(JSON.stringify(localStorage)).not.toContain('invoices');
   });
 
+  it('gets the file that was picked for it, whichever chat is open by then', async () => {
+    useUIStore.setState({ activeChatSessionId: null });
+    const picked = Promise.withResolvers();
+    const { screen, inputs } = await openChat({
+      ...answers,
+      'artifacts.pickAndUpload': () => picked.promise,
+    });
+    await screen.getByRole('button', { name: 'Attach a file' }).click();
+    await vi.waitFor(() => expect(inputs('artifacts.pickAndUpload')).toHaveLength(1));
+    await choose('Van insurance');
+    const files = [{ id: 'prices', name: 'Prices' }];
+    picked.resolve({ canceled: false, files, failures: [], pendingDocx: [] });
+    await vi.waitFor(() => expect(JSON.stringify(localStorage)).toContain('Prices'));
+    const mentioned = screen.getByRole('list', { name: 'Mentioned' });
+    await expect.element(mentioned).not.toBeInTheDocument();
+    useUIStore.setState({ activeChatSessionId: null });
+    await expect.element(mentioned).toHaveTextContent('Prices');
+  });
+
   it('that could not be sent goes back to its own chat', async () => {
     const sent = Promise.withResolvers();
     const { screen, field } = await openChat({ ...answers, 'chat.sendMessage': () => sent.promise });
@@ -238,6 +257,23 @@ describe('a message', () => {
         pageContext: { page: 'chat' },
       },
     ]);
+  });
+
+  it('is about what was open when it was sent, however long its chat takes to begin', async () => {
+    useUIStore.setState({ activeChatSessionId: null });
+    const begun = Promise.withResolvers();
+    const { inputs, field } = await openChat({ 'chat.createSession': () => begun.promise });
+    const show = (entityId: string) =>
+      useUIStore.getState().setPageContext({ page: 'artifacts', entityType: 'artifact', entityId });
+    show('quote');
+    await field.fill('Shorten it');
+    await userEvent.keyboard('{Enter}');
+    await vi.waitFor(() => expect(inputs('chat.createSession')).toHaveLength(1));
+    show('contract');
+    begun.resolve({ ...session, id: 's2' });
+    await vi.waitFor(() =>
+      expect(inputs('chat.sendMessage')).toMatchObject([{ pageContext: { entityId: 'quote' } }]),
+    );
   });
 
   it('whose turn was over before the window listened shows the answer, and no work that goes on', async () => {

@@ -7,14 +7,17 @@ import { useDictation } from './useDictation.ts';
 interface VoiceInputProps {
   /** The text box that is dictated into. It and this must stand in the same positioned element. */
   textareaRef: RefObject<HTMLTextAreaElement | null>;
+  /** As it is drawn. */
   value: string;
+  /** As it is, which another place may have changed when this one has gone. */
+  getText: () => string;
   onChange: (text: string) => void;
   disabled?: boolean;
 }
 
 /** The button that starts and ends dictation. */
 export function VoiceInput({ textareaRef, value, ...options }: VoiceInputProps) {
-  const { preview, button, toggle } = useDictation({ value, ...options });
+  const { preview, button, toggle } = useDictation(options);
   const isRecording = button.icon === 'stop';
   return (
     <>

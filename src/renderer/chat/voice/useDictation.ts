@@ -8,7 +8,7 @@ import { startLiveTranscription } from './live/startLiveTranscription.ts';
 import { recordClip } from './recordClip.ts';
 
 interface DictationOptions {
-  value: string;
+  getText: () => string;
   onChange: (text: string) => void;
   disabled?: boolean;
 }
@@ -31,17 +31,14 @@ const messageOf = (error: unknown): string => {
 };
 
 /** Turns speech into text of a text box: as it is spoken where the service can, else once it is complete. */
-export function useDictation({ value, onChange, disabled = false }: DictationOptions) {
+export function useDictation({ getText, onChange, disabled = false }: DictationOptions) {
   const { client } = api.useUtils();
   const [phase, setPhase] = useState<'idle' | 'starting' | 'recording' | 'pending'>('idle');
   const [preview, setPreview] = useState<DictationWrite | null>(null);
   const recording = useRef<Recording>(undefined);
   const isGone = useRef(false);
-  /** The text as it will be: several pieces may come before it is drawn again. */
-  const text = useRef(value);
-  useLayoutEffect(() => void (text.current = value), [value]);
-  const change = useRef(onChange);
-  useLayoutEffect(() => void (change.current = onChange), [onChange]);
+  const box = useRef({ getText, setText: onChange });
+  useLayoutEffect(() => void (box.current = { getText, setText: onChange }));
 
   const end = () => {
     recording.current = undefined;
@@ -66,11 +63,8 @@ export function useDictation({ value, onChange, disabled = false }: DictationOpt
   async function begin(stream: MediaStream): Promise<Recording> {
     const live = await client.voice.createLiveSession.mutate();
     const writer = new DictationWriter({
-      getText: () => text.current,
-      setText(next) {
-        text.current = next;
-        change.current(next);
-      },
+      getText: () => box.current.getText(),
+      setText: (text) => box.current.setText(text),
     });
     // From here on, whatever else stands there was typed meanwhile.
     writer.write('');

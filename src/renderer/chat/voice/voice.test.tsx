@@ -59,15 +59,20 @@ beforeEach(() => {
 function Composer() {
   const [text, setText] = useState('Dear Ines,');
   const field = useRef<HTMLTextAreaElement>(null);
+  const latest = useRef(text);
+  const write = (next: string) => {
+    latest.current = next;
+    setText(next);
+  };
   return (
     <form className="relative">
       <textarea
         ref={field}
         aria-label="Message"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
       />
-      <VoiceInput textareaRef={field} value={text} onChange={setText} />
+      <VoiceInput textareaRef={field} value={text} getText={() => latest.current} onChange={write} />
     </form>
   );
 }
@@ -169,7 +174,7 @@ it('sends a whole recording where there is no live service, unless nobody spoke'
   expect(sent()).toHaveLength(1);
 });
 
-it('puts what was said into the chat that was open then', async () => {
+it('puts what was said into the chat that was open then, after what was typed there since', async () => {
   const written = Promise.withResolvers();
   const Chat = () => <ChatInput chat={useChatSessionContext()} />;
   const show = (activeChatSessionId: string) => useUIStore.setState({ activeChatSessionId });
@@ -192,11 +197,14 @@ it('puts what was said into the chat that was open then', async () => {
   await vi.waitFor(() => expect(main.calls.map(({ path }) => path)).toContain('voice.transcribeAudio'));
   show('s2');
   await text.fill('Another letter');
+  show('s1');
+  await text.fill('Dear Ines, I am late:');
+  show('s2');
   written.resolve({ transcript: 'thank you' });
   await new Promise((resolve) => setTimeout(resolve, 100));
   await expect.element(text).toHaveValue('Another letter');
   show('s1');
-  await expect.element(text).toHaveValue('Dear Ines, thank you');
+  await expect.element(text).toHaveValue('Dear Ines, I am late: thank you');
 });
 
 it('says what to do when the microphone may not be used', async () => {
@@ -206,4 +214,29 @@ it('says what to do when the microphone may not be used', async () => {
   await press('Voice input');
   await expect.element(screen.getByText(/privacy settings/)).toBeVisible();
   await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeEnabled();
+});
+
+it('goes on recording when the message that begins a chat is sent', async () => {
+  useUIStore.setState({ activeChatSessionId: null });
+  const Chat = () => <ChatInput chat={useChatSessionContext()} />;
+  const { press, text, screen } = await open(
+    {
+      'settings.getApiKeyStatus': () => ({ anthropic: true }),
+      'auth.getStatus': () => ({ user: null }),
+      'chat.createSession': () => ({ id: 's9', title: 'New Chat', incognito: false }),
+      'chat.sendMessage': () => ({ userMessageId: 'm1', queued: false }),
+    },
+    <ChatSessionProvider>
+      <Chat />
+    </ChatSessionProvider>,
+  );
+  await press('Voice input');
+  await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+  await text.fill('Order vinyl');
+  await press('Send');
+  await vi.waitFor(() => expect(useUIStore.getState().activeChatSessionId).toBe('s9'));
+  await expect.element(text).toHaveValue('');
+  Service.last.accept();
+  Service.last.say({ ...delta, delta: 'and paint' });
+  await expect.element(text).toHaveValue('and paint');
 });

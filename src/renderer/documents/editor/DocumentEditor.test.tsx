@@ -160,3 +160,30 @@ test('proposals stay out of the stored text at any depth, and the title is the f
   expect(result.text).not.toMatch(/Ghost|Proposed/);
   expect(extractFirstHeadingLevel1PlainText(result.document)).toBe('Title');
 });
+
+test.each([280, 420, 900])(
+  'the text keeps its place when the bar above it is drawn (%i wide)',
+  async (width) => {
+    await page.viewport(width, 600);
+    function Opened() {
+      const [isOpen, setIsOpen] = useState(false);
+      if (!isOpen) return <button onClick={() => setIsOpen(true)}>Open</button>;
+      return (
+        <DocumentEditor isEditable aiEnabled content={stored(block('a', 'First'))} onChange={() => {}} />
+      );
+    }
+    await renderInWindow(<Opened />);
+    const places: [buttons: number, top: number | undefined][] = [];
+    const observer = new MutationObserver(() => {
+      const { length } = document.querySelectorAll('.quick-bar button');
+      const top = document.querySelector('.bn-editor')?.getBoundingClientRect().top;
+      if (top !== undefined && places.at(-1)?.[0] !== length) places.push([length, top]);
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+    await page.getByRole('button', { name: 'Open' }).click();
+    await expect.poll(() => places.length).toBeGreaterThan(1);
+    observer.disconnect();
+    expect(places[0]?.[0]).toBe(0);
+    expect(new Set(places.map(([, top]) => top)).size).toBe(1);
+  },
+);

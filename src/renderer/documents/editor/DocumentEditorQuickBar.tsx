@@ -20,11 +20,18 @@ export interface QuickBarProps {
 
 const Separator = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
 
+/** As high as the buttons will be, which need more rows where the text is narrow. */
+const Rows = () => (
+  <div className="@container">
+    <div className="h-7 @max-[36.75rem]:h-14.5 @max-[18.25rem]:h-22" />
+  </div>
+);
+
 /** Always in view above the text. Its buttons take longer to draw than a page of that. */
 export function DocumentEditorQuickBar({ aiEnabled = false, onAiQuickAction }: QuickBarProps) {
   return (
-    <div className="quick-bar min-h-9.25 shrink-0 border-b border-line px-2 py-1">
-      <Afterwards>
+    <div className="quick-bar shrink-0 border-b border-line px-2 py-1">
+      <Afterwards placeholder={<Rows />}>
         <FormattingToolbar>
           <BlockTypeSelect />
           <Separator />

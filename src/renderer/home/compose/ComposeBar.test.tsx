@@ -1,7 +1,7 @@
 import { useLocation } from 'react-router';
 import { expect, it } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { useChatRequest } from '#renderer/shell/askChat.ts';
+import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { DECISION_COMMANDS } from '#shared/rooms/index.ts';
@@ -15,7 +15,7 @@ const Address = () => {
 };
 
 async function open(hasKey = true) {
-  useChatRequest.setState({ request: undefined });
+  forgetChatRequest();
   const { screen } = await renderInWindow(
     <main>
       <ComposeBar />
@@ -64,6 +64,15 @@ it('hands a task to an agent, and keeps it while no model can be used', async ()
   await expect.element(second.field).toHaveValue('');
 });
 
+it('what is sent before the chat is drawn joins the message that waits for it', async () => {
+  const { field } = await open();
+  await field.fill('Call the printer');
+  await userEvent.keyboard('{Enter}');
+  await field.fill('And the courier');
+  await userEvent.keyboard('{Enter}');
+  expect(useChatRequest.getState().request?.message).toBe('Call the printer\n\nAnd the courier');
+});
+
 it('sets up what is to be done again, with the schedule that its words name', async () => {
   const { screen, field, address } = await open();
   await screen.getByText('Build').click();
@@ -109,6 +118,7 @@ it('offers prepared work, quick actions and workflows after a slash', async () =
   await expect.element(field).toHaveValue('');
 
   // What fits nothing is sent as it stands.
+  forgetChatRequest();
   await field.fill('Tidy /tmp');
   await userEvent.keyboard('{Enter}');
   expect(useChatRequest.getState().request?.message).toBe('Tidy /tmp');

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { useHomeCardExits } from '#renderer/cards/homeCardExits.tsx';
 import { AnswerButton } from '#renderer/chat/panels/AnswerButton.tsx';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { ButtonVariant } from '#renderer/ui/buttonStyles.ts';
@@ -243,7 +244,7 @@ function CardActions({ card, decisions, isDecided }: CardActionsProps) {
           {action.label}
         </AnswerButton>
       ))}
-      {takesText && <AnswerBox onAnswer={decisions.answer} />}
+      {takesText && <AnswerBox field={`answer:${card.id}`} onAnswer={decisions.answer} />}
       {!isWaiting && card.kind !== 'setup' && (
         <Menu
           trigger={
@@ -273,8 +274,8 @@ function variantOf(action: DecisionAction, isWaiting: boolean): ButtonVariant {
   return isWayOn(action) || via === 'runs.advanceStep' ? 'accent' : 'go';
 }
 
-function AnswerBox({ onAnswer }: { onAnswer: (text: string) => void }) {
-  const [text, setText] = useState('');
+function AnswerBox({ field, onAnswer }: { field: string; onAnswer: (text: string) => void }) {
+  const [text, setText] = useUnsentText(field);
   const send = (event: SyntheticEvent) => {
     event.preventDefault();
     if (text.trim()) onAnswer(text);

@@ -92,6 +92,18 @@ it('answers a run’s panel as its room does, once however often it is clicked',
   ]);
 });
 
+it('keeps an answer that was not sent while the owner looks elsewhere', async () => {
+  const { panel: _panel, ...question } = panelCard('ask_user', { question: 'When do they open?' });
+  const answerBox = async () => {
+    const { screen } = await showStack([question]);
+    return { screen, box: screen.getByRole('textbox', { name: 'Your answer' }) };
+  };
+  const first = await answerBox();
+  await first.box.fill('At nine, except');
+  await first.screen.unmount();
+  await expect.element((await answerBox()).box).toHaveValue('At nine, except');
+});
+
 it('does not use an approval of one amount for another', async () => {
   const { screen, change, done } = await showStack([billOf(100)]);
   const approve = screen.getByRole('button', { name: 'Approve & submit' });

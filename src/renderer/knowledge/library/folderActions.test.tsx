@@ -1,6 +1,7 @@
 import { useLocation } from 'react-router';
 import { expect, test } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { AddKnowledgeModal } from './add/AddKnowledgeModal.tsx';
 import { LibraryFolderActions, request } from './folderActions.tsx';
 
 const Address = () => <output>{useLocation().search}</output>;
@@ -19,4 +20,21 @@ test('a double click makes one document, and opens it', async () => {
   made.resolve({ id: 'untitled', folder: 'Prices' });
   await expect.element(screen.getByRole('status')).toHaveTextContent('?folder=manual%3APrices&doc=untitled');
   expect(main.calls.filter(({ path }) => path === 'knowledgeDocs.create')).toHaveLength(1);
+});
+
+test('a text for a new document outlasts the dialog until it is added', async () => {
+  const open = async () => {
+    const { screen } = await renderInWindow(
+      <AddKnowledgeModal suggestedFolder="Prices" onCreated={() => {}} onClose={() => {}} />,
+      { answers: { 'knowledgeDocs.create': () => ({ id: 'new', folder: 'Prices' }) } },
+    );
+    return { screen, field: screen.getByRole('textbox', { name: 'Or type or paste a text' }) };
+  };
+  const first = await open();
+  await first.field.fill('Letters cost 4 each');
+  await first.screen.unmount();
+  const { screen, field } = await open();
+  await expect.element(field).toHaveValue('Letters cost 4 each');
+  await screen.getByRole('button', { name: 'Add text' }).click();
+  await expect.element(field).toHaveValue('');
 });

@@ -3,6 +3,7 @@ import { useLocation } from 'react-router';
 import { RoomContext, type Room } from '#renderer/rooms/screen/roomContext.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SenderCard, SenderLineRow } from '#shared/rooms/index.ts';
+import { InboxLineEmail } from './email/InboxLineEmail.tsx';
 import { InboxGmailSettings } from './InboxGmailSettings.tsx';
 import { InboxHomeSenderCard } from './InboxHomeSenderCard.tsx';
 import { InboxWorkPanel } from './work/InboxWorkPanel.tsx';
@@ -191,6 +192,37 @@ test('what Gmail did not mark, or did not take back, is told and can still be un
   await expect
     .poll(() => sent('inbox.undoSenderRead'))
     .toMatchObject([{ rowIds: ['a', 'b'] }, { rowIds: ['b'] }]);
+});
+
+test('the list never gets shorter while more senders are drawn at its end', async () => {
+  const { screen } = await showWork(
+    Array.from({ length: 60 }, (_, place) => senderOf(`p${place}`, [`m${place}`])),
+  );
+  const heights = [0];
+  const observer = new MutationObserver(() => heights.push(document.documentElement.scrollHeight));
+  observer.observe(document.body, { childList: true, subtree: true });
+  await expect
+    .poll(() => {
+      window.scrollTo(0, document.documentElement.scrollHeight);
+      return senders().length;
+    })
+    .toBe(60);
+  await expect.element(screen.getByText('Show more senders')).not.toBeInTheDocument();
+  observer.disconnect();
+  // At the very end the button goes.
+  const growing = heights.slice(0, heights.indexOf(Math.max(...heights)));
+  expect(growing).toEqual(growing.toSorted((a, b) => a - b));
+});
+
+test('an email that could not load is asked for again', async () => {
+  const { screen, main } = await renderInWindow(
+    <InboxLineEmail workspaceId="default" rowId="a" gmailUrl={null} />,
+    { answers: { 'inbox.email': refuse('Gmail is busy.'), 'inbox.original': () => ({ kind: 'none' }) } },
+  );
+  await expect.element(screen.getByRole('alert')).toBeVisible();
+  main.answer('inbox.email', () => ({ from: 'Ana', receivedAt: null, text: 'Is the sign ready?' }));
+  await screen.getByRole('button', { name: 'Try again' }).click();
+  await expect.element(screen.getByText('Is the sign ready?')).toBeVisible();
 });
 
 const Address = () => <output>{useLocation().search}</output>;

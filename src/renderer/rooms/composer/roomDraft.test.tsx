@@ -49,12 +49,13 @@ it('what was typed about a card leaves the composer with it, unless it is for th
   expect(shown()).toBe('Offer ten percent');
 });
 
-it('a text that is offered replaces another offer, but nothing that was typed', () => {
+it('a suggestion replaces another one, but nothing that was typed', () => {
   const draft = createRoomDraft({ workspaceId: 'shop', programId: 'orders' });
-  draft.offer('Which orders are late?');
-  draft.offer('Please change ');
+  draft.suggest('Which orders are late?');
+  draft.suggest('Please change ');
   expect(draft.store.getState().content).toBe('Please change ');
   draft.setInput('Penny should write shorter');
-  draft.offer('Please change ');
-  expect(draft.store.getState().content).toBe('Penny should write shorter\n\nPlease change ');
+  draft.suggest('Please change ');
+  draft.suggest('Please add ');
+  expect(draft.store.getState().content).toBe('Penny should write shorter\n\nPlease add ');
 });

@@ -1,6 +1,12 @@
 import { createStore } from 'zustand';
 import type { Mention } from '#renderer/chat/composer/mentions.ts';
-import { mergeMentions, readDraft, storeDraft, type Draft } from '#renderer/chat/session/useDraft.ts';
+import {
+  createSuggesting,
+  mergeMentions,
+  readDraft,
+  storeDraft,
+  type Draft,
+} from '#renderer/chat/session/useDraft.ts';
 import { aboutCardKey, roomDraftKey, type RoomKey } from '#renderer/shell/unsentWork.ts';
 
 /** `about`: the card that was open when it was typed. */
@@ -13,18 +19,12 @@ export function createRoomDraft(room: RoomKey) {
   const store = createStore(() => read(key));
   store.subscribe((draft) => storeDraft(key, draft));
   let openCard: string | undefined;
-  let offered = '';
+  const withSuggestion = createSuggesting();
   const setInput = (content: string) => store.setState({ content, about: openCard });
   return {
     store,
     setInput,
-    /** Puts a suggestion into the composer, after what the owner has typed. */
-    offer(text: string): void {
-      const { content } = store.getState();
-      const typed = content === offered ? '' : content.trim();
-      offered = text;
-      setInput(typed ? `${typed}\n\n${text}` : text);
-    },
+    suggest: (text: string) => setInput(withSuggestion(store.getState().content, text)),
     /** What was typed about one card waits there when another is opened: it must not be sent about that one. */
     turnTo(card: string | undefined): void {
       openCard = card;

@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -167,7 +168,7 @@ function StandingRules() {
   const { key } = useRoom();
   const refresh = useRefreshRoom();
   const extras = api.programs.roomExtras.useQuery(key, FRESH).data;
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(`standing rule:${key.workspaceId}:${key.programId}`);
   const add = api.programs.addStandingRule.useMutation({
     onSuccess() {
       setText('');

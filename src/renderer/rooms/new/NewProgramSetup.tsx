@@ -53,7 +53,7 @@ export function NewProgramSetup() {
   const [query, setQuery] = useSearchParams();
   const isFresh = query.has('fresh');
   const form = useSetupDraft(useActiveProjectId(), !isFresh && !query.has('pack'));
-  const [intent, setIntent] = useState('');
+  const [intent, setIntent] = useState(form.keptIntent);
   const [material, setMaterial] = useState('');
   const [wizardStep, setWizardStep] = useState(2);
   function open(step: number) {
@@ -79,7 +79,10 @@ export function NewProgramSetup() {
         <DescribeRoom
           text="Describe the outcome in everyday language. Tavrin will choose the team, responsibilities, and tools for you to review."
           intent={intent}
-          onChange={setIntent}
+          onChange={(text) => {
+            setIntent(text);
+            form.keepIntent(text);
+          }}
           error={form.error}
           action={form.isDrafting ? 'Drafting your room…' : 'Draft my room'}
           isPending={form.isDrafting}

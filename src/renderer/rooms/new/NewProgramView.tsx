@@ -2,12 +2,14 @@ import { useEffect, useState } from 'react';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { Page } from '#renderer/ui/Page.tsx';
 import { DescribeRoom, OtherRooms } from './DescribeRoom.tsx';
 import { NewProgramSetup } from './NewProgramSetup.tsx';
 import { prettyError } from './prettyError.ts';
+import { intentField } from './useSetupDraft.ts';
 
 const SETTING_UP = 'Setting up the room…';
 
@@ -34,12 +36,13 @@ export function NewProgramView() {
 }
 
 /** Opens the room once it is made, unless the owner has gone elsewhere meanwhile. */
-function useCreateFromIntent() {
+function useCreateFromIntent(onMade?: () => void) {
   const navigate = useNavigate();
   const { programs, agents } = api.useUtils();
   const create = api.programs.createFromIntent.useMutation({
     onSuccess({ kind }) {
       if (kind === 'pack_match') return;
+      onMade?.();
       void programs.invalidate();
       void agents.invalidate();
     },
@@ -92,8 +95,8 @@ function AddToTeamRoom({ agentId }: { agentId: string }) {
 function NewRoomFromIntent() {
   const workspaceId = useActiveProjectId();
   const [, setQuery] = useSearchParams();
-  const create = useCreateFromIntent();
-  const [intent, setIntent] = useState('');
+  const [intent, setIntent] = useUnsentText(intentField(workspaceId));
+  const create = useCreateFromIntent(() => setIntent(''));
   const match = create.data?.kind === 'pack_match' ? create.data.pack : undefined;
   // Who has turned the ready-made room down is not asked again when the creation fails.
   const ignorePackMatch = Boolean(match ?? create.variables?.ignorePackMatch);

@@ -110,6 +110,38 @@ it.each([
   expect(localStorage.getItem(draftKey())).toBeNull();
 });
 
+it.each([
+  [true, 'Create room', 'At /programs/books'],
+  [false, 'Draft my room', 'Review your room'],
+])('keeps a description until it has become a room or a draft (%s)', async (interview, action, done) => {
+  const visit = async () => {
+    const opened = await open('?fresh=1', {
+      'settings.getRoomSetupInterviewEnabled': () => interview,
+      'programs.createFromIntent': () => ({ kind: 'existing_room', route: '/programs/books' }),
+      'programs.proposeFromIntent': () => ({
+        setupId: 's',
+        setupRevision: 1,
+        proposal,
+        operationalPlan: PLAN,
+        source: 'llm',
+        capabilityNotes: { workFrom: [], gaps: [] },
+        packSuggestion: null,
+      }),
+      'programs.getRoomSetup': () => setup,
+    });
+    return { ...opened, description: opened.field('What should this room look after?') };
+  };
+  const first = await visit();
+  await first.description.fill('Late invoices');
+  await first.screen.unmount();
+  const second = await visit();
+  await expect.element(second.description).toHaveValue('Late invoices');
+  await second.press(action);
+  await second.see(done);
+  await second.screen.unmount();
+  await expect.element((await visit()).description).toHaveValue('');
+});
+
 it('adds an agent to the team, and keeps the text when that fails', async () => {
   const { main, press, field, see, inputsOf } = await open('?lead=ada', {
     'settings.getRoomSetupInterviewEnabled': () => true,

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type {
   ProgramRoomOperationalPlan as Plan,
@@ -52,6 +53,8 @@ function restored(stored: ProgramRoomSetup): SetupCopy {
   return copy?.setupId === stored.id && copy.setupRevision >= stored.currentRevision ? copy : copyOf(stored);
 }
 
+export const intentField = (workspaceId: string) => `new room:${workspaceId}`;
+
 /** With `resumes`, it begins with the draft that the window was last at. */
 export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const draftKey = `tavrin.room-setup.${workspaceId}`;
@@ -60,6 +63,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const [setupId, setSetupId] = useState(() => (resumes && localStorage.getItem(draftKey)) || '');
   const [copy, setCopy] = useState<SetupCopy | null>(null);
   const [error, setError] = useState('');
+  const [keptIntent, keepIntent] = useUnsentText(intentField(workspaceId));
   const { data: stored, isLoading } = api.programs.getRoomSetup.useQuery(
     { workspaceId, setupId },
     { enabled: setupId !== '', staleTime: 0, gcTime: 0 },
@@ -96,6 +100,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const propose = api.programs.proposeFromIntent.useMutation({
     ...reporting,
     onSuccess(answer) {
+      keepIntent('');
       localStorage.setItem(draftKey, answer.setupId);
       setSetupId(answer.setupId);
       setCopy(answer);
@@ -177,6 +182,9 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
         operationalPlan,
       });
     },
+    /** The description, until there is a draft of it. */
+    keptIntent,
+    keepIntent,
     backToIntent() {
       localStorage.removeItem(draftKey);
       setSetupId('');

@@ -92,7 +92,7 @@ export function GenericProgramRoom({
     if (!isWide) wall.setOpen(false);
   };
   const basis = { key, program, session, results, wall, moduleActive, canUseLLM };
-  const focus = useRoomFocus(basis);
+  const focus = useRoomFocus(basis, draft.store.getState().about);
   const cardId = focus.card?.id;
   useEffect(() => draft.turnTo(cardId), [draft, cardId]);
   const firstTask = useFirstTask({ ...basis, talk, setError });
@@ -128,6 +128,7 @@ export function GenericProgramRoom({
     openWork: focus.openWork,
     openAttention: focus.openAttention,
     setDocumentTarget(target) {
+      if (target) draft.leaveCard();
       focus.setDocumentTarget(target);
       if (!target) return;
       showTalk();
@@ -142,7 +143,7 @@ export function GenericProgramRoom({
     },
     prefill(text) {
       showTalk();
-      draft.offer(text);
+      draft.suggest(text);
       requestAnimationFrame(() => field.current?.focus());
     },
   };

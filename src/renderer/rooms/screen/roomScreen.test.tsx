@@ -45,6 +45,7 @@ function RoomAndElsewhere() {
   return (
     <>
       <button onClick={() => void navigate('/programs/orders?result=card')}>Found card</button>
+      <button onClick={() => void navigate('/programs/orders')}>Elsewhere</button>
       <button onClick={() => setThere(!isThere)}>{isThere ? 'Leave' : 'Come back'}</button>
       {isThere && <GenericProgramView programId="orders" />}
     </>
@@ -152,6 +153,25 @@ it('opens a card from its link each time the link is followed, and only then', a
   await expect.element(leave).not.toBeInTheDocument();
   await press('Found card');
   await expect.element(leave).toBeVisible();
+});
+
+it('what was typed about a card is still about it when the owner comes back to the room', async () => {
+  const { screen, field, press, inputsOf } = await openRoom({
+    search: '?result=card',
+    answers: { 'programs.roomResults': () => [listedCard({ revision: 3 })] },
+  });
+  await expect.element(screen.getByText(/^About /)).toBeVisible();
+  await field.fill('Make it shorter');
+  await press('Leave');
+  await press('Elsewhere');
+  await press('Come back');
+  await expect.element(screen.getByText(/^About /)).toBeVisible();
+  await press('Send');
+  await vi.waitFor(() =>
+    expect(inputsOf('submitRoomRequest')).toMatchObject([
+      { objective: 'Make it shorter', target: { id: 'card', revision: 3 } },
+    ]),
+  );
 });
 
 it('sends a file with the message until the room has really kept it, and never one that it keeps', async () => {

@@ -5,11 +5,17 @@ import type { Room } from './roomContext.ts';
 
 type DocumentTarget = Parameters<Room['setDocumentTarget']>[0];
 
-/** What the owner is looking at, and with it what the next message is about. */
-export function useRoomFocus(room: Pick<Room, 'key' | 'session' | 'results' | 'wall' | 'moduleActive'>) {
+/**
+ * What the owner is looking at, and with it what the next message is about: at first `firstCard`, which the owner was
+ * writing about when they left the room.
+ */
+export function useRoomFocus(
+  room: Pick<Room, 'key' | 'session' | 'results' | 'wall' | 'moduleActive'>,
+  firstCard: string | undefined,
+) {
   const { key, results, wall } = room;
   const [activeItem, setActiveItem] = useState<string>();
-  const [cardId, setCardId] = useState<string>();
+  const [cardId, setCardId] = useState(firstCard);
   const [document, setDocument] = useState<DocumentTarget>();
   const queue = api.programs.roomQueueState.useQuery(key, { enabled: room.session !== undefined });
 

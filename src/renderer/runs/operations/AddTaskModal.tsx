@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Link } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
@@ -37,13 +38,14 @@ export function AddTaskModal({ workspaceId, onClose, onStarted }: AddTaskModalPr
   const refreshRuns = useRefreshRuns();
   const { data: agents = [] } = api.agents.list.useQuery({ workspaceId });
   const { data: skills } = api.skills.list.useQuery({ workspaceId });
-  const [goal, setGoal] = useState('');
+  const [goal, setGoal] = useUnsentText(`task:${workspaceId}`);
   const [title, setTitle] = useState('');
   const [agentId, setAgentId] = useState(DEFAULT_ASSISTANT_AGENT_ID);
   const [skillIds, setSkillIds] = useState<string[]>([]);
   const prompt = goal.trim();
   const dispatch = api.todos.dispatchQuickNow.useMutation({
     onSuccess() {
+      setGoal('');
       refreshRuns();
       toast.success('Task running');
       onClose();

@@ -64,7 +64,9 @@ it('shows the closed to-do that a link leads to, and keeps a capture that was no
   await screen.getByLabelText('Add a to-do').fill('Call Ann');
   await screen.getByRole('button', { name: 'Add Task' }).click();
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();
-  await expect.element(screen.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
+  await screen.unmount();
+  const { screen: again } = await desk('done');
+  await expect.element(again.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
 });
 
 it('lists what waits outside the runs too, and counts it once', async () => {

@@ -1,9 +1,10 @@
 import { Check, MessageSquare } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
@@ -42,7 +43,7 @@ interface TodoQuickCaptureProps {
 
 export function TodoQuickCapture({ workspaceId, compact = false, className }: TodoQuickCaptureProps) {
   const { todos } = api.useUtils();
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(`to-do:${workspaceId}`);
   const create = api.todos.create.useMutation({
     onSuccess(_todo, { title }) {
       // The owner may have begun the next one.

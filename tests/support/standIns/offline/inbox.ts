@@ -3,7 +3,7 @@ import { localDate } from '#shared/localDate.ts';
 import type { ModelRequest } from '../modelStandIns.ts';
 
 const QUESTION =
-  /^(?:It is now \S+ )?(Sort|Topics for|Next steps for) these \d+ (?:unread )?emails\..*\n(.+)$/s;
+  /^(?:It is now .+? )?(Sort|Topics for|Next steps for) these \d+ (?:unread )?emails\..*\n(.+)$/s;
 
 interface Email {
   alias: string;

@@ -1,5 +1,5 @@
 import type { PlaybookIssue, PlaybookReport } from '#main/contracts/playbookChecks.ts';
-import { bareMcpToolName, mcpBridge } from '#main/connections/index.ts';
+import { bareMcpToolName, mcpBridge, sourceWithoutKey } from '#main/connections/index.ts';
 import { nameOnConnection, type ToolSurvey } from '../toolSurvey.ts';
 import { buildConnectionIssue, resolveDeletedConnectionLabel } from './connectionIssues.ts';
 import { collectReferencedTools, type PlaybookShape } from './playbookShape.ts';
@@ -10,6 +10,7 @@ type AuditedTool = PlaybookReport['toolAudit']['resolved'][number];
 export function auditTools(
   shape: PlaybookShape,
   survey: ToolSurvey,
+  playbookId?: string,
 ): { resolved: AuditedTool[]; issues: PlaybookIssue[] } {
   const names = [...new Set(collectReferencedTools(shape))];
   const bound = boundConnections(shape);
@@ -26,7 +27,12 @@ export function auditTools(
     // A step can do without a tool that it may use beside others.
     return isNeeded(tool.name) ? issue : { ...issue, severity: 'info' as const };
   });
-  return { resolved, issues: [...connectionIssues(resolved, survey), ...issues] };
+  const keys = keyIssues(
+    resolved.filter(({ name }) => isNeeded(name)),
+    survey,
+    { workspaceId: shape.workspaceId, playbookId },
+  );
+  return { resolved, issues: [...connectionIssues(resolved, survey), ...keys, ...issues] };
 }
 
 /** The accounts that the compiled plan has settled on. */
@@ -63,6 +69,28 @@ function connectionIssues(resolved: readonly AuditedTool[], survey: ToolSurvey):
   return survey.connections
     .filter(({ id, status }) => used.has(id) && status !== 'healthy')
     .map(({ id, name, status }) => buildConnectionIssue(id, name, status));
+}
+
+/** One for each service that is up and would refuse all that it is asked. */
+function keyIssues(
+  needed: readonly AuditedTool[],
+  survey: ToolSurvey,
+  ofPlaybook: Parameters<typeof sourceWithoutKey>[1],
+): PlaybookIssue[] {
+  const used = new Set(needed.map(({ connectionId }) => connectionId));
+  return survey.connections.flatMap(({ id, name, status }): PlaybookIssue[] => {
+    const source = used.has(id) && status === 'healthy' && sourceWithoutKey(id, ofPlaybook);
+    if (!source) return [];
+    return [
+      {
+        code: 'credential-missing',
+        severity: 'error',
+        message: `${name} answers nothing without a key. Add its key in Settings > Credentials.`,
+        target: { type: 'connection', id },
+        fix: { view: 'credentials', focus: source },
+      },
+    ];
+  });
 }
 
 /** Tools that their live connection no longer offers, or that the owner has switched off there. */

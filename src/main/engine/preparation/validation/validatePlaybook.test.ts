@@ -91,6 +91,14 @@ it('notices that the owner has switched a tool off, and that a service no longer
   ]);
 });
 
+it('refuses a playbook whose data service has no key, until the owner adds it', () => {
+  onTestFinished(provide(keychain, testKeychain()));
+  connect('prices', ['get_stock_quote'], { integrationId: 'tavrin-finance-apis' });
+  expect(found({ requiredTools: ['get_stock_quote'] })).toEqual(['error credential-missing']);
+  storeNamedCredential(WORKSPACE, 'mcp:tavrin-finance-apis:finance.api', 'apiKey', 'a-key-of-the-owner');
+  expect(validatePlaybook(stored).errors).toEqual([]);
+});
+
 it('counts the tools of the compiled plan only for a playbook without steps of its own', async () => {
   const plan = planOf({ toolName: 'compiled', allowedTools: ['other', 7] }, 'no step' as never);
   addPlaybook({ planData: plan });

@@ -14,7 +14,7 @@ export function validatePlaybook(
 ): PlaybookReport {
   const shape = resolveShape(input, snapshot);
   const { agent, issue } = resolveAgent(shape);
-  const tools = auditTools(shape, survey);
+  const tools = auditTools(shape, survey, 'playbookId' in input ? input.playbookId : undefined);
   const issues = [...(issue ? [issue] : []), ...tools.issues, ...contentIssues(shape)];
   const {
     error: errors = [],

@@ -1,7 +1,8 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { asc, eq } from 'drizzle-orm';
+import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
-import { assertScheduleInterval, reloadScheduler, scheduleFault } from '#main/lib/index.ts';
+import { assertScheduleInterval, scheduleFault } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
 import type { HookCreate, HookUpdate } from '#shared/schemas/hook.ts';
@@ -39,7 +40,7 @@ export function createHook(input: HookCreate): Hook {
     })
     .returning()
     .get();
-  if (hook.type === 'schedule') reloadScheduler();
+  if (hook.type === 'schedule') scheduler.reload();
   return stripSecret(hook);
 }
 
@@ -60,14 +61,14 @@ export function updateHook({ id, ...changes }: HookUpdate): Hook {
       .returning()
       .get();
   });
-  if (before.type === 'schedule' || after.type === 'schedule') reloadScheduler();
+  if (before.type === 'schedule' || after.type === 'schedule') scheduler.reload();
   return stripSecret(hook);
 }
 
 export function deleteHook(id: string): void {
   const { type } = requireHook(id);
   getDb().delete(hooks).where(eq(hooks.id, id)).run();
-  if (type === 'schedule') reloadScheduler();
+  if (type === 'schedule') scheduler.reload();
 }
 
 /** What the owner sets a calling program up with. */

@@ -1,6 +1,7 @@
 import { and, eq, max } from 'drizzle-orm';
+import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
-import { eventBus, reloadScheduler } from '#main/lib/index.ts';
+import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TodoCreate, TodoUpdate } from '#shared/schemas/todo.ts';
 
@@ -92,7 +93,7 @@ export function deleteTodo(workspaceId: string, id: string): void {
       return count + hook;
     }, 0),
   );
-  if (deletedHooks > 0) reloadScheduler();
+  if (deletedHooks > 0) scheduler.reload();
 }
 
 export const readTodo = (workspaceId: string, id: string) =>

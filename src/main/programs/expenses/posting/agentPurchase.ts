@@ -1,6 +1,7 @@
 /** What an agent itself wants to post, outside the cards: its owner approves it, and the books must be the right ones. */
 import { getIntegrationId } from '#main/connections/index.ts';
-import { connectionRow } from '#main/rooms/index.ts';
+import type { ExpenseRuns } from '#main/contracts/engine.ts';
+import { connectionRow, quickBooksCompanyOf } from '#main/rooms/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { accountNamed, type Accounts } from '../books/accounts.ts';
 import { findVendorsByName, listAccounts } from '../books/reads.ts';
@@ -30,17 +31,27 @@ async function isSameVendor(connectionId: string, reference: unknown): Promise<b
   return found.kind === 'ok' && found.value.some(({ Id }) => Id === value);
 }
 
+/** The owner approves a purchase for the company that is signed in to while they are asked. */
+export const checkPurchase: ExpenseRuns['checkPurchase'] = (connectionId, toolName) => {
+  const config = connectionRow(connectionId)?.config;
+  if (toolName !== CREATE_PURCHASE || !config || getIntegrationId(config) !== 'quickbooks')
+    return async () => undefined;
+  const companyId = quickBooksCompanyOf(connectionId);
+  return async (input) => {
+    const refusal = await purchaseRefusal(connectionId, input);
+    if (refusal || quickBooksCompanyOf(connectionId) === companyId) return refusal;
+    return `Nothing was posted: another QuickBooks company has been signed in to since the owner was asked. ${LOOK_UP}`;
+  };
+};
+
 /**
  * Why the purchase must not be posted. Ids that an agent remembers, or has read before its connection was signed in
  * to another company, are other accounts there.
  */
-export async function purchaseRefusal(
+async function purchaseRefusal(
   connectionId: string,
-  toolName: string,
   input: Record<string, unknown>,
 ): Promise<string | undefined> {
-  const config = connectionRow(connectionId)?.config;
-  if (toolName !== CREATE_PURCHASE || !config || getIntegrationId(config) !== 'quickbooks') return undefined;
   const params = isRecord(input.params) ? input.params : input;
   const purchase = isRecord(params.purchase) ? params.purchase : {};
   const answer = await listAccounts(connectionId);

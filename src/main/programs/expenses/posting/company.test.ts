@@ -173,12 +173,12 @@ it('lets an agent post only to the accounts that its owner has read the names of
       },
     ],
   });
-  const post = (body: object) =>
+  const post = (body: object, options: object = { approved: true }) =>
     dispatchMcpToolCall(
       QUICKBOOKS_CONNECTION,
       'create_purchase',
       { params: { purchase: body } },
-      { workspaceId, approved: true, trace: [], emit: () => {}, inputGate: {} as InputGates },
+      { workspaceId, trace: [], emit: () => {}, inputGate: {} as InputGates, ...options },
     );
   const remembered = purchase({ value: '41', name: 'Mastercard' }, { value: '15', name: 'Office Supplies' });
   await signInToAnotherCompany();
@@ -187,5 +187,17 @@ it('lets an agent post only to the accounts that its owner has read the names of
   expect(books.Purchase).toEqual([]);
   const there = purchase({ value: '62', name: 'Mastercard' }, { value: '63', name: 'Office Supplies' });
   expect(await post(there)).toMatchObject({ ok: true });
+
+  // The owner changes the company while the question waits for them. Its accounts may well have the same names.
+  const inputGate: Partial<InputGates> = {
+    openDurableChatGate() {},
+    async resolveInputGate() {
+      storeConnectionCredential(QUICKBOOKS_CONNECTION, QUICKBOOKS_REALM_ID, '9131');
+      return { resolved: true, answer: JSON.stringify({ action: 'approve' }) };
+    },
+  };
+  expect(await post(there, { inputGate })).toMatchObject({
+    error: expect.stringContaining('another QuickBooks company'),
+  });
   expect(books.Purchase).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { inboxTopicsFrom } from '#shared/inbox/index.ts';
 import { answerOf } from '../ledger/ledger.fixture.ts';
 import { promptLinks } from './batchPrompt.ts';
@@ -120,6 +120,13 @@ it('suggests only known actions, each once and within reach', () => {
   const [reply, soon] = [{ kind: 'reply' }, { kind: 'remind_me', when: 'next_week' }];
   const raw = [{ kind: 'forward' }, reply, reply, { kind: 'remind_me', when: '2027-01-20' }, soon];
   expect(inboxSuggestedActions(raw, now)).toEqual([reply, soon]);
+});
+
+it("suggests what is due today, also in the owner's evening", () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const due = [{ kind: 'todo', title: 'Pay', due: '2026-10-20' }];
+  expect(inboxSuggestedActions(due, new Date('2026-10-20T23:00:00'))).toEqual(due);
 });
 
 it('offers no write to Gmail for a mail in the bin', () => {

@@ -1,16 +1,17 @@
-import { inArray, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, type SQL } from 'drizzle-orm';
 import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import {
   auditTrail,
   chatSessions,
   getDb,
   programRoomRequests,
+  seenItems,
   snapshot,
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
 import { markRunDeleted } from '#main/oversight/index.ts';
-import { runStaging, runWorkbench } from '#main/tools/index.ts';
+import { runStaging, runWorkbench, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 
 const runFields = {
   id: workflowRuns.id,
@@ -30,7 +31,7 @@ const runFields = {
 const RUN_SNAPSHOT_FIELDS = Object.keys(runFields) as (keyof typeof runFields)[];
 
 /**
- * Deletes runs with what they have read and gathered. The audit log tells of each, and what was observed of them
+ * Deletes runs with what they have read, gathered and sent. The audit log tells of each, and what was observed of them
  * stays, stamped. To be called in a transaction.
  */
 export function deleteRuns(which: SQL, details?: Record<string, unknown>): void {
@@ -60,5 +61,12 @@ export function deleteRuns(which: SQL, details?: Record<string, unknown>): void 
   db.delete(programRoomRequests).where(inArray(programRoomRequests.runId, deleted)).run();
   runWorkbench.deleteEvidence(runIds);
   runStaging.deleteRecords(runIds);
+  for (const { id, workspaceId } of runs) {
+    const isSentBy = and(
+      eq(seenItems.workspaceId, workspaceId),
+      eq(seenItems.stream, SEND_STREAM_PREFIX + id),
+    );
+    db.delete(seenItems).where(isSentBy).run();
+  }
   db.delete(workflowRuns).where(which).run();
 }

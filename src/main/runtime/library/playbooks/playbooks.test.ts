@@ -105,6 +105,51 @@ it('tells the agent of another destination, and of none where nothing else was c
   expect(told({ kind: 'none' })).toEqual({ format: 'table' });
 });
 
+const ADA = { kind: 'email_recipient', target: 'ada@example.org' } as const;
+const SALES = { kind: 'slack_channel', target: '#sales' } as const;
+
+it.each<[string, OutputDestination, OutputDestination, object[], object | undefined]>([
+  [
+    'a channel that is also a word',
+    SALES,
+    { ...SALES, target: '#bills' },
+    [{ actionType: 'send', goal: 'Post the sales to #sales.', staticInputs: { channel: 'sales' } }],
+    { goal: 'Post the sales to #bills.', staticInputs: { channel: '#bills' }, approvalRequired: true },
+  ],
+  [
+    'one more recipient',
+    ADA,
+    { ...ADA, target: 'ada@example.org, bob@example.org' },
+    [{ actionType: 'send', staticInputs: { to: 'ada@example.org' } }],
+    { staticInputs: { to: 'ada@example.org, bob@example.org' } },
+  ],
+  [
+    'somebody whose mails are read',
+    ADA,
+    { ...ADA, target: 'bob@example.org' },
+    [
+      { actionType: 'send', staticInputs: { to: ADA.target } },
+      { actionType: 'search', staticInputs: { query: `from:${ADA.target}` } },
+    ],
+    undefined,
+  ],
+  [
+    'a channel known by its id',
+    SALES,
+    { ...SALES, target: '#bills' },
+    [{ actionType: 'send', goal: 'Post it to #sales.', staticInputs: { channel: 'C024BE91L' } }],
+    undefined,
+  ],
+  ['no recipient any more', ADA, { kind: 'feed' }, [{ actionType: 'send', goal: 'Mail it.' }], undefined],
+])('lets the plan follow %s, or refuses', (_case, before, outputDestination, steps, expected) => {
+  const taskConfig = { autoApprovedToolNames: ['mcp_c1_send'] };
+  add('p', { defaultAgentId: 'a', outputDestination: before, planData: { steps }, taskConfig });
+  const update = () => updatePlaybook({ id: 'p', outputDestination });
+  if (expected) expect(update()).toMatchObject({ planData: { steps: [expected] }, taskConfig: {} });
+  else expect(update).toThrow('tell the planner');
+  expect(getPlaybook('p')?.taskConfig).toEqual(expected ? {} : taskConfig);
+});
+
 /** A playbook with everything that hangs from one, beside another that must not be touched. */
 function addWithRuns(): void {
   const db = getDb();

@@ -3,6 +3,7 @@ import { and, eq } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { scheduleFault } from '#main/lib/index.ts';
+import { redirectResult, resolveSelfAddresses } from '#main/plans/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
 import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
@@ -96,8 +97,8 @@ export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow
     const playbook = tx
       .update(playbooks)
       .set({
+        ...redirected(changes, before),
         ...withoutNulls(changes),
-        finalOutput: finalOutputAfter(changes, before),
         ...(defaultAgentId && { collaboratorAgentIds: deriveCollaboratorAgentIds(steps, defaultAgentId) }),
         version: before.version + 1,
         lastModified: timestamp(),
@@ -119,14 +120,21 @@ const triggerFault = (trigger: PlaybookChanges['trigger']): string | null =>
     ? scheduleFault({ cron: trigger.schedule, timezone: trigger.timezone })
     : null;
 
-/** The agent reads there where the result goes. A form that sends the same destination again changes nothing. */
-function finalOutputAfter(
-  { finalOutput, outputDestination }: Omit<PlaybookChanges, 'id'>,
-  before: PlaybookRow,
-) {
-  if (finalOutput !== undefined || !outputDestination) return finalOutput;
-  if (outputDestination.kind === (before.outputDestination?.kind ?? 'none')) return undefined;
-  return { ...before.finalOutput, destination: FINAL_DESTINATIONS[outputDestination.kind] };
+/** What a run is told of another destination. A form that sends the same one again changes nothing. */
+function redirected({ outputDestination: to }: Omit<PlaybookChanges, 'id'>, before: PlaybookRow) {
+  const from = before.outputDestination ?? { kind: 'none' };
+  if (!to) return {};
+  const told = redirectResult(before, from, to, resolveSelfAddresses(before.workspaceId));
+  if (!told) {
+    throw new ProcedureError({
+      code: 'BAD_REQUEST',
+      message:
+        "This workflow's steps say themselves whom they write to, and that can't be changed here. Choose Edit in its menu and tell the planner where the result should go.",
+    });
+  }
+  if (to.kind === from.kind) return told;
+  const finalOutput = told.finalOutput ?? before.finalOutput;
+  return { ...told, finalOutput: { ...finalOutput, destination: FINAL_DESTINATIONS[to.kind] } };
 }
 
 /** Some columns are never empty: there, emptied means an empty text or list. */
@@ -140,7 +148,7 @@ function withoutNulls({
 }: Omit<PlaybookChanges, 'id'>) {
   return {
     ...changes,
-    description: description === null ? '' : description,
+    ...(description !== undefined && { description: description ?? '' }),
     category: category === null ? '' : category,
     requiredTools: requiredTools === null ? [] : requiredTools,
     outputs: outputs === null ? [] : outputs,

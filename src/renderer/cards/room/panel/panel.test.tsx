@@ -375,7 +375,7 @@ it.each([
 it('keeps an instruction that was not sent when its card is closed', async () => {
   const asking = { onEnd: vi.fn() };
   const open = async () => {
-    const opened = await openCard({}, { asking });
+    const opened = await openCard({}, { asking }, { 'programs.runCardAction': () => ({}) });
     return { ...opened, field: opened.screen.getByRole('textbox', { name: 'Tell the room what to do' }) };
   };
   const first = await open();

@@ -3,6 +3,8 @@ import { useRef, useState, type ComponentType, type SyntheticEvent } from 'react
 import { OrgSharedItems } from '#renderer/sharing/OrgSharedItems.tsx';
 import { useHasOrganization } from '#renderer/sharing/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
@@ -82,18 +84,15 @@ export function AddKnowledgeModal({ suggestedFolder, ...host }: AddingHost & { s
 }
 
 function PasteMode({ adding, folder }: ModeProps) {
-  const [content, setContent] = useState('');
+  const [content, setContent] = useUnsentText(`knowledge text:${useActiveProjectId()}`);
   const picker = useRef<HTMLInputElement>(null);
   const add = () => {
     const [firstLine = ''] = content.trim().split('\n', 1);
-    adding.addDoc({
-      title: firstLine
-        .replace(/^#+\s*/, '')
-        .slice(0, TITLE_LENGTH)
-        .trim(),
-      content,
-      folder,
-    });
+    const title = firstLine
+      .replace(/^#+\s*/, '')
+      .slice(0, TITLE_LENGTH)
+      .trim();
+    adding.addDoc({ title, content, folder }, () => setContent(''));
   };
   return (
     <div className="grid gap-3">
@@ -130,7 +129,7 @@ function PasteMode({ adding, folder }: ModeProps) {
 }
 
 function LinkMode({ adding, folder }: ModeProps) {
-  const [address, setAddress] = useState('');
+  const [address, setAddress] = useUnsentText(`knowledge address:${useActiveProjectId()}`);
   const [syncSchedule, setSyncSchedule] = useState<keyof typeof SCHEDULE_LABEL>('manual');
   const [improves, setImproves] = useState(false);
   const [error, setError] = useState('');
@@ -140,7 +139,7 @@ function LinkMode({ adding, folder }: ModeProps) {
     const url = URL.parse(typed.includes('://') ? typed : `https://${typed}`);
     const isWeb = url !== null && /^https?:$/.test(url.protocol) && !url.host.includes('%');
     setError(isWeb ? '' : 'Enter the address of a web page, such as https://example.com/prices.');
-    if (isWeb) adding.addDoc({ sourceUrl: url.href, syncSchedule, folder }, improves);
+    if (isWeb) adding.addDoc({ sourceUrl: url.href, syncSchedule, folder }, () => setAddress(''), improves);
   };
   return (
     <form className="grid gap-3" onSubmit={link}>

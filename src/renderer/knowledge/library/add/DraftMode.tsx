@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { RadioGroup } from '#renderer/ui/RadioGroup.tsx';
@@ -29,12 +30,13 @@ export function DraftMode({ adding, folder }: ModeProps) {
   const workspaceId = useActiveProjectId();
   const { client } = api.useUtils();
   const [kind, setKind] = useState<(typeof KINDS)[number]['value']>('context');
-  const [intent, setIntent] = useState('');
+  const [intent, setIntent] = useUnsentText(`knowledge draft:${workspaceId}`);
   const [phase, setPhase] = useState<string | null>(null);
   const [error, setError] = useState('');
   const stream = useRef<{ unsubscribe: () => void }>(undefined);
   useEffect(() => () => stream.current?.unsubscribe(), []);
 
+  const forgetIntent = () => setIntent('');
   const input = { workspaceId, intent: intent.trim() };
   const ending = {
     onComplete: () => setPhase(null),
@@ -55,7 +57,8 @@ export function DraftMode({ adding, folder }: ModeProps) {
           if (event.phase === 'generating-content') setPhase('Drafting content…');
           if (event.phase !== 'content-ready' || !profile) return;
           const { filename: title, activationMode, domain } = profile;
-          adding.addDoc({ title, content: event.content, folder, activationMode, ...(domain && { domain }) });
+          const { content } = event;
+          adding.addDoc({ title, content, folder, activationMode, ...(domain && { domain }) }, forgetIntent);
         },
       });
     },
@@ -66,7 +69,10 @@ export function DraftMode({ adding, folder }: ModeProps) {
           if (event.phase !== 'ready') return setPhase('Drafting guideline…');
           const { name: title, rule: content, activationMode } = event.draft;
           const { guidelines } = KNOWLEDGE_FOLDERS;
-          adding.addDoc({ title, content, folder: guidelines, activationMode, active: true, appliesTo: [] });
+          adding.addDoc(
+            { title, content, folder: guidelines, activationMode, active: true, appliesTo: [] },
+            forgetIntent,
+          );
         },
       }),
     skill() {
@@ -78,7 +84,8 @@ export function DraftMode({ adding, folder }: ModeProps) {
           if (event.phase === 'profile-ready') profile = event.profile;
           if (event.phase === 'generating-instructions') setPhase('Drafting instructions…');
           if (event.phase !== 'instructions-ready' || !profile) return;
-          adding.addSkill({ ...profile, instructions: event.instructions, active: true, status: 'active' });
+          const { instructions } = event;
+          adding.addSkill({ ...profile, instructions, active: true, status: 'active' }, forgetIntent);
         },
       });
     },

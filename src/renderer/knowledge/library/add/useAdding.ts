@@ -62,9 +62,11 @@ export function useAdding({ onCreated, onClose }: AddingHost, onReveal: (vaultId
   return {
     isPending: work.isPending,
 
-    addDoc: (fields: KnowledgeDocFields, improves = false) =>
+    /** `onStored`: what it was made from need not be kept any more. */
+    addDoc: (fields: KnowledgeDocFields, onStored: () => void, improves = false) =>
       start(async () => {
         const row = await client.knowledgeDocs.create.mutate({ workspaceId, ...fields });
+        onStored();
         prime(row);
         await refresh();
         if (row.sourceUrl && improves && row.syncStatus !== 'error') {
@@ -83,9 +85,10 @@ export function useAdding({ onCreated, onClose }: AddingHost, onReveal: (vaultId
         announce(row);
       }),
 
-    addSkill: (fields: Omit<SkillCreate, 'workspaceId'>) =>
+    addSkill: (fields: Omit<SkillCreate, 'workspaceId'>, onStored: () => void) =>
       start(async () => {
         const { id } = await client.skills.create.mutate({ workspaceId, ...fields });
+        onStored();
         await skills.list.invalidate();
         report({ id, kind: 'skill' });
         close();

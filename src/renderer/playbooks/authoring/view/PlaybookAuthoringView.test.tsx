@@ -73,6 +73,15 @@ test('a start is sent once, and again only after it has failed', async () => {
   await expect.poll(() => sent('authoring.start')).toHaveLength(2);
 });
 
+test('a goal that was not sent is still there when the owner comes back', async () => {
+  const visit = () => renderInWindow(<PlaybookAuthoringView />, { address: '/playbooks/new' });
+  const { screen } = await visit();
+  await screen.getByLabelText('Goal', { exact: true }).fill('Mail me');
+  await screen.unmount();
+  await visit();
+  await expect.element(page.getByLabelText('Goal', { exact: true })).toHaveValue('Mail me');
+});
+
 test('the schedule that the planner has given the draft is shown in place of an earlier one', async () => {
   const cadence = { kind: 'cron', expression: '0 9 * * 1' };
   const trigger = { type: 'schedule', enabled: true, schedule: '0 9 * * 2' };

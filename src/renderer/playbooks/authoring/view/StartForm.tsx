@@ -2,6 +2,7 @@ import { Unplug } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Link, useNavigate, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -27,7 +28,9 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   const navigate = useNavigate();
   const { chat, agents } = api.useUtils();
   const [query] = useSearchParams();
-  const [goal, setGoal] = useState(query.get('goal') ?? '');
+  const given = useState(query.get('goal') ?? '');
+  const typed = useUnsentText(`workflow goal:${workspaceId}`);
+  const [goal, setGoal] = query.has('goal') ? given : typed;
   const [name, setName] = useState('');
   // Enter and a click can both come before the button is drawn again.
   const hasStarted = useRef(false);
@@ -37,6 +40,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
 
   const start = api.authoring.start.useMutation({
     onSuccess({ authoringSessionId }) {
+      setGoal('');
       rememberPlacement(authoringSessionId, placement);
       for (const list of [chat.listSessions, agents.list]) void list.invalidate();
     },

@@ -1,5 +1,6 @@
 import { EmailHeader, emailTime } from '#renderer/cards/email/EmailHeader.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { InboxOriginalEmail, LoadingEmail } from './InboxOriginalEmail.tsx';
 
@@ -11,13 +12,18 @@ interface InboxLineEmailProps {
 
 /** The mail of one line, under its sender and time. */
 export function InboxLineEmail({ workspaceId, rowId, gmailUrl }: InboxLineEmailProps) {
-  const { data: email, isError } = api.inbox.email.useQuery({ workspaceId, rowId });
+  const { data: email, isError, refetch } = api.inbox.email.useQuery({ workspaceId, rowId });
   const openGmail = api.runs.openSourceLink.useMutation({ onError: toastError });
   if (isError) {
     return (
-      <p role="alert" className="text-ui text-failed-ink">
-        This email could not load.
-      </p>
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-ui">
+        <p role="alert" className="text-failed-ink">
+          This email could not load.
+        </p>
+        <Button size="sm" onClick={() => void refetch()}>
+          Try again
+        </Button>
+      </div>
     );
   }
   if (!email) return <LoadingEmail />;

@@ -23,16 +23,24 @@ export interface Insert {
   node: ReactNode;
 }
 
-function MoreSenders({ onMore }: { onMore: () => void }) {
+interface MoreSendersProps {
+  /** How many senders stand above it. Missing while more of them are being drawn. */
+  drawn: number | undefined;
+  onMore: () => void;
+}
+
+/** Stays in its place while more are drawn: the list would get shorter under the owner's hand. */
+function MoreSenders({ drawn, onMore }: MoreSendersProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
+    if (drawn === undefined) return;
     const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && button.current?.click(), {
       root: button.current?.closest('[role=tabpanel]'),
       rootMargin: '800px',
     });
     if (button.current) observer.observe(button.current);
     return () => observer.disconnect();
-  }, []);
+  }, [drawn]);
   return (
     <div className="border-t border-line p-3 text-center">
       <NoteButton ref={button} onClick={onMore}>
@@ -91,8 +99,8 @@ export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSect
           )
         );
       })}
-      {page === asked && limit < inOrder.length && (
-        <MoreSenders key={limit} onMore={() => setAsked(limit + PAGE)} />
+      {limit < inOrder.length && (
+        <MoreSenders drawn={page === asked ? limit : undefined} onMore={() => setAsked(limit + PAGE)} />
       )}
     </>
   );

@@ -151,7 +151,7 @@ it('opens none with the flag off, and loses nothing to a pause in the middle of 
   expect(states()).toEqual({ reply: 'pending' });
 });
 
-it('leaves an answer to the pilot of another workspace on the same mailbox to that one', async () => {
+it('leaves to the pilot of another workspace on the same mailbox what that one has begun or taken', async () => {
   const other = await addRunningPilot({ workspaceId: 'other', agentId: 'other-coordinator' });
   await syncPilot(other.id);
   await sendDigest();
@@ -160,6 +160,11 @@ it('leaves an answer to the pilot of another workspace on the same mailbox to th
   expect(receivedMail()).toEqual([]);
   await sync();
   expect(receivedMail()).toMatchObject([{ pilotId: pilot.id, state: 'pending' }]);
+
+  writeToPilot(gmail, { text: 'Search for signs' });
+  await syncPilot(other.id);
+  await sync();
+  expect(receivedMail().map(({ pilotId }) => pilotId)).toEqual([pilot.id, other.id]);
 });
 
 it("does not take old requests again after the room's reset, and goes with the room", async () => {

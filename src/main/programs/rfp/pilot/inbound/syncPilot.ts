@@ -171,7 +171,7 @@ const opensConversation = (pilot: Pilot, message: PilotMessage): boolean =>
   ['To', 'Cc', 'Delivered-To'].some((name) =>
     emailAddresses(emailHeader(message, name)).includes(pilot.config.sender),
   ) &&
-  !answersOtherMail(pilot, message) &&
+  !isOfOtherMail(pilot, message) &&
   !isOfOtherRoom(pilot, message);
 
 const isOfOtherRoom = ({ workspaceId, account }: Pilot, { id, threadId }: PilotMessage): boolean =>
@@ -182,13 +182,21 @@ const isOfOtherRoom = ({ workspaceId, account }: Pilot, { id, threadId }: PilotM
     threadIds: [threadId],
   }) !== undefined;
 
-/** What answers a verification mail is no request, and the pilot of another workspace may use the same mailbox. */
-const answersOtherMail = ({ id }: Pilot, { threadId }: PilotMessage): boolean =>
-  getDb()
-    .select({ id: outbox.id })
-    .from(outbox)
-    .where(and(eq(outbox.threadId, threadId), or(ne(outbox.pilotId, id), isVerification())))
-    .get() !== undefined;
+/**
+ * What answers a verification mail is no request. The pilot of another workspace may use the same mailbox, and serve
+ * the same people: the first one to take a thread has it.
+ */
+const isOfOtherMail = ({ id }: Pilot, { threadId }: PilotMessage): boolean =>
+  [
+    getDb()
+      .select({ id: outbox.id })
+      .from(outbox)
+      .where(and(eq(outbox.threadId, threadId), or(ne(outbox.pilotId, id), isVerification()))),
+    getDb()
+      .select({ id: messages.id })
+      .from(messages)
+      .where(and(eq(messages.threadId, threadId), ne(messages.pilotId, id))),
+  ].some((query) => query.get() !== undefined);
 
 function openInboundConversation({ id: pilotId, config }: Pilot, message: PilotMessage): string {
   const digestKey = `inbound:${message.threadId}`;

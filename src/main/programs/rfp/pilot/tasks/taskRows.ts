@@ -1,11 +1,13 @@
 /** The rows of proposal tasks, and the runs that belong to them. */
-import { and, desc, eq, inArray, sql } from 'drizzle-orm';
+import { and, desc, eq, inArray, isNotNull, or, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpEmailTasks as tasks, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import type { readRun } from '#main/engine/index.ts';
 import { runInput } from '#main/rooms/index.ts';
+import { deleteRuns } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { findTask, type ProposalTask } from '../pilotRows.ts';
 
@@ -82,4 +84,19 @@ export function cancelObsoleteRuns(workspaceId: string): void {
     const task = findTask(run.requestId.slice(REQUEST_PREFIX.length));
     if (!task || !isActive(task)) executionEngine.cancelRun(run.id);
   }
+}
+
+/** Their inputs and results hold what was written in the pilot's conversations, and go with these. */
+export function forgetPrivateRuns(workspaceId: string): void {
+  const arePrivate = sql`${and(
+    eq(runs.workspaceId, workspaceId),
+    or(
+      eq(runInput('proposalRequest.origin.kind'), 'email'),
+      isNotNull(runInput('rfpConversationTurn.messageId')),
+    ),
+  )}`;
+  const unfinished = and(arePrivate, inArray(runs.status, [...IN_PROGRESS_RUN_STATUSES]));
+  for (const { id } of getDb().select({ id: runs.id }).from(runs).where(unfinished).all())
+    executionEngine.cancelRun(id);
+  deleteRuns(arePrivate, { programId: RFP_PROGRAM_ID });
 }

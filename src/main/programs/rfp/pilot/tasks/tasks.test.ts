@@ -86,13 +86,15 @@ it('cancels the run of a cancelled draft, also when a crash came between the two
   expect(readRun(tasks()[0]!.workflowRunId!)?.status).toBe('cancelled');
 });
 
-it('stops the drafts of a pilot that goes with its room', async () => {
+it('stops the drafts of a pilot that goes with its room, and keeps nothing of what was written to it', async () => {
   hideNotice();
   await say('Draft RFP-1');
   await tasksReach('awaiting_reply');
   const { workflowRunId } = tasks()[0]!;
+  const cancelRun = vi.spyOn(executionEngine, 'cancelRun');
   rfpModule.forgetRoom?.(getDb(), { workspaceId: WORKSPACE, keepConfiguration: false });
-  expect(readRun(workflowRunId!)?.status).toBe('cancelled');
+  expect(cancelRun.mock.calls).toEqual([[workflowRunId]]);
+  expect(getDb().select().from(workflowRuns).all()).toEqual([]);
 });
 
 it('shares one draft with a colleague, who hears of its failure and gets its retry', async () => {
@@ -124,7 +126,8 @@ it('goes on to the next draft while the owner has paused one', async () => {
     .spyOn(executionEngine, 'startRun')
     .mockImplementation((id) => (readRun(id)?.inputs.proposalRequest ? undefined : startRun(id)));
   await say('Draft RFP-1');
-  executionEngine.pauseRun(tasks()[0]!.workflowRunId!);
+  const runId = tasks()[0]!.workflowRunId!;
+  getDb().update(workflowRuns).set({ status: 'paused' }).where(eq(workflowRuns.id, runId)).run();
   held.mockRestore();
   await say('Draft RFP-2');
   await tasksReach('preparing', 'ready');

@@ -1,0 +1,133 @@
+import type { playbooks } from '#main/db/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
+import { needsApproval } from './binding/delivery.ts';
+import { toSnakeCase } from './rules/fieldRules.ts';
+
+type Playbook = typeof playbooks.$inferSelect;
+
+/** All that a run's agent reads of its playbook. */
+const TOLD = [
+  'planData',
+  'steps',
+  'description',
+  'instructions',
+  'inputs',
+  'guardrails',
+  'successCriteria',
+  'finalOutput',
+] as const;
+/** From these a plan is compiled anew. */
+const SNAPSHOTS = ['semanticPlanSnapshotJson', 'requirementsSnapshotJson'] as const;
+type Told = Pick<Playbook, (typeof TOLD)[number]>;
+type Redirected = Told & Pick<Playbook, (typeof SNAPSHOTS)[number]>;
+type Approvals = Pick<Playbook, 'taskConfig'>;
+
+/** What these steps name is the recipient. Any other may name whose mails it reads. */
+const DELIVERING: ReadonlySet<unknown> = new Set(['draft', 'create', 'send', 'approve']);
+const RECIPIENT_FIELD =
+  /^(?:to|recipients?|channel|e?mail|target|value)(?:_(?:id|name|e?mail|address(?:es)?|recipients?))*$/;
+
+const isRecipientField = (name: string): boolean => RECIPIENT_FIELD.test(toSnakeCase(name));
+const plain = (name: string): string => name.trim().toLowerCase().replace(/^#/, '');
+
+const isMessage = ({ kind }: OutputDestination): boolean =>
+  kind === 'email_recipient' || kind === 'slack_channel';
+
+/** The recipient in a sentence. A channel's name may be a plain word as well. */
+function patternOf(kind: OutputDestination['kind'], name: string): RegExp {
+  const text = RegExp.escape(plain(name));
+  if (kind === 'email_recipient') return new RegExp(`(?<![\\w.%+'-])${text}(?![\\w-]|\\.\\w)`, 'gi');
+  const asChannel = `#${text}(?![\\w-])|\\b${text}(?= channel\\b)|(?<=\\bto )${text}(?=[.,;:)]|$)`;
+  return new RegExp(`${asChannel}|(?<=["'“‘\`])${text}(?=["'”’\`])`, 'gi');
+}
+
+function replaceIn(
+  value: unknown,
+  kind: OutputDestination['kind'],
+  old: string,
+  wanted: string,
+  field = '',
+): unknown {
+  if (typeof value === 'string') {
+    const isName = isRecipientField(field) && plain(value) === plain(old);
+    return isName ? wanted : value.replace(patternOf(kind, old), () => wanted);
+  }
+  if (Array.isArray(value)) return value.map((item) => replaceIn(item, kind, old, wanted, field));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, part]) => [name, replaceIn(part, kind, old, wanted, name)]),
+  );
+}
+
+const names = (value: unknown, kind: OutputDestination['kind'], name: string): boolean =>
+  JSON.stringify(replaceIn(value, kind, name, '\0')) !== JSON.stringify(value);
+
+const recipientsOf = ({ staticInputs }: Record<string, unknown>): string[] =>
+  Object.entries(isRecord(staticInputs) ? staticInputs : {}).flatMap(([field, value]) =>
+    isRecipientField(field) && typeof value === 'string' ? value : [],
+  );
+
+const pick = (playbook: Redirected, columns: readonly (keyof Redirected)[]): Redirected =>
+  Object.fromEntries(columns.map((column) => [column, playbook[column]])) as Redirected;
+
+const stepsOf = ({ planData }: Pick<Playbook, 'planData'>): Record<string, unknown>[] =>
+  Array.isArray(planData?.steps) ? planData.steps.filter(isRecord) : [];
+
+/**
+ * The columns in which a playbook names whom its result goes to, for another recipient. Undefined where it would go on
+ * to name the old one, or to write to somebody else: then only a new plan helps.
+ */
+export function redirectResult(
+  playbook: Redirected & Approvals,
+  from: OutputDestination,
+  to: OutputDestination,
+  selfAddresses: readonly string[],
+): Partial<Redirected & Approvals> | undefined {
+  const old = isMessage(from) ? (from.target?.trim() ?? '') : '';
+  const wanted = isMessage(to) ? (to.target?.trim() ?? '') : '';
+  const isSame = from.kind === to.kind && old === wanted;
+  if (isSame || (!isMessage(from) && !isMessage(to))) return {};
+  const steps = stepsOf(playbook);
+  const readers = steps.filter(({ actionType }) => !DELIVERING.has(actionType));
+  const read = playbook.inputs?.filter(({ name }) => JSON.stringify(readers).includes(`inputs.${name}`));
+  const mayReplace = old && wanted && from.kind === to.kind && steps.length > 0;
+  const isReplaced = mayReplace && !names([readers, read], from.kind, old);
+  const columns = pick(playbook, [...TOLD, ...SNAPSHOTS]);
+  const changed = isReplaced ? (replaceIn(columns, from.kind, old, wanted) as Redirected) : columns;
+
+  const stays = new Set(wanted.split(/[,;]/).map(plain));
+  const gone = old.split(/[,;]/).filter((name) => name.trim() && !stays.has(plain(name)));
+  if (gone.some((name) => names(pick(changed, TOLD), from.kind, name))) return undefined;
+  const sends = stepsOf(changed).filter(({ actionType }) => actionType === 'send');
+  const redirected = sends.filter((step) => wanted && names(step, to.kind, wanted));
+  if (sends.length > 0 && redirected.length === 0) return undefined;
+  // What was allowed was allowed for messages to the old one.
+  const taskConfig = playbook.taskConfig && { ...playbook.taskConfig, autoApprovedToolNames: undefined };
+  if (!isReplaced) return { taskConfig };
+  // A channel may stand there by its id too.
+  if (redirected.some((step) => recipientsOf(step).some((name) => plain(name) !== plain(wanted))))
+    return undefined;
+  return {
+    ...(needsApproval(wanted, selfAddresses) ? withApproval(changed, redirected) : changed),
+    taskConfig,
+  };
+}
+
+/** The plan may have gone without, for a mail to the owner. */
+function withApproval({ planData, steps, ...rest }: Redirected, sends: readonly Record<string, unknown>[]) {
+  const ids = new Set(sends.map(({ id }) => id));
+  return {
+    ...rest,
+    planData: {
+      ...planData,
+      steps: stepsOf({ planData }).map((step) =>
+        ids.has(step.id) ? { ...step, approvalRequired: true } : step,
+      ),
+    },
+    steps:
+      steps?.map((step) =>
+        ids.has(step.id) ? { ...step, autoApprove: false, approvalMode: 'before' as const } : step,
+      ) ?? null,
+  };
+}
