@@ -13,12 +13,23 @@ const developmentPolicy: Plugin = {
   },
 };
 
+/** The script that chooses the theme holds up the reading of the page, so the page's own is asked for before it. */
+const themeLast: Plugin = {
+  name: 'theme-last',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) =>
+      html.replace(/(\s*<script src="\/theme\.js"><\/script>)([^]*?)(\s*<\/head>)/, '$2$1$3'),
+  },
+};
+
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 export default defineConfig({
   root: folder('src/renderer'),
   base: '/',
-  plugins: [react(), tailwindcss(), developmentPolicy],
+  plugins: [react(), tailwindcss(), developmentPolicy, themeLast],
   build: {
     outDir: folder('dist/window'),
     emptyOutDir: true,

@@ -1,5 +1,8 @@
 import type { TriggerConfig } from './schemas/triggerConfig.ts';
 
+/** When the owner names no time: what the schedule's editor shows, and when the work then runs. */
+export const USUAL_TIME = '09:00';
+
 /** What starts a workflow of a package by itself. */
 export type PackageSchedule =
   | { kind: 'schedule'; cron: string; timezone: string | null; enabled: boolean }

@@ -32,7 +32,7 @@ import {
 } from '#main/engine/index.ts';
 import { projectExplainProgress } from '#main/oversight/index.ts';
 import { ApprovalPolicySchema } from '#shared/schemas/approvalPolicy.ts';
-import { RunStatusSchema } from '#shared/schemas/runStatus.ts';
+import { RunStatusSchema } from '#shared/schemas/workflowRun.ts';
 import { SourceLinkSchema } from '#shared/schemas/sourceLink.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { procedure, router } from './procedure.ts';

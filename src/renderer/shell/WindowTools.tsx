@@ -1,5 +1,5 @@
 import { lazy, Suspense, useState } from 'react';
-import { FeedbackDialog } from './feedback/FeedbackDialog.tsx';
+import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import { useFeedbackDialog } from './feedback/useFeedbackDialog.ts';
 import { FindBar } from './find/FindBar.tsx';
 import type { NavGroup } from './navigation/items.ts';
@@ -14,6 +14,8 @@ import { WorkspaceDialogs } from './workspaces/WorkspaceDialogs.tsx';
 const PageTourHost = lazy(async () => ({
   default: (await import('./tours/PageTourHost.tsx')).PageTourHost,
 }));
+
+const FeedbackDialog = lazyPart(async () => (await import('./feedback/FeedbackDialog.tsx')).FeedbackDialog);
 
 interface WindowToolsProps {
   /** What the rail lists. */
@@ -35,7 +37,7 @@ export function WindowTools({ places, paletteOpen, onPaletteOpenChange }: Window
     <>
       <RunToasts runs={useRuns()} />
       <WorkspaceDialogs />
-      {feedback.isOpen && <FeedbackDialog onClose={() => feedback.setOpen(false)} />}
+      <Suspense>{feedback.isOpen && <FeedbackDialog onClose={() => feedback.setOpen(false)} />}</Suspense>
       {paletteOpen && (
         <CommandPalette places={places} onFind={find} onClose={() => onPaletteOpenChange(false)} />
       )}

@@ -1,5 +1,3 @@
-import { z } from 'zod';
-
 /** What the filter chips of Home sort cards by. */
 export const FEED_CATEGORIES = [
   'opportunities',
@@ -12,8 +10,7 @@ export const FEED_CATEGORIES = [
   'operations',
 ] as const;
 
-export const FeedCategorySchema = z.enum(FEED_CATEGORIES);
-export type FeedCategory = z.infer<typeof FeedCategorySchema>;
+export type FeedCategory = (typeof FEED_CATEGORIES)[number];
 
 const CATEGORY_WORDS: readonly [FeedCategory, RegExp][] = [
   [

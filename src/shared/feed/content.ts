@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import { SourceLinkSchema } from '../schemas/sourceLink.ts';
 import { FeedItemActionSchema } from './actions.ts';
-import { FeedCategorySchema } from './categories.ts';
+import { FEED_CATEGORIES } from './categories.ts';
 import { FeedItemKindSchema, SeveritySchema } from './runSummary.ts';
+
+export const FeedCategorySchema = z.enum(FEED_CATEGORIES);
 
 const text = (max: number) => z.string().max(max);
 const texts = (count: number, max: number) => z.array(text(max)).max(count).default([]);

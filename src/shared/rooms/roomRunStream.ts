@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { PendingInputSchema } from '../schemas/pendingInput.ts';
-import { RunStatusSchema } from '../schemas/runStatus.ts';
+import { RunStatusSchema } from '../schemas/workflowRun.ts';
 import { agentRuntimeSnapshotSchema } from './roomRequest.ts';
 
 export const roomRunInputSchema = z.object({

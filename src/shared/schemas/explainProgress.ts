@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { WesVersionSchema } from './planVocabulary.ts';
-import { RunStatusSchema } from './runStatus.ts';
+import { RunStatusSchema } from './workflowRun.ts';
 import { FailureClassSchema, RepairModeSchema } from './toolContract.ts';
 
 const ExplainedRepairSchema = z.object({

@@ -1,5 +1,3 @@
-import { z } from 'zod';
-
 export const RUN_STATUSES = [
   'queued',
   'running',
@@ -14,8 +12,7 @@ export const RUN_STATUSES = [
   'failed',
   'cancelled',
 ] as const;
-export const RunStatusSchema = z.enum(RUN_STATUSES);
-export type RunStatus = z.infer<typeof RunStatusSchema>;
+export type RunStatus = (typeof RUN_STATUSES)[number];
 
 /** From each status to those that may follow it. The agent may still finish while a question is open. */
 export const VALID_TRANSITIONS: Readonly<Record<RunStatus, readonly RunStatus[]>> = {

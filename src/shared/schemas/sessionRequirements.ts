@@ -1,9 +1,6 @@
 import { z } from 'zod';
 import { AuthoringRequirementsSchema } from './authoringRequirements.ts';
 
-/** When the owner names no time: what the schedule's editor shows, and when the work then runs. */
-export const USUAL_TIME = '09:00';
-
 /** Written as `USUAL_TIME`, in 24 hours. */
 const timeOfDay = z.string().optional();
 

@@ -2,7 +2,9 @@ import { z } from 'zod';
 import { normalizeOutputItems } from '../sourceLinks.ts';
 import { RunCompileOverrideSchema } from './compilationError.ts';
 import { PendingInputSchema } from './pendingInput.ts';
-import { RunStatusSchema } from './runStatus.ts';
+import { RUN_STATUSES } from './runStatus.ts';
+
+export const RunStatusSchema = z.enum(RUN_STATUSES);
 
 const RUN_STEP_STATUSES = [
   'pending',

@@ -1,11 +1,8 @@
 import { Cron, CronPattern } from 'croner';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
-import {
-  USUAL_TIME,
-  type SessionCadence,
-  type SessionRequirements,
-} from '#shared/schemas/sessionRequirements.ts';
+import { type SessionCadence, type SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { USUAL_TIME } from '#shared/workflowSchedule.ts';
 
 const TIME_OF_DAY = /^([01]?\d|2[0-3]):([0-5]\d)$/;
 const DAY_MS = 86_400_000;

@@ -35,7 +35,8 @@ const START_ADDRESS = `data:${WINDOW_CLASS}?,`;
 export async function startWindowBrowser(
   options: BrowserProcessOptions & { icon?: string | undefined },
 ): Promise<WindowBrowser> {
-  await waitForProfile(options.profileDir);
+  // Without a pause where none is needed: the browser is to start before all else.
+  if (readLock(options.profileDir) !== null) await waitForProfile(options.profileDir);
   try {
     prepareProfile(options.profileDir);
   } catch (err) {

@@ -7,11 +7,11 @@ import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { usePart } from '#renderer/ui/usePart.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { countWaitingAgents, isAgentWaiting } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
 import { AtWork } from '../launcher/AtWork.tsx';
-import { HomeLauncherTabs } from '../launcher/HomeLauncherTabs.tsx';
 import { CalendarGlance } from '../widgets/CalendarGlance.tsx';
 import { TodosGlance } from '../widgets/TodosGlance.tsx';
 import { defaultFeedFilter } from './feedFilter.ts';
@@ -19,12 +19,15 @@ import { HomeRanking } from './HomeRanking.tsx';
 import { HomeStream } from './HomeStream.tsx';
 import { useHomeSurface } from './useHomeSurface.ts';
 
+const loadLauncherTabs = async () => (await import('../launcher/HomeLauncherTabs.tsx')).HomeLauncherTabs;
+
 /** The owner's day: what waits for them, what was done, and who is at work. */
 export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   useSetPageContext('home');
   const surface = useHomeSurface(useActiveProjectId());
   const [filter, setFilter] = useState(defaultFeedFilter);
   const [greeting] = useState(() => greetingFor(new Date()));
+  const { data: LauncherTabs } = usePart('home launcher', loadLauncherTabs);
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const { stack, all, few, isReady } = surface;
   const waiting = (stack.data?.cards ?? []).filter(isAgentWaiting);
@@ -39,7 +42,7 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   const side = (
     <>
       <AtWork />
-      <HomeLauncherTabs />
+      {LauncherTabs && <LauncherTabs />}
     </>
   );
   return (

@@ -13,7 +13,6 @@ import {
   PublisherFeedLoadMore,
   PublisherLowSignalToggle,
 } from '../feed/listFurniture.tsx';
-import { PulseFeedStream } from '../feed/PulseFeedStream.tsx';
 import type { StreamRow } from '../feed/streamEntries.ts';
 import { defaultFeedFilter, filterRows, type BriefingFilter } from './feedFilter.ts';
 import { HomeFilters } from './HomeFilters.tsx';
@@ -33,7 +32,7 @@ interface HomeStreamProps {
 
 /** Home's sheet with what narrows and extends it. */
 export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
-  const { stack, feed, few, all, parked, isReady, error, retry, DecisionCardView } = surface;
+  const { stack, feed, few, all, parked, isReady, error, retry, DecisionCardView, FeedStream } = surface;
   const { showAll, setShowAll } = stack;
   const [category, setCategory] = useState<FeedCategory | null>(null);
   const [openKey, setOpenKey] = useState<string | null>(null);
@@ -52,7 +51,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
   const { slots, waiting, release } = useSteadyOrder(live, { isInHand: hand.isInHand, view });
   const steadyPress = useSteadyPress(slots.map(({ row }) => row.key).join('\n'));
 
-  if (!isReady || (error && source.length === 0)) {
+  if (!isReady || !FeedStream || (error && source.length === 0)) {
     return (
       <Sheet data-tour="briefings" className="mt-4">
         {error ? <ErrorState text={error.message} onRetry={retry} /> : <LoadingRows rows={3} />}
@@ -97,7 +96,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
         {waiting.length > 0 && <NewRowsButton rows={waiting} onShow={release} />}
         <Sheet data-tour="briefings">
           {slots.length > 0 ? (
-            <PulseFeedStream
+            <FeedStream
               slots={slots}
               hasBands={showAll && filter.sort === 'importance'}
               drawDecision={drawDecision}
@@ -144,7 +143,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
           />
           {isFoldOpen && parked.length > 0 && (
             <Sheet className="mt-2.5">
-              <PulseFeedStream
+              <FeedStream
                 slots={parked.map((row) => ({ row, isGone: false }))}
                 drawDecision={drawDecision}
                 openKey={openKey}

@@ -1,6 +1,6 @@
-import { useQuery } from '@tanstack/react-query';
 import { useCallback, useMemo, useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { usePart } from '#renderer/ui/usePart.ts';
 import { feedItemBand } from '#shared/feed/index.ts';
 import {
   composeHomeSurface,
@@ -53,14 +53,10 @@ function useFeedPages(workspaceId: string) {
   return { ...pages, loadMore: useCallback(() => setCount((now) => now + 1), []) };
 }
 
-/** The cards of decisions bring every kind of question that an agent may ask, so they load with the first one. */
-const useDecisionCardView = (isNeeded: boolean) =>
-  useQuery({
-    queryKey: ['home-decision-card'],
-    queryFn: async () => (await import('../decisions/DecisionCardView.tsx')).DecisionCardView,
-    enabled: isNeeded,
-    staleTime: Infinity,
-  });
+/** Cards show what they are about in many ways, so they load while the first ones are read. */
+const loadFeedStream = async () => (await import('../feed/PulseFeedStream.tsx')).PulseFeedStream;
+/** The cards of decisions bring every kind of question that an agent may ask. */
+const loadDecisionCard = async () => (await import('../decisions/DecisionCardView.tsx')).DecisionCardView;
 
 const isParked = ({ band, severity }: HomeFeedItem) => band === 'low' && severity !== 'critical';
 
@@ -73,7 +69,8 @@ export function useHomeSurface(workspaceId: string) {
   const { data } = stack;
   const { items: feedItems } = feed;
   const hasDecisions = Boolean(data?.cards.length);
-  const view = useDecisionCardView(hasDecisions);
+  const view = usePart('decision card', loadDecisionCard, hasDecisions);
+  const stream = usePart('feed stream', loadFeedStream);
 
   const surface = useMemo(() => {
     const items = expandProgramWorkItems(feedItems);
@@ -105,13 +102,20 @@ export function useHomeSurface(workspaceId: string) {
     stack,
     feed,
     /** Nothing that comes later changes the order of what is shown. */
-    isReady: !stack.isLoading && !feed.isLoading && !isNaming && !(hasDecisions && view.isPending),
+    isReady:
+      !stack.isLoading &&
+      !feed.isLoading &&
+      !isNaming &&
+      !stream.isPending &&
+      !(hasDecisions && view.isPending),
     DecisionCardView: view.data,
-    error: stack.error ?? feed.error ?? view.error,
+    FeedStream: stream.data,
+    error: stack.error ?? feed.error ?? view.error ?? stream.error,
     retry() {
       stack.onResolved();
       void feedCache.listItems.invalidate();
       if (view.error) void view.refetch();
+      if (stream.error) void stream.refetch();
     },
   };
 }

@@ -1,7 +1,7 @@
 import cronstrue from 'cronstrue';
-import { USUAL_TIME, type SessionCadence } from '#shared/schemas/sessionRequirements.ts';
+import type { SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
-import { WEEKDAYS } from '#shared/workflowSchedule.ts';
+import { USUAL_TIME, WEEKDAYS } from '#shared/workflowSchedule.ts';
 import type { ScheduleEditorState } from './scheduleState.ts';
 
 /** An expression that cannot be read stays as it is. */

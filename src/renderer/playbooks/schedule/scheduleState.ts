@@ -1,10 +1,7 @@
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
-import {
-  USUAL_TIME,
-  type OutputDestination,
-  type SessionCadence,
-} from '#shared/schemas/sessionRequirements.ts';
+import { type OutputDestination, type SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { USUAL_TIME } from '#shared/workflowSchedule.ts';
 
 export const HEARTBEAT_MINUTES = [1, 5, 10, 30, 60];
 

@@ -15,7 +15,8 @@ import {
   type ProgramDefinition,
   type ProgramIndexEntry,
 } from '#shared/rooms/index.ts';
-import { ACTIVE_RUN_STATUSES, RunStatusSchema } from '#shared/schemas/runStatus.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { RunStatusSchema } from '#shared/schemas/workflowRun.ts';
 import { cardField, cardsOf } from '../../cards/store/records.ts';
 import { registeredProgramModules } from '../../definitions/programModules.ts';
 import { programForRoomSession } from '../../definitions/roomBinding.ts';
