@@ -84,7 +84,9 @@ test('documents are renamed, filed, opened side by side, saved on closing and de
   await press('Install plan, Document, You');
   await see('Saved · 2 words');
 
-  await page.focus('[aria-label="Documents and folders"] [aria-current]');
+  const inTree = '[aria-label="Documents and folders"] [aria-current]';
+  await page.waitForSelector(inTree);
+  await page.focus(inTree);
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
   await page.waitForSelector('[title=North][aria-expanded=false]:focus');

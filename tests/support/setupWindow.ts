@@ -3,6 +3,9 @@ import { afterEach } from 'vitest';
 import '#renderer/styles.css';
 import { waitPatiently } from './waitPatiently.ts';
 
+// What the files before have stored, such as the workspace that was open.
+localStorage.clear();
+
 // A toast would lie over what the next test clicks, and stay for as long as the pointer is on it.
 afterEach(() => void toast.dismiss());
 

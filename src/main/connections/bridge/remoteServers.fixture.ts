@@ -11,7 +11,7 @@ export interface RemoteServer {
   stop(): Promise<void>;
 }
 
-/** The program listens on every interface; a test must not. */
+/** The program listens on every interface; a test must not. Says on which port it does. */
 export const LOOPBACK_ONLY = `data:text/javascript,${encodeURIComponent(`
   import dns from 'node:dns';
   import net from 'node:net';
@@ -20,37 +20,31 @@ export const LOOPBACK_ONLY = `data:text/javascript,${encodeURIComponent(`
   net.Server.prototype.listen = function (port, ...rest) {
     // Without a host the port is known at once, and programs count on that.
     dns.lookup = (address, options, found) => found(null, [{ address, family: 4 }]);
+    this.once('listening', () => process.stderr.write('bound to ' + this.address().port + '\\n'));
     try { return listen.call(this, port, '127.0.0.1', ...rest); } finally { dns.lookup = lookup; }
   };
 `)}`;
-
-export async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
-  await once(probe, 'close');
-  return port;
-}
 
 /** A real MCP server, reached over HTTP on this computer. */
 export async function startRemoteServer(
   protocol: 'streamableHttp' | 'sse',
   port?: number,
 ): Promise<RemoteServer> {
-  const chosen = port ?? (await freePort());
   const child = spawn(process.execPath, ['--import', LOOPBACK_ONLY, serverPrograms.everything, protocol], {
-    env: { ...process.env, PORT: String(chosen) },
+    env: { ...process.env, PORT: String(port ?? 0) },
     stdio: ['ignore', 'ignore', 'pipe'],
   });
-  await new Promise<void>((resolve, reject) => {
+  const bound = await new Promise<number>((resolve, reject) => {
     // Read to the end: the server would not survive a closed pipe.
-    child.stderr.on('data', (chunk) => /port \d+/.test(String(chunk)) && resolve());
+    child.stderr.on('data', (chunk) => {
+      const [, found] = /bound to (\d+)/.exec(String(chunk)) ?? [];
+      if (found) resolve(Number(found));
+    });
     child.on('exit', () => reject(new Error('The server did not start')));
   });
   return {
-    url: `http://127.0.0.1:${chosen}/${protocol === 'sse' ? 'sse' : 'mcp'}`,
-    port: chosen,
+    url: `http://127.0.0.1:${bound}/${protocol === 'sse' ? 'sse' : 'mcp'}`,
+    port: bound,
     async stop() {
       if (child.exitCode !== null || child.signalCode !== null) return;
       child.kill('SIGKILL');
