@@ -4,6 +4,7 @@ import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, chatMessages, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { retype } from '../support/retype.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -91,7 +92,7 @@ test(
     // A step that is edited at its review is tested again, and the build goes on.
     await see('Review: Write the summary');
     await press('Edit');
-    await control('textbox', 'Goal / instructions *').fill(EDITED_GOAL);
+    await retype(app.page, control('textbox', 'Goal / instructions *'), EDITED_GOAL);
     await press('Save changes');
     await see(`Step tested — ${EDITED_GOAL}`);
     await accept('Write the summary');

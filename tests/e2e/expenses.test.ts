@@ -157,8 +157,7 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     await see('Resume this card');
     await app.page.locator(`${WALL} a::-p-text(Open Connections)`).click();
     vi.stubEnv('QUICKBOOKS_OAUTH_REDIRECT_URL', REDIRECT);
-    await app.page.locator('[aria-label="More for QuickBooks"]').click();
-    await app.page.locator('[role=menuitem] ::-p-text(Reconnect)').click();
+    await app.page.locator('[aria-label="Reconnect QuickBooks"]').click();
     await expect.poll(() => app.opened.at(-1), patiently).toContain('/authorize?');
     await signInThroughOwnPage(app.opened.at(-1)!);
 

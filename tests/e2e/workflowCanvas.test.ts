@@ -4,6 +4,7 @@ import { callAsPlanner } from '#main/authoring/planner/planner.fixture.ts';
 import { stepStateService } from '#main/authoring/index.ts';
 import { markAllPageToursSeen, upsertSetting } from '#main/db/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { retype } from '../support/retype.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { useGmail } from '../support/standIns/gmail/useGmail.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -41,7 +42,7 @@ test('a draft is edited on the canvas, and a step that sends is run for real onc
   await page.goto(new URL(`/playbooks/new?authoringSessionId=${session.id}`, page.url()).href);
 
   await page.locator('[data-id="mail"]').click();
-  await page.locator('#workflow-field-title').fill('Mail the summary');
+  await retype(page, page.locator('#workflow-field-title'), 'Mail the summary');
   await press('Save changes');
   await see('Saved and recompiled.');
   expect(session.step('mail')?.physicalStepSnapshot?.title).toBe('Mail the summary');
