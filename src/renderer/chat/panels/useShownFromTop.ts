@@ -18,8 +18,8 @@ export function useShownFromTop(card: RefObject<HTMLElement | null>, outsideChat
       if (element.offsetHeight + BELOW_PX < scrollContainer.clientHeight) return;
       isFollowing = false;
       userHasScrolledUpRef.current = true;
-      markProgrammaticScroll?.();
       element.scrollIntoView({ block: 'start', behavior: 'instant' });
+      markProgrammaticScroll?.();
     });
     // Not the card itself: it may grow while the owner types into it.
     observer.observe(scrollContainer);

@@ -11,11 +11,11 @@ const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'PageUp', 'Home']);
 export function useScrollFollowing() {
   const [container, setContainer] = useState<HTMLElement | null>(null);
   const userHasScrolledUpRef = useRef(false);
-  const programmaticUntil = useRef(0);
-  const markProgrammaticScroll = useCallback(
-    () => void (programmaticUntil.current = performance.now() + PROGRAMMATIC_MS),
-    [],
-  );
+  const programmatic = useRef({ until: 0, top: 0 });
+  /** Called right after the window has scrolled by itself. */
+  const markProgrammaticScroll = useCallback(() => {
+    programmatic.current = { until: performance.now() + PROGRAMMATIC_MS, top: container?.scrollTop ?? 0 };
+  }, [container]);
 
   useEffect(() => {
     if (!container) return undefined;
@@ -25,12 +25,16 @@ export function useScrollFollowing() {
       listener: (event: HTMLElementEventMap[Type]) => void,
     ) => container.addEventListener(type, listener, { passive: true, signal: listeners.signal });
     const leave = () => void (userHasScrolledUpRef.current = true);
+    // While a reply grows, the window scrolls all the time. Whoever goes further up in between is not pulled back.
+    const isProgrammatic = () =>
+      performance.now() <= programmatic.current.until &&
+      container.scrollTop >= programmatic.current.top - AWAY_PX;
     let touchY: number | undefined;
 
     listen('scroll', () => {
       const below = container.scrollHeight - container.scrollTop - container.clientHeight;
       if (below <= AT_END_PX) userHasScrolledUpRef.current = false;
-      else if (below > AWAY_PX && performance.now() > programmaticUntil.current) leave();
+      else if (below > AWAY_PX && !isProgrammatic()) leave();
     });
     listen('wheel', ({ deltaY }) => deltaY < 0 && leave());
     listen('touchstart', ({ touches }) => void (touchY = touches[0]?.clientY));

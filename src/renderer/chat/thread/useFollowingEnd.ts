@@ -19,8 +19,8 @@ export function useFollowingEnd(
   const [content, setContent] = useState<HTMLElement | null>(null);
   const toEnd = useCallback(() => {
     if (!scrollContainer || userHasScrolledUpRef.current) return;
-    markProgrammaticScroll();
     scrollContainer.scrollTo({ top: scrollContainer.scrollHeight, behavior: 'instant' });
+    markProgrammaticScroll();
   }, [scrollContainer, userHasScrolledUpRef, markProgrammaticScroll]);
 
   useLayoutEffect(() => {
