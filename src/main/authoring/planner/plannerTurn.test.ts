@@ -15,6 +15,7 @@ import { sessionWith } from '../authoring.fixture.ts';
 import { usePlanner } from './planner.fixture.ts';
 
 const { models } = useModelStandIns({
+  repliesForTurns: true,
   answer: (request) =>
     answerFriendly(request).filter((part) => typeof part === 'string' || !('pause' in part)),
 });

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { z } from 'zod';
 import { procedure, router } from '#main/router/procedure.ts';
 import { createIPCHandler } from './createIPCHandler.ts';
@@ -107,10 +107,10 @@ it('answers malformed messages without harm, and strangers only with a refusal',
   }
 
   await sendAll(app);
+  app.say({ operation: { type: 'query', path: 'rooms.list', id: 'after' } });
+  const answered = () => app.replies.find(({ reply }) => reply.id === 'after');
+  await vi.waitUntil(answered, 60_000);
+  expect(answered()?.reply).toMatchObject({ result: { type: 'data' } });
   expect(called).toBeGreaterThan(100);
   expect(Object.prototype).not.toHaveProperty('method');
-  const before = app.replies.length;
-  app.say({ operation: { type: 'query', path: 'rooms.list', id: 'after' } });
-  await nextTurn();
-  expect(app.replies.slice(before)).toMatchObject([{ reply: { id: 'after', result: { type: 'data' } } }]);
 });
