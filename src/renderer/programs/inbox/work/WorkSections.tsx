@@ -34,10 +34,11 @@ function MoreSenders({ drawn, onMore }: MoreSendersProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (drawn === undefined) return;
-    const observer = new IntersectionObserver(([seen]) => seen?.isIntersecting && button.current?.click(), {
-      root: button.current?.closest('[role=tabpanel]'),
-      rootMargin: '800px',
-    });
+    // A busy window hands over several reports at once, the oldest first.
+    const observer = new IntersectionObserver(
+      (seen) => seen.some(({ isIntersecting }) => isIntersecting) && button.current?.click(),
+      { root: button.current?.closest('[role=tabpanel]'), rootMargin: '800px' },
+    );
     if (button.current) observer.observe(button.current);
     return () => observer.disconnect();
   }, [drawn]);
