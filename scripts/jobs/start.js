@@ -1,5 +1,6 @@
 import { ensureBrowser } from '../browser.js';
 import { canLoadMain, ensureBuilds, mainProgram } from '../builds.js';
+import { startEarlyBrowser } from '../earlyBrowser.js';
 import { openKeychain } from '../keychain.js';
 import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
 import { openUserDataDir } from '../userData.js';
@@ -11,14 +12,15 @@ export async function run({ args }) {
   const userDataDir = openUserDataDir();
   const browser = await ensureBrowser(userDataDir);
   /** Tavrin only loads, until it is told the environment that it is to go on with. */
-  const load = () => {
-    const env = { ...compileCache, TAVRIN_BROWSER: browser };
-    const stdio = ['inherit', 'inherit', 'inherit', 'ipc'];
+  const load = (early) => {
+    const env = { ...compileCache, TAVRIN_BROWSER: browser, ...early?.env };
+    const stdio = ['inherit', 'inherit', 'inherit', 'ipc', ...(early?.pipes ?? [])];
     const tavrin = spawnNode([...shortPauses, mainProgram, ...args], { env, stdio });
-    return { tavrin, code: follow(tavrin) };
+    early?.letGo();
+    return { tavrin, browserEnded: early?.ended, code: follow(tavrin) };
   };
   // Meanwhile thousands of sources are looked at. Most often none has changed.
-  let loading = canLoadMain() ? load() : undefined;
+  let loading = canLoadMain() ? load(startEarlyBrowser(userDataDir, browser)) : undefined;
   let keychain = nothingStarted;
   try {
     if (await ensureBuilds('window', 'main')) {
@@ -28,8 +30,10 @@ export async function run({ args }) {
     keychain = await openKeychain(userDataDir);
     loading ??= load();
     // It may have ended already, which its exit code tells.
-    loading.tavrin.send(keychain.env, () => {});
-    return await loading.code;
+    const { tavrin, browserEnded, code } = loading;
+    tavrin.send(keychain.env, () => {});
+    void browserEnded?.then((end) => tavrin.connected && tavrin.send(end, () => {}));
+    return await code;
   } finally {
     loading?.tavrin.kill();
     await keychain.close();

@@ -13,6 +13,5 @@ async function waitForStartScript(): Promise<void> {
   process.once('disconnect', giveUp);
   const [env] = (await once(process, 'message')) as [NodeJS.ProcessEnv];
   process.off('disconnect', giveUp);
-  process.disconnect();
   Object.assign(process.env, env);
 }

@@ -1,5 +1,6 @@
+import { once } from 'node:events';
 import { expect, test } from 'vitest';
-import { builtTavrin, signIn } from '../support/builtTavrin.ts';
+import { builtTavrin, childrenOf, signIn } from '../support/builtTavrin.ts';
 
 test('what `npm start` builds opens its window, and a new owner comes to Home', async () => {
   const tavrin = builtTavrin();
@@ -9,6 +10,30 @@ test('what `npm start` builds opens its window, and a new owner comes to Home', 
     expect(new URL(page.url()).pathname).toBe('/');
     await page.waitForSelector('::-p-text(What should Tavrin find for you?)');
     await page.waitForSelector('[aria-label="What should get done?"]');
+  } finally {
+    await tavrin.remove();
+  }
+});
+
+test('the next start finds its browser started already, and learns how it ends', async () => {
+  const tavrin = builtTavrin();
+  const browsersOf = (pid: number | undefined) => childrenOf(pid, '--remote-debugging-pipe');
+  try {
+    const first = await tavrin.start('main');
+    expect(browsersOf(first.process.pid)).toEqual([]);
+    await first.end();
+    for (const [signal, exitCode] of [
+      ['SIGTERM', 0],
+      ['SIGKILL', 1],
+    ] as const) {
+      const started = await tavrin.start('main');
+      const [early] = browsersOf(started.process.pid);
+      const [main] = childrenOf(started.process.pid, 'dist/main');
+      expect(browsersOf(main?.pid)).toEqual([]);
+      const closed = once(started.process, 'close');
+      process.kill(early?.pid ?? NaN, signal);
+      expect(await closed).toEqual([exitCode, null]);
+    }
   } finally {
     await tavrin.remove();
   }

@@ -131,17 +131,19 @@ export async function signIn(page: Page): Promise<void> {
   await page.waitForSelector('main h1');
 }
 
-/** The main process is the start script's child. */
-function mainProcess({ process: { pid } }: Started): { pid: number; rss: number } {
-  const processes = execFileSync('ps', ['-A', '-o', 'ppid=,pid=,rss=,args='], { encoding: 'utf8' }).split(
-    '\n',
-  );
-  const [, own, rss] =
-    processes
-      .map((line) => line.trim().split(/\s+/))
-      .find(([parent, , , ...args]) => Number(parent) === pid && args.join(' ').includes('dist/main')) ?? [];
-  return { pid: Number(own), rss: Number(rss) };
+/** The processes that one has started, and that have a word in their command line. */
+export function childrenOf(parentPid: number | undefined, word: string): { pid: number; rss: number }[] {
+  const processes = execFileSync('ps', ['-A', '-o', 'ppid=,pid=,rss=,args='], { encoding: 'utf8' });
+  return processes
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([parent, , , ...args]) => Number(parent) === parentPid && args.join(' ').includes(word))
+    .map(([, pid, rss]) => ({ pid: Number(pid), rss: Number(rss) }));
 }
+
+/** The main process is the start script's child. */
+const mainProcess = ({ process: { pid } }: Started) =>
+  childrenOf(pid, 'dist/main')[0] ?? { pid: NaN, rss: NaN };
 
 /** Resident megabytes. */
 export const mainProcessMemory = (started: Started): number => mainProcess(started).rss / 1024;

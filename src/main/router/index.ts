@@ -1,101 +1,67 @@
 import { lazy } from '@trpc/server';
-import { adviceRouter } from './advice.ts';
-import { agentsRouter } from './agents.ts';
-import { analyticsRouter } from './analytics.ts';
 import { applicationRouter } from './application.ts';
-import { armRouter } from './arm.ts';
-import { artifactBindingsRouter } from './artifactBindings.ts';
-import { auditRouter } from './audit.ts';
 import { authRouter } from './auth.ts';
-import { browserRouter } from './browser.ts';
-import { chatRouter } from './chat.ts';
-import { companyStateRouter } from './companyState.ts';
-import { connectionsRouter } from './connections.ts';
-import { costsRouter } from './costs.ts';
-import { customToolsRouter } from './customTools.ts';
-import { diagnosticsRouter } from './diagnostics.ts';
 import { feedRouter } from './feed.ts';
-import { feedbackRouter } from './feedback.ts';
-import { guidelinesRouter } from './guidelines.ts';
 import { homeRouter } from './home.ts';
-import { jobsRouter } from './jobs.ts';
-import { knowledgeGapsRouter } from './knowledgeGaps.ts';
-import { orgSharedDocsRouter } from './orgSharedDocs.ts';
 import { onboardingRouter } from './onboarding.ts';
-import { orgArmRouter } from './orgArm.ts';
-import { playbookSourcesRouter } from './playbookSources.ts';
-import { pluginsRouter } from './plugins.ts';
-import { previewsRouter } from './previews.ts';
 import { router } from './procedure.ts';
 import { programsRouter } from './programs/index.ts';
-import { projectsRouter } from './projects.ts';
-import { runsRouter } from './runs.ts';
-import { searchRouter } from './search.ts';
 import { settingsRouter } from './settings.ts';
-import { skillCatalogRouter } from './skillCatalog.ts';
-import { skillsRouter } from './skills.ts';
-import { solutionPacksRouter } from './solutionPacks.ts';
-import { sourcedClaimsRouter } from './sourcedClaims.ts';
-import { suggestionsRouter } from './suggestions.ts';
-import { todosRouter } from './todos.ts';
-import { updatesRouter } from './updates.ts';
-import { voiceRouter } from './voice.ts';
-import { websiteCredentialsRouter } from './websiteCredentials.ts';
 
 /** Every procedure that the window can call. The large groups that the first screen does without load when called. */
 export const appRouter = router({
-  advice: adviceRouter,
-  agents: agentsRouter,
-  analytics: analyticsRouter,
+  advice: lazy(async () => (await import('./advice.ts')).adviceRouter),
+  agents: lazy(async () => (await import('./agents.ts')).agentsRouter),
+  analytics: lazy(async () => (await import('./analytics.ts')).analyticsRouter),
   application: applicationRouter,
-  arm: armRouter,
-  artifactBindings: artifactBindingsRouter,
+  arm: lazy(async () => (await import('./arm.ts')).armRouter),
+  artifactBindings: lazy(async () => (await import('./artifactBindings.ts')).artifactBindingsRouter),
   artifacts: lazy(async () => (await import('./artifacts/index.ts')).artifactsRouter),
-  audit: auditRouter,
+  audit: lazy(async () => (await import('./audit.ts')).auditRouter),
   auth: authRouter,
   authoring: lazy(async () => (await import('./authoring/index.ts')).authoringRouter),
-  browser: browserRouter,
-  chat: chatRouter,
-  companyState: companyStateRouter,
-  connections: connectionsRouter,
-  costs: costsRouter,
-  customTools: customToolsRouter,
+  browser: lazy(async () => (await import('./browser.ts')).browserRouter),
+  chat: lazy(async () => (await import('./chat.ts')).chatRouter),
+  companyState: lazy(async () => (await import('./companyState.ts')).companyStateRouter),
+  connections: lazy(async () => (await import('./connections.ts')).connectionsRouter),
+  costs: lazy(async () => (await import('./costs.ts')).costsRouter),
+  customTools: lazy(async () => (await import('./customTools.ts')).customToolsRouter),
   datasets: lazy(async () => (await import('./datasets.ts')).datasetsRouter),
-  diagnostics: diagnosticsRouter,
+  diagnostics: lazy(async () => (await import('./diagnostics.ts')).diagnosticsRouter),
   feed: feedRouter,
-  feedback: feedbackRouter,
-  guidelines: guidelinesRouter,
+  feedback: lazy(async () => (await import('./feedback.ts')).feedbackRouter),
+  guidelines: lazy(async () => (await import('./guidelines.ts')).guidelinesRouter),
   home: homeRouter,
   hooks: lazy(async () => (await import('./hooks.ts')).hooksRouter),
   inbox: lazy(async () => (await import('./inbox/index.ts')).inboxRouter),
-  jobs: jobsRouter,
+  jobs: lazy(async () => (await import('./jobs.ts')).jobsRouter),
   knowledge: lazy(async () => (await import('./knowledge.ts')).knowledgeRouter),
   knowledgeDocs: lazy(async () => (await import('./knowledgeDocs.ts')).knowledgeDocsRouter),
-  knowledgeGaps: knowledgeGapsRouter,
+  knowledgeGaps: lazy(async () => (await import('./knowledgeGaps.ts')).knowledgeGapsRouter),
   memory: lazy(async () => (await import('./memory.ts')).memoryRouter),
   onboarding: onboardingRouter,
-  orgArm: orgArmRouter,
-  orgSharedDocs: orgSharedDocsRouter,
+  orgArm: lazy(async () => (await import('./orgArm.ts')).orgArmRouter),
+  orgSharedDocs: lazy(async () => (await import('./orgSharedDocs.ts')).orgSharedDocsRouter),
   playbooks: lazy(async () => (await import('./playbooks.ts')).playbooksRouter),
-  playbookSources: playbookSourcesRouter,
-  plugins: pluginsRouter,
-  previews: previewsRouter,
+  playbookSources: lazy(async () => (await import('./playbookSources.ts')).playbookSourcesRouter),
+  plugins: lazy(async () => (await import('./plugins.ts')).pluginsRouter),
+  previews: lazy(async () => (await import('./previews.ts')).previewsRouter),
   programs: programsRouter,
-  projects: projectsRouter,
+  projects: lazy(async () => (await import('./projects.ts')).projectsRouter),
   rfp: lazy(async () => (await import('./rfp/index.ts')).rfpRouter),
-  runs: runsRouter,
-  search: searchRouter,
+  runs: lazy(async () => (await import('./runs.ts')).runsRouter),
+  search: lazy(async () => (await import('./search.ts')).searchRouter),
   settings: settingsRouter,
-  skillCatalog: skillCatalogRouter,
-  skills: skillsRouter,
-  solutionPacks: solutionPacksRouter,
-  sourcedClaims: sourcedClaimsRouter,
+  skillCatalog: lazy(async () => (await import('./skillCatalog.ts')).skillCatalogRouter),
+  skills: lazy(async () => (await import('./skills.ts')).skillsRouter),
+  solutionPacks: lazy(async () => (await import('./solutionPacks.ts')).solutionPacksRouter),
+  sourcedClaims: lazy(async () => (await import('./sourcedClaims.ts')).sourcedClaimsRouter),
   spreadsheet: lazy(async () => (await import('./spreadsheet.ts')).spreadsheetRouter),
-  suggestions: suggestionsRouter,
-  todos: todosRouter,
-  updates: updatesRouter,
-  voice: voiceRouter,
-  websiteCredentials: websiteCredentialsRouter,
+  suggestions: lazy(async () => (await import('./suggestions.ts')).suggestionsRouter),
+  todos: lazy(async () => (await import('./todos.ts')).todosRouter),
+  updates: lazy(async () => (await import('./updates.ts')).updatesRouter),
+  voice: lazy(async () => (await import('./voice.ts')).voiceRouter),
+  websiteCredentials: lazy(async () => (await import('./websiteCredentials.ts')).websiteCredentialsRouter),
 });
 
 export type AppRouter = typeof appRouter;

@@ -1,8 +1,9 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { BrowserStartError } from './browserStartError.ts';
 import { quietSwitches } from './browserSwitches.ts';
 import type { Connection, PipeTransport } from './cdp.ts';
+import type { BrowserProgram } from './EarlyBrowser.ts';
 
 const commonArgs = [
   '--remote-debugging-pipe',
@@ -16,6 +17,8 @@ const commonArgs = [
   // The profile holds no passwords, so the browser need not wait for a keychain.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Most of what the page loads comes through the pipe, so a process for the network would only delay the start.
+  '--enable-features=NetworkServiceInProcess2',
 ];
 
 /** Long, because a first start on a slow or busy computer is. A browser that ends is noticed at once. */
@@ -43,26 +46,29 @@ export interface BrowserProcessOptions {
   args: readonly string[];
 }
 
+export const browserArgs = (options: BrowserProcessOptions): string[] => [
+  ...commonArgs,
+  ...quietSwitches(options.reachableHosts),
+  `--user-data-dir=${options.profileDir}`,
+  ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
+  // Containers run everything as root, where the browser refuses its own sandbox.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...options.args,
+];
+
+const spawnBrowser = (options: BrowserProcessOptions): BrowserProgram =>
+  spawn(options.browserPath, browserArgs(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal is for the main process, which then ends the browser in order.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+
 /** Starts a browser that is driven over a pipe, so that no port is opened. Resolves when it answers. */
-export async function startBrowserProcess(options: BrowserProcessOptions): Promise<BrowserProcess> {
-  const browser = spawn(
-    options.browserPath,
-    [
-      ...commonArgs,
-      ...quietSwitches(options.reachableHosts),
-      `--user-data-dir=${options.profileDir}`,
-      ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
-      // Containers run everything as root, where the browser refuses its own sandbox.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...options.args,
-    ],
-    {
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // Ctrl+C in a terminal is for the main process, which then ends the browser in order.
-      detached: process.platform !== 'win32',
-      windowsHide: true,
-    },
-  );
+export async function startBrowserProcess(
+  options: BrowserProcessOptions,
+  browser: BrowserProgram = spawnBrowser(options),
+): Promise<BrowserProcess> {
   const exited = new Promise<void>((resolve) => {
     browser.once('exit', () => resolve());
     browser.once('error', () => resolve());
@@ -92,9 +98,9 @@ export async function startBrowserProcess(options: BrowserProcessOptions): Promi
 }
 
 /** Rejects when the browser ends or stays silent; settles too late to matter once it has answered. */
-function startFailure(browser: ChildProcess, { browserPath, profileDir }: BrowserProcessOptions) {
+function startFailure(browser: BrowserProgram, { browserPath, profileDir }: BrowserProcessOptions) {
   let output = '';
-  browser.stderr?.setEncoding('utf8').on('data', (text: string) => {
+  (browser.stdio[2] as Readable).setEncoding('utf8').on('data', (text: string) => {
     output = (output + text).slice(-4_000);
   });
   const failure = new Promise<never>((_resolve, reject) => {

@@ -37,19 +37,29 @@ const TYPED_TEXTS = /^(Login Data|Web Data|Account Web Data)/;
 export function prepareProfile(profileDir: string): void {
   const folder = join(profileDir, 'Default');
   const file = join(folder, 'Preferences');
-  const settings = readSettings(file);
-  const before = JSON.stringify(settings);
-  for (const [path, value] of Object.entries(profileSettings)) setAt(settings, path.split('.'), value);
-  const after = JSON.stringify(settings);
-  if (after === before) return;
+  const settings = missingSettings(file);
+  if (settings === null) return;
 
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   // First, so that a start that is cut short here is followed by one that clears again.
   for (const name of readdirSync(folder)) {
     if (TYPED_TEXTS.test(name)) rmSync(join(folder, name), { force: true, recursive: true });
   }
-  writeFileSync(`${file}.new`, after, { mode: 0o600 });
+  writeFileSync(`${file}.new`, settings, { mode: 0o600 });
   renameSync(`${file}.new`, file);
+}
+
+/** Whether a browser may run on the profile as it is. */
+export const isPrepared = (profileDir: string): boolean =>
+  missingSettings(join(profileDir, 'Default', 'Preferences')) === null;
+
+/** All of the browser's settings as they should be; null where they are. */
+function missingSettings(file: string): string | null {
+  const settings = readSettings(file);
+  const before = JSON.stringify(settings);
+  for (const [path, value] of Object.entries(profileSettings)) setAt(settings, path.split('.'), value);
+  const after = JSON.stringify(settings);
+  return after === before ? null : after;
 }
 
 const isSettings = (value: unknown): value is Settings =>

@@ -1,12 +1,13 @@
 import type { AppWindow, AppWindows, PageMessage } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { hasDisplay } from '../desktop/hasDisplay.ts';
+import { noteStart } from './EarlyBrowser.ts';
 import { createListeners, type Listeners } from './createListeners.ts';
 import { answerDesktopRequests } from './desktopRequests.ts';
 import { createHiddenPages, type HiddenPage } from './hiddenPages.ts';
 import type { ResponseRules } from './interceptRequests.ts';
 import { openAppWindow } from './openAppWindow.ts';
-import { startWindowBrowser, type WindowBrowser } from './windowBrowser.ts';
+import { startWindowBrowser, windowBrowserStart, type WindowBrowser } from './windowBrowser.ts';
 
 const log = createLogger('app-window');
 
@@ -47,8 +48,8 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
   let open: AppWindow | null = null;
 
   if (headless) log.info('Tavrin works without a visible window');
-  const startBrowser = () =>
-    startWindowBrowser({ browserPath, profileDir, headless, reachableHosts, icon, args });
+  const browserOptions = { browserPath, profileDir, headless, reachableHosts, icon, args };
+  const startBrowser = () => startWindowBrowser(browserOptions);
   let browser: Promise<WindowBrowser> | null = startBrowser();
   // Whoever asks for the window is told why there is none.
   browser.catch(() => {});
@@ -95,6 +96,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     async stop() {
       const running = await browser?.catch(() => null);
       await Promise.all([running?.end(), hiddenPages.stop()]);
+      if (running) noteStart(profileDir, windowBrowserStart(browserOptions));
     },
   };
   answerDesktopRequests(windows);

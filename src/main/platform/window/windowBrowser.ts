@@ -5,11 +5,17 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '#main/log/index.ts';
 import { WINDOW_CLASS } from '../desktop/windowClass.ts';
-import { startBrowserProcess, type BrowserProcess, type BrowserProcessOptions } from './browserProcess.ts';
+import {
+  browserArgs,
+  startBrowserProcess,
+  type BrowserProcess,
+  type BrowserProcessOptions,
+} from './browserProcess.ts';
 import { BrowserStartError } from './browserStartError.ts';
 import type { Connection, Protocol } from './cdp.ts';
 import { createMoment, type Moment } from './createMoment.ts';
-import { prepareProfile } from './prepareProfile.ts';
+import { takeEarlyBrowser, type BrowserStart } from './EarlyBrowser.ts';
+import { isPrepared, prepareProfile } from './prepareProfile.ts';
 
 const log = createLogger('app-window');
 
@@ -32,21 +38,42 @@ export interface WindowBrowser extends Pick<
  */
 const START_ADDRESS = `data:${WINDOW_CLASS}?,`;
 
-export async function startWindowBrowser(
-  options: BrowserProcessOptions & { icon?: string | undefined },
-): Promise<WindowBrowser> {
+interface WindowBrowserOptions extends BrowserProcessOptions {
+  icon?: string | undefined;
+}
+
+const withWindow = (options: WindowBrowserOptions): WindowBrowserOptions => ({
+  ...options,
+  args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, '--window-size=1400,900', ...options.args],
+});
+
+export const windowBrowserStart = (options: WindowBrowserOptions): BrowserStart => ({
+  command: options.browserPath,
+  args: browserArgs(withWindow(options)),
+});
+
+export async function startWindowBrowser(options: WindowBrowserOptions): Promise<WindowBrowser> {
+  const { profileDir } = options;
+  const early = takeEarlyBrowser(isPrepared(profileDir) ? windowBrowserStart(options) : null);
+  if (early) {
+    try {
+      return await followWindow(await startBrowserProcess(withWindow(options), early), options);
+    } catch (err) {
+      log.warn({ err }, 'The browser that was started early shows no window, so another one starts');
+    }
+  }
   // Without a pause where none is needed: the browser is to start before all else.
-  if (readLock(options.profileDir) !== null) await waitForProfile(options.profileDir);
+  if (readLock(profileDir) !== null) await waitForProfile(profileDir);
   try {
-    prepareProfile(options.profileDir);
+    prepareProfile(profileDir);
   } catch (err) {
     // On a full disk the owner needs the window all the more.
     log.warn({ err }, "The settings of the window's browser could not be written");
   }
-  const process = await startBrowserProcess({
-    ...options,
-    args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, '--window-size=1400,900', ...options.args],
-  });
+  return followWindow(await startBrowserProcess(withWindow(options)), options);
+}
+
+async function followWindow(process: BrowserProcess, options: WindowBrowserOptions): Promise<WindowBrowser> {
   const { connection } = process;
   const closed = createMoment();
   void process.exited.then(closed.happen);
