@@ -7,6 +7,7 @@ export interface CompiledTurnStep {
   id: string;
   title: string;
   toolName?: string;
+  staticInputs?: Record<string, unknown>;
   allowedTools?: string[];
   outputKey?: string;
   riskLevel?: string;

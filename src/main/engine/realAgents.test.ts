@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
+import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeSources, memoryItems, upsertSetting } from '#main/db/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
+import { criticCall } from '#main/runtime/judges/criticCall.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { builtInTools, runWorkbench } from '#main/tools/index.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from './createExecutionEngine.ts';
@@ -46,12 +49,19 @@ it('has a run of the private route reported by the model of that route alone', a
   vi.stubEnv('TAVRIN_DISABLE_RUN_SUMMARY', '');
   vi.stubEnv('TAVRIN_DISABLE_PUBLISHER_FEED', '');
   vi.mocked(runMemory.summarizeRunCompletion).mockRestore();
-  // The run itself, its summary, its card on Home and its memory.
-  for (let call = 0; call < 4; call++) models.reply('Ada is often ill.');
-  executionEngine.startRun(storeQueuedRun({ playbookId: 'rota', playbookName: 'Rota' }));
+  onTestFinished(provide(finalizationCritic, { criticCall }));
+  for (const tool of builtInTools({}).filter(({ name }) => name === 'output')) useTool(tool);
+  const runId = storeQueuedRun({ playbookId: 'rota', playbookName: 'Rota' });
+  const task = { workspaceId: 'default', runId };
+  runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', url: 'https://a.org', content: 'Ada is ill.' });
+  const note = { kind: 'context_file', payload: { title: 'Staff', content: 'Ada is often ill.' } };
+  models.reply({ calls: [{ name: 'output', input: note }] });
+  // The check of the note, the run's answer, its summary, its card on Home and its memory.
+  for (let call = 0; call < 5; call++) models.reply('Ada is often ill.');
+  executionEngine.startRun(runId);
   await vi.waitFor(() => {
     const remembered = getDb().select().from(memoryItems).all().length;
-    expect([models.requests.length, remembered]).toEqual([4, 1]);
+    expect([models.requests.length, remembered]).toEqual([6, 1]);
   }, 10_000);
   expect(new Set(models.requests.map(({ body }) => body.model))).toEqual(new Set([GLM_5_3]));
   expect(getDb().select().from(knowledgeSources).all()).toEqual([]);

@@ -5,13 +5,16 @@ import {
   getConnectionCredential,
   storeConnectionCredential,
 } from '#main/connections/vault/connectionCredentials.ts';
+import { connections, getDb } from '#main/db/index.ts';
 import { startApi } from './common/serverProgram.fixture.ts';
 
 const t = useTestBridge();
 let api: Awaited<ReturnType<typeof startApi>>;
 
 beforeAll(async () => {
-  api = await startApi(({ path, headers }) => {
+  api = await startApi(({ path, headers, body }) => {
+    if (body.includes('refresh_token=away')) return { status: 503 };
+    if (body.includes('refresh_token=ended')) return { status: 400, body: { error: 'invalid_grant' } };
     if (path.endsWith('/token')) return { body: { access_token: 'new', refresh_token: 'renewed' } };
     if (headers.authorization !== 'Bearer new') return { status: 401 };
     return {
@@ -27,20 +30,45 @@ beforeEach(() => {
   vi.stubEnv('MICROSOFT_365_OAUTH_CLIENT_ID', 'client');
 });
 
-test.each([
+const day = { timeMin: '2026-01-06T00:00:00Z', timeMax: '2026-01-07T00:00:00Z' };
+const servers = [
   ['google-workspace', 'GOOGLE_ACCESS_TOKEN'],
   ['microsoft-365', 'MS_ACCESS_TOKEN'],
-])('%s serves as a connection, whose renewed sign-in is kept', async (integrationId, tokenField) => {
-  const config = { transport: 'builtin' as const, integrationId };
-  addConnection('c', config);
-  storeConnectionCredential('c', tokenField, 'expired');
-  storeConnectionCredential('c', '__oauth_refresh_token__', 'first');
-  await t.bridge.connect('c', config);
+] as const;
 
-  const window = { timeMin: '2026-01-06T00:00:00Z', timeMax: '2026-01-07T00:00:00Z' };
-  expect(await t.bridge.callTool('c', 'calendar_agenda', window)).toEqual([
-    { type: 'text', text: expect.stringContaining('"title":"Roof"') },
-  ]);
-  await vi.waitUntil(() => getConnectionCredential('c', '__oauth_refresh_token__') === 'renewed', 5000);
-  expect(t.questions).toEqual([]);
-});
+test.each(servers)(
+  '%s serves as a connection, whose renewed sign-in is kept',
+  async (integrationId, tokenField) => {
+    const config = { transport: 'builtin' as const, integrationId };
+    addConnection('c', config);
+    storeConnectionCredential('c', tokenField, 'expired');
+    storeConnectionCredential('c', '__oauth_refresh_token__', 'first');
+    await t.bridge.connect('c', config);
+
+    expect(await t.bridge.callTool('c', 'calendar_agenda', day)).toEqual([
+      { type: 'text', text: expect.stringContaining('"title":"Roof"') },
+    ]);
+    await vi.waitUntil(() => getConnectionCredential('c', '__oauth_refresh_token__') === 'renewed', 5000);
+    expect(t.questions).toEqual([]);
+  },
+);
+
+test.each(servers)(
+  '%s asks for a new sign-in only when the old one has ended',
+  async (integrationId, tokenField) => {
+    const config = { transport: 'builtin' as const, integrationId };
+    for (const id of ['away', 'ended']) {
+      addConnection(id, config, { status: 'connected' });
+      storeConnectionCredential(id, tokenField, 'expired');
+      storeConnectionCredential(id, '__oauth_refresh_token__', id);
+      await t.bridge.connect(id, config);
+      await expect(t.bridge.callTool(id, 'calendar_agenda', day)).rejects.toThrow();
+    }
+    expect(
+      getDb().select({ id: connections.id, status: connections.status }).from(connections).all(),
+    ).toEqual([
+      { id: 'away', status: 'connected' },
+      { id: 'ended', status: 'needs_reauth' },
+    ]);
+  },
+);

@@ -1,7 +1,7 @@
 import type { playbooks } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
-import { needsApproval } from './binding/delivery.ts';
+import { CONFIGURED_RECIPIENT, needsApproval } from './binding/delivery.ts';
 import { toSnakeCase } from './rules/fieldRules.ts';
 
 type Playbook = typeof playbooks.$inferSelect;
@@ -63,7 +63,9 @@ function replaceIn(
 const names = (value: unknown, kind: OutputDestination['kind'], name: string): boolean =>
   JSON.stringify(replaceIn(value, kind, name, '\0')) !== JSON.stringify(value);
 
-const recipientsOf = ({ staticInputs }: Record<string, unknown>): string[] =>
+type Step = Record<string, unknown>;
+
+const recipientsOf = ({ staticInputs }: Step): string[] =>
   Object.entries(isRecord(staticInputs) ? staticInputs : {}).flatMap(([field, value]) =>
     isRecipientField(field) && typeof value === 'string' ? value : [],
   );
@@ -71,8 +73,52 @@ const recipientsOf = ({ staticInputs }: Record<string, unknown>): string[] =>
 const pick = (playbook: Redirected, columns: readonly (keyof Redirected)[]): Redirected =>
   Object.fromEntries(columns.map((column) => [column, playbook[column]])) as Redirected;
 
-const stepsOf = ({ planData }: Pick<Playbook, 'planData'>): Record<string, unknown>[] =>
+const stepsOf = ({ planData }: Pick<Playbook, 'planData'>): Step[] =>
   Array.isArray(planData?.steps) ? planData.steps.filter(isRecord) : [];
+
+const sendsOf = (playbook: Pick<Playbook, 'planData'>): Step[] =>
+  stepsOf(playbook).filter(({ actionType }) => actionType === 'send');
+
+const readersOf = (playbook: Pick<Playbook, 'planData'>): Step[] =>
+  stepsOf(playbook).filter(({ actionType }) => !DELIVERING.has(actionType));
+
+const uses = (steps: readonly Step[], input: string): boolean =>
+  JSON.stringify(steps).includes(`inputs.${input}`);
+
+const INPUT = /\{\{\s*inputs\.([^{}]+?)\s*\}\}/g;
+
+/** A step with the values that the playbook itself gives to its inputs. */
+const withValues = (step: Step, { inputs }: Redirected): Step =>
+  JSON.parse(
+    JSON.stringify(step).replace(INPUT, (written, name) => {
+      const value = inputs?.find((param) => param.name === name && param.kind === 'constant')?.value;
+      return value === undefined ? written : JSON.stringify(String(value)).slice(1, -1);
+    }),
+  ) as Step;
+
+/** For a plan that was written before anybody had named a recipient: its messages leave that to an input, or open. */
+function fillIn(columns: Redirected, wanted: string): Redirected {
+  const [recipient = '', ...others] = new Set(sendsOf(columns).flatMap(recipientsOf));
+  if (others.length > 0) return columns;
+  const [[, input] = []] = recipient.matchAll(INPUT);
+  if (input) {
+    if (uses(readersOf(columns), input)) return columns;
+    const inputs = columns.inputs?.map((param) => {
+      if (param.name !== input) return param;
+      const { defaultValue: _replaced, ...rest } = param;
+      return { ...rest, kind: 'constant' as const, value: wanted, origin: 'answered' as const };
+    });
+    return { ...columns, inputs: inputs ?? null };
+  }
+  if (recipient && recipient !== CONFIGURED_RECIPIENT) return columns;
+  const filled = replaceIn(columns, 'email_recipient', CONFIGURED_RECIPIENT, wanted) as Redirected;
+  const steps = stepsOf(filled).map((step) =>
+    step.actionType === 'send' && isRecord(step.staticInputs)
+      ? { ...step, staticInputs: { ...step.staticInputs, to: wanted } }
+      : step,
+  );
+  return { ...filled, planData: { ...filled.planData, steps } };
+}
 
 /**
  * The columns in which a playbook names whom its result goes to, for another recipient. Undefined where it would go on
@@ -84,22 +130,26 @@ export function redirectResult(
   to: OutputDestination,
   selfAddresses: readonly string[],
 ): Partial<Redirected & Approvals> | undefined {
-  const old = isMessage(from) ? (from.target?.trim() ?? '') : '';
+  const before = isMessage(from) ? (from.target?.trim() ?? '') : '';
   const wanted = isMessage(to) ? (to.target?.trim() ?? '') : '';
-  const isSame = from.kind === to.kind && old === wanted;
+  const isSame = from.kind === to.kind && before === wanted;
   if (isSame || (!isMessage(from) && !isMessage(to))) return {};
-  const steps = stepsOf(playbook);
-  const readers = steps.filter(({ actionType }) => !DELIVERING.has(actionType));
-  const read = playbook.inputs?.filter(({ name }) => JSON.stringify(readers).includes(`inputs.${name}`));
-  const mayReplace = old && wanted && from.kind === to.kind && steps.length > 0;
-  const isReplaced = mayReplace && !names([readers, read], from.kind, old);
+  const isInput =
+    before.includes('{{') || playbook.inputs?.some(({ id, name }) => before === name || before === id);
+  const old = isInput ? '' : before;
+  const readers = readersOf(playbook);
+  const read = playbook.inputs?.filter(({ name }) => uses(readers, name));
+  const mayReplace = wanted && from.kind === to.kind && stepsOf(playbook).length > 0;
+  const isReplaced = mayReplace && !(old && names([readers, read], from.kind, old));
   const columns = pick(playbook, [...TOLD, ...SNAPSHOTS]);
-  const changed = isReplaced ? (replaceIn(columns, from.kind, old, wanted) as Redirected) : columns;
+  const filled = () =>
+    old ? (replaceIn(columns, from.kind, old, wanted) as Redirected) : fillIn(columns, wanted);
+  const changed = isReplaced ? filled() : columns;
 
   const stays = new Set(wanted.split(/[,;]/).map(plain));
   const gone = old.split(/[,;]/).filter((name) => name.trim() && !stays.has(plain(name)));
   if (gone.some((name) => names(pick(changed, TOLD), from.kind, name))) return undefined;
-  const sends = stepsOf(changed).filter(({ actionType }) => actionType === 'send');
+  const sends = sendsOf(changed).map((step) => withValues(step, changed));
   const redirected = sends.filter((step) => wanted && names(step, to.kind, wanted));
   if (sends.length > 0 && redirected.length === 0) return undefined;
   // What was allowed was allowed for messages to the old one.

@@ -108,6 +108,21 @@ describe('the test of a key', () => {
     expect((await settings.getApiKeyChecks())[provider]).toBeNull();
   });
 
+  it.each([
+    ['anthropic', 'sk-ant-api03-abc…wxyz'],
+    ['openai', 'sk-0123456789\n0123456789'],
+  ] as const)('knows a key of %s that was not copied whole from %j', async (provider, key) => {
+    storeApiKey(provider, KEY);
+    await expect(settings.tryApiKey({ provider, key })).rejects.toThrow('did not accept this key');
+    expect(readCredentialRow(`apikey:${provider}`)).toBe(KEY);
+  });
+
+  it('keeps a new key whose provider is only too busy to try it', async () => {
+    models.reply({ fail: 'rateLimited', retryAfter: 2.401 });
+    expect(await settings.tryApiKey({ provider: 'google', key: KEY })).toMatchObject({ ok: false });
+    expect(readCredentialRow('apikey:google')).toBe(KEY);
+  });
+
   it('tells a key that is wrong from a provider that is out of reach', async () => {
     storeApiKey('anthropic', KEY);
     models.reply({ fail: 'invalidKey' });

@@ -83,8 +83,10 @@ export const chatRouter = router({
     .query(({ input }) => getChatMessageTrace(input.messageId)),
 
   routeAgent: procedure
-    .input(z.object({ workspaceId: z.string(), query: z.string() }))
-    .mutation(({ input }) => routeAgent(input.workspaceId, input.query)),
+    .input(
+      z.object({ workspaceId: z.string(), query: z.string(), modelOverride: message.shape.modelOverride }),
+    )
+    .mutation(({ input }) => routeAgent(input.workspaceId, input.query, input.modelOverride)),
 
   sendMessage: procedure.input(message).mutation(({ input }) => sendChatMessage(input)),
 

@@ -383,6 +383,13 @@ it.each<[string, () => unknown]>([
   expect(readdirSync(folder)).toEqual([]);
 });
 
+it('gives the file the ending by which it is offered again, whatever name was typed', async () => {
+  addPlaybook();
+  file = join(folder, 'shared');
+  expect(await exportEntity(seed, {})).toEqual({ success: true, filePath: `${file}.plugin` });
+  expect(readdirSync(folder)).toEqual(['shared.plugin']);
+});
+
 it("refuses a missing item, one of another workspace and Tavrin's own agents", async () => {
   addAgent('playbook-planner-w');
   addPlaybook({ workspaceId: OTHER });

@@ -18,9 +18,10 @@ const refusals: Record<FailureKind, [code: number, status: string, message: stri
   unscripted: [400, 'INVALID_ARGUMENT', 'No reply is scripted for this request'],
 };
 
-/** Gemini names the wait in the body; there is no header for it. */
+/** Gemini names the wait in the body, twice; there is no header for it. */
 function refuse(kind: FailureKind, retryAfter: number): Refusal {
-  const [code, status, message] = refusals[kind];
+  const [code, status, reason] = refusals[kind];
+  const message = kind === 'rateLimited' ? `${reason} Please retry in ${retryAfter}s.` : reason;
   const type = (name: string) => `type.googleapis.com/google.rpc.${name}`;
   const details = {
     ...(kind === 'invalidKey' && {

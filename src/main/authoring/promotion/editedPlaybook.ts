@@ -57,7 +57,8 @@ const savedFields = (playbook: Playbook) => ({
   instructions: playbook.instructions ?? '',
   schedule: scheduleOf(playbook.trigger ?? {}),
   destination: requirementsOf(playbook)?.outputDestination,
-  steps: playbook.planData?.steps,
+  // Only another edit brings new ones. Another recipient, or a release, rewrites those that are there.
+  steps: playbook.sourceAuthoringSessionId,
 });
 type Fields = ReturnType<typeof savedFields>;
 
@@ -70,8 +71,7 @@ function editedFields(session: AuthoringSession): Record<keyof Fields, unknown> 
     instructions: draft?.instructions,
     schedule: trigger && scheduleOf(trigger),
     destination: requirements?.outputDestination,
-    // An edit always brings its own.
-    steps: null,
+    steps: session.id,
   };
 }
 

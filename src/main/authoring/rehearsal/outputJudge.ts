@@ -1,7 +1,9 @@
 import { and, eq, inArray, isNotNull, sql } from 'drizzle-orm';
 import { authoringSessions, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isPrivateRun } from '#main/models/index.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import type { OutputJudgeVerdict } from '#shared/schemas/outputJudgeVerdict.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { getById } from '../sessions/sessionRows.ts';
@@ -27,7 +29,6 @@ interface ChainJudgeInput<Artifact = unknown> {
   requirementsSummary?: string | undefined;
   outputShape?: string | undefined;
   artifact: Artifact;
-  modelOverride?: string | undefined;
 }
 
 const buildChainUserMessage = (input: ChainJudgeInput): string => `SESSION OBJECTIVE:
@@ -47,10 +48,10 @@ ${previewForJudge(input.artifact, CHAIN_ARTIFACT_PREVIEW_CAP)}
 Return the JSON envelope now.`;
 
 function judgeChainOutput(input: ChainJudgeInput): Promise<OutputJudgeResult> {
-  const { workspaceId, runId, modelOverride } = input;
+  const { workspaceId, runId } = input;
   return executeJudge({
     workspaceId,
-    modelOverride,
+    modelOverride: isPrivateRun(runId) ? TAVRIN_PRIVATE : undefined,
     systemPrompt: CHAIN_SYSTEM_PROMPT,
     userMessage: buildChainUserMessage(input),
     usage: { runId },

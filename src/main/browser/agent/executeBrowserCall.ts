@@ -48,6 +48,7 @@ export type BrowserCallOutcome =
       error: string;
       declined?: true;
       needsStandingApproval?: true;
+      heldBack?: true;
       connection?: string;
       suggestion?: string;
     };

@@ -17,7 +17,7 @@ import { getConnectionCredential, storeConnectionCredential } from '../vault/con
 import { pollForToken, requestDeviceCode } from './deviceCode.ts';
 import { completeDeviceOAuth, startDeviceOAuth } from './deviceSignIn.ts';
 import { startEmbeddedOAuth } from './embeddedSignIn.ts';
-import { endProviderAccess } from './endProviderAccess.ts';
+import { endProviderAccess, revokeAtProvider } from './endProviderAccess.ts';
 import { mapTokenExchangeError } from './mapTokenExchangeError.ts';
 import { startOAuth } from './oauthSignIn.ts';
 import { useProvider } from './provider.fixture.ts';
@@ -255,6 +255,19 @@ test.each([
   expect(await endProviderAccess('c')).toBeNull();
   expect(getConnectionCredential('c', 'ACME_TOKEN')).toBe('a');
 });
+
+test.each([
+  [{ status: 400 }, 'revoked'],
+  [{ status: 400, body: { error: 'invalid_client' } }, 'failed'],
+  [{ status: 401 }, 'failed'],
+])(
+  'a sign-in that has ended is nothing to revoke where the client is asked for: %o',
+  async (answer, result) => {
+    provider.answer = () => answer;
+    const client = { clientId: 'id', clientSecret: 'secret' };
+    expect(await revokeAtProvider(`${provider.url}/revoke`, 'r', client)).toBe(result);
+  },
+);
 
 const microsoft = (error: string, error_description: string) => JSON.stringify({ error, error_description });
 test.each([

@@ -36,8 +36,11 @@ export async function revokeAtProvider(
       ? postAsClient(revokeUrl, token, asClient)
       : postForm(revokeUrl, { token }, { timeoutMs: REVOKE_TIMEOUT_MS }));
     if (response.ok) return 'revoked';
-    // It was dead already.
-    if (response.status === 400 && (await response.text()).includes('invalid_token')) return 'revoked';
+    const refusal = response.status === 400 ? await response.text() : undefined;
+    // It was dead already. Who asks for the client as well has found nothing else to refuse.
+    if (asClient ? refusal?.includes('invalid_client') === false : refusal?.includes('invalid_token')) {
+      return 'revoked';
+    }
     log.warn({ status: response.status }, 'Provider refused the token revocation');
   } catch (err) {
     log.warn({ err }, 'Token revocation did not reach the provider');

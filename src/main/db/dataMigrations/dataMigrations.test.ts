@@ -273,6 +273,7 @@ it('writes the first long-term memory of a category as its topic, in words', () 
     .insert(memoryItems)
     .values([
       { ...business, id: 'off', enabled: false },
+      { ...business, id: 'private', private: true },
       { ...business, id: 'z', content, contentFormat: 'blocknote' },
       { ...business, id: 'a', content: 'Later' },
       { ...business, id: 'b', category: null },

@@ -16,7 +16,7 @@ const MISSING_TOPICS = `
   SELECT workspace_id AS workspaceId, category, created_at AS createdAt,
     blocknote_to_text(content, content_format) AS body, min(rowid)
   FROM memory_items AS memory
-  WHERE type = 'long_term' AND enabled = 1 AND category <> '' AND NOT EXISTS (
+  WHERE type = 'long_term' AND enabled = 1 AND NOT private AND category <> '' AND NOT EXISTS (
     SELECT 1 FROM knowledge_projections
     WHERE workspace_id = memory.workspace_id AND kind = 'topic' AND key = memory.category)
   GROUP BY workspace_id, category`;

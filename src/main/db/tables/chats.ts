@@ -49,6 +49,8 @@ export const chatMessages = sqliteTable(
     ending: jsonRecord<AnswerEnding>('ending'),
     /** Of an answer: since when nothing may be remembered of the exchange that it ends. */
     forgottenAt: time('forgotten_at'),
+    /** Of an answer: whether the private route wrote it. Null where that was not noted yet. */
+    private: flag('private'),
   },
   (table) => [
     index('idx_chat_messages_session').on(table.sessionId, table.createdAt),

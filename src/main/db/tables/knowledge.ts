@@ -112,6 +112,8 @@ export const memoryItems = sqliteTable(
     contentMigrationError: text('content_migration_error'),
     /** Fingerprints of the entries of topic documents that were distilled from it. */
     distilledInto: jsonList('distilled_into'),
+    /** It comes from work on the private route, and no other model may read it. */
+    private: flag('private').notNull().default(false),
   },
   (table) => [
     index('idx_memory_workspace').on(table.workspaceId),

@@ -5,8 +5,11 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { wasHeldBack } from '../checks/runShortfall.ts';
 import { chatGateStore } from '../gates/chatGateStore.ts';
-import { readRun } from '../runs.ts';
+import { readStepEvents } from '../loop/stepRow.ts';
+import { listCommittedSends } from '../outward/sendRecords.ts';
+import { readRun, writeRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { insertRunCommand } from './insertRunCommand.ts';
 import { consumeRecords, readCommands } from './runCommands.ts';
@@ -98,6 +101,11 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
   }
   const message = note.trim();
   if (message) insertRunCommand({ runId, type: 'steer', payload: { message } });
+  const run = readRun(runId);
+  const isAsked =
+    run && (listCommittedSends(run.workspaceId, runId).length > 0 || readStepEvents(runId).some(wasHeldBack));
+  // Somebody is there now, who can say whether more may follow what it has sent.
+  if (isAsked) writeRun(runId, { approvalPolicy: 'interactive' });
   executionEngine.retryStepWithInstructions(runId, stepId, message);
 }
 

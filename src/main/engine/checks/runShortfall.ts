@@ -121,6 +121,14 @@ export function failedWorkReason(
   );
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
+  const held = results.find(
+    (result, place) =>
+      wasHeldBack(result) &&
+      !results.slice(place).some((later) => later.tool === result.tool && !hasFailed(later)),
+  );
+  if (held) {
+    return `"${bareToolName(held.tool)}" was held back, since nobody was there to say whether it should be done. Retry this run to be asked.`;
+  }
   const advice =
     isRecord(failed.output) && failed.output.needsStandingApproval === true
       ? ALLOW_IN_ROOM
@@ -142,6 +150,10 @@ function proofsOf({ toolName, allowedTools, optional }: PlannedStep): string[] {
   const tools = (toolName ? [toolName] : (allowedTools ?? [])).map(bareToolName);
   return tools.includes('output') ? ['output'] : tools;
 }
+
+/** For want of an owner who could decide about it. */
+export const wasHeldBack = (event: AgentEvent): boolean =>
+  event.type === 'tool_result' && isRecord(event.output) && event.output.heldBack === true;
 
 interface SourceFailure {
   source: string;

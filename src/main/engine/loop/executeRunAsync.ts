@@ -9,6 +9,7 @@ import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { redirectRun } from '../outward/chosenRecipient.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import type { RunRow } from '../runs.ts';
 import { isSerialRun } from '../serialRuns.ts';
@@ -47,7 +48,9 @@ function endFailedRun(context: EngineContext, run: RunRow, error: unknown): void
 const isExecuting = (status: RunStatus | undefined): boolean =>
   (EXECUTING_RUN_STATUSES as readonly (RunStatus | undefined)[]).includes(status);
 
-async function execute(context: EngineContext, run: RunRow, signal: AbortSignal): Promise<void> {
+async function execute(context: EngineContext, queuedRun: RunRow, signal: AbortSignal): Promise<void> {
+  const isFirstAttempt = !hasStep(queuedRun.id);
+  const run = isFirstAttempt ? redirectRun(queuedRun) : queuedRun;
   const events: AgentEvent[] = [];
   if (rfpRuns.isReducerRun(run.workspaceId, run.id)) return executeRfpReducer(context, run, signal);
   if (isSerialRun(run)) return executeSerialRun(context, run, signal);
@@ -57,7 +60,6 @@ async function execute(context: EngineContext, run: RunRow, signal: AbortSignal)
   if (expenseRuns.isExpenseResolution(run.id)) {
     return executeExpenseResolution(context, run, signal, events);
   }
-  const isFirstAttempt = !hasStep(run.id);
   const replay: BrowserReplayOutcome = isFirstAttempt
     ? await maybeReplayBrowserRun(run, signal)
     : { kind: 'skip', reason: 'the agent has begun' };

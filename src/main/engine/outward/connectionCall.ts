@@ -42,8 +42,8 @@ export interface DispatchOptions extends Pick<
   maxRetries?: number | undefined;
   /** The conversation with which the agent goes on after a stop. */
   history?: readonly LlmMessage[] | undefined;
-  /** How many steps of the run's plan call this tool. */
-  plannedCalls?: number | undefined;
+  /** For each step of the run's plan that calls this tool, whom it writes to; null where the plan leaves that open. */
+  plannedSends?: readonly (string | null)[] | undefined;
   /** From a secret in the arguments to what the owner and the records see of it. */
   secrets?: ReadonlyMap<string, string> | undefined;
   /** Called before each hand-over to the service. */

@@ -6,7 +6,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
-import { type AuditEvent, getDb, programRoomActionDecisions } from '#main/db/index.ts';
+import { type AuditEvent, getDb, playbooks, programRoomActionDecisions, runSteps } from '#main/db/index.ts';
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
@@ -18,9 +18,11 @@ import { useTool } from '#main/runtime/runtime.fixture.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
+import { retryStep } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -397,6 +399,108 @@ test('a run whose answer fails its checks does not send its message again in oth
   expect(calls()).toHaveLength(1);
 });
 
+test('a run without anybody there holds a likely repetition back, says so, and asks once it is retried', async () => {
+  useTool(mcpDispatchTool);
+  const post = (text: string) => ({
+    calls: [{ name: 'mcp_c1_send_invoice', input: { channel: 'sales', text } }],
+  });
+  models.reply(post('Monday'));
+  models.reply('Posted.');
+  models.reply(post('Tuesday'));
+  models.reply('Tuesday is missing. The total is 5.');
+  const runId = storeQueuedRun({
+    model: 'claude-sonnet-4-6',
+    approvalPolicy: 'unattended',
+    playbookSnapshot: {
+      successCriteria: [{ pattern: 'total', blocking: true }],
+      taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+    },
+  });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed_with_errors'));
+  expect(readRun(runId)?.error).toMatch(/"send_invoice" was held back.*Retry/);
+  expect(calls()).toHaveLength(1);
+
+  models.reply(post('Tuesday'));
+  models.reply('The total is 5.');
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  const { inputId, props } = await question(runId);
+  expect(props).toMatchObject({ args: { text: 'Tuesday' }, reason: expect.stringContaining('Monday') });
+  engine.provideInput(runId, inputId, JSON.stringify(approve));
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  await stop();
+  expect(calls()).toMatchObject([expect.stringContaining('Monday'), expect.stringContaining('Tuesday')]);
+});
+
+describe('a run whose result the owner has given another recipient since', () => {
+  const post = { actionType: 'send', toolName: 'mcp_c1_send_invoice', goal: 'Post it to #sales.' };
+  const playbook = {
+    workspaceId: 'default',
+    name: 'Invoices',
+    defaultAgentId: 'sam',
+    createdAt: '',
+    lastModified: '',
+    planData: { id: 'plan', version: 1, steps: [{ ...post, id: 's', staticInputs: { channel: '#sales' } }] },
+    taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+    inputs: [
+      { kind: 'constant', id: 'w', name: 'where', type: 'text', label: '', required: true, value: '#sales' },
+    ] satisfies PlaybookParam[],
+  };
+  const runFor = (kind: 'slack_channel' | 'email_recipient', target: string, chosen: string) => {
+    getDb()
+      .insert(playbooks)
+      .values({ ...playbook, id: 'p', outputDestination: { kind, target: chosen } })
+      .run();
+    const playbookSnapshot = { ...playbook, outputDestination: { kind, target } };
+    const inputs = { where: '#sales' };
+    return storeQueuedRun({ playbookId: 'p', playbookSnapshot, model: 'claude-sonnet-4-6', inputs });
+  };
+
+  test.each([
+    ['slack_channel', '#sales', '#bills', { channel: 'sales' }, { channel: 'bills' }, { to: 'ada@a.org' }],
+    ['slack_channel', '#sales', '#bills', { channel_id: 'C024BE91L' }, { channel: '#Bills' }, { to: 'Ada' }],
+    [
+      'email_recipient',
+      'ada@a.org',
+      'bob@b.org',
+      { to: 'Bob <bob@b.org>', cc: ['Ada <ADA@a.org>'] },
+      { to: 'Bob <bob@b.org>' },
+      { to: 'eve@a.org' },
+    ],
+  ] as const)(
+    'sends nothing unasked by what was allowed for the old one: %s %s',
+    async (kind, old, chosen, toOld, toNew, toOthers) => {
+      const task = { runId: runFor(kind, old, chosen), autoApprovedToolNames: ['send_invoice'] };
+      const alone = { ...task, unattended: true };
+      const changed = `changed from ${old} to ${chosen}`;
+      expect(await call('send_invoice', toOld, alone)).toMatchObject({
+        error: expect.stringContaining(changed),
+      });
+      expect(await call('send_invoice', toNew, alone)).toHaveProperty('error');
+      expect(calls()).toEqual([]);
+      await call('send_invoice', toOthers, alone);
+      answers = [approve, approve];
+      await call('send_invoice', toNew, task);
+      await call('send_invoice', toOld, task);
+      expect(panels).toMatchObject([{ args: toNew }, { reason: expect.stringContaining(changed) }]);
+      expect(calls()).toHaveLength(3);
+    },
+  );
+
+  test('is told of the new one when it begins after that', async () => {
+    const runId = runFor('slack_channel', '#sales', '#bills');
+    models.reply('Done.');
+    const { engine, stop } = startRealEngine();
+    engine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+    await stop();
+    const told = JSON.stringify(models.requests[0]?.body);
+    expect(told).toContain('#bills');
+    expect(told).not.toContain('#sales');
+  });
+});
+
 test('a run that is stopped while its write is under way does not write again by itself', async () => {
   const write = { name: 'mcp_c1_create_invoice', input: { to: 'Ada', stall: true } };
   useTool(mcpDispatchTool);
@@ -446,27 +550,36 @@ test('a run that goes on after a stop writes to the same person again, of whom i
   expect(calls()).toHaveLength(2);
 });
 
-test('a run that is sent back for the rest of its plan writes to the same person again', async () => {
+test.each([
+  ['again to whom the plan has it write again', [undefined, undefined], 2],
+  ['only once to whom the plan has it write once', ['ada@a.org', 'bob@b.org'], 1],
+])('a run that is sent back for the rest of its plan writes %s', async (_case, planned, count) => {
   useTool(mcpDispatchTool);
   const send = (note: string) => ({
-    calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', note } }],
+    calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada <ada@a.org>', note } }],
   });
   models.reply(send('The sales'));
   models.reply('Sent the sales.');
   models.reply(send('The stock'));
   models.reply('Sent the stock.');
-  const step = (id: string) => ({ id, title: `Send the ${id}`, toolName: 'mcp_c1_send_invoice' });
+  const steps = planned.map((to, place) => ({
+    id: `${place}`,
+    title: 'Send',
+    toolName: 'mcp_c1_send_invoice',
+    staticInputs: { to },
+  }));
   const runId = storeQueuedRun({
     model: 'claude-sonnet-4-6',
+    approvalPolicy: 'unattended',
     playbookSnapshot: {
       successCriteria: [{ pattern: 'stock', blocking: true }],
       taskConfig: { autoApprovedToolNames: ['send_invoice'] },
-      planData: { steps: [step('sales'), step('stock')] },
+      planData: { steps },
     },
   });
   const { engine, stop } = startRealEngine();
   engine.startRun(runId);
   await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy(), 5000);
   await stop();
-  expect(calls()).toHaveLength(2);
+  expect(calls()).toHaveLength(count);
 });

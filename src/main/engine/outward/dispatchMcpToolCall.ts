@@ -14,6 +14,7 @@ import {
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { allowedForRecipient } from './chosenRecipient.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
@@ -49,12 +50,17 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
   const { connectionId, toolName, input } = call;
   const refuse = (
     error: string,
-    { declined, needsStandingApproval }: Pick<DispatchFailure, 'declined' | 'needsStandingApproval'> = {},
+    {
+      declined,
+      needsStandingApproval,
+      heldBack,
+    }: Pick<DispatchFailure, 'declined' | 'needsStandingApproval' | 'heldBack'> = {},
   ): DispatchResult => ({
     ok: false,
     error,
     ...(declined && { declined }),
     ...(needsStandingApproval && { needsStandingApproval }),
+    ...(heldBack && { heldBack }),
     connection: call.connectionName,
     dispatchPhase: 'not_dispatched',
   });
@@ -66,7 +72,8 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
   if (refusal) return refuse(refusal);
   const whyUnfit =
     call.sideEffect === 'financial' ? expenseRuns.checkPurchase(connectionId, toolName) : undefined;
-  const approval = await runApprovalGate({ call, options, reason: earlier?.repeats });
+  const allowed = allowedForRecipient(call, options);
+  const approval = await runApprovalGate({ call, ...allowed, reason: earlier?.repeats ?? allowed.reason });
   if (approval.outcome === 'reject') return refuse(approval.error, approval);
   const outdated = await call.page?.lastCheck({ byOwner: approval.byOwner === true });
   if (outdated) return refuse(outdated);

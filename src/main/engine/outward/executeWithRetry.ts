@@ -33,6 +33,8 @@ export interface DispatchFailure extends DispatchEnd {
   declined?: true;
   /** Nobody was there to ask, and the owner can let the room do it from now on. */
   needsStandingApproval?: true;
+  /** It may repeat or misdirect something, and nobody was there to say that it does not. */
+  heldBack?: true;
 }
 
 export interface DispatchSuccess extends DispatchEnd {

@@ -15,6 +15,7 @@ import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
 import { mcpErrorText, readMcpJsonContent } from './resultContent.ts';
+import { addresseeOf } from './sendIdentity.ts';
 
 /** Stands for every tool of a connection. What these do is known of each one, so nothing is declared here. */
 export const mcpDispatchTool: ToolDefinition = {
@@ -56,7 +57,9 @@ export const mcpDispatchTool: ToolDefinition = {
       trace,
       inputGate,
       secrets: task.secretsAccessed,
-      plannedCalls: task.compiledSteps?.filter((step) => step.toolName === toolCallName).length,
+      plannedSends: task.compiledSteps
+        ?.filter((step) => step.toolName === toolCallName)
+        .map(({ staticInputs = {} }) => addresseeOf(staticInputs)),
       history: task.continuationResume ? (task.conversationHistory as LlmMessage[]) : undefined,
     };
     const outcome = isBrowser
@@ -65,12 +68,13 @@ export const mcpDispatchTool: ToolDefinition = {
 
     if (!outcome.ok) {
       if (outcome.declined) context.noteDeclined?.();
-      const { error, connection, suggestion, needsStandingApproval } = outcome;
+      const { error, connection, suggestion, needsStandingApproval, heldBack } = outcome;
       return {
         error,
         ...(connection && { connection }),
         ...(suggestion && { suggestion }),
         ...(needsStandingApproval && { needsStandingApproval }),
+        ...(heldBack && { heldBack }),
       };
     }
     if (outcome.isError) return { error: mcpErrorText(outcome.result) };

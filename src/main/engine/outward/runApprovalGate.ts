@@ -7,6 +7,7 @@ import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { readRun } from '../runs.ts';
 import { askForCall } from './askForCall.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
+import type { DispatchFailure } from './executeWithRetry.ts';
 import {
   consumeProgramRoomOneTimeApproval,
   evaluateProgramRoomActionAuthority,
@@ -28,17 +29,22 @@ export type ApprovalOutcome =
   /** With the arguments as the owner has approved them. */
   | { outcome: 'approve'; input: ToolArgs; byOwner?: true }
   /** `declined`: by the owner himself. */
-  | { outcome: 'reject'; error: string; declined?: true; needsStandingApproval?: true };
+  | ({ outcome: 'reject'; error: string } & Pick<
+      DispatchFailure,
+      'declined' | 'needsStandingApproval' | 'heldBack'
+    >);
 
 const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error });
 
 /** For this very call, and not by a rule. */
 const approvedByOwner = (input: ToolArgs): ApprovalOutcome => ({ outcome: 'approve', input, byOwner: true });
 
-const nobodyPresent = ({ toolName }: ConnectionCall, reason = '') =>
-  reject(
+const nobodyPresent = ({ toolName }: ConnectionCall, reason = ''): ApprovalOutcome => ({
+  ...reject(
     `${reason} "${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`.trimStart(),
-  );
+  ),
+  ...(reason && { heldBack: true }),
+});
 
 const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalOutcome =>
   answered

@@ -159,7 +159,7 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
  * after a stop knows its answered calls, and means another one.
  */
 function forgottenSend(
-  { workspaceId, history = [], plannedCalls = 0 }: DispatchOptions,
+  { workspaceId, history = [], plannedSends = [] }: DispatchOptions,
   runId: string,
   { tool, addressee }: Pick<CommittedSend, 'tool' | 'addressee'>,
 ): CommittedSend | undefined {
@@ -171,9 +171,11 @@ function forgottenSend(
     .where(and(eq(ofRun, runId), isNull(parentAttemptId)))
     .get()?.at;
   const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
-  // The plan has another one, which the agent may have been sent back for.
-  if (done.length < plannedCalls) return undefined;
-  const sends = done.filter((send) => send.addressee === addressee && send.at < (began ?? ''));
+  const toThem = done.filter((send) => send.addressee === addressee);
+  const plannedForThem = plannedSends.filter((to) => !to?.includes('@') || addressee.includes(to));
+  // The plan has another one for them, which the agent may have been sent back for.
+  if (done.length < plannedSends.length && toThem.length < plannedForThem.length) return undefined;
+  const sends = toThem.filter((send) => send.at < (began ?? ''));
   const known = history
     .flatMap(({ toolCalls = [] }) => toolCalls)
     // Of a call that was shortened, the addressee may be missing.

@@ -58,6 +58,7 @@ it('joins all calendars by the time of day, whatever zone each writes and whiche
 });
 
 it('does not pass an unreadable calendar off as a free day', async () => {
+  addCalendar('off', { disabledTools: ['calendar_agenda'] });
   vi.spyOn(mcpBridge, 'callTool').mockRejectedValue(new Error('The calendar is closed'));
   await expect(getTodayAgenda('default')).rejects.toThrow('calendar could not be read');
 });

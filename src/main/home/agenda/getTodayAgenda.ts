@@ -15,8 +15,8 @@ const AGENDA_TOOL = 'calendar_agenda';
 const STARTUP_RETRY_DELAYS_MS = [1000, 3000, 6000];
 
 /**
- * The meetings of today and tomorrow, of all calendars together. One that fails does not spoil the others; when none
- * can be read this fails, since the day would look free.
+ * The meetings of today and tomorrow, of all calendars together. One that fails does not spoil the others, unless they
+ * are empty: the day would look free.
  */
 export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
   if (process.env.TAVRIN_HOME_DEMO === '1') return demoHomeAgenda();
@@ -44,7 +44,7 @@ export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
       }
     }),
   );
-  if (answers.every((events) => events === null)) {
+  if (answers.includes(null) && answers.every((events) => !events?.length)) {
     throw new ServiceError(
       'INTERNAL_SERVER_ERROR',
       'Your calendar could not be read. Try again in a moment.',

@@ -4,6 +4,7 @@ import { feedRankConfig } from '#main/feed/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, modelJsonText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { RANK_TIER_ANCHOR, type FeedBand } from '#shared/feed/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 
 const log = createLogger('feed-rank');
 
@@ -74,9 +75,11 @@ export async function askRanker(
   workspaceId: string,
   promptBlock: string,
   candidates: readonly (FeedCandidate | DecisionCandidate)[],
+  isPrivate: boolean,
 ): Promise<RankerAnswer> {
   if (feedRankConfig().disabled) return 'no_model';
-  const model = resolveModelForTask('feed_rank', { workspaceId });
+  const modelOverride = isPrivate ? TAVRIN_PRIVATE : null;
+  const model = resolveModelForTask('feed_rank', { workspaceId, modelOverride });
   if (!model) return 'no_model';
   if (!withinBudget(workspaceId)) {
     log.info({ workspaceId }, 'rankFeed over budget — deterministic fallback');

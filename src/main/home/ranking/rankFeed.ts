@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
-import { sql } from 'drizzle-orm';
-import { feedItems, getDb, rowCount, timestamp } from '#main/db/index.ts';
+import { and, eq, inArray, sql } from 'drizzle-orm';
+import { feedItems, getDb, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { feedRankConfig } from '#main/feed/index.ts';
 import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isPrivateRun } from '#main/models/index.ts';
 import { tierToAnchor, type FeedBand } from '#shared/feed/index.ts';
 import { localDate } from '#shared/localDate.ts';
+import { WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import {
   markDecisionPassCompleted,
   pendingDecisionSnapshot,
@@ -52,7 +54,10 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   const digest = () => digestOf(promptBlock, batch, candidates, decisions);
   let updated = 0;
   if (!onlyChanged || !judgedLately.get(workspaceId)?.includes(digest())) {
-    const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions]);
+    const runIds = new Set([...batch.map(({ runId }) => runId), ...waitingRunIds(workspaceId)]);
+    // Cards and questions repeat what a run has written.
+    const isPrivate = [...runIds].some((runId) => runId && isPrivateRun(runId));
+    const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions], isPrivate);
     const judged = answer instanceof Map ? answer : undefined;
     const tiers = tiersFrom(answer, batch, profile);
     const cards = batch.map(({ id, importance }, place) => {
@@ -74,6 +79,16 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   if (snapshot && waiting.length > 0) markDecisionPassCompleted(workspaceId, snapshot.signature);
   return updated;
 }
+
+const waitingRunIds = (workspaceId: string): string[] =>
+  getDb()
+    .select({ id: workflowRuns.id })
+    .from(workflowRuns)
+    .where(
+      and(eq(workflowRuns.workspaceId, workspaceId), inArray(workflowRuns.status, [...WAITING_RUN_STATUSES])),
+    )
+    .all()
+    .map(({ id }) => id);
 
 const hasTier = (verdict: readonly [string, FeedBand | undefined]): verdict is [string, FeedBand] =>
   verdict[1] !== undefined;

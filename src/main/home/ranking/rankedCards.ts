@@ -28,6 +28,7 @@ export function readBatch(workspaceId: string, size: number) {
     getDb()
       .select({
         id: feedItems.id,
+        runId: feedItems.runId,
         playbookId: feedItems.playbookId,
         recordType: feedItems.recordType,
         topic: feedItems.topic,

@@ -7,9 +7,11 @@ import {
   llmUsage,
   timestamp,
   upsertSetting,
+  workflowRuns,
 } from '#main/db/index.ts';
 import { dismissFeedItem } from '#main/feed/index.ts';
 import { upsertUserProfile } from '#main/knowledge/index.ts';
+import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -114,6 +116,16 @@ describe('a pass', () => {
     expect(await rankFeed({ workspaceId })).toBe(120);
     expect(told()).toHaveLength(185);
     expect([0, 1, 120].map((place) => scoreOf(cards[place] ?? ''))).toEqual([15, 90, 80]);
+  });
+
+  it('tells of a private run no other model than that of the private route', async () => {
+    const startTime = timestamp();
+    getDb().insert(workflowRuns).values({ id: workspaceId, workspaceId, agentId: 'a', startTime }).run();
+    markRunPrivate(workspaceId);
+    const id = addCard({ runId: workspaceId, importance: 30, severity: 'critical' });
+    // Here that route cannot be reached.
+    await rankFeed({ workspaceId });
+    expect([models.requests, scoreOf(id)]).toEqual([[], 90]);
   });
 
   it('does not judge a card by what it said before', async () => {

@@ -49,6 +49,8 @@ const isNew = (workspaceId: string) =>
     eq(memoryItems.workspaceId, workspaceId),
     eq(memoryItems.type, 'episodic'),
     eq(memoryItems.enabled, true),
+    // Every model reads the topic documents.
+    eq(memoryItems.private, false),
     gte(memoryItems.createdAt, getSetting(workspaceId, WATERMARK_KEY) ?? '1970-01-01T00:00:00.000Z'),
   );
 

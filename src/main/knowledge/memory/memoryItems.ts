@@ -19,8 +19,13 @@ export const storedMemoryContent = (content: string) => ({
   contentFormat: MEMORY_FORMAT_BLOCKNOTE,
 });
 
+export interface NotePrivacy {
+  /** The note comes from work on the private route. */
+  private?: boolean | undefined;
+}
+
 /** Stores the item and nothing else: the graph and the distiller do not hear of it. */
-export function insertMemoryItem({ content, tags = [], ...fields }: MemoryCreate): MemoryItem {
+export function insertMemoryItem({ content, tags = [], ...fields }: MemoryCreate & NotePrivacy): MemoryItem {
   return getDb()
     .insert(memoryItems)
     .values({

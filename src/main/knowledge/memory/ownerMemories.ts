@@ -1,7 +1,8 @@
-import { eq } from 'drizzle-orm';
-import { chatSessions, getDb } from '#main/db/index.ts';
+import { and, eq } from 'drizzle-orm';
+import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
 import { getKnowledgeFlag, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isPrivateRun } from '#main/models/index.ts';
 import { MEMORY_FORMAT_MACHINE } from '#shared/documents/index.ts';
 import type {
   Correction,
@@ -26,6 +27,7 @@ import {
   memoryText,
   storedMemoryContent,
   type MemoryItem,
+  type NotePrivacy,
 } from './memoryItems.ts';
 
 const log = createLogger('memory-router');
@@ -36,8 +38,9 @@ const CONTRADICTION_STEP = -0.2;
 
 const hasGraph = (workspaceId: string): boolean => getKnowledgeFlag(workspaceId, 'knowledge.dualWrite');
 
-/** Mirrors the item into the graph. Answers the source that it became there, if any. */
+/** Mirrors the item into the graph, which any model may read. Answers the source that it became there, if any. */
 function shadowWrite(item: MemoryItem): string | undefined {
+  if (item.private) return undefined;
   const { workspaceId } = item;
   try {
     const source = hasGraph(workspaceId) ? compatAdapter.memoryItemToKnowledge(item)?.source : undefined;
@@ -56,7 +59,7 @@ function shadowWrite(item: MemoryItem): string | undefined {
   }
 }
 
-export function createMemory(input: MemoryCreate): MemoryItem {
+export function createMemory(input: MemoryCreate & NotePrivacy): MemoryItem {
   const item = insertMemoryItem(input);
   shadowWrite(item);
   if (item.type === 'episodic') {
@@ -135,6 +138,14 @@ function workspaceOf({ workspaceId, sessionId }: RepliedIn): string {
 interface FiledUnder {
   /** Of a room's reply that is no message of a chat. */
   sourceKey?: string;
+  /** The run that wrote it. */
+  runId?: string;
+}
+
+function isPrivateReply({ assistantMessageId: id, runId }: RepliedIn & FiledUnder): boolean {
+  if (runId) return isPrivateRun(runId);
+  const isPrivate = and(eq(chatMessages.id, id ?? ''), eq(chatMessages.private, true));
+  return getDb().select({ id: chatMessages.id }).from(chatMessages).where(isPrivate).get() !== undefined;
 }
 
 /** Saves a reply with its question as a memory. */
@@ -151,6 +162,7 @@ export function quickCapture(input: QuickCapture & FiledUnder): MemoryItem {
     confidence: 0.9,
     title: title || userMessage.slice(0, 60),
     sourceMessageId: assistantMessageId,
+    private: isPrivateReply(input),
   });
   if (hasGraph(workspaceId)) queueMicrotask(() => boostClaims(item));
   return item;
@@ -177,10 +189,16 @@ export function recordCorrection(input: Correction & FiledUnder): MemoryItem {
     content,
     source: `correction:${input.sourceKey ?? sessionId}`,
     sourceMessageId: assistantMessageId,
+    private: isPrivateReply(input),
   });
   const sourceId = shadowWrite(item);
   const { claimIds, items } = resolveContext(workspaceId, contradictedMemoryIds);
   for (const claimId of claimIds) {
+    if (item.private) {
+      // The claim's new words would be read by any model.
+      knowledgeCore.bumpClaimConfidence(claimId, CONTRADICTION_STEP);
+      continue;
+    }
     const claim = knowledgeCore.getClaim(claimId);
     // A claim that was forgotten since the reply must not come back under new words.
     if (claim?.status === 'archived') continue;

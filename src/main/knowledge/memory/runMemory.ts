@@ -69,6 +69,7 @@ async function summarizeRunCompletion(run: {
     source: `run:${runId}`,
     confidence: 0.8,
     category: 'workflows',
+    private: isPrivate,
   });
   // The knowledge base chooses its own model.
   if (!isPrivate) {

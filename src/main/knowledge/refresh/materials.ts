@@ -87,12 +87,12 @@ const extractsPrivately = (workspaceId: string): boolean =>
   resolveModelForTask('knowledge_extraction', { workspaceId }) === resolveMode(TAVRIN_PRIVATE).model;
 
 /**
- * The chats of which nothing may reach the extractor. Whether a chat's turn was private is not stored, so every
- * one that the private route's model answered counts as such.
+ * The chats of which nothing may reach the extractor. Of older answers it was not noted whether they were private,
+ * so every one of them that the private route's model wrote counts as such.
  */
 function closedChats(workspaceId: string) {
   const { model } = resolveMode(TAVRIN_PRIVATE);
-  const mayBePrivate = sql`EXISTS (SELECT 1 FROM ${chatMessages} WHERE session_id = chat_sessions.id AND model = ${model})`;
+  const mayBePrivate = sql`EXISTS (SELECT 1 FROM ${chatMessages} WHERE session_id = chat_sessions.id AND coalesce(private, model = ${model}))`;
   return getDb()
     .select({ id: chatSessions.id })
     .from(chatSessions)

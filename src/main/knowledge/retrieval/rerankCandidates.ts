@@ -2,6 +2,7 @@ import { getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 
 const log = createLogger('context-reranker');
 
@@ -34,6 +35,8 @@ export interface RerankOptions {
   scoreSmallSets?: boolean;
   /** When nothing is relevant, keep nothing instead of everything. */
   abstainOnNoRelevant?: boolean;
+  /** The work is on the private route: no other model may read its query, nor the private notes. */
+  isPrivate?: boolean | undefined;
 }
 
 type SkipReason =
@@ -73,7 +76,10 @@ export async function rerankCandidates(
     if (workspaceId && getSetting(workspaceId, 'context_reranker_enabled') === 'false') {
       return keepAll(candidates, 'disabled');
     }
-    const model = resolveModelForTask('context_light', { workspaceId });
+    const model = resolveModelForTask('context_light', {
+      workspaceId,
+      modelOverride: options.isPrivate ? TAVRIN_PRIVATE : null,
+    });
     if (!model) log.debug('No model available for reranking — skipping');
     if (!model || (workspaceId && !withinBudget(workspaceId))) return keepAll(candidates, 'no_model');
     if (candidates.length === 0) return keepAll(candidates, 'empty_input');

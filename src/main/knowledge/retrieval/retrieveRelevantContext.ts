@@ -44,8 +44,13 @@ export const emptyContext = (): RelevantContext => ({
 });
 
 export const isDocOn = () => and(eq(knowledgeDocs.active, true), ne(knowledgeDocs.activationMode, 'never'));
-/** Patterns are notes of the program to itself. */
-export const isMemoryOn = () => and(eq(memoryItems.enabled, true), ne(memoryItems.type, 'pattern'));
+/** Patterns are notes of the program to itself. What is private is only for work on the private route. */
+export const isMemoryOn = (isPrivate = false) =>
+  and(
+    eq(memoryItems.enabled, true),
+    ne(memoryItems.type, 'pattern'),
+    isPrivate ? undefined : eq(memoryItems.private, false),
+  );
 
 /** The documents, memories and skills of a workspace that fit a query. All lists are empty when nothing does. */
 export async function retrieveRelevantContext(
@@ -65,7 +70,7 @@ export async function retrieveRelevantContext(
 
   const found = {
     docs: readDocs(find('knowledge_doc', limitOf('knowledgeDocs'), isDocOn())),
-    memories: readMemories(find('memory', limitOf('memories'), isMemoryOn())),
+    memories: readMemories(find('memory', limitOf('memories'), isMemoryOn(rerankOptions.isPrivate))),
     skills: readSkills(
       find('skill', limitOf('skills'), and(eq(skills.active, true), eq(skills.status, 'active'))),
     ),

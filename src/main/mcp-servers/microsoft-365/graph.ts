@@ -29,6 +29,9 @@ export const graphTool = <Input extends z.ZodObject>(
 const REFRESH_SCOPES =
   'offline_access openid profile email User.Read Mail.ReadWrite Mail.Send Calendars.ReadWrite';
 const REQUEST_TIMEOUT_MS = 60_000;
+const RECONNECT = 'Authentication failed and could not refresh. Please reconnect Microsoft 365.';
+/** What Microsoft answers when only the owner can bring the sign-in back. */
+const ENDED = new Set<unknown>(['invalid_grant', 'interaction_required']);
 
 const say = (line: string): void => void process.stderr.write(`${line}\n`);
 
@@ -42,10 +45,11 @@ export function createGraph({
   const GRAPH_BASE = `${graphUrl}/v1.0`;
   const TOKEN_URL = `${loginUrl}/common/oauth2/v2.0/token`;
   let { accessToken, refreshToken } = tokens;
-  let refreshing: Promise<boolean> | null = null;
+  let refreshing: Promise<string | undefined> | null = null;
 
-  async function refresh(): Promise<boolean> {
-    if (!refreshToken) return false;
+  /** Answers why there is no new token. The application knows an ended sign-in by the code at its end. */
+  async function refresh(): Promise<string | undefined> {
+    if (!refreshToken) return `${RECONNECT} (invalid_grant)`;
     const sent = refreshToken;
     let response: Response;
     let text: string;
@@ -63,29 +67,33 @@ export function createGraph({
       });
       text = await response.text();
     } catch (error) {
-      say(`Token refresh network error: ${error instanceof Error ? error.message : String(error)}`);
-      return false;
-    }
-    if (!response.ok) {
-      say(`Token refresh HTTP ${response.status}: ${text.slice(0, 300)}`);
-      return false;
+      const reason = error instanceof Error ? error.message : String(error);
+      say(`Token refresh network error: ${reason}`);
+      return `Microsoft could not be reached to renew the sign-in (${reason}). Try again in a moment.`;
     }
     const answer = parseJson(text);
+    if (!response.ok) {
+      say(`Token refresh HTTP ${response.status}: ${text.slice(0, 300)}`);
+      if (response.status >= 500 || response.status === 429) {
+        return `Microsoft could not renew the sign-in (HTTP ${response.status}). Try again in a moment.`;
+      }
+      return isRecord(answer) && ENDED.has(answer.error) ? `${RECONNECT} (invalid_grant)` : RECONNECT;
+    }
     if (!isRecord(answer) || typeof answer.access_token !== 'string' || !answer.access_token) {
       say('Token refresh succeeded but no access_token in response');
-      return false;
+      return RECONNECT;
     }
     accessToken = answer.access_token;
     if (typeof answer.refresh_token === 'string' && answer.refresh_token && answer.refresh_token !== sent) {
       refreshToken = answer.refresh_token;
       announceRefreshToken(refreshToken);
     }
-    return true;
+    return undefined;
   }
 
   /** Calls that are refused together share one renewal: it may use up the refresh token. */
-  function renew(refused: string): Promise<boolean> {
-    if (refused !== accessToken) return Promise.resolve(true);
+  function renew(refused: string): Promise<string | undefined> {
+    if (refused !== accessToken) return Promise.resolve(undefined);
     refreshing ??= refresh().finally(() => {
       refreshing = null;
     });
@@ -108,9 +116,8 @@ export function createGraph({
       const token = accessToken;
       let response = await send(token);
       if (response.status === 401) {
-        if (!(await renew(token))) {
-          throw new Error('Authentication failed and could not refresh. Please reconnect Microsoft 365.');
-        }
+        const failure = await renew(token);
+        if (failure) throw new Error(failure);
         response = await send(accessToken);
       }
       return readAnswer(response);

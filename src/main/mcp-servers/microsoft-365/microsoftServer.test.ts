@@ -235,6 +235,19 @@ test('when the sign-in cannot be renewed, the owner is asked to reconnect', asyn
   expect(microsoft.stderr()).toContain('\nToken refresh HTTP 400: revoked\n');
 });
 
+test.each<[string, ApiAnswer, RegExp]>([
+  ['an ended sign-in', { status: 400, body: { error: 'invalid_grant' } }, /Please reconnect.*invalid_grant/],
+  ['a service that is down', { status: 503 }, /^(?!.*(?:reconnect|invalid_grant)).*HTTP 503.*Try again/],
+  ['a lost network', { connection: 'drop' }, /^(?!.*(?:reconnect|invalid_grant)).*reached.*Try again/],
+])('%s is told from the others when the sign-in is renewed', async (_case, answer, text) => {
+  answers.set('/common/oauth2/v2.0/token', answer);
+  validToken = 'another';
+  expect(await microsoft.call('outlook_list_messages')).toEqual({
+    isError: true,
+    text: expect.stringMatching(text),
+  });
+});
+
 test('without its token or its client the server does not start', async () => {
   expect(await startInVain('microsoft-365', {})).toBe('1: MS_ACCESS_TOKEN is required\n');
   expect(await startInVain('microsoft-365', { MS_ACCESS_TOKEN: 'x' })).toBe('1: MS_CLIENT_ID is required\n');

@@ -1,14 +1,17 @@
 import { timestamp } from '#main/db/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { cheapestSelectableModel } from '#shared/schemas/modelCatalog.ts';
+import { ClassifiedError } from '../errors/classifyError.ts';
 import { isConnectionFailure } from '../errors/explainModelFailure.ts';
 import { llmGateway } from '../gateway/llmGateway.ts';
 import { recordApiKeyCheck } from './apiKeyChecks.ts';
-import type { ApiKeyProvider } from './apiKeys.ts';
+import { getApiKey, type ApiKeyProvider } from './apiKeys.ts';
 
 const TIMEOUT_MS = 30_000;
 
 const REJECTION = /invalid x-api-key|authentication_error|api[ _-]?key|401|unauthor/i;
+/** A line break, or the "…" of a key that was shown cut short: such a key never leaves, as if there were no connection. */
+const UNSENDABLE = /[^\x20-\x7E]/;
 
 const REJECTED =
   'The saved API key was rejected as invalid. Re-paste your complete, current key and click Save (the compare below shows which key is stored).';
@@ -23,6 +26,7 @@ export interface ApiKeyTest {
 }
 
 type Failure = Pick<ApiKeyTest, 'rejected'> & { error: string };
+const REFUSED_KEY: Failure = { error: REJECTED, rejected: true };
 
 type SearchWeb = (
   query: string,
@@ -48,7 +52,10 @@ export async function testApiKey(
 
   const model = cheapestSelectableModel(provider)?.id;
   if (!model && provider !== 'tavily') return answer({ error: `No model available to test ${provider}` });
-  const failure = await (model ? askModel(model, newKey) : searchTheWeb(searchWeb, newKey));
+  const isSendable = !UNSENDABLE.test(newKey ?? getApiKey(provider) ?? '');
+  const failure = isSendable
+    ? await (model ? askModel(model, newKey) : searchTheWeb(searchWeb, newKey))
+    : REFUSED_KEY;
   if (!newKey || !failure?.rejected) {
     recordApiKeyCheck(provider, { ok: failure === null, at, ...(failure && { error: failure.error }) });
   }
@@ -75,7 +82,9 @@ async function askModel(model: string, newKey: string | undefined): Promise<Fail
     const isLate = error instanceof Error && error.name === 'TimeoutError';
     if (isLate || isConnectionFailure(error)) return { error: NOT_REACHED };
     const message = messageOf(error);
-    return REJECTION.test(message) ? { error: REJECTED, rejected: true } : { error: message };
+    // A provider that is too busy says nothing of the key.
+    const isBusy = error instanceof ClassifiedError && error.retryable;
+    return !isBusy && REJECTION.test(message) ? REFUSED_KEY : { error: message };
   } finally {
     // Ends the call: nothing after its first chunk is read.
     await answer.return(undefined);

@@ -30,11 +30,14 @@ import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
 import { prepareRun } from '#main/engine/preparation/prepareRun.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
 import { recordEvents } from '#main/engine/triggers/triggers.fixture.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { updatePlaybook } from '#main/runtime/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
+import { GLM_5_3 } from '#shared/schemas/modelModes.ts';
 import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
 import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
@@ -227,6 +230,15 @@ describe('a promotion', () => {
     await until(() => expect(runs()[0]?.outputJudgeVerdictJson).toMatchObject({ verdict: 'satisfies' }));
   });
 
+  test('has the first run judged, by no other model than that of the private route if it was private', async () => {
+    await draft().promote();
+    const [{ id: playbookId } = { id: '' }] = saved();
+    const runId = storeQueuedRun({ playbookId, playbookVersion: 1, status: 'completed' });
+    markRunPrivate(runId);
+    eventBus.emit({ type: 'run.completed', runId, playbookId, outputs: ['Ada owes us a million.'] });
+    await until(() => expect(readRun(runId)?.outputJudgeVerdictJson).toMatchObject({ judgeModel: GLM_5_3 }));
+  });
+
   test('tells its runs of the recipient that the owner has chosen since, and of no other', async () => {
     const asked = { goal: `Email the invoices to ${MAIL.to}.`, approvalRequired: false };
     const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
@@ -256,6 +268,21 @@ describe('a promotion', () => {
 
     // Its plan would go on to write to Eve.
     expect(() => choose({ kind: 'none' })).toThrow('tell the planner');
+  });
+
+  test('sends to whom the owner has named last, where the plan has left that to an input', async () => {
+    const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
+    const output = { shape: 'email', destination: { kind: 'email' } };
+    const send = { ...SEND, staticInputs: { to: '{{ inputs.recipient }}' } };
+    const { session, promote } = draft([FIND, send], { inputs, output });
+    const outputDestination = { kind: 'email_recipient', target: 'carl@example.com' } as const;
+    const requirementsJson = { ...session.read().requirements!, outputDestination };
+    updateSessionRow(getDb(), session.id, { requirementsJson });
+    expect(await promote()).toMatchObject({ ok: true });
+    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: outputDestination.target }] }]);
+    const target = 'eve@example.com';
+    updatePlaybook({ id: saved()[0]!.id, outputDestination: { ...outputDestination, target } });
+    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: target }] }]);
   });
 
   const input = { id: 'c', name: 'channel_to_notify', type: 'text', label: 'Channel', required: true };
@@ -371,24 +398,28 @@ test('an edit takes in what was changed on the saved workflow meanwhile, and ask
     .set({ name: 'Invoices' })
     .returning()
     .get();
-  const { authoringSessionId } = await authoring.forkPlaybook({
-    workspaceId,
-    createdBy: 'user',
-    playbookId: id,
-  });
+  const edit = () => authoring.forkPlaybook({ workspaceId, createdBy: 'user', playbookId: id });
+  const { authoringSessionId } = await edit();
+  const another = await edit();
   const trigger = { type: 'schedule', enabled: true, schedule: '30 7 * * 2', timezone: 'UTC' } as const;
-  updatePlaybook({ id, name: 'Bills', instructions: 'Be brief.', trigger });
+  const outputDestination = { kind: 'email_recipient', target: 'eve@example.com' } as const;
+  updatePlaybook({ id, name: 'Bills', instructions: 'Be brief.', trigger, outputDestination });
   const playbookDraftJson = { ...getById(authoringSessionId).playbookDraft, instructions: 'Be kind.' };
   updateSessionRow(getDb(), authoringSessionId, { playbookDraftJson });
 
-  const promote = () => authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
-  expect(await promote()).toMatchObject({
+  const promote = (ids = { authoringSessionId }) =>
+    authoring.promote({ workspaceId, authoringSessionId: ids.authoringSessionId, promotedBy: 'user' });
+  const refusedFor = (fields: string) => ({
     ok: false,
-    message: expect.stringContaining('(instructions)') as string,
+    message: expect.stringContaining(`(${fields})`) as string,
   });
+  expect(await promote()).toMatchObject(refusedFor('instructions'));
   expect(saved()).toMatchObject([{ instructions: 'Be brief.' }]);
   expect(await promote()).toMatchObject({ ok: true });
-  expect(saved()).toMatchObject([{ name: 'Bills', description, instructions: 'Be kind.', trigger }]);
+  const kept = { name: 'Bills', description, instructions: 'Be kind.', trigger, outputDestination };
+  const planData = { steps: [{}, { staticInputs: { to: outputDestination.target } }] };
+  expect(saved()).toMatchObject([{ ...kept, planData }]);
+  expect(await promote(another)).toMatchObject(refusedFor('steps'));
 });
 
 test('steps follow the health of their connection, and an idle draft is given up', async () => {

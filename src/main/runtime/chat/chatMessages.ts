@@ -115,10 +115,10 @@ export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
 
 /** The newest messages that a model may read, in the order in which they came. */
 export function newestMessages(sessionId: string, limit: number) {
-  const { id, role, content, ending, forgottenAt } = chatMessages;
+  const { id, role, content, ending, forgottenAt, private: isPrivate } = chatMessages;
   return messagesForModel(
     getDb()
-      .select({ id, role, content, ending, forgottenAt })
+      .select({ id, role, content, ending, forgottenAt, private: isPrivate })
       .from(chatMessages)
       .where(eq(chatMessages.sessionId, sessionId))
       .orderBy(desc(arrival))

@@ -1,8 +1,9 @@
 import { and, eq } from 'drizzle-orm';
-import { agents, getDb } from '#main/db/index.ts';
+import { agents, getDb, getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask } from '#main/models/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { checkPromptInjection } from '#main/lib/index.ts';
 import { collectText } from './collectText.ts';
 
@@ -17,8 +18,15 @@ export interface RoutedAgent {
 const ASSISTANT: RoutedAgent = { agentId: DEFAULT_ASSISTANT_AGENT_ID, agentName: null };
 const MAX_ANSWER_TOKENS = 64;
 
-/** The agent whose work the message is; the assistant when there is no clear one. Never fails. */
-export async function routeAgent(workspaceId: string, query: string): Promise<RoutedAgent> {
+/**
+ * The agent whose work the message is; the assistant when there is no clear one. Never fails. A message for the private
+ * route is read by no other model.
+ */
+export async function routeAgent(
+  workspaceId: string,
+  query: string,
+  modelOverride?: string | null,
+): Promise<RoutedAgent> {
   if (checkPromptInjection(query).blocked) return ASSISTANT;
   const candidates = getDb()
     .select({ id: agents.id, name: agents.name, role: agents.role, description: agents.description })
@@ -26,7 +34,11 @@ export async function routeAgent(workspaceId: string, query: string): Promise<Ro
     .where(and(eq(agents.workspaceId, workspaceId), eq(agents.status, 'active')))
     .all();
   if (candidates.length === 0) return ASSISTANT;
-  const model = resolveModelForTask('agent_routing', { workspaceId });
+  const isPrivate = (modelOverride || getSetting(workspaceId, 'default_model')) === TAVRIN_PRIVATE;
+  const model = resolveModelForTask('agent_routing', {
+    workspaceId,
+    modelOverride: isPrivate ? TAVRIN_PRIVATE : null,
+  });
   if (!model) {
     log.warn({ workspaceId }, 'No model for agent routing — using the assistant');
     return ASSISTANT;

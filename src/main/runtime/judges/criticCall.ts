@@ -2,6 +2,7 @@ import type { CriticSource, FinalizationCritic } from '#main/contracts/finalizat
 import { createLogger } from '#main/log/index.ts';
 import { checkMonthlyBudget, resolveModelForTask } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { askModel } from '../askModel.ts';
 
 const log = createLogger('finalization-critic');
@@ -30,8 +31,16 @@ export const renderCriticSources = (sources: readonly CriticSource[]): string =>
     .join('\n\n');
 
 /** Fails when the draft could not be checked; the caller goes on without the check. */
-export const criticCall: FinalizationCritic['criticCall'] = async (draft, sources, workspaceId) => {
-  const model = resolveModelForTask('finalization_critic', { ...(workspaceId && { workspaceId }) });
+export const criticCall: FinalizationCritic['criticCall'] = async (
+  draft,
+  sources,
+  workspaceId,
+  isPrivate = false,
+) => {
+  const model = resolveModelForTask('finalization_critic', {
+    ...(workspaceId && { workspaceId }),
+    modelOverride: isPrivate ? TAVRIN_PRIVATE : null,
+  });
   if (!model) {
     log.warn('Critic unavailable — no provider/model resolved');
     throw new Error('Critic unavailable — no provider/model resolved for the finalization critic');

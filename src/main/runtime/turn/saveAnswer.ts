@@ -41,7 +41,7 @@ export function saveAssistantMessage(turn: Turn, content: string, ending?: Answe
       incognitoChatStore.append(message);
       return;
     }
-    saveAnswerOrKeep({ ...message, roomSource: roomSourceOf(task) });
+    saveAnswerOrKeep({ ...message, private: task.private ?? false, roomSource: roomSourceOf(task) });
     if (authoringSessionId && message.content) {
       mirrorAuthoringChatMessage({
         authoringSessionId,

@@ -1,8 +1,6 @@
-import { rename, rm, writeFile } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { writeWhereChosen } from '#main/documents/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { describePackage } from '../describePackage.ts';
 import { buildPackage } from '../format/buildPackage.ts';
 import { countItems, type PluginMeta } from '../format/items.ts';
@@ -63,21 +61,10 @@ export async function exportWorkspace(
 async function save({ payload, blocking }: PreparedShare, meta: PluginMeta): Promise<string | null> {
   refuseIfBlocked([...blocking, ...scanFields('Plugin', meta.displayName, meta)]);
   const bytes = await buildPackage({ ...payload, meta });
-  const filePath = await desktop.pickSavePath({
+  const chosen = await desktop.pickSavePath({
     title: 'Where should the plugin be saved?',
     defaultName: `${meta.name}.plugin`,
     filters: [PLUGIN_FILE_FILTER],
   });
-  if (filePath === null) return null;
-  // A full disk must not cost the file that was to be replaced.
-  const partial = `${filePath}.${generateId().slice(0, 8)}.part`;
-  try {
-    await writeFile(partial, bytes);
-    await rename(partial, filePath);
-  } catch (cause) {
-    await rm(partial, { force: true });
-    const message = 'The plugin could not be saved there. Choose another folder, or make room on the disk.';
-    throw new ServiceError('PRECONDITION_FAILED', message, { cause });
-  }
-  return filePath;
+  return chosen === null ? null : writeWhereChosen(chosen, 'plugin', bytes);
 }

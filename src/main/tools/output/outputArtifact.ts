@@ -82,7 +82,8 @@ export async function verifyAttempt(
   const attempt = (verifierAttempts.get(key) ?? 0) + 1;
   verifierAttempts.set(key, attempt);
   const scopeId = resolveScope(task)?.scopeId ?? null;
-  const result = await verify({ ...text, workspaceId, scopeId, incognito: task.incognito, trace, attempt });
+  const { incognito, private: isPrivate } = task;
+  const result = await verify({ ...text, workspaceId, scopeId, incognito, isPrivate, trace, attempt });
   return { attempt, scopeId, result };
 }
 

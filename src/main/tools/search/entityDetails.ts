@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import {
   agents,
   artifacts,
@@ -17,12 +18,12 @@ import {
 } from '#main/db/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { artifactText } from './artifactText.ts';
-import type { SearchableTypeName } from './searchableTypes.ts';
+import { mayReadNote, type SearchableTypeName } from './searchableTypes.ts';
 
 /** Everything that an agent may know of one thing. */
 export type EntityDetails = { name: string } & Record<string, unknown>;
 
-type ReadDetails = (workspaceId: string, id: string) => EntityDetails | undefined;
+type ReadDetails = (workspaceId: string, id: string, task: AgentTask) => EntityDetails | undefined;
 
 const isRow = (table: { id: SQLiteColumn; workspaceId: SQLiteColumn }, workspaceId: string, id: string) =>
   and(eq(table.id, id), eq(table.workspaceId, workspaceId));
@@ -90,11 +91,11 @@ export const entityDetails: Record<Exclude<SearchableTypeName, 'guideline' | 'co
     const content = type === 'spreadsheet' ? artifactText(row) : markdownOf(row.content, row.contentFormat);
     return { name, type, tags, folder, lastModified, content };
   },
-  memory(workspaceId, id) {
+  memory(workspaceId, id, task) {
     const row = getDb()
       .select()
       .from(memoryItems)
-      .where(isRow(memoryItems, workspaceId, id))
+      .where(and(isRow(memoryItems, workspaceId, id), mayReadNote(task)))
       .get();
     if (!row) return undefined;
     const { title, type, category, createdAt } = row;

@@ -67,7 +67,7 @@ function readEntity(
 ): EntityDetails | undefined {
   if (entityType === 'artifact' && input.forEditing === true) return readForEditing(task, workspaceId, id);
   if (entityType !== 'guideline' && entityType !== 'context_file') {
-    return entityDetails[entityType](workspaceId, id);
+    return entityDetails[entityType](workspaceId, id, task);
   }
   const doc = getDb()
     .select()

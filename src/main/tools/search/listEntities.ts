@@ -17,7 +17,7 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { GET_ENTITY_TYPES } from './getEntity.ts';
 import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
 
@@ -62,7 +62,8 @@ export const listEntities: ToolDefinition = {
   sideEffectClass: 'read',
   riskLevel: 'low',
   mockResponse: { entities: [{ id: 'art-mock-1', name: 'Sample Artifact' }], count: 1, more: false },
-  async execute(input, { workspaceId, task }) {
+  async execute(input, context) {
+    const { workspaceId, task } = context;
     const entityType = GET_ENTITY_TYPES.find((type) => type === input.entityType);
     if (!entityType) return { error: `entityType must be one of: ${GET_ENTITY_TYPES.join(', ')}` };
     const limit =
@@ -70,7 +71,7 @@ export const listEntities: ToolDefinition = {
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
     const isReadable = (id: string) =>
       !access || programRooms.programRoomCanReadEntity(access, entityType, id);
-    const found = listNewest(entityType, workspaceId, isReadable, limit + 1);
+    const found = listNewest(entityType, context, isReadable, limit + 1);
     return {
       entities: found.slice(0, limit),
       count: Math.min(found.length, limit),
@@ -81,7 +82,7 @@ export const listEntities: ToolDefinition = {
 
 function listNewest(
   entityType: SearchableTypeName,
-  workspaceId: string,
+  { workspaceId, task }: ToolExecutionContext,
   isReadable: (id: string) => boolean,
   limit: number,
 ) {
@@ -100,7 +101,7 @@ function listNewest(
   // Some of them are archived or switched off, so it takes as many as it takes.
   for (let start = 0; start < ids.length && found.length < limit; start += limit) {
     const batch = ids.slice(start, start + limit);
-    const things = new Map(type.read(batch).map((thing) => [thing.id, thing]));
+    const things = new Map(type.read(batch, task).map((thing) => [thing.id, thing]));
     for (const id of batch) {
       const thing = things.get(id);
       if (thing)

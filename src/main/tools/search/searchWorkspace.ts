@@ -1,4 +1,5 @@
 import { eq } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { recordGapSignal } from '#main/knowledge/index.ts';
@@ -28,6 +29,7 @@ interface Search {
   query: string;
   tokens: string[];
   workspaceId: string;
+  task: AgentTask;
   /** In a room only what the room may read is found. */
   access?: ProgramRoomAccessSet;
 }
@@ -104,7 +106,7 @@ function findInWorkspace(
   { workspaceId, task }: ToolExecutionContext,
 ): WorkspaceHit[] {
   const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
-  const search: Search = { query, tokens: queryTokens(query), workspaceId, ...(access && { access }) };
+  const search: Search = { query, tokens: queryTokens(query), workspaceId, task, ...(access && { access }) };
   const wanted = typeNames.filter((name) => name === entityType);
   return (wanted.length > 0 ? wanted : typeNames)
     .flatMap((name) => collect(name, search))
@@ -125,7 +127,7 @@ function collect(entityType: SearchableTypeName, search: Search): WorkspaceHit[]
   }).map(({ id }) => id);
   if (ids.length === 0) return [];
 
-  const found = new Map(type.read(ids).map((thing) => [thing.id, thing]));
+  const found = new Map(type.read(ids, search.task).map((thing) => [thing.id, thing]));
   return ids
     .flatMap((id, position) => {
       const thing = found.get(id);

@@ -1,5 +1,6 @@
 import { and, eq, inArray, ne, not, or, like, type SQL } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import {
   agents,
   artifacts,
@@ -43,7 +44,7 @@ export interface SearchableType {
   ftsType: string;
   /** Connections belong to the account and are found from every workspace. */
   everyWorkspace?: true;
-  read(ids: string[]): FoundThing[];
+  read(ids: string[], task: Pick<AgentTask, 'private'>): FoundThing[];
 }
 
 const startsWith = (column: SQLiteColumn, prefix: string): SQL => like(column, `${prefix}%`);
@@ -53,6 +54,10 @@ const isSystemAgent = or(
   startsWith(agents.id, AGENT_BUILDER_ID_PREFIX),
   startsWith(agents.id, ROOM_COORDINATOR_ID_PREFIX),
 );
+
+/** What was noted on the private route is read there alone. */
+export const mayReadNote = ({ private: isPrivate }: Pick<AgentTask, 'private'>): SQL | undefined =>
+  isPrivate ? undefined : eq(memoryItems.private, false);
 
 const readKnowledgeDocs = (ids: string[]): FoundThing[] =>
   getDb()
@@ -124,11 +129,11 @@ export const searchableTypes = {
   },
   memory: {
     ftsType: 'memory',
-    read: (ids) =>
+    read: (ids, task) =>
       getDb()
         .select()
         .from(memoryItems)
-        .where(and(inArray(memoryItems.id, ids), eq(memoryItems.enabled, true)))
+        .where(and(inArray(memoryItems.id, ids), eq(memoryItems.enabled, true), mayReadNote(task)))
         .all()
         .map(({ id, title, type, content, contentFormat }) => ({
           id,

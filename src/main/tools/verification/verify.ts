@@ -27,6 +27,8 @@ export interface VerificationRequest {
   /** Where the task's evidence stands. Without one nothing is verified. */
   scopeId: string | null;
   incognito?: boolean | undefined;
+  /** The text comes from work on the private route. */
+  isPrivate?: boolean | undefined;
   trace: readonly AgentEvent[];
   /** 1 for the first try. */
   attempt: number;
@@ -116,6 +118,7 @@ async function askCritic(request: VerificationRequest, evidence: Evidence): Prom
       request.content,
       evidence,
       request.workspaceId,
+      request.isPrivate,
     );
     return unsupported.map(({ excerpt, reason }) => ({ kind: 'unsupported_claim', excerpt, reason }));
   } catch (error) {

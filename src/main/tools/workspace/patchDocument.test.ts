@@ -1,14 +1,16 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
 import { getAppConfig } from '#main/config/index.ts';
-import { artifacts, getDb } from '#main/db/index.ts';
+import { artifacts, entityVersions, getDb } from '#main/db/index.ts';
 import { exportMarkdownToDocx, importFileAsArtifact } from '#main/files/index.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { convertWithLibreOffice, printedText, testWithLibreOffice } from '#tests/support/libreOffice.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { patchDocument } from './patchDocument.ts';
+import { saveFileVersion } from './saveArtifactVersion.ts';
 
 useDataFolder();
 useTestDatabase();
@@ -25,6 +27,8 @@ async function importOffer() {
     fileFormat: 'docx',
   });
   return {
+    id,
+    filePath: filePath!,
     file: () => readFileSync(filePath!),
     patch: (ops: object[], context = toolContext()) =>
       patchDocument.execute({ artifactId: id, ops }, context),
@@ -73,4 +77,32 @@ test('a patch that cannot be applied whole leaves the file as it was', async () 
   const stranger = { ...toolContext(), workspaceId: 'another' };
   expect(await patch([sound], stranger)).toEqual({ error: expect.stringContaining('Artifact not found') });
   expect(file().equals(before)).toBe(true);
+});
+
+test('of a large Word file fewer versions are kept, the first and the newest always', async () => {
+  const { id, filePath } = await importOffer();
+  const folder = `${filePath}.versions`;
+  const kept = () => {
+    const { entityId, version, id: versionId } = entityVersions;
+    const rows = getDb().select({ versionId, version }).from(entityVersions).where(eq(entityId, id)).all();
+    const copies = rows.map((row) => readFileSync(join(folder, row.versionId), 'utf8'));
+    expect(copies).toEqual(rows.map((row) => `state ${row.version}`));
+    return rows.map((row) => row.version);
+  };
+  const save = (count: number, fileSize: number) => {
+    for (const _ of Array(count)) {
+      writeFileSync(filePath, `state ${(kept().at(-1) ?? 0) + 1}`);
+      saveFileVersion(id, { content: '', filePath, fileSize }, 'Before an edit');
+    }
+  };
+  save(12, 1000);
+  expect(kept()).toHaveLength(12);
+  save(8, 50_000_000);
+  expect(kept()).toHaveLength(10);
+  expect(kept()).toEqual(expect.arrayContaining([1, 16, 17, 18, 19, 20]));
+  // Copies go with the next version, since a save may still be undone.
+  expect(readdirSync(folder).length).toBeLessThanOrEqual(11);
+  save(1, 900_000_000);
+  expect(kept()).toEqual(expect.arrayContaining([1, 19, 20, 21]));
+  expect(kept()).toHaveLength(6);
 });

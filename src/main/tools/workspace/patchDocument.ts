@@ -72,7 +72,7 @@ export const patchDocument: ToolDefinition = {
           // Read again: the document may have been written or deleted while the file was patched.
           const before = tx.select().from(artifacts).where(isDocument).get();
           if (!before) return missing;
-          saveFileVersion(id, { content: before.content, filePath }, "Before an agent's edit");
+          saveFileVersion(id, { ...before, filePath }, "Before an agent's edit");
           const now = nextContentTime(before);
           tx.update(artifacts)
             .set({ content, fileSize, lastModified: now, contentModifiedAt: now })

@@ -3,15 +3,25 @@ import { entityVersions, getDb, timestamp } from '#main/db/index.ts';
 import { keepFileVersion } from '#main/files/index.ts';
 import { generateId } from '#shared/ids.ts';
 
-/** Each is a whole text: all versions of a document that an agent changes every hour would fill the disk. */
-const NEWEST_KEPT = 25;
-const OLDER_KEPT = 25;
+/**
+ * Each is a whole text: all versions of a document that an agent changes every hour would fill the disk. So many of the
+ * newest are kept, and as many of the older ones, the first among them.
+ */
+const HALF_KEPT = 25;
+/** Of large files fewer are kept: what their copies may take together, and how many stay whatever they take. */
+const MAX_COPIES_BYTES = 500 * 1024 * 1024;
+const HALF_KEPT_ALWAYS = 3;
 
 const isOf = (artifactId: string) =>
   and(eq(entityVersions.entityType, 'artifact'), eq(entityVersions.entityId, artifactId));
 
 /** Keeps a document's content as its next version, before something changes it. Answers the version's id. */
-export function saveArtifactVersion(artifactId: string, content: string, summary?: string | null): string {
+export function saveArtifactVersion(
+  artifactId: string,
+  content: string,
+  summary?: string | null,
+  halfKept = HALF_KEPT,
+): string {
   const { id, version, createdAt } = entityVersions;
   const ofDocument = isOf(artifactId);
   const versionId = generateId();
@@ -36,11 +46,11 @@ export function saveArtifactVersion(artifactId: string, content: string, summary
     const older = tx
       .select({ id, createdAt })
       .from(entityVersions)
-      .where(and(ofDocument, lte(version, number - NEWEST_KEPT)))
+      .where(and(ofDocument, lte(version, number - halfKept)))
       .orderBy(desc(version))
       .all();
-    if (older.length <= OLDER_KEPT) return;
-    const passing = shortestLivedFirst(older).slice(0, older.length - OLDER_KEPT);
+    if (older.length <= halfKept) return;
+    const passing = shortestLivedFirst(older).slice(0, older.length - halfKept);
     tx.delete(entityVersions).where(inArray(id, passing)).run();
   });
   return versionId;
@@ -49,12 +59,14 @@ export function saveArtifactVersion(artifactId: string, content: string, summary
 /** The same for a document that is its Word file. */
 export function saveFileVersion(
   artifactId: string,
-  { content, filePath }: { content: string; filePath: string },
+  { content, filePath, fileSize }: { content: string; filePath: string; fileSize: number | null },
   summary: string,
 ): void {
+  const affordable = Math.floor(MAX_COPIES_BYTES / (fileSize || 1) / 2);
+  const halfKept = Math.min(HALF_KEPT, Math.max(HALF_KEPT_ALWAYS, affordable));
   getDb().transaction((tx) => {
     const versions = tx.select({ id: entityVersions.id }).from(entityVersions).where(isOf(artifactId)).all();
-    const versionId = saveArtifactVersion(artifactId, content, summary);
+    const versionId = saveArtifactVersion(artifactId, content, summary, halfKept);
     keepFileVersion(
       filePath,
       versionId,

@@ -36,6 +36,7 @@ export const saveLearning: ToolDefinition = {
       sessionId: task.sessionId,
       category,
       title: trimmedText(input.topic) || null,
+      private: task.private,
     });
     return { id, statement, category };
   },

@@ -88,8 +88,7 @@ function narrowed(channel: McpChannelTransport, browser: AgentBrowser): Transpor
 /** Whoever calls: these would get round the checks of elements, passwords and websites. */
 function refusalOf(name: string, args: Record<string, unknown>): string | undefined {
   if (!isOfferedBrowserTool(name)) return TOOL_NOT_AVAILABLE;
-  const isBlankTab = name === 'browser_tabs' && args.url === undefined;
-  if (opensAddress(name, args) && !isBlankTab && !(typeof args.url === 'string' && hostOfUrl(args.url)))
+  if (opensAddress(name, args) && !(typeof args.url === 'string' && hostOfUrl(args.url)))
     return ONLY_WEB_PAGES;
   if (args.isolatedContext && args.isolatedContext !== 'default') return 'Tabs cannot be isolated here.';
   // The policy would judge the one, and the library press the other.

@@ -1,5 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
+import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
+import { markRunPrivate } from '#main/models/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
@@ -83,6 +85,17 @@ describe('making buttons', () => {
     change({ finding: 'The lease was extended.' });
     expect(await generation).toBe('stale');
     expect(listed().proposedActions).toEqual([]);
+  });
+
+  it('shows a card of a private run to no other model than that of the private route', async () => {
+    const runId = storeQueuedRun();
+    markRunPrivate(runId);
+    const { job } = cardInRoom();
+    job.cardId = addCard(job.workspaceId, job.programId, { source }, generateId(), runId);
+    const before = models.requests.length;
+    // Here that route cannot be reached.
+    await expect(generateCardActionsNow(job)).rejects.toThrow(/./);
+    expect(models.requests.length).toBe(before);
   });
 
   it('catches up on open cards, follows changes, and pays once for a card that changes twice', async () => {

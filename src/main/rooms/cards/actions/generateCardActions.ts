@@ -2,12 +2,13 @@ import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   callLLMAndParse,
+  isPrivateRun,
   resolveModelForTask,
   withinBudget,
   withUsageAttribution,
 } from '#main/models/index.ts';
-import type { RoomResult } from '#shared/rooms/index.ts';
-import { getRoomRecord } from '../store/records.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { getRoomRecord, type RoomRecord } from '../store/records.ts';
 import {
   cardContentKey,
   currentCardActionSets,
@@ -44,9 +45,9 @@ type Outcome =
 export const cardsOn = (workspaceId: string): boolean =>
   getProgramFlag(workspaceId, 'programs.proposedActions');
 
-function readCard({ workspaceId, programId, cardId }: CardActionsJob): RoomResult | undefined {
+function readCard({ workspaceId, programId, cardId }: CardActionsJob): RoomRecord | undefined {
   try {
-    return getRoomRecord(workspaceId, programId, cardId).result;
+    return getRoomRecord(workspaceId, programId, cardId);
   } catch {
     // Gone, or of a room that is archived.
     return undefined;
@@ -56,8 +57,8 @@ function readCard({ workspaceId, programId, cardId }: CardActionsJob): RoomResul
 export async function generateCardActionsNow(job: CardActionsJob): Promise<Outcome> {
   const { workspaceId, programId, cardId } = job;
   if (!cardsOn(workspaceId)) return 'flag_off';
-  const result = readCard(job);
-  if (!result) return 'not_found';
+  const { row, result } = readCard(job) ?? {};
+  if (!row || !result) return 'not_found';
   if (CARD_ACTIONS_SKIPPED_STATUSES.has(result.status)) return 'skipped_status';
   const contentKey = cardContentKey(result);
   if (currentCardActionSets(workspaceId, [cardId]).get(cardId)?.contentKey === contentKey)
@@ -67,10 +68,11 @@ export async function generateCardActionsNow(job: CardActionsJob): Promise<Outco
   // A set made now would lack that source's buttons for as long as the card stays the same.
   if (!room.tools.ready) return 'waiting_for_sources';
   const { card, cardText } = buildCardForActions(workspaceId, programId, cardId, result, room);
-  const answer = await proposeCardActions(workspaceId, room.profile, card, cardText, room.toolNames);
+  const model = modelFor(workspaceId, row.runId);
+  const answer = await proposeCardActions(workspaceId, model, room.profile, card, cardText, room.toolNames);
   if (answer.status === 'skipped') return 'skipped_model';
 
-  const now = readCard(job);
+  const now = readCard(job)?.result;
   if (!now) return 'not_found';
   if (cardContentKey(now) !== contentKey) return 'stale';
   const { kept, dropped, preWork } = answer.proposal;
@@ -82,8 +84,14 @@ export async function generateCardActionsNow(job: CardActionsJob): Promise<Outco
   return 'saved';
 }
 
+const modelFor = (workspaceId: string, runId: string | null): string | null =>
+  runId && isPrivateRun(runId)
+    ? resolveModelForTask('card_actions', { workspaceId, modelOverride: TAVRIN_PRIVATE })
+    : process.env.TAVRIN_CARD_ACTIONS_MODEL?.trim() || resolveModelForTask('card_actions', { workspaceId });
+
 async function proposeCardActions(
   workspaceId: string,
+  model: string | null,
   profile: RoomProfile,
   card: CardForActions,
   cardText: string,
@@ -92,8 +100,6 @@ async function proposeCardActions(
   | { status: 'skipped'; reason: 'no_model' | 'over_budget' }
   | { status: 'proposed'; proposal: CardActionProposal }
 > {
-  const model =
-    process.env.TAVRIN_CARD_ACTIONS_MODEL?.trim() || resolveModelForTask('card_actions', { workspaceId });
   if (!model) return { status: 'skipped', reason: 'no_model' };
   if (!withinBudget(workspaceId)) return { status: 'skipped', reason: 'over_budget' };
 

@@ -26,6 +26,7 @@ export function addCard(
   programId: string,
   fields: Partial<RoomResult> = {},
   dedupKey = `${programId}:provided:provided:${fields.sourceItemId ?? generateId()}`,
+  runId: string | null = null,
 ): string {
   const sessionId = fields.sessionId ?? readStoredRoom(workspaceId, programId).session?.id;
   if (!sessionId) throw new Error('Open the room before adding a card to it');
@@ -37,7 +38,7 @@ export function addCard(
     title,
     dedupKey,
     payload,
-    runId: null,
+    runId,
   });
   if (!row) throw new Error('The card was not stored');
   return row.id;

@@ -39,7 +39,13 @@ export function readAgentOffer(workspaceId: string): AgentOffer {
   const memories = db
     .select()
     .from(memoryItems)
-    .where(and(eq(memoryItems.workspaceId, workspaceId), eq(memoryItems.enabled, true)))
+    .where(
+      and(
+        eq(memoryItems.workspaceId, workspaceId),
+        eq(memoryItems.enabled, true),
+        eq(memoryItems.private, false),
+      ),
+    )
     .limit(MAX_MEMORIES)
     .all();
   const custom = db

@@ -31,10 +31,14 @@ export function splitIntoExchanges(messages: readonly Message[]): Message[][] {
   return exchanges;
 }
 
-/** The newest messages, without the exchanges that the owner had forgotten. */
-export const messagesToRemember = (sessionId: string, limit: number): Message[] =>
+/**
+ * The newest messages, without the exchanges that the owner had forgotten, nor those that took place on the private
+ * route if another model is to read them.
+ */
+export const messagesToRemember = (sessionId: string, limit: number, { isPrivate }: ChatPrivacy): Message[] =>
   splitIntoExchanges(newestMessages(sessionId, limit))
     .filter((exchange) => !exchange.at(-1)?.forgottenAt)
+    .filter((exchange) => isPrivate || !exchange.some((message) => message.private))
     .flat();
 
 /** To be asked after a model has read them: the owner may have had one forgotten meanwhile. */

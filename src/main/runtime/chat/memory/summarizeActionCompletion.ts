@@ -39,7 +39,7 @@ export async function summarizeActionCompletion(
   workspaceId: string,
   privacy: ChatPrivacy = {},
 ): Promise<void> {
-  const messages = messagesToRemember(sessionId, MESSAGES).filter(({ role }) => role !== 'system');
+  const messages = messagesToRemember(sessionId, MESSAGES, privacy).filter(({ role }) => role !== 'system');
   const hasRole = (wanted: string) => messages.some(({ role }) => role === wanted);
   if (!hasRole('user') || !hasRole('assistant')) return;
   const model = memoryModel(workspaceId, privacy);
@@ -68,24 +68,36 @@ export async function summarizeActionCompletion(
     title,
     tags: tags.length > 0 ? JSON.stringify(tags) : null,
   };
-  if (storeSummary(workspaceId, sessionId, fields)) {
+  if (storeSummary(workspaceId, sessionId, { ...fields, private: privacy.isPrivate ?? false })) {
     if (!privacy.isPrivate) void maybeExtractFromExchange(workspaceId, sessionId, conversation);
     await distilWhenDue(workspaceId);
   }
   log.info({ sessionId, title }, 'Action session memory saved');
 }
 
-/** True for a chat's first summary. */
+/**
+ * True for a chat's first summary. What was done on the private route has one of its own, or the other would be
+ * withheld from every other chat.
+ */
 function storeSummary(
   workspaceId: string,
   sessionId: string,
-  fields: Pick<typeof memoryItems.$inferInsert, 'content' | 'contentFormat' | 'category' | 'title' | 'tags'>,
+  fields: Pick<
+    typeof memoryItems.$inferSelect,
+    'content' | 'contentFormat' | 'category' | 'title' | 'tags' | 'private'
+  >,
 ): boolean {
   const source = `session:${sessionId}`;
   const { changes } = getDb()
     .update(memoryItems)
     .set(fields)
-    .where(and(eq(memoryItems.workspaceId, workspaceId), eq(memoryItems.source, source)))
+    .where(
+      and(
+        eq(memoryItems.workspaceId, workspaceId),
+        eq(memoryItems.source, source),
+        eq(memoryItems.private, fields.private),
+      ),
+    )
     .run();
   if (changes > 0) return false;
   getDb()

@@ -35,7 +35,7 @@ export async function summarizeLastExchange(
   assistantMessageId: string,
   privacy: ChatPrivacy = {},
 ): Promise<void> {
-  const messages = messagesToRemember(sessionId, MESSAGES);
+  const messages = messagesToRemember(sessionId, MESSAGES, privacy);
   if (messages.length < 2) return;
   const model = memoryModel(workspaceId, privacy);
   if (!model) return;
@@ -52,7 +52,7 @@ export async function summarizeLastExchange(
     log.debug({ sessionId }, 'Nothing to remember of this exchange');
     return;
   }
-  createExchangeMemory(workspaceId, sessionId, learning, assistantMessageId);
+  createExchangeMemory(workspaceId, sessionId, learning, assistantMessageId, privacy);
   const { title, bullets } = learning;
   log.info({ sessionId, title, bullets: bullets.length }, 'Episodic memory created');
   await distilWhenDue(workspaceId);
@@ -63,6 +63,7 @@ export function createExchangeMemory(
   sessionId: string,
   { title, tags, category, bullets }: StructuredLearning,
   sourceMessageId?: string,
+  { isPrivate }: ChatPrivacy = {},
 ): string {
   return insertMemoryItem({
     workspaceId,
@@ -75,5 +76,6 @@ export function createExchangeMemory(
     title,
     tags,
     sourceMessageId,
+    private: isPrivate,
   }).id;
 }

@@ -1,6 +1,6 @@
-import { and, desc, eq, inArray, ne, or } from 'drizzle-orm';
+import { and, desc, eq, inArray, or } from 'drizzle-orm';
 import { getDb, guidelines, memoryItems, skills, todos } from '#main/db/index.ts';
-import { type Found, type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
+import { type Found, isMemoryOn, type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import { chooseDocuments, type TurnDocument } from './documents.ts';
 import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
@@ -27,7 +27,8 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
   const { task, agent, query } = request;
   const { workspaceId, agentId } = task;
   const pinnedIds = agent?.linkedKnowledgeIds ?? [];
-  const relevant = await retrieveKnowledge({ workspaceId, query, agentId, pinnedIds });
+  const rerankOptions = { abstainOnNoRelevant: true, isPrivate: task.private };
+  const relevant = await retrieveKnowledge({ workspaceId, query, agentId, pinnedIds, rerankOptions });
 
   const skills = chooseSkills(request, relevant.skills);
   // What a skill works with comes with it.
@@ -93,9 +94,7 @@ function chooseMemories(
     .where(
       and(
         eq(memoryItems.workspaceId, task.workspaceId),
-        eq(memoryItems.enabled, true),
-        // Patterns are notes of the program to itself.
-        ne(memoryItems.type, 'pattern'),
+        isMemoryOn(task.private),
         or(eq(memoryItems.type, 'preference'), inArray(memoryItems.id, [...linked, ...relevant.keys()])),
       ),
     )

@@ -1,8 +1,8 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, inArray } from 'drizzle-orm';
-import { writeFile } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
 import { agents, chatSessions, getDb, playbooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
+import { writeWhereChosen } from '#main/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
@@ -83,9 +83,6 @@ export async function exportAgent(id: string): Promise<boolean> {
     filters: [{ name: 'JSON', extensions: ['json'] }],
   });
   if (path === null) return false;
-  await writeFile(path, JSON.stringify(agent, null, 2)).catch((cause: unknown) => {
-    const message = 'The file could not be written. Choose another folder and try again.';
-    throw new ProcedureError({ code: 'PRECONDITION_FAILED', message, cause });
-  });
+  await writeWhereChosen(path, 'json', JSON.stringify(agent, null, 2));
   return true;
 }

@@ -117,6 +117,13 @@ it.each<[string, OutputDestination, OutputDestination, object[], object | undefi
     { goal: 'Post the sales to #bills.', staticInputs: { channel: '#bills' }, approvalRequired: true },
   ],
   [
+    'a recipient that was left open',
+    { kind: 'email_recipient' },
+    ADA,
+    [{ actionType: 'send', goal: 'Mail it to the configured recipient.', staticInputs: { to: '' } }],
+    { goal: `Mail it to ${ADA.target}.`, staticInputs: { to: ADA.target }, approvalRequired: true },
+  ],
+  [
     'one more recipient',
     ADA,
     { ...ADA, target: 'ada@example.org, bob@example.org' },
