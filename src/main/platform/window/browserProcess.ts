@@ -64,11 +64,19 @@ const spawnBrowser = (options: BrowserProcessOptions): BrowserProgram =>
     windowsHide: true,
   });
 
+interface FirstSteps {
+  /** A browser that runs already. */
+  browser?: BrowserProgram | null;
+  /** Asks the first question. Until the window is there each answer takes a while, so it should be of use. */
+  ask?: (connection: Connection) => Promise<unknown>;
+}
+
 /** Starts a browser that is driven over a pipe, so that no port is opened. Resolves when it answers. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
-  browser: BrowserProgram = spawnBrowser(options),
+  { browser: early, ask = (connection) => connection.send('Browser.getVersion') }: FirstSteps = {},
 ): Promise<BrowserProcess> {
+  const browser = early ?? spawnBrowser(options);
   const exited = new Promise<void>((resolve) => {
     browser.once('exit', () => resolve());
     browser.once('error', () => resolve());
@@ -88,7 +96,7 @@ export async function startBrowserProcess(
     clearTimeout(timer);
   };
   try {
-    await Promise.race([connection.send('Browser.getVersion').catch(() => failure), failure]);
+    await Promise.race([ask(connection).catch(() => failure), failure]);
   } catch (error) {
     browser.kill('SIGKILL');
     throw error;

@@ -77,7 +77,8 @@ export async function openAppWindow(
     changeWindow(session, { width: options.width, height: options.height }),
   ]);
   prepared.catch(() => {});
-  await interceptRequests(session, rules, {
+  /** Asked for first, so the page's own request is seen although nobody has waited for the answer. */
+  const intercepted = interceptRequests(session, rules, {
     mainFrameId: targetId,
     icon: options.icon,
     pageOrigin: () => URL.parse(loading ?? home ?? '')?.origin ?? 'null',
@@ -90,6 +91,7 @@ export async function openAppWindow(
       return true;
     },
   });
+  intercepted.catch(() => {});
 
   async function load(url: string) {
     const { origin, href } = new URL(url);
@@ -99,7 +101,10 @@ export async function openAppWindow(
       connection.send('Browser.setPermission', { permission, setting: 'granted', origin }).catch(() => {});
     }
     loading = href;
-    const { errorText, loaderId } = await session.send('Page.navigate', { url });
+    const [{ errorText, loaderId }] = await Promise.all([
+      session.send('Page.navigate', { url }),
+      intercepted,
+    ]);
     if (errorText) throw new PageLoadError(url, errorText);
     // An address that differs only in its fragment loads nothing.
     if (!loaderId) return;

@@ -14,7 +14,7 @@ import {
 import { BrowserStartError } from './browserStartError.ts';
 import type { Connection, Protocol } from './cdp.ts';
 import { createMoment, type Moment } from './createMoment.ts';
-import { takeEarlyBrowser, type BrowserStart } from './EarlyBrowser.ts';
+import { takeEarlyBrowser, type BrowserProgram, type BrowserStart } from './EarlyBrowser.ts';
 import { isPrepared, prepareProfile } from './prepareProfile.ts';
 
 const log = createLogger('app-window');
@@ -54,10 +54,10 @@ export const windowBrowserStart = (options: WindowBrowserOptions): BrowserStart 
 
 export async function startWindowBrowser(options: WindowBrowserOptions): Promise<WindowBrowser> {
   const { profileDir } = options;
-  const early = takeEarlyBrowser(isPrepared(profileDir) ? windowBrowserStart(options) : null);
-  if (early) {
+  const browser = takeEarlyBrowser(isPrepared(profileDir) ? windowBrowserStart(options) : null);
+  if (browser) {
     try {
-      return await followWindow(await startBrowserProcess(withWindow(options), early), options);
+      return await openBrowser(options, browser);
     } catch (err) {
       log.warn({ err }, 'The browser that was started early shows no window, so another one starts');
     }
@@ -70,20 +70,25 @@ export async function startWindowBrowser(options: WindowBrowserOptions): Promise
     // On a full disk the owner needs the window all the more.
     log.warn({ err }, "The settings of the window's browser could not be written");
   }
-  return followWindow(await startBrowserProcess(withWindow(options)), options);
+  return openBrowser(options);
 }
 
-async function followWindow(process: BrowserProcess, options: WindowBrowserOptions): Promise<WindowBrowser> {
+async function openBrowser(options: WindowBrowserOptions, browser?: BrowserProgram): Promise<WindowBrowser> {
+  const opened = Promise.withResolvers<Protocol.Target.TargetInfo>();
+  const process = await startBrowserProcess(withWindow(options), {
+    browser,
+    ask(connection) {
+      connection.on('Target.targetCreated', ({ targetInfo }) => {
+        if (targetInfo.type === 'page') opened.resolve(targetInfo);
+      });
+      return connection.send('Target.setDiscoverTargets', { discover: true });
+    },
+  });
   const { connection } = process;
   const closed = createMoment();
   void process.exited.then(closed.happen);
-  const page = await new Promise<Protocol.Target.TargetInfo>((resolve, reject) => {
-    connection.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'page') resolve(targetInfo);
-    });
-    void process.exited.then(() => reject(new BrowserStartError('failed', options.browserPath)));
-    connection.send('Target.setDiscoverTargets', { discover: true }).catch(reject);
-  });
+  void process.exited.then(() => opened.reject(new BrowserStartError('failed', options.browserPath)));
+  const page = await opened.promise;
   connection.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId !== page.targetId) return;
     closed.happen();
