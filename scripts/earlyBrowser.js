@@ -12,8 +12,10 @@ import path from 'node:path';
 export function startEarlyBrowser(userDataDir, browser) {
   // Windows hands no pipes on.
   if (process.platform === 'win32') return undefined;
-  const note = takeNote(path.join(userDataDir, 'window', 'start.json'));
-  if (note?.command !== browser) return undefined;
+  const profile = path.join(userDataDir, 'window');
+  const note = takeNote(path.join(profile, 'start.json'));
+  // The folder may be a copy of one that is in use.
+  if (note?.command !== browser || !note.args.includes(`--user-data-dir=${profile}`)) return undefined;
   const program = spawn(note.command, note.args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for Tavrin, which then ends the browser in order.
