@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createArtifact } from '#main/documents/index.ts';
 import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
@@ -8,10 +8,12 @@ import { expectAccessible } from '../support/expectAccessible.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
+/** Of the next dialog; it names the file as proposed otherwise. */
+let answers: Promise<string | null>[] = [];
 
 beforeAll(async () => {
   app = await testApp({
-    desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
+    desktop: { pickSavePath: async ({ defaultName }) => answers.shift() ?? join(app.dataDir, defaultName) },
   });
   await app.signIn();
 });
@@ -42,8 +44,25 @@ test('the export holds what the owner has just typed, and says what it lacks', a
   await see('Exported as Markdown');
   expect(readFileSync(join(app.dataDir, 'Quote.md'), 'utf8')).toContain('Sixteen letters of brass');
 
+  // Its dialog lies hidden behind the window.
+  const lost = Promise.withResolvers<null>();
+  answers = [lost.promise];
+  await press('Export');
+  await press('HTML (.html)', 'menuitem');
   await press('Export');
   await press('PDF (.pdf)', 'menuitem');
   await see('is not stored in the document');
   expect(readFileSync(join(app.dataDir, 'Quote.pdf'), 'latin1')).toMatch(/^%PDF/);
+  lost.resolve(null);
+});
+
+test('a file that was asked for is finished although Tavrin is closed at once', async () => {
+  const path = join(app.dataDir, 'Last.pdf');
+  answers = [Promise.resolve(path)];
+  await press('Close toast');
+  await press('Export');
+  await press('PDF (.pdf)', 'menuitem');
+  await vi.waitUntil(() => answers.length === 0, 30_000);
+  await app.tavrin.stop();
+  expect(readFileSync(path, 'latin1')).toMatch(/^%PDF/);
 });

@@ -60,7 +60,14 @@ export {
 export { formatWritingContext, resolveWritingContext } from './writing/writingContext.ts';
 export { bindApp, listAppBindings, unbindApp } from './apps/appBindings.ts';
 export { installLeadsApp } from './apps/installLeadsApp.ts';
-export { exportArtifact, plainFileName, printArtifact, writeToUniquePath } from './export/exportArtifact.ts';
+export {
+  exportArtifact,
+  finishExports,
+  plainFileName,
+  printArtifact,
+  writeToUniquePath,
+  writeWhereChosen,
+} from './export/exportArtifact.ts';
 export { cleanupSlideThumbnailCache, getSlideThumbnail } from './export/slideThumbnails.ts';
 export { writeWorkbook } from './export/renderExport.ts';
 export { generateFormula } from './writing/generateFormula.ts';

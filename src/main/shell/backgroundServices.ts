@@ -6,6 +6,7 @@ import {
 } from '#main/connections/index.ts';
 import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
+import { finishExports } from '#main/documents/index.ts';
 import { startEmailChannelWorker } from '#main/email/index.ts';
 import { hookScheduler, webhookServer } from '#main/engine/index.ts';
 import { startFeedUpkeep } from '#main/feed/index.ts';
@@ -27,6 +28,8 @@ const account = {
 
 /** What starts half a second after the window first shows. In order. */
 export const backgroundServices: readonly GuardedStep[] = [
+  // First, so that exports have the time in which all else stops.
+  { warning: 'Exports will not be finished when Tavrin ends', run: () => finishExports },
   { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
   { warning: 'Old evidence and staged records could not be removed (non-fatal)', run: startWorkbenchUpkeep },
   { warning: 'Expired datasets could not be removed (non-fatal)', run: startDatasetUpkeep },

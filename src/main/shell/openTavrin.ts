@@ -128,7 +128,8 @@ export async function openTavrin({
   for (const link of links) handleDeepLink(link);
   const isReplaced = watchBuild();
   instance.onSecondStart((laterLinks) => {
-    if (isReplaced()) return restart();
+    // A sign-in that comes back with a link would be lost.
+    if (isReplaced() && laterLinks.length === 0) return restart();
     application.showWindow();
     for (const link of laterLinks) handleDeepLink(link);
   });

@@ -1,7 +1,7 @@
 import { createLogger } from '#main/log/index.ts';
 import { hasDisplay } from '#main/platform/index.ts';
 import { showFatalError } from './fatalError.ts';
-import { limitQuitting, runQuitCleanup } from './quit.ts';
+import { isQuitting, limitQuitting, runQuitCleanup } from './quit.ts';
 import { startTavrin } from './startTavrin.ts';
 
 const log = createLogger('shut-down');
@@ -33,7 +33,7 @@ export async function runTavrin(links: string[]): Promise<number> {
   let isFailing = false;
   async function fail(error: unknown): Promise<void> {
     // What breaks while everything stops must not end the process before the rest has stopped.
-    if (isFailing) return log.error({ err: error }, 'Something else has failed meanwhile');
+    if (isFailing || isQuitting()) return log.error({ err: error }, 'Something else has failed meanwhile');
     isFailing = true;
     await showFatalError(error);
     ended.resolve(1);

@@ -75,17 +75,36 @@ export async function exportArtifact(
     filters: [{ name, extensions: [format] }],
   });
   if (!chosen) return { filePath: null, warnings: [] };
-  const { data, warnings } = await render();
+  const written = render().then(async ({ data, warnings }) => ({
+    filePath: await writeWhereChosen(chosen, format, data),
+    warnings,
+  }));
+  underWay.add(written);
+  return written.finally(() => underWay.delete(written));
+}
+
+const underWay = new Set<Promise<unknown>>();
+
+/** For quitting: who has chosen a name and then closes Tavrin expects the file. */
+export async function finishExports(): Promise<void> {
+  await Promise.allSettled(underWay);
+}
+
+/** Writes to the path that the owner chose in a dialog, with the ending of its kind. Answers the whole path. */
+export async function writeWhereChosen(
+  chosen: string,
+  ending: string,
+  data: RenderedExport['data'],
+): Promise<string> {
   try {
     // The dialog asked about replacing the name that was typed, not that name with an ending.
-    const filePath = chosen.toLowerCase().endsWith(`.${format}`)
+    return chosen.toLowerCase().endsWith(`.${ending}`)
       ? await replaceFile(chosen, data)
-      : await writeToUniquePath(chosen, format, data);
-    return { filePath, warnings };
+      : await writeToUniquePath(chosen, ending, data);
   } catch (cause) {
     throw new ServiceError(
       'PRECONDITION_FAILED',
-      `"${basename(chosen)}" could not be written. Close it in other programs, or choose another folder.`,
+      `"${basename(chosen)}" could not be written. Close it in other programs, make room on the disk, or choose another folder.`,
       { cause },
     );
   }

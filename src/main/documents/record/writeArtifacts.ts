@@ -140,7 +140,7 @@ export function restoreArtifactVersion(artifactId: string, versionId: string): s
     const stored = storedForm(document, VersionSnapshotSchema.parse(JSON.parse(version.snapshot)).content);
     const { filePath } = document;
     if (filePath && isKeptAsWordFile(document)) {
-      saveFileVersion(artifactId, { content: document.content, filePath }, 'Before restore');
+      saveFileVersion(artifactId, { ...document, filePath }, 'Before restore');
       writeArtifactContent(tx, artifactId, stored);
       setFields(artifactId, { fileSize: restoreFileVersion(filePath, versionId) });
     } else {

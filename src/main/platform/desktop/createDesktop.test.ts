@@ -2,13 +2,21 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type AppWindow, appWindows, type AppWindows } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { createMoment } from '../window/createMoment.ts';
 import { createDesktop } from './createDesktop.ts';
 
 /** Everything here runs stand-ins that write down how they were called; nothing else is on the PATH. */
 let folder: string;
 let desktop: ReturnType<typeof createDesktop>;
+let windowCloses: () => void;
 
 beforeEach(() => {
+  const closed = createMoment();
+  windowCloses = closed.happen;
+  const window: Partial<AppWindow> = { onClosed: closed.listen };
+  provide<Partial<AppWindows>>(appWindows, { all: () => [window as AppWindow] });
   folder = mkdtempSync(join(tmpdir(), 'tavrin-desktop-test-'));
   vi.stubEnv('PATH', join(folder, 'bin'));
   vi.stubEnv('DISPLAY', ':0');
@@ -147,6 +155,30 @@ describe('file dialogs', () => {
     await expect(desktop.pickFolder({ title: 'T' })).rejects.toMatchObject({ code: 'dialog-failed' });
     vi.stubEnv('DISPLAY', '');
     await expect(desktop.pickFolder({ title: 'T' })).rejects.toMatchObject({ code: 'no-display' });
+  });
+
+  test('one that got lost behind the window gives way to the next, and the last goes with the window', async () => {
+    standIn('bin/zenity', 'exec /bin/sleep 600');
+    const ask = async (title: string) => {
+      const answer = desktop.pickSavePath({ title, defaultName: 'a.pdf' });
+      await vi.waitFor(() => expect(callsOf('bin/zenity').at(-1)).toContain(`--title=${title}`));
+      return { answer };
+    };
+    const lost = await ask('Lost');
+    const last = await ask('Last');
+    expect(await lost.answer).toBeNull();
+    windowCloses();
+    expect(await last.answer).toBeNull();
+  });
+
+  test('umlauts reach a dialog also where the system names no language', async () => {
+    vi.stubEnv('LC_ALL', '');
+    vi.stubEnv('LC_CTYPE', '');
+    vi.stubEnv('LANG', 'C');
+    standIn('bin/zenity', 'echo "/$LC_ALL"');
+    expect(await desktop.pickFolder({ title: 'Für alle' })).toBe('/C.UTF-8');
+    vi.stubEnv('LANG', 'de_DE.UTF-8');
+    expect(await desktop.pickFolder({ title: 'Für alle' })).toBe('/');
   });
 });
 

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { FileFilter } from '#main/contracts/desktop.ts';
+import { appWindows, type FileFilter } from '#main/contracts/desktop.ts';
 import { DesktopError } from './desktopError.ts';
 import { hasDisplay } from './hasDisplay.ts';
 import { runProgram, type ProgramResult } from './runProgram.ts';
@@ -40,10 +40,11 @@ function kdialogArgs(request: DialogRequest): string[] {
   return [...args, '--getsavefilename', join(homedir(), request.defaultName), filters];
 }
 
-async function askOnLinux(request: DialogRequest): Promise<string | null> {
+async function askOnLinux(request: DialogRequest, signal: AbortSignal): Promise<string | null> {
   if (!hasDisplay()) throw new DesktopError('no-display');
   const result =
-    (await runProgram('zenity', zenityArgs(request))) ?? (await runProgram('kdialog', kdialogArgs(request)));
+    (await runProgram('zenity', zenityArgs(request), { signal })) ??
+    (await runProgram('kdialog', kdialogArgs(request), { signal }));
   if (!result) throw new DesktopError('no-dialogs');
   if (result.exitCode === 0) return result.stdout;
   if (result.exitCode === 1 && !/cannot open display/i.test(result.stderr)) return null;
@@ -57,9 +58,9 @@ repeat with one in (chosen as list)
 end repeat
 return output`;
 
-async function askOnMac(request: DialogRequest): Promise<string | null> {
+async function askOnMac(request: DialogRequest, signal: AbortSignal): Promise<string | null> {
   const ask = (command: string, values: string[] = []): Promise<ProgramResult | null> =>
-    runAppleScript(`set chosen to ${command}${pathsOnMac}`, [request.title, ...values]);
+    runAppleScript(`set chosen to ${command}${pathsOnMac}`, [request.title, ...values], { signal });
 
   let answer: Promise<ProgramResult | null>;
   if (request.kind === 'folder') answer = ask('choose folder with prompt (item 1 of argv)');
@@ -100,7 +101,7 @@ $dialog.Description = $env:TAVRIN_TITLE
 ${showOnWindows}
 $dialog.SelectedPath`;
 
-async function askOnWindows(request: DialogRequest): Promise<string | null> {
+async function askOnWindows(request: DialogRequest, signal: AbortSignal): Promise<string | null> {
   const values: Record<string, string> = { TAVRIN_TITLE: request.title };
   let script = folderDialogOnWindows;
   if (request.kind !== 'folder') {
@@ -111,7 +112,7 @@ async function askOnWindows(request: DialogRequest): Promise<string | null> {
     if (request.kind === 'save') values.TAVRIN_NAME = request.defaultName;
     else if (request.multiple) values.TAVRIN_MULTIPLE = '1';
   }
-  const result = await runPowerShell(script, values);
+  const result = await runPowerShell(script, values, { signal });
   if (result?.exitCode !== 0) throw dialogFailure(result);
   return result.stdout;
 }
@@ -122,20 +123,41 @@ function dialogFailure(result: ProgramResult | null): DesktopError {
   });
 }
 
-function ask(request: DialogRequest): Promise<string | null> {
+function ask(request: DialogRequest, signal: AbortSignal): Promise<string | null> {
   switch (process.platform) {
     case 'darwin':
-      return askOnMac(request);
+      return askOnMac(request, signal);
     case 'win32':
-      return askOnWindows(request);
+      return askOnWindows(request, signal);
     default:
-      return askOnLinux(request);
+      return askOnLinux(request, signal);
+  }
+}
+
+let last: AbortController | undefined;
+
+/**
+ * A dialog is a window of its own, which may lie hidden behind Tavrin's: the next one takes its place. It also goes
+ * with Tavrin's window, because nobody would learn what became of its answer.
+ */
+async function askOnce(request: DialogRequest): Promise<string | null> {
+  last?.abort();
+  const closing = new AbortController();
+  last = closing;
+  const forget = appWindows.all()[0]?.onClosed(() => closing.abort());
+  try {
+    return await ask(request, closing.signal);
+  } catch (error) {
+    if (closing.signal.aborted) return null;
+    throw error;
+  } finally {
+    forget?.();
   }
 }
 
 /** The chosen absolute paths; none when the owner cancelled. */
 export async function askForPaths(request: DialogRequest): Promise<string[]> {
-  const answer = (await ask(request)) ?? '';
+  const answer = (await askOnce(request)) ?? '';
   // A file name may hold a line break, but a new path begins with its root.
   return answer
     .replace(/[\r\n]+$/, '')

@@ -14,6 +14,8 @@ export interface ProgramOptions {
   stdin?: string;
   env?: Record<string, string>;
   timeoutMs?: number;
+  /** Ends the program. */
+  signal?: AbortSignal | undefined;
   /** On Windows: passes the arguments without quoting them. */
   isVerbatim?: boolean;
 }
@@ -30,19 +32,29 @@ async function start(program: string, args: string[], options: SpawnOptions) {
   }
 }
 
+/** In a locale that knows no umlauts, programs refuse every text that holds one. */
+function ownEnvironment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isPlain = process.platform === 'linux' && !/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return { ...process.env, ...(isPlain && { LC_ALL: 'C.UTF-8' }) };
+}
+
 /** Runs a program to its end. Null when there is no such program. */
 export async function runProgram(
   program: string,
   args: string[],
-  { stdin = '', env, timeoutMs, isVerbatim }: ProgramOptions = {},
+  { stdin = '', env, timeoutMs, signal, isVerbatim }: ProgramOptions = {},
 ): Promise<ProgramResult | null> {
   const child = await start(program, args, {
-    env: { ...process.env, ...env },
+    env: { ...ownEnvironment(), ...env },
     timeout: timeoutMs,
     windowsVerbatimArguments: isVerbatim,
   });
   if (!child?.stdout || !child.stderr || !child.stdin) return null;
   const ended = once(child, 'close') as Promise<[number | null]>;
+  const end = () => void child.kill();
+  if (signal?.aborted) end();
+  else signal?.addEventListener('abort', end, { once: true });
   // A program that ends without reading its input is no failure.
   child.stdin.on('error', () => {}).end(stdin);
   const [stdout, stderr, [exitCode]] = await Promise.all([text(child.stdout), text(child.stderr), ended]);

@@ -21,6 +21,13 @@ export function runPowerShell(
 }
 
 /** Runs a fixed AppleScript. Values reach it as `argv`, never as text of the script. */
-export function runAppleScript(script: string, values: string[] = []): Promise<ProgramResult | null> {
-  return runProgram('osascript', ['-', ...values], { stdin: `on run argv\n${script}\nend run\n` });
+export function runAppleScript(
+  script: string,
+  values: string[] = [],
+  options: ProgramOptions = {},
+): Promise<ProgramResult | null> {
+  return runProgram('osascript', ['-', ...values], {
+    ...options,
+    stdin: `on run argv\n${script}\nend run\n`,
+  });
 }

@@ -49,3 +49,12 @@ test('a page that never finishes is closed and gives its place free', async () =
   ).toBe(true);
   expect(closed).toBe(6);
 });
+
+test('a browser that gives up in the middle is no riddle for the owner, and the next document gets another', async () => {
+  const renderer = createPageRenderer(async () => {
+    const page = await pages.openHiddenPage();
+    return { ...page, pdf: () => pages.stop().then(() => page.pdf()) };
+  });
+  await expect(renderer.toPdf('<p>one</p>')).rejects.toBeInstanceOf(PageRenderError);
+  expect(await renderer.toPng('<p>two</p>', { width: 40, height: 30 })).toBeTruthy();
+});

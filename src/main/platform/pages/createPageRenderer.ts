@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageRenderer } from '#main/contracts/desktop.ts';
 import type { HiddenPage } from '../window/index.ts';
 
-/** A hidden page did not become a file in time. The message is written for the owner. */
+/** A hidden page did not become a file, or not in time. The message is written for the owner. */
 export class PageRenderError extends Error {
   override readonly name = 'PageRenderError';
 
-  constructor() {
-    super('This document took too long to draw. Try again, or make it shorter.');
+  constructor(cause: unknown) {
+    super('This document could not be drawn. Try again, or make it shorter.', { cause });
   }
 }
 
@@ -31,9 +31,11 @@ export function createPageRenderer(
         // A report full of photos takes longer: a second more for each megabyte.
         const limitMs = timeoutMs + html.length / 1000;
         const tooLate = sleep(limitMs, undefined, { signal: finished.signal }).then(() => {
-          throw new PageRenderError();
+          throw new Error(`Not drawn within ${limitMs} ms`);
         });
         return await Promise.race([page.setHtml(html).then(() => work(page)), tooLate]);
+      } catch (error) {
+        throw new PageRenderError(error);
       } finally {
         finished.abort();
         await page.close();

@@ -26,7 +26,7 @@ function report(title: string, description: string, warnings: string[]) {
 /** Exports what the editor shows, saved or not. */
 export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; session: ArtifactSession }) {
   const { artifacts } = api.useUtils().client;
-  const [isBusy, setIsBusy] = useState(false);
+  const [working, setWorking] = useState(0);
   const formats = exportFormatsOf(artifact.type, session.editorContent);
   const shown = {
     id: artifact.id,
@@ -34,10 +34,10 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
   };
 
   const run = (work: () => Promise<void>) => {
-    setIsBusy(true);
+    setWorking((count) => count + 1);
     void work()
       .catch(toastError)
-      .finally(() => setIsBusy(false));
+      .finally(() => setWorking((count) => count - 1));
   };
   const exportAs = async (format: ExportFormat) => {
     const { filePath, warnings } = await artifacts.export.mutate({ ...shown, format });
@@ -53,7 +53,7 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
     <Menu
       align="end"
       trigger={
-        <Button variant="quiet" size="sm" pending={isBusy}>
+        <Button variant="quiet" size="sm" pending={working > 0}>
           <Download />
           Export
           <ChevronDown />
@@ -63,7 +63,8 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
       {formats.map((format) => (
         <Fragment key={format}>
           {format === 'pdf' && <MenuSeparator />}
-          <MenuItem disabled={isBusy} onSelect={() => run(() => exportAs(format))}>
+          {/* Also while one is under way: its dialog may lie hidden behind the window, and the next takes its place. */}
+          <MenuItem onSelect={() => run(() => exportAs(format))}>
             {`${EXPORT_FORMAT_NAMES[format]} (.${format})`}
           </MenuItem>
         </Fragment>
@@ -71,7 +72,7 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
       {formats.includes('pdf') && (
         <>
           <MenuSeparator />
-          <MenuItem disabled={isBusy} onSelect={() => run(print)}>
+          <MenuItem disabled={working > 0} onSelect={() => run(print)}>
             Print...
           </MenuItem>
         </>

@@ -1,5 +1,5 @@
-import { writeFile } from 'node:fs/promises';
 import { desktop } from '#main/contracts/desktop.ts';
+import { writeWhereChosen } from '#main/documents/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { buildBriefModel, type BriefScope } from './briefModel.ts';
@@ -24,13 +24,13 @@ export async function exportRfpBrief(workspaceId: string, scope: BriefScope): Pr
       .replace(/[^\p{L}\d_ -]/gu, '')
       .slice(0, MAX_NAME_CHARS)
       .trim() || 'pipeline-brief';
-  const filePath = await desktop.pickSavePath({
+  const chosen = await desktop.pickSavePath({
     title: 'Save the brief',
     defaultName: `${name}.html`,
     filters: [{ name: 'HTML', extensions: ['html'] }],
   });
-  if (!filePath) return { success: false, reason: 'cancelled' };
-  await writeFile(filePath, renderRfpBrief(model));
+  if (!chosen) return { success: false, reason: 'cancelled' };
+  const filePath = await writeWhereChosen(chosen, 'html', renderRfpBrief(model));
   await desktop
     .showItemInFolder(filePath)
     .catch((err: unknown) => log.warn({ err }, 'The saved brief could not be shown in its folder'));
