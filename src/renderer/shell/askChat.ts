@@ -1,10 +1,11 @@
 import { useNavigate } from 'react-router';
 import { create } from 'zustand';
+import type { RoomRequiredReview } from '#shared/rooms/index.ts';
 
 export interface ChatRequest {
   message: string;
   /** `requiredReview`: a question that the agent must ask before it acts. */
-  options?: { requiredReview?: unknown } | undefined;
+  options?: { requiredReview?: RoomRequiredReview | undefined } | undefined;
 }
 
 /** The message that the chat begins a conversation with as soon as it is drawn. A reload must not send it again. */
@@ -15,9 +16,12 @@ export const forgetChatRequest = (): void => useChatRequest.setState({ request: 
 /** The screen before the chat stays until that is drawn, and the owner may go on writing there. */
 function joined(waiting: ChatRequest | undefined, next: ChatRequest): ChatRequest {
   if (!waiting || waiting.message === next.message) return next;
+  const [review, another] = [waiting, next].flatMap(({ options }) => options?.requiredReview ?? []);
   return {
     message: `${waiting.message}\n\n${next.message}`,
-    options: { ...waiting.options, ...next.options },
+    options: {
+      requiredReview: review && another ? { question: `${review.question}\n${another.question}` } : review,
+    },
   };
 }
 

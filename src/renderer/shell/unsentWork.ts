@@ -27,17 +27,20 @@ export const useDraftCache = create<Partial<Record<string, UnsavedEdits & RoomKe
   persist(() => ({}), { name: 'card-edits' }),
 );
 
-const useFieldTexts = create<Partial<Record<string, string>>>(() => ({}));
+/** What must not be stored, or need not be. It lasts as long as the window. */
+export const useFieldTexts = create<Partial<Record<string, string>>>(() => ({}));
 
-/** What is typed into a field that is easily left by accident. It lasts as long as the window. */
-export function useUnsentText(field: string): [string, (text: SetStateAction<string>) => void] {
-  return [
-    useFieldTexts((texts) => texts[field]) ?? '',
-    (next) =>
-      useFieldTexts.setState(({ [field]: text = '' }) => ({
-        [field]: (typeof next === 'function' ? next(text) : next) || undefined,
-      })),
-  ];
+export const forgetFieldTexts = (): void => useFieldTexts.setState({}, true);
+
+/** What is typed into a field that is easily left by accident. `forgetSent` leaves what was typed since it was sent. */
+export function useUnsentText(field: string) {
+  const text = useFieldTexts((texts) => texts[field]) ?? '';
+  const setText = (next: SetStateAction<string>) =>
+    useFieldTexts.setState(({ [field]: now = '' }) => ({
+      [field]: (typeof next === 'function' ? next(now) : next) || undefined,
+    }));
+  const forgetSent = (sent: string) => setText((now) => (now.trim() === sent.trim() ? '' : now));
+  return [text, setText, forgetSent] as const;
 }
 
 export const draftKey = (workspaceId: string, sessionId: string | null) =>

@@ -36,12 +36,12 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     chat;
   const field = useRef<HTMLTextAreaElement>(null);
   const listId = useId();
-  const { activeSessionId: id } = chat;
-  const [place, setPlace] = useState({ id, count: 0 });
+  const { activeSessionId: id, begunId } = chat;
+  const [place, setPlace] = useState({ id, begunId, count: 0 });
   if (place.id !== id) {
-    // A chat that was begun from here is still the same place.
-    const isSame = place.id === null && id === chat.begunId;
-    setPlace({ id, count: place.count + (isSame ? 0 : 1) });
+    // A chat that has just been begun from here is still the same place.
+    const isSame = place.id === null && id === begunId && begunId !== place.begunId;
+    setPlace({ id, begunId, count: place.count + (isSame ? 0 : 1) });
   }
   const candidates: MentionCandidates = {
     agents: chat.mentionAgents,
@@ -104,8 +104,8 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     requestAnimationFrame(() => field.current?.setSelectionRange(at + typed.length, at + typed.length));
   };
 
-  // Whoever opens a chat wants to write in it.
-  useEffect(() => field.current?.focus(), [chat.activeSessionId, chat.newTabs]);
+  // Whoever opens a chat wants to write in it. While one begins, they may have turned to something else.
+  useEffect(() => field.current?.focus(), [place.count, chat.newTabs]);
   // A suggestion that was pressed is there to be sent, or changed.
   useEffect(() => {
     if (input !== '' && document.activeElement?.closest('[role=log]')) field.current?.focus();

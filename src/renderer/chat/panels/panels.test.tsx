@@ -8,7 +8,7 @@ import { DocxModeModal } from './documents/DocxModeModal.tsx';
 
 type Props = Record<string, unknown>;
 
-async function open(panelType: string, props: Props) {
+async function open(panelType: string, props: Props, answers = {}) {
   const onSubmit = vi.fn<(result: Props) => void>();
   const onCancel = vi.fn<() => void>();
   const onApproveAll = vi.fn<() => void>();
@@ -16,6 +16,7 @@ async function open(panelType: string, props: Props) {
     <main>
       <DynamicPanelHost {...{ panelType, props, onSubmit, onCancel, onApproveAll }} />
     </main>,
+    { answers },
   );
   const button = (name: string | RegExp) => screen.getByRole('button', { name, exact: true });
   const field = (name: string) => screen.getByRole('textbox', { name, exact: true });
@@ -264,18 +265,20 @@ describe('a tool call', () => {
     };
     window.addEventListener('copilot-edit-propose', onProposal, { once: true });
     const text = (words: string) => [{ type: 'text', text: words }];
-    const { screen, onSubmit } = await open('tool_approval', {
-      toolName: 'edit',
-      documentContent: JSON.stringify([{ id: '1', content: text('On Thursday at 8') }]),
-      args: {
-        target: 'document',
-        patch: {
-          artifactId: 'd',
-          operations: [{ op: 'update_block', id: '1', content: text('On Friday at 8') }],
-        },
+    const stored = JSON.stringify([{ id: '1', content: text('On Thursday at 8') }]);
+    const args = {
+      target: 'document',
+      patch: {
+        artifactId: 'd',
+        operations: [{ op: 'update_block', id: '1', content: text('On Friday at 8') }],
       },
-    });
-    expect(screen.container.querySelector('del')?.textContent).toBe('Thursday');
+    };
+    const { screen, onSubmit } = await open(
+      'tool_approval',
+      { toolName: 'edit', args },
+      { 'artifacts.getById': () => ({ content: '[]', draftContent: stored }) },
+    );
+    await expect.poll(() => screen.container.querySelector('del')?.textContent).toBe('Thursday');
     expect(screen.container.querySelector('ins')?.textContent).toBe('Friday');
     await expect.element(screen.getByText('1 change to apply')).toBeVisible();
     const answer = (id: unknown) =>
@@ -285,6 +288,16 @@ describe('a tool call', () => {
     answer('another');
     answer(approvalId);
     expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
+  });
+
+  it('to a Word file shows all that will stand there', async () => {
+    const replacement = `${'The rate is fixed for a year. '.repeat(9)}It doubles after that.`;
+    const ops = [{ op: 'replace_text', find: 'The fee is open.', replacement }];
+    const { screen } = await open('tool_approval', {
+      toolName: 'patch_document',
+      args: { artifactId: 'd', ops },
+    });
+    await expect.element(screen.getByText(/It doubles after that/)).toBeVisible();
   });
 });
 

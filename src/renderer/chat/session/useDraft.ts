@@ -1,8 +1,8 @@
-import { useMemo, useRef, useState, type SetStateAction } from 'react';
+import { useEffect, useMemo, useRef, useState, type SetStateAction } from 'react';
 import { createStore, useStore } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
-import { draftKey } from '#renderer/shell/unsentWork.ts';
+import { draftKey, useFieldTexts } from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Mention } from '../composer/mentions.ts';
 
@@ -17,7 +17,8 @@ const EMPTY: Draft = { content: '', mentions: [], excludedContextIds: [] };
 
 export function readDraft(key: string): Draft {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
+    const text = localStorage.getItem(key) ?? useFieldTexts.getState()[key];
+    const stored: unknown = JSON.parse(text ?? 'null');
     return isRecord(stored) ? { ...EMPTY, ...stored } : EMPTY;
   } catch {
     return EMPTY;
@@ -61,6 +62,16 @@ const before = (draft: Draft) => (typed: Draft) => ({
   excludedContextIds: merge(typed.excludedContextIds, draft.excludedContextIds, (id) => id),
 });
 
+/** Shared by all screens: what comes late to one that the owner has left must reach the one that shows the chat now. */
+const drafts = createStore<Record<string, Draft>>(() => ({}));
+const screens = new Set<object>();
+
+/** What is stored counts for a new visit: the owner may have signed out meanwhile. */
+function beginVisit(): object {
+  if (screens.size === 0) drafts.setState({}, true);
+  return {};
+}
+
 /**
  * The next message while it is written. Each chat has its own, and so has the chat that is not begun yet. They
  * outlast the window, except those of incognito chats, which are never stored.
@@ -68,7 +79,11 @@ const before = (draft: Draft) => (typed: Draft) => ({
 export function useDraft(activeSessionId: string | null, pinnedId: string | undefined) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
-  const [drafts] = useState(() => createStore<Record<string, Draft>>(() => ({})));
+  const [screen] = useState(beginVisit);
+  useEffect(() => {
+    screens.add(screen);
+    return () => void screens.delete(screen);
+  }, [screen]);
   const shownKey = draftKey(workspaceId, activeSessionId);
   const stored = useMemo(() => readDraft(shownKey), [shownKey]);
   const { content, mentions, excludedContextIds } = useStore(drafts, (all) => all[shownKey]) ?? stored;
@@ -91,6 +106,9 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
       const isKept = sessionId === null || sessionId === pinnedId || (session && !session.incognito);
       storeDraft(key, isKept ? draft : EMPTY);
+      // Also for want of room.
+      const isStored = localStorage.getItem(key) !== null;
+      useFieldTexts.setState({ [key]: isStored ? undefined : JSON.stringify(draft) });
       return known;
     }
     const setter =
@@ -128,7 +146,7 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       /** The chat that was not begun is this one now. */
       moveTo: (sessionId: string) => void change(sessionId, before(change(null, takeSetAside))),
     };
-  }, [drafts, utils, workspaceId, pinnedId]);
+  }, [utils, workspaceId, pinnedId]);
 
   return { input: content, mentions, excludedContextIds, ...actions };
 }

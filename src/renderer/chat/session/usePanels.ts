@@ -78,7 +78,7 @@ export function usePanels({
     }
   }
 
-  async function createTodoFromForm(values: Record<string, unknown>): Promise<void> {
+  async function createTodoFromForm(panel: PendingPanel, values: Record<string, unknown>): Promise<void> {
     const title = textOf(values.title);
     if (!title) return;
     const { priority, dueDate, description } = values;
@@ -94,6 +94,8 @@ export function usePanels({
       toast.success('To-do added');
       await Promise.all([todos.list.invalidate(), todos.queueItems.invalidate()]);
     } catch (error) {
+      const filledIn = { ...panel, props: { ...panel.props, values }, sessionId: activeSessionId };
+      setForm((other) => other ?? filledIn);
       toast.error(error instanceof Error ? error.message : String(error));
     }
   }
@@ -102,7 +104,7 @@ export function usePanels({
     setForm(null);
     if (result.skipped === true || result._cancelled === true) return onFormClosed();
     if (panel.submitAction === 'create_todo') {
-      void createTodoFromForm(result);
+      void createTodoFromForm(panel, result);
       return onFormClosed();
     }
     const label = panel.localLabel ?? 'form';

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -71,6 +71,16 @@ export function useSending(options: SendingOptions) {
   // Blocks a second send into the same chat at once, before anything is drawn again.
   const preparing = useRef(new Set<string | null>());
   const endedTurns = useRef(0);
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => void (isGone.current = true);
+  }, []);
+  /** In its chat, or outside it when the owner has gone elsewhere. */
+  const tell = (sessionId: string | null, error: unknown, prefix = ''): void => {
+    if (isShown(sessionId) && !isGone.current) live.setState({ errorMessage: messageOf(error) });
+    else toast.error(`${prefix}${messageOf(error)}`);
+  };
   const [shownId, setShownId] = useState(activeSessionId);
   if (shownId !== activeSessionId) {
     // A chat that is opened again tells itself what waits in it.
@@ -93,8 +103,7 @@ export function useSending(options: SendingOptions) {
     setEchoes((known) => known.filter(({ key }) => key !== echoKey));
     setLaunching(false);
     giveBack(draft, sessionId);
-    if (isShown(sessionId)) live.setState({ errorMessage: messageOf(error) });
-    else toast.error(`Your message was not sent: ${messageOf(error)}`);
+    tell(sessionId, error, 'Your message was not sent: ');
   }
 
   async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
@@ -145,7 +154,11 @@ export function useSending(options: SendingOptions) {
   async function route(sessionId: string, query: string): Promise<string> {
     setRoutingIn(sessionId);
     try {
-      const { agentId: chosen, agentName } = await client.chat.routeAgent.mutate({ workspaceId, query });
+      const { agentId: chosen, agentName } = await client.chat.routeAgent.mutate({
+        workspaceId,
+        query,
+        modelOverride: options.modelOverride,
+      });
       if (isShown(sessionId)) setRoutedAgentName(agentName);
       if (chosen !== DEFAULT_ASSISTANT_AGENT_ID) {
         await client.chat.updateSession.mutate({ id: sessionId, agentId: chosen });
@@ -230,8 +243,8 @@ export function useSending(options: SendingOptions) {
         setRoutedAgentName(null);
         reread(activeSessionId);
       } catch (error) {
-        if (isShown(activeSessionId)) live.setState({ isStopping: false, errorMessage: messageOf(error) });
-        else toast.error(messageOf(error));
+        if (isShown(activeSessionId)) live.setState({ isStopping: false });
+        tell(activeSessionId, error);
       }
     },
 

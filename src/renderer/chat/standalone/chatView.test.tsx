@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { forgetFieldTexts } from '#renderer/shell/unsentWork.ts';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import '#renderer/styles.css';
@@ -68,6 +69,7 @@ async function openChat(answers: Answers = {}, asked?: string) {
 beforeEach(async () => {
   await page.viewport(1200, 800);
   localStorage.clear();
+  forgetFieldTexts();
   useUIStore.setState({ activeChatSessionId: 's1', insightsPanelOpen: true });
 });
 
@@ -92,6 +94,8 @@ describe('a draft', () => {
     expect(JSON.stringify(localStorage)).not.toContain('secret');
 
     await screen.unmount();
+    // As in a new window.
+    forgetFieldTexts();
     const again = await openChat(answers);
     await expect.element(again.field).toHaveValue('');
     await choose('Late invoices');
@@ -131,6 +135,40 @@ describe('a draft', () => {
     await expect.element(field).toHaveValue('');
     await screen.getByRole('button', { name: /Late invoices(?!:)/ }).click();
     await expect.element(field).toHaveValue('About the invoices');
+  });
+
+  it('of an incognito chat outlasts a look at another screen, and is stored nowhere', async () => {
+    useUIStore.setState({ activeChatSessionId: 's3' });
+    const { screen, field } = await openChat(answers);
+    await field.fill('A secret');
+    await screen.unmount();
+    const again = await openChat(answers);
+    await expect.element(again.field).toHaveValue('A secret');
+    expect(JSON.stringify([localStorage, sessionStorage])).not.toContain('secret');
+  });
+
+  it('gets what comes late also when the owner has been on another screen meanwhile', async () => {
+    const [picked, sent] = [Promise.withResolvers(), Promise.withResolvers()];
+    const first = await openChat({
+      ...answers,
+      'artifacts.pickAndUpload': () => picked.promise,
+      'chat.sendMessage': () => sent.promise,
+    });
+    await first.field.fill('About the invoices');
+    await userEvent.keyboard('{Enter}');
+    await first.field.fill('Look at');
+    await first.screen.getByRole('button', { name: 'Attach a file' }).click();
+    await vi.waitFor(() => expect(first.inputs('artifacts.pickAndUpload')).toHaveLength(1));
+    await first.screen.unmount();
+
+    const { screen, field } = await openChat(answers);
+    await field.fill('Look at the prices');
+    const files = [{ id: 'prices', name: 'Prices' }];
+    picked.resolve({ canceled: false, files, failures: [], pendingDocx: [] });
+    await expect.element(screen.getByRole('list', { name: 'Mentioned' })).toHaveTextContent('Prices');
+    sent.reject(new Error('Tavrin is closing.'));
+    await expect.element(screen.getByText('Your message was not sent: Tavrin is closing.')).toBeVisible();
+    await expect.element(field).toHaveValue('About the invoices\n\nLook at the prices');
   });
 
   it('of a new chat is neither sent nor lost when a message from elsewhere begins one', async () => {
@@ -217,6 +255,22 @@ it('takes what is typed into the one chat of a screen, whichever chat was open b
       content: 'Good morning',
     }),
   );
+});
+
+it('does not take the keys away from what the owner turns to while a chat begins', async () => {
+  useUIStore.setState({ activeChatSessionId: null });
+  const begun = Promise.withResolvers();
+  const { screen, main, inputs, field } = await openChat({ 'chat.createSession': () => begun.promise });
+  const next = { ...session, id: 's2' };
+  main.answer('chat.listSessions', () => [next, session]);
+  await field.fill('Shorten it');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(inputs('chat.createSession')).toHaveLength(1));
+  const elsewhere = screen.getByRole('button', { name: 'Research' });
+  elsewhere.element().focus();
+  begun.resolve(next);
+  await vi.waitFor(() => expect(inputs('chat.getMessages')).toContainEqual({ sessionId: 's2' }));
+  expect(document.activeElement).toBe(elsewhere.element());
 });
 
 it('gives a small window to the open chat, and lays the list over it until one is chosen', async () => {
@@ -404,6 +458,19 @@ it('opens a form from the composer and sends what was filled in', async () => {
       { sessionId: 's1', content: 'I filled out the Order:\n- Item: Red vinyl' },
     ]),
   );
+});
+
+it('gives a form back that could not be carried out', async () => {
+  const { screen, field } = await openChat({
+    'todos.create': () => Promise.reject(new Error('The disk is full.')),
+  });
+  await field.fill('/todo');
+  await userEvent.keyboard('{Enter}');
+  const title = screen.getByRole('textbox', { name: /^What has to be done/ });
+  await title.fill('Order vinyl');
+  await screen.getByRole('button', { name: 'Add to-do' }).click();
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  await expect.element(title).toHaveValue('Order vinyl');
 });
 
 it('reads only what follows the last answer when a turn ends', async () => {

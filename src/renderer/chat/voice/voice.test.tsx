@@ -239,4 +239,11 @@ it('goes on recording when the message that begins a chat is sent', async () => 
   Service.last.accept();
   Service.last.say({ ...delta, delta: 'and paint' });
   await expect.element(text).toHaveValue('and paint');
+
+  // What is said in the next new chat does not follow the owner into this one.
+  useUIStore.setState({ activeChatSessionId: null });
+  await press('Voice input');
+  await expect.element(screen.getByRole('button', { name: 'Stop recording' })).toBeVisible();
+  useUIStore.setState({ activeChatSessionId: 's9' });
+  await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeVisible();
 });

@@ -73,6 +73,20 @@ it('what is sent before the chat is drawn joins the message that waits for it', 
   expect(useChatRequest.getState().request?.message).toBe('Call the printer\n\nAnd the courier');
 });
 
+it('what joins prepared work does not take away the question that the agent must ask', async () => {
+  const { field } = await open();
+  const [first, second] = DECISION_COMMANDS.filter(({ requiredReview }) => requiredReview);
+  const question = () => useChatRequest.getState().request?.options?.requiredReview?.question;
+  for (const message of [first!.message, 'And the courier']) {
+    await field.fill(message);
+    await userEvent.keyboard('{Enter}');
+    expect(question()).toBe(first!.requiredReview!.question);
+  }
+  await field.fill(second!.message);
+  await userEvent.keyboard('{Enter}');
+  expect(question()).toBe(`${first!.requiredReview!.question}\n${second!.requiredReview!.question}`);
+});
+
 it('sets up what is to be done again, with the schedule that its words name', async () => {
   const { screen, field, address } = await open();
   await screen.getByText('Build').click();

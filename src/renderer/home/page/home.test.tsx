@@ -140,6 +140,17 @@ it('nothing moves under the pointer: what leaves keeps its place, what comes wai
   await expect.poll(titles).toEqual(['Do new', 'Do second', 'Do third']);
 });
 
+it('the first thing that waits for the owner does not take away the list that they are at', async () => {
+  const { screen, change } = await home({ items: [briefing('a')] });
+  const shown = screen.getByText('Briefing a');
+  await shown.hover();
+  const element = shown.element();
+  change({ cards: [todo('rent')] });
+  await screen.getByRole('button', { name: '1 new' }).click();
+  await expect.element(screen.getByText('Do rent')).toBeVisible();
+  expect(element.isConnected).toBe(true);
+});
+
 it('a press does not reach what has just come under the pointer, until the owner aims anew', async () => {
   const { screen, main, change } = await home({
     cards: [todo('first'), todo('second', 1200), todo('third', 1300)],

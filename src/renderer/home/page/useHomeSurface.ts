@@ -71,12 +71,19 @@ export function useHomeSurface(workspaceId: string) {
   const hasDecisions = Boolean(data?.cards.length);
   const view = usePart('decision card', loadDecisionCard, hasDecisions);
   const stream = usePart('feed stream', loadFeedStream);
+  // What can't be drawn yet has not come yet.
+  const cards = view.data && data?.cards;
+  const isLoading =
+    stack.isLoading || feed.isLoading || isNaming || stream.isPending || (hasDecisions && view.isPending);
+  // The first decision may come while the owner is at the list, which must not go for it.
+  const [isReady, setReady] = useState(false);
+  if (!isLoading && !isReady) setReady(true);
 
   const surface = useMemo(() => {
     const items = expandProgramWorkItems(feedItems);
     const compose = (budgeted: boolean) =>
       composeHomeSurface(
-        data?.cards ?? [],
+        cards ?? [],
         items.filter((item) => !isParked(item)),
         {
           programs: programs ?? [],
@@ -95,19 +102,14 @@ export function useHomeSurface(workspaceId: string) {
         .filter(isParked)
         .map((item) => rowOf({ id: item.id, value: { type: 'feed', item }, band: 'low' })),
     };
-  }, [data, feedItems, programs]);
+  }, [cards, feedItems, programs]);
 
   return {
     ...surface,
     stack,
     feed,
     /** Nothing that comes later changes the order of what is shown. */
-    isReady:
-      !stack.isLoading &&
-      !feed.isLoading &&
-      !isNaming &&
-      !stream.isPending &&
-      !(hasDecisions && view.isPending),
+    isReady,
     DecisionCardView: view.data,
     FeedStream: stream.data,
     error: stack.error ?? feed.error ?? view.error ?? stream.error,

@@ -22,6 +22,23 @@ test('a double click makes one document, and opens it', async () => {
   expect(main.calls.filter(({ path }) => path === 'knowledgeDocs.create')).toHaveLength(1);
 });
 
+test('what is typed while a text is added stays for the next document', async () => {
+  const stored = Promise.withResolvers();
+  const { screen, main } = await renderInWindow(
+    <AddKnowledgeModal suggestedFolder="Prices" onCreated={() => {}} onClose={() => {}} />,
+    { answers: { 'knowledgeDocs.create': () => stored.promise } },
+  );
+  const field = screen.getByRole('textbox', { name: 'Or type or paste a text' });
+  await field.fill('Letters cost 4 each');
+  await screen.getByRole('button', { name: 'Add text' }).click();
+  await expect.poll(() => main.calls.map(({ path }) => path)).toContain('knowledgeDocs.create');
+  await field.fill('Paint dries in a day');
+  stored.resolve({ id: 'new', folder: 'Prices' });
+  await expect.element(screen.getByText('Filed in Prices.')).toBeVisible();
+  await expect.element(field).toHaveValue('Paint dries in a day');
+  await field.fill('');
+});
+
 test('a text for a new document outlasts the dialog until it is added', async () => {
   const open = async () => {
     const { screen } = await renderInWindow(

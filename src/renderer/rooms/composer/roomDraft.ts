@@ -23,6 +23,8 @@ export function createRoomDraft(room: RoomKey) {
   const setInput = (content: string) => store.setState({ content, about: openCard });
   return {
     store,
+    /** What is stored counts for a new visit: the owner may have signed out, or emptied the room. */
+    reread: () => store.setState(read(key), true),
     setInput,
     suggest: (text: string) => setInput(withSuggestion(store.getState().content, text)),
     /** What was typed about one card waits there when another is opened: it must not be sent about that one. */
@@ -65,3 +67,14 @@ export function createRoomDraft(room: RoomKey) {
 }
 
 export type RoomDraft = ReturnType<typeof createRoomDraft>;
+
+const drafts = new Map<string, RoomDraft>();
+
+/** The same for every visit to a room: what is sent or read meanwhile must reach the composer that is shown by then. */
+export function roomDraftOf(room: RoomKey): RoomDraft {
+  const key = roomDraftKey(room);
+  const draft = drafts.get(key) ?? createRoomDraft(room);
+  drafts.set(key, draft);
+  draft.reread();
+  return draft;
+}

@@ -1,3 +1,5 @@
+import { useIsMutating } from '@tanstack/react-query';
+import { getMutationKey } from '@trpc/react-query';
 import { useEffect, useState } from 'react';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -36,16 +38,23 @@ export function NewProgramView() {
 }
 
 /** Opens the room once it is made, unless the owner has gone elsewhere meanwhile. */
-function useCreateFromIntent(onMade?: () => void) {
+function useCreateFromIntent(onMade?: (intent: string) => void) {
   const navigate = useNavigate();
   const { programs, agents } = api.useUtils();
   const create = api.programs.createFromIntent.useMutation({
-    onSuccess({ kind }) {
+    onSuccess({ kind }, { intent }) {
       if (kind === 'pack_match') return;
-      onMade?.();
+      onMade?.(intent);
       void programs.invalidate();
       void agents.invalidate();
     },
+  });
+  const workspaceId = useActiveProjectId();
+  // It takes a while. Whoever comes back meanwhile finds the description again, and must not make a second room of it.
+  const isMaking = useIsMutating({
+    mutationKey: getMutationKey(api.programs.createFromIntent),
+    predicate: ({ state }) =>
+      (state.variables as { workspaceId: string } | undefined)?.workspaceId === workspaceId,
   });
   const { data: made } = create;
   useEffect(() => {
@@ -54,7 +63,11 @@ function useCreateFromIntent(onMade?: () => void) {
       made.kind === 'existing_room' ? made.route : `/programs/${encodeURIComponent(made.programId)}`;
     void navigate(route, { replace: true });
   }, [made, navigate]);
-  return { ...create, problem: create.error ? prettyError(create.error.message) : undefined };
+  return {
+    ...create,
+    isPending: isMaking > 0,
+    problem: create.error ? prettyError(create.error.message) : undefined,
+  };
 }
 
 function AddToTeamRoom({ agentId }: { agentId: string }) {
@@ -95,8 +108,8 @@ function AddToTeamRoom({ agentId }: { agentId: string }) {
 function NewRoomFromIntent() {
   const workspaceId = useActiveProjectId();
   const [, setQuery] = useSearchParams();
-  const [intent, setIntent] = useUnsentText(intentField(workspaceId));
-  const create = useCreateFromIntent(() => setIntent(''));
+  const [intent, setIntent, forgetSent] = useUnsentText(intentField(workspaceId));
+  const create = useCreateFromIntent(forgetSent);
   const match = create.data?.kind === 'pack_match' ? create.data.pack : undefined;
   // Who has turned the ready-made room down is not asked again when the creation fails.
   const ignorePackMatch = Boolean(match ?? create.variables?.ignorePackMatch);

@@ -1,4 +1,4 @@
-import { useLocation } from 'react-router';
+import { Link, useLocation } from 'react-router';
 import { beforeEach, expect, it } from 'vitest';
 import { page } from 'vitest/browser';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
@@ -27,7 +27,13 @@ const draftKey = () => `tavrin.room-setup.${useUIStore.getState().activeProjectI
 
 function Screen() {
   const { pathname } = useLocation();
-  return pathname === '/programs/new' ? <NewProgramView /> : <p>At {pathname}</p>;
+  if (pathname === '/programs/new') return <NewProgramView />;
+  return (
+    <>
+      <p>At {pathname}</p>
+      <Link to="/programs/new">New room</Link>
+    </>
+  );
 }
 
 async function open(search: string, answers: Record<string, () => unknown>) {
@@ -140,6 +146,24 @@ it.each([
   await second.see(done);
   await second.screen.unmount();
   await expect.element((await visit()).description).toHaveValue('');
+});
+
+it('does not offer to make a room again while it is being made', async () => {
+  const made = Promise.withResolvers();
+  const { screen, field, press, see, inputsOf } = await open('?fresh=1', {
+    'settings.getRoomSetupInterviewEnabled': () => true,
+    'programs.createFromIntent': () => made.promise,
+  });
+  const description = field('What should this room look after?');
+  await description.fill('Late invoices');
+  await press('Create room');
+  await see('Setting up the room…');
+  await press('Cancel');
+  await screen.getByRole('link', { name: 'New room' }).click();
+  await see('Setting up the room…');
+  made.resolve({ kind: 'created', programId: 'invoices' });
+  await expect.element(description).toHaveValue('');
+  expect(inputsOf('createFromIntent')).toHaveLength(1);
 });
 
 it('adds an agent to the team, and keeps the text when that fails', async () => {

@@ -63,7 +63,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const [setupId, setSetupId] = useState(() => (resumes && localStorage.getItem(draftKey)) || '');
   const [copy, setCopy] = useState<SetupCopy | null>(null);
   const [error, setError] = useState('');
-  const [keptIntent, keepIntent] = useUnsentText(intentField(workspaceId));
+  const [keptIntent, keepIntent, forgetSent] = useUnsentText(intentField(workspaceId));
   const { data: stored, isLoading } = api.programs.getRoomSetup.useQuery(
     { workspaceId, setupId },
     { enabled: setupId !== '', staleTime: 0, gcTime: 0 },
@@ -99,8 +99,8 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
 
   const propose = api.programs.proposeFromIntent.useMutation({
     ...reporting,
-    onSuccess(answer) {
-      keepIntent('');
+    onSuccess(answer, { intent }) {
+      forgetSent(intent);
       localStorage.setItem(draftKey, answer.setupId);
       setSetupId(answer.setupId);
       setCopy(answer);

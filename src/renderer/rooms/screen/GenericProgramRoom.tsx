@@ -9,7 +9,7 @@ import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import type { ListedCard } from '#shared/rooms/index.ts';
 import { RoomActionChips, roomActionsOf } from '../composer/RoomActionChips.tsx';
 import { RoomComposer } from '../composer/RoomComposer.tsx';
-import { createRoomDraft } from '../composer/roomDraft.ts';
+import { roomDraftOf } from '../composer/roomDraft.ts';
 import { ProgramStandingLine } from '../composer/StandingLine.tsx';
 import { isSettledRequest } from '../conversation/requestStates.ts';
 import type { RowHost } from '../conversation/RoomReply.tsx';
@@ -61,7 +61,7 @@ export function GenericProgramRoom({
 }: RoomProps) {
   const programId = program.id;
   const [key] = useState({ workspaceId, programId });
-  const [draft] = useState(() => createRoomDraft(key));
+  const [draft] = useState(() => roomDraftOf(key));
   const [error, setError] = useState<string>();
   const field = useRef<HTMLTextAreaElement>(null);
   const isWide = useMediaQuery('(min-width: 1100px)');

@@ -125,6 +125,34 @@ it('keeps a message that was refused, sends it again under the same id, and keep
   expect(again).toEqual([first]);
 });
 
+it('a message that is accepted once the owner has been elsewhere does not wait to be sent again', async () => {
+  const accepted = Promise.withResolvers<object>();
+  const { field, press, inputsOf } = await openRoom({
+    answers: { 'programs.submitRoomRequest': () => accepted.promise },
+  });
+  await field.fill('Order vinyl');
+  await press('Send');
+  await vi.waitFor(() => expect(inputsOf('submitRoomRequest')).toHaveLength(1));
+  await press('Leave');
+  await press('Come back');
+  await expect.element(field).toHaveValue('Order vinyl');
+  accepted.resolve({ request: requestOf(1) });
+  await expect.element(field).toHaveValue('');
+});
+
+it('tells of a message that was refused also when the owner has left the room', async () => {
+  const accepted = Promise.withResolvers<object>();
+  const { screen, field, press, inputsOf } = await openRoom({
+    answers: { 'programs.submitRoomRequest': () => accepted.promise },
+  });
+  await field.fill('Order vinyl');
+  await press('Send');
+  await vi.waitFor(() => expect(inputsOf('submitRoomRequest')).toHaveLength(1));
+  await press('Leave');
+  accepted.reject(new Error('The disk is full.'));
+  await expect.element(screen.getByText('Your message was not sent: The disk is full.')).toBeVisible();
+});
+
 it.each([
   ['carries stopped work on', '', 'resumeStoppedRoomRequest', { requestId: 'request-1', message: 'Go on' }],
   ['about a card is new work', '?result=card', 'submitRoomRequest', { target: { id: 'card', revision: 3 } }],

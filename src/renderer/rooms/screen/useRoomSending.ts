@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { cardSendRefusal, useClientRequestId, useRoomRequestSend } from '#renderer/cards/room/roomSends.ts';
 import type { Mention } from '#renderer/chat/composer/mentions.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -44,6 +45,12 @@ export function useRoomSending(room: Sending) {
   const resume = api.programs.resumeStoppedRoomRequest.useMutation({ onSuccess: talk.refresh });
   /** The room stores the words before it goes on, which may fail: sent again, they must not count twice. */
   const resumption = useClientRequestId();
+
+  const isGone = useRef(false);
+  useEffect(() => {
+    isGone.current = false;
+    return () => void (isGone.current = true);
+  }, []);
 
   const { controlled, stopped } = talk;
   const requestBusy = Boolean(controlled ?? stopped);
@@ -98,7 +105,9 @@ export function useRoomSending(room: Sending) {
       ...(requiredReview && { requiredReview }),
     };
     (answer === undefined ? sendDraft(choice) : submit({ objective, ...choice })).catch((error: unknown) => {
-      setError(messageOf(error, 'Could not send. Please retry.'));
+      const reason = messageOf(error, 'Could not send. Please retry.');
+      if (isGone.current) toast.error(`Your message was not sent: ${reason}`);
+      else setError(reason);
       // It may have arrived all the same, or a card may have changed.
       void talk.refresh();
     });

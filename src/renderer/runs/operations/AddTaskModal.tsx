@@ -38,30 +38,37 @@ export function AddTaskModal({ workspaceId, onClose, onStarted }: AddTaskModalPr
   const refreshRuns = useRefreshRuns();
   const { data: agents = [] } = api.agents.list.useQuery({ workspaceId });
   const { data: skills } = api.skills.list.useQuery({ workspaceId });
-  const [goal, setGoal] = useUnsentText(`task:${workspaceId}`);
+  const [goal, setGoal, forgetSent] = useUnsentText(`task:${workspaceId}`);
   const [title, setTitle] = useState('');
   const [agentId, setAgentId] = useState(DEFAULT_ASSISTANT_AGENT_ID);
   const [skillIds, setSkillIds] = useState<string[]>([]);
   const prompt = goal.trim();
   const dispatch = api.todos.dispatchQuickNow.useMutation({
-    onSuccess() {
-      setGoal('');
+    onSuccess(_run, { prompt: sent }) {
+      forgetSent(sent);
       refreshRuns();
       toast.success('Task running');
-      onClose();
-      onStarted();
     },
     onError: toastError,
   });
   const runOnce = () =>
-    dispatch.mutate({
-      workspaceId,
-      title: title.trim() || deriveTitle(prompt),
-      prompt,
-      agentId,
-      outputDestination: 'brief_card',
-      quickTaskSkillIds: skillIds,
-    });
+    dispatch.mutate(
+      {
+        workspaceId,
+        title: title.trim() || deriveTitle(prompt),
+        prompt,
+        agentId,
+        outputDestination: 'brief_card',
+        quickTaskSkillIds: skillIds,
+      },
+      {
+        // Not for an owner who has closed this meanwhile, and may have opened it again.
+        onSuccess() {
+          onClose();
+          onStarted();
+        },
+      },
+    );
   return (
     <Dialog
       open

@@ -43,11 +43,10 @@ interface TodoQuickCaptureProps {
 
 export function TodoQuickCapture({ workspaceId, compact = false, className }: TodoQuickCaptureProps) {
   const { todos } = api.useUtils();
-  const [text, setText] = useUnsentText(`to-do:${workspaceId}`);
+  const [text, setText, forgetSent] = useUnsentText(`to-do:${workspaceId}`);
   const create = api.todos.create.useMutation({
     onSuccess(_todo, { title }) {
-      // The owner may have begun the next one.
-      setText((now) => (now.trim() === title ? '' : now));
+      forgetSent(title);
       void todos.invalidate();
     },
     onError: toastError,

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { getQueryKey } from '@trpc/react-query';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { forgetFieldTexts } from '../unsentWork.ts';
 
 /** Drops what was read for the account before, so that a late answer is never kept for the next one. */
 export function useRefreshAuth(): () => Promise<void> {
@@ -44,7 +45,11 @@ function clearSignedOutBrowserStorage(local?: Storage, session?: Storage): void 
 export function useSignOut() {
   const refreshAuth = useRefreshAuth();
   return api.auth.logout.useMutation({
-    onSuccess: () => refreshAuth().finally(() => clearSignedOutBrowserStorage()),
+    onSuccess: () =>
+      refreshAuth().finally(() => {
+        clearSignedOutBrowserStorage();
+        forgetFieldTexts();
+      }),
     onError: (error) => toast.error(error.message),
   });
 }

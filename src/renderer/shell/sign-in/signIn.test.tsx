@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SignInStatus } from '#shared/schemas/account.ts';
+import { useUnsentText } from '../unsentWork.ts';
 import { useSignOut } from './accountChange.ts';
 import { AuthGate } from './AuthGate.tsx';
 import { WELCOME_FLAG } from './WelcomeCeremony.tsx';
@@ -168,6 +169,24 @@ test('the next account is asked for its own consent', async () => {
   main.answer('auth.getTermsConsent', () => ({ accepted: false, currentVersion: '2' }));
   await start.click();
   await expect.element(screen.getByRole('heading', { name: 'Before you start' })).toBeVisible();
+});
+
+test('the next account does not find what the one before has typed', async () => {
+  function Reminder() {
+    const [text, setText] = useUnsentText('reminder');
+    return <input aria-label="Reminder" value={text} onChange={({ target }) => setText(target.value)} />;
+  }
+  const { screen } = await renderInWindow(
+    <>
+      <SignOut />
+      <Reminder />
+    </>,
+    { answers: { 'auth.getStatus': () => signedIn, 'auth.logout': () => ({ success: true }) } },
+  );
+  const field = screen.getByRole('textbox', { name: 'Reminder' });
+  await field.fill('Raise for Anna');
+  await screen.getByRole('button', { name: 'Sign out' }).click();
+  await expect.element(field).toHaveValue('');
 });
 
 test('the welcome cover plays once, above the screens', async () => {

@@ -131,10 +131,10 @@ export function DraftField({ panel: { view, edits, host, stale, confirm } }: { p
 }
 
 export function InstructionField({ panel }: { panel: CardPanel }) {
-  const [text, setText] = useUnsentText(`instruction:${panel.host.result.id}`);
+  const [text, setText, forgetSent] = useUnsentText(`instruction:${panel.host.result.id}`);
   const instruction = text.trim();
-  const close = () => {
-    setText('');
+  const close = (done: string) => {
+    forgetSent(done);
     panel.setInstructing(false);
   };
   return (
@@ -153,11 +153,11 @@ export function InstructionField({ panel }: { panel: CardPanel }) {
           size="sm"
           disabled={!instruction}
           pending={panel.work.isDoing('instruction')}
-          onClick={() => void panel.dispatchCardAction({ instruction }).then((sent) => sent && close())}
+          onClick={() => void panel.dispatchCardAction({ instruction }).then((sent) => sent && close(text))}
         >
           Send to the room
         </Button>
-        <Button size="sm" variant="quiet" onClick={close}>
+        <Button size="sm" variant="quiet" onClick={() => close(text)}>
           Cancel
         </Button>
       </div>

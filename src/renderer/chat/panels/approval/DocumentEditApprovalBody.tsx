@@ -31,14 +31,15 @@ export function DocumentEditApprovalBody({
   edit: { operations, summary },
   content,
 }: DocumentEditApprovalBodyProps) {
-  if (content === undefined) {
+  const quotesAll = operations.every(({ find }) => typeof find === 'string');
+  if (content === undefined && !quotesAll) {
     const steps = operations.map((operation) => {
       const { icon, title, preview } = describeDocOp(operation);
       return { icon: icons[icon], title, preview };
     });
     return <EditSteps summary={summary} steps={steps} />;
   }
-  const oldTexts = oldTextMapFromContent(content);
+  const oldTexts = oldTextMapFromContent(content ?? '');
   return (
     <div className="space-y-2">
       {summary && <p className="font-medium wrap-anywhere">{summary}</p>}

@@ -1,5 +1,6 @@
 import { Pencil, TriangleAlert } from 'lucide-react';
 import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react';
+import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { buildApprovalPresentation, type ApprovalPresentation } from '#shared/approval/index.ts';
@@ -27,6 +28,12 @@ export function ToolApprovalPanel({
   const [standing, setStanding] = useState(false);
   const card = buildApprovalPresentation({ toolName, args, ...approvalPresentationContext(props) });
   const edit = useMemo(() => documentEditOf(toolName, args), [toolName, args]);
+  const documentId = edit?.artifactId;
+  const { data: document } = api.artifacts.getById.useQuery(
+    { id: documentId ?? '' },
+    // The agent may have changed it a moment ago.
+    { enabled: documentId !== undefined, staleTime: 0 },
+  );
   const reason = textOf(props.reason);
 
   const approve = () =>
@@ -77,7 +84,7 @@ export function ToolApprovalPanel({
       )}
       <ApprovalBody
         {...{ toolName, card, request, edit, reason }}
-        content={typeof props.documentContent === 'string' ? props.documentContent : undefined}
+        content={document?.draftContent ?? document?.content}
       />
       {isChanged && (
         <p className="flex flex-wrap items-center gap-x-1 text-small text-ink-2">

@@ -84,7 +84,7 @@ export function AddKnowledgeModal({ suggestedFolder, ...host }: AddingHost & { s
 }
 
 function PasteMode({ adding, folder }: ModeProps) {
-  const [content, setContent] = useUnsentText(`knowledge text:${useActiveProjectId()}`);
+  const [content, setContent, forgetSent] = useUnsentText(`knowledge text:${useActiveProjectId()}`);
   const picker = useRef<HTMLInputElement>(null);
   const add = () => {
     const [firstLine = ''] = content.trim().split('\n', 1);
@@ -92,7 +92,7 @@ function PasteMode({ adding, folder }: ModeProps) {
       .replace(/^#+\s*/, '')
       .slice(0, TITLE_LENGTH)
       .trim();
-    adding.addDoc({ title, content, folder }, () => setContent(''));
+    adding.addDoc({ title, content, folder }, () => forgetSent(content));
   };
   return (
     <div className="grid gap-3">
@@ -129,7 +129,7 @@ function PasteMode({ adding, folder }: ModeProps) {
 }
 
 function LinkMode({ adding, folder }: ModeProps) {
-  const [address, setAddress] = useUnsentText(`knowledge address:${useActiveProjectId()}`);
+  const [address, setAddress, forgetSent] = useUnsentText(`knowledge address:${useActiveProjectId()}`);
   const [syncSchedule, setSyncSchedule] = useState<keyof typeof SCHEDULE_LABEL>('manual');
   const [improves, setImproves] = useState(false);
   const [error, setError] = useState('');
@@ -139,7 +139,8 @@ function LinkMode({ adding, folder }: ModeProps) {
     const url = URL.parse(typed.includes('://') ? typed : `https://${typed}`);
     const isWeb = url !== null && /^https?:$/.test(url.protocol) && !url.host.includes('%');
     setError(isWeb ? '' : 'Enter the address of a web page, such as https://example.com/prices.');
-    if (isWeb) adding.addDoc({ sourceUrl: url.href, syncSchedule, folder }, () => setAddress(''), improves);
+    if (isWeb)
+      adding.addDoc({ sourceUrl: url.href, syncSchedule, folder }, () => forgetSent(address), improves);
   };
   return (
     <form className="grid gap-3" onSubmit={link}>

@@ -30,13 +30,13 @@ export function DraftMode({ adding, folder }: ModeProps) {
   const workspaceId = useActiveProjectId();
   const { client } = api.useUtils();
   const [kind, setKind] = useState<(typeof KINDS)[number]['value']>('context');
-  const [intent, setIntent] = useUnsentText(`knowledge draft:${workspaceId}`);
+  const [intent, setIntent, forgetSent] = useUnsentText(`knowledge draft:${workspaceId}`);
   const [phase, setPhase] = useState<string | null>(null);
   const [error, setError] = useState('');
   const stream = useRef<{ unsubscribe: () => void }>(undefined);
   useEffect(() => () => stream.current?.unsubscribe(), []);
 
-  const forgetIntent = () => setIntent('');
+  const forgetIntent = () => forgetSent(intent);
   const input = { workspaceId, intent: intent.trim() };
   const ending = {
     onComplete: () => setPhase(null),

@@ -29,8 +29,8 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   const { chat, agents } = api.useUtils();
   const [query] = useSearchParams();
   const given = useState(query.get('goal') ?? '');
-  const typed = useUnsentText(`workflow goal:${workspaceId}`);
-  const [goal, setGoal] = query.has('goal') ? given : typed;
+  const [typed, setTyped, forgetSent] = useUnsentText(`workflow goal:${workspaceId}`);
+  const [goal, setGoal] = query.has('goal') ? given : [typed, setTyped];
   const [name, setName] = useState('');
   // Enter and a click can both come before the button is drawn again.
   const hasStarted = useRef(false);
@@ -39,8 +39,8 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   const back = isTask ? '/jobs' : '/playbooks';
 
   const start = api.authoring.start.useMutation({
-    onSuccess({ authoringSessionId }) {
-      setGoal('');
+    onSuccess({ authoringSessionId }, { goal: sent }) {
+      forgetSent(sent);
       rememberPlacement(authoringSessionId, placement);
       for (const list of [chat.listSessions, agents.list]) void list.invalidate();
     },
