@@ -5,8 +5,15 @@ import { openKeychain } from '../keychain.js';
 import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
 import { openUserDataDir } from '../userData.js';
 
-/** Left alone, Node frees memory in the middle of the owner's first clicks, a quarter of a second at a time. */
-const shortPauses = ['--no-memory-reducer-favors-memory', '--max-semi-space-size=8'];
+/**
+ * Left alone, Node frees memory in the middle of the owner's first clicks, a quarter of a second at a time, and looks
+ * ten times for something to free while Tavrin loads, when there is nothing.
+ */
+const shortPauses = [
+  '--no-memory-reducer-favors-memory',
+  '--max-semi-space-size=8',
+  '--min-semi-space-size=8',
+];
 
 export async function run({ args }) {
   const userDataDir = openUserDataDir();

@@ -1,7 +1,7 @@
 import type { RequestListener } from 'node:http';
 import { expect, it, vi } from 'vitest';
 import { fetchSkillMd, MAX_BYTES } from './fetchSkillMd.ts';
-import { parseSkillMd } from './resolveSkillBody.ts';
+import { parseSkillMd } from './parseSkillMd.ts';
 import { REVISION, useSkillsHost } from './skillsHost.fixture.ts';
 
 const host = useSkillsHost();
