@@ -87,7 +87,7 @@ export {
 export { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
 export { compileSemanticPlan, type CompileOptions } from './compileSemanticPlan.ts';
 export { deriveStepName, projectPhysicalPlanToPlaybookSteps, type StepProjection } from './playbookSteps.ts';
-export { redirectResult } from './redirectResult.ts';
+export { recipientInput, redirectResult } from './redirectResult.ts';
 export { checkRecordsDurability, recordEdges, type DurabilityVerdict } from './recordsDurability.ts';
 export { ensureRfpProposalPlaybook } from './seeds/proposalPlaybook.ts';
 export {

@@ -96,13 +96,20 @@ const withValues = (step: Step, { inputs }: Redirected): Step =>
     }),
   ) as Step;
 
+/** The input to which a plan leaves whom all its messages go to. One that also says what to read is none. */
+export function recipientInput(playbook: Pick<Playbook, 'planData'>): string | undefined {
+  const [recipient = '', ...others] = new Set(sendsOf(playbook).flatMap(recipientsOf));
+  const [[, input] = []] = recipient.matchAll(INPUT);
+  return others.length > 0 || !input || uses(readersOf(playbook), input) ? undefined : input;
+}
+
 /** For a plan that was written before anybody had named a recipient: its messages leave that to an input, or open. */
 function fillIn(columns: Redirected, wanted: string): Redirected {
   const [recipient = '', ...others] = new Set(sendsOf(columns).flatMap(recipientsOf));
   if (others.length > 0) return columns;
-  const [[, input] = []] = recipient.matchAll(INPUT);
-  if (input) {
-    if (uses(readersOf(columns), input)) return columns;
+  if (recipient.search(INPUT) >= 0) {
+    const input = recipientInput(columns);
+    if (!input) return columns;
     const inputs = columns.inputs?.map((param) => {
       if (param.name !== input) return param;
       const { defaultValue: _replaced, ...rest } = param;

@@ -3,6 +3,7 @@ export {
   chatHistory,
   getChatMessages,
   getChatMessageTrace,
+  isOnPrivateRoute,
   type ListedChatMessage,
 } from './chat/chatMessages.ts';
 export {

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
-import { chatHistory } from '#main/runtime/index.ts';
+import { chatHistory, isOnPrivateRoute } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { log, type BuildRun } from './buildRun.ts';
@@ -67,6 +67,7 @@ async function dispatchPlannerEscalation({
     ...(planner.enabledSkills && { enabledSkills: planner.enabledSkills }),
     agentPermissions: planner.permissions,
     agentToolWhitelist: planner.tools,
+    ...(isOnPrivateRoute(chatSessionId) && { private: true }),
   });
   log.info({ chatSessionId }, 'planner escalation dispatched (sendMessage in flight)');
   return true;

@@ -23,12 +23,10 @@ import { generateId } from '#shared/ids.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 import type { PromoteReadiness, PromoteResult } from '#shared/schemas/promoteReadiness.ts';
-import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
-import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
 import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { isUnattendedTrigger, type TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type Tx } from '../events/eventLog.ts';
-import { draftedPlaybook } from '../rehearsal/draftedPlaybook.ts';
+import { draftedPlaybook, plannedDestination } from '../rehearsal/draftedPlaybook.ts';
 import { updateSessionRow } from '../sessions/sessionRows.ts';
 import { withSavedChanges } from './editedPlaybook.ts';
 import { isLeasedBy, NO_LEASE } from './lease.ts';
@@ -118,12 +116,6 @@ const recurringOutcomeFailurePolicy = (
   plan.outcomeEvidence && isUnattendedTrigger(trigger) && trigger?.schedule
     ? { kind: 'playbook', retryPolicy: 'retry_once', failurePauseThreshold: 3, ...existing }
     : undefined;
-
-/** Whom the steps were written for, when the owner has chosen somebody else since. */
-function plannedDestination({ requirements }: AuthoringSession): OutputDestination {
-  const planned = requirements?.semanticContext && irRequirementsToSession(requirements.semanticContext);
-  return (planned ?? requirements)?.outputDestination ?? { kind: 'none' };
-}
 
 /** Undefined where the steps would write to somebody else than the owner has chosen. */
 function writePlaybook(

@@ -56,6 +56,7 @@ const savedFields = (playbook: Playbook) => ({
   description: playbook.description,
   instructions: playbook.instructions ?? '',
   schedule: scheduleOf(playbook.trigger ?? {}),
+  isPaused: playbook.trigger?.type === 'schedule' && !playbook.trigger.enabled,
   destination: requirementsOf(playbook)?.outputDestination,
   // Only another edit brings new ones. Another recipient, or a release, rewrites those that are there.
   steps: playbook.sourceAuthoringSessionId,
@@ -70,6 +71,8 @@ function editedFields(session: AuthoringSession): Record<keyof Fields, unknown> 
     description: draft?.description,
     instructions: draft?.instructions,
     schedule: trigger && scheduleOf(trigger),
+    // No edit says so: its requirements know only times.
+    isPaused: undefined,
     destination: requirements?.outputDestination,
     steps: session.id,
   };
@@ -104,13 +107,18 @@ export function withSavedChanges(session: AuthoringSession): {
     if (edit === was) Object.assign(taken, { [field]: saved[field] });
     else if (edit !== now) contested[field] = now;
   }
-  const { schedule, destination, steps: _, ...texts } = taken;
+  const { schedule, isPaused, destination, steps: _, ...texts } = taken;
+  const trigger = triggerOf(session);
+  // Another time does not turn on what the owner has paused meanwhile.
+  const paused = isPaused &&
+    trigger?.type === 'schedule' && { ...playbook.trigger, ...trigger, enabled: false };
   return {
     session: {
       ...session,
       playbookDraft: draft && {
         ...draft,
         ...texts,
+        ...(paused && { trigger: paused }),
         ...(schedule && playbook.trigger && { trigger: playbook.trigger }),
       },
       requirements: requirements && {

@@ -1,6 +1,6 @@
 import { and, asc, eq } from 'drizzle-orm';
 import { agents, getDb, playbooks } from '#main/db/index.ts';
-import { buildAvailableToolCatalog } from '#main/plans/index.ts';
+import { buildAvailableToolCatalog, recipientInput } from '#main/plans/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
@@ -8,10 +8,12 @@ import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { WES_VERSION } from '#shared/schemas/planVocabulary.ts';
 import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { inferShortPlaybookTitle } from '#shared/schemas/playbookTitle.ts';
-import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
+import { compilerRequirementsOf, irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
+import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import type { WorkSpec } from '#shared/schemas/workSpec.ts';
+import { listPhysicalSteps } from '../steps/stepRows.ts';
 import { compileStepSubgraph, type SubgraphCompileResult } from '../subgraph/compileStepSubgraph.ts';
 import { cadenceOfTrigger, triggerOf } from './cadence.ts';
 import { fetchLatestOutputPreviewPayload, resolveFinalOutputForPromote } from './finalOutput.ts';
@@ -97,6 +99,21 @@ export function readForkedPlaybook({
     .get();
 }
 
+/** Whom the steps were written for, when the owner has chosen somebody else since. */
+export function plannedDestination({ requirements }: AuthoringSession): OutputDestination {
+  const planned = requirements?.semanticContext && irRequirementsToSession(requirements.semanticContext);
+  return (planned ?? requirements)?.outputDestination ?? { kind: 'none' };
+}
+
+/** The input that the owner has answered by choosing where the result goes. */
+function answeredByDestination(session: AuthoringSession): { name: string; value: string } | undefined {
+  const { kind = 'none', target: value = '' } = session.requirements?.outputDestination ?? {};
+  const isMessage = kind === 'slack_channel' || kind === 'email_recipient';
+  if (!isMessage || !value.trim() || value === plannedDestination(session).target) return undefined;
+  const name = recipientInput({ planData: { steps: listPhysicalSteps(session.id) } });
+  return name ? { name, value: value.trim() } : undefined;
+}
+
 /** What the draft says; where it is silent, what the forked playbook has; else what follows from the goal. */
 export function draftedPlaybook(session: AuthoringSession) {
   const { playbookDraft: draft, requirements, intent } = session;
@@ -111,6 +128,7 @@ export function draftedPlaybook(session: AuthoringSession) {
     trigger,
     goalText: goal,
     contextText: [requirements?.outputDestination.target],
+    answered: answeredByDestination(session),
   });
   const { finalOutput } = resolveFinalOutputForPromote({
     draft,
@@ -129,7 +147,7 @@ export function draftedPlaybook(session: AuthoringSession) {
     openQuestions,
     columns: {
       name: draft?.name ?? intent.playbookDisplayTitle ?? inferShortPlaybookTitle(goal),
-      description: draft?.description || existing?.description || goal,
+      description: draft?.description || (existing?.description ?? goal),
       instructions: resolvePromotedInstructions(
         draft?.instructions,
         existing?.instructions,

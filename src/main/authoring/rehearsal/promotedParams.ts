@@ -27,7 +27,7 @@ const JOB_TITLE =
 type Reason = OpenParamQuestion['reason'];
 
 type Binding =
-  | { name: string; resolution: 'bound'; value: string; origin: 'stated' }
+  | { name: string; resolution: 'bound'; value: string; origin: 'stated' | 'answered' }
   | ({ resolution: 'ask' | 'wire_or_ask' } & OpenParamQuestion);
 
 function questionFor(label: string, reason: Reason): string {
@@ -85,11 +85,20 @@ function bind(param: PlaybookParam, { addresses, places, titles }: ReturnType<ty
   return open('not_found', 'wire_or_ask');
 }
 
-function bindPlaybookParams({ params, goalText }: { params: readonly PlaybookParam[]; goalText: string }) {
+interface Answer {
+  name: string;
+  value: string;
+}
+
+function bindPlaybookParams(params: readonly PlaybookParam[], goalText: string, answered?: Answer) {
   const stated = statedIn(goalText);
   return params
     .filter((param) => nameOf(param) && param.kind !== 'constant' && param.required)
-    .map((param) => bind(param, stated));
+    .map((param): Binding =>
+      nameOf(param) === answered?.name
+        ? { ...answered, resolution: 'bound', origin: 'answered' }
+        : bind(param, stated),
+    );
 }
 
 function applyBindings(params: readonly PlaybookParam[], bindings: readonly Binding[]): PlaybookParam[] {
@@ -115,13 +124,15 @@ export function resolvePromotedParams(draft: {
   trigger: TriggerConfig | null | undefined;
   goalText: string;
   contextText?: readonly (string | undefined)[];
+  /** What the owner has settled elsewhere. */
+  answered?: Answer | undefined;
 }) {
   const { draftInputs, requirements, trigger, contextText = [] } = draft;
   const kept = draft.keptInputs ?? [];
   const added = paramsOf(requirements).filter(({ name }) => !kept.some((param) => param.name === name));
   const params = draftInputs ?? [...kept, ...added];
   const goalText = [draft.goalText, ...contextText].filter(Boolean).join(' ');
-  const bindings = isUnattendedTrigger(trigger) ? bindPlaybookParams({ params, goalText }) : [];
+  const bindings = isUnattendedTrigger(trigger) ? bindPlaybookParams(params, goalText, draft.answered) : [];
   return {
     params: applyBindings(params, bindings),
     openQuestions: bindings.flatMap((binding): OpenParamQuestion[] =>

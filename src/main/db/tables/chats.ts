@@ -49,7 +49,7 @@ export const chatMessages = sqliteTable(
     ending: jsonRecord<AnswerEnding>('ending'),
     /** Of an answer: since when nothing may be remembered of the exchange that it ends. */
     forgottenAt: time('forgotten_at'),
-    /** Of an answer: whether the private route wrote it. Null where that was not noted yet. */
+    /** Whether the private route wrote it, or was asked to answer it. Null where nobody chose or noted that. */
     private: flag('private'),
   },
   (table) => [

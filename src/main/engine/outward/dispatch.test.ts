@@ -399,6 +399,44 @@ test('a run whose answer fails its checks does not send its message again in oth
   expect(calls()).toHaveLength(1);
 });
 
+test.each(['declined', 'not answered'])(
+  'a run that goes on after a stop still asks about a repetition that was %s',
+  async (answer) => {
+    useTool(mcpDispatchTool);
+    const send = (note: string) => ({ name: 'mcp_c1_send_invoice', input: { to: 'Ada', note } });
+    models.reply({ calls: [send('It is due.')] });
+    models.reply('Sent.');
+    models.reply({ calls: [send('Your invoice is due.')] });
+    const runId = storeQueuedRun({
+      model: 'claude-sonnet-4-6',
+      playbookSnapshot: {
+        successCriteria: [{ pattern: 'total', blocking: true }],
+        taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+      },
+    });
+    const { engine, stop } = startRealEngine();
+    engine.startRun(runId);
+    const { inputId } = await question(runId);
+    if (answer === 'declined') {
+      models.reply({ calls: [{ name: 'mcp_c1_create_invoice', input: { to: 'Ada' } }] });
+      engine.provideInput(runId, inputId, '{"_cancelled":true}');
+      await vi.waitFor(async () => expect((await question(runId)).inputId).not.toBe(inputId));
+    }
+    await stop();
+
+    models.reply({ calls: [send('A reminder of your invoice.')] });
+    models.reply('The total is 5.');
+    const { engine: next, stop: stopNext } = startRealEngine();
+    next.resumeRun(runId);
+    const { inputId: nextId, props } = await question(runId);
+    expect(props).toMatchObject({ args: { note: 'A reminder of your invoice.' }, forceConfirm: true });
+    next.provideInput(runId, nextId, '{"_cancelled":true}');
+    await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+    await stopNext();
+    expect(calls()).toHaveLength(1);
+  },
+);
+
 test('a run without anybody there holds a likely repetition back, says so, and asks once it is retried', async () => {
   useTool(mcpDispatchTool);
   const post = (text: string) => ({

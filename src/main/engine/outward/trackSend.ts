@@ -183,7 +183,10 @@ function forgottenSend(
       ({ name, input }) =>
         bareToolName(name) === bareToolName(tool) && (addresseeOf(input) ?? addressee) === addressee,
     );
-  return sends.length > known.length ? sends.at(-1) : undefined;
+  // Once the owner had to be asked, a stop does not change that, whatever he answered and however it is worded next.
+  const asked = { stream: runSendStream(runId), keyHash: hash(tool, addressee) };
+  if (sends.length > known.length) recordSend(workspaceId, asked);
+  return isSendRecorded(workspaceId, asked) ? sends.at(-1) : undefined;
 }
 
 /** Enough for the owner to look for the call in its service. */

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
 import { getDb, llmUsage } from '#main/db/index.ts';
+import { markRunPrivate } from '#main/models/index.ts';
 import {
   findPackScheduledPlaybook,
   installSolutionPack,
@@ -81,6 +82,15 @@ it('voices each moment once, newest first and within the cap, and keeps the temp
   await Promise.all([read(), read()]);
   expect(await read()).toEqual(['Nothing new.', undefined, 'All quiet.']);
   expect(models.requests).toHaveLength(3);
+});
+
+it('tells of a room with a private run no other model than that of the private route', async () => {
+  const { programId } = addRoom();
+  addRun('run', addWorkflow('sweep', programId), 0);
+  markRunPrivate('run');
+  // Here that route cannot be reached.
+  const { moments } = await readRoomMoments(workspaceId, programId);
+  expect([models.requests, moments.map(({ voicedText }) => voicedText)]).toEqual([[], [undefined]]);
 });
 
 it('gives up a voicing that takes too long, and still meters it', async () => {

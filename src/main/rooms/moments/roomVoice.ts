@@ -1,13 +1,23 @@
 /** A model's rewording of moments. Whatever goes wrong here, the template's text stands. */
 import { hash } from 'node:crypto';
 import { z } from 'zod';
-import { getSetting, timestamp, upsertSetting } from '#main/db/index.ts';
+import { and, eq, inArray, or } from 'drizzle-orm';
+import { getDb, getSetting, timestamp, upsertSetting, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { callLLMForText, parseStored, resolveModelForTask, withinBudget } from '#main/models/index.ts';
+import {
+  callLLMForText,
+  parseStored,
+  privateRuns,
+  resolveModelForTask,
+  withinBudget,
+} from '#main/models/index.ts';
 import { hasReviewDigest, type MomentPayload, type RoomMoment } from '#shared/rooms/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { roomRow } from '../definitions/roomBinding.ts';
+import { localProgramDefinition } from '../definitions/programs.ts';
 import { getProgramRoomBudget } from '../jobs/budget/roomBudget.ts';
+import { programPlaybooks } from '../workspace/crew/machinery.ts';
 
 const log = createLogger('room-voice');
 
@@ -127,6 +137,19 @@ function payingRoom(workspaceId: string, programId: string): string | undefined 
   return getProgramRoomBudget(workspaceId, programId).remainingCredits === 0 ? undefined : roomId;
 }
 
+/** A moment adds up what several runs have found, so one private run counts for the whole room. */
+function hasPrivateRun(workspaceId: string, programId: string, roomId: string): boolean {
+  const program = localProgramDefinition(workspaceId, programId);
+  const playbookIds = program ? programPlaybooks(workspaceId, program).map(({ id }) => id) : [];
+  const isOfRoom = or(eq(workflowRuns.roomId, roomId), inArray(workflowRuns.playbookId, playbookIds));
+  const found = getDb()
+    .select({ id: workflowRuns.id })
+    .from(workflowRuns)
+    .where(and(inArray(workflowRuns.id, privateRuns(workspaceId)), isOfRoom))
+    .get();
+  return found !== undefined;
+}
+
 /** The same moments in the same order. The newest are voiced first, since those are on the screen. */
 export async function voiceRoomMoments(
   workspaceId: string,
@@ -150,7 +173,10 @@ export async function voiceRoomMoments(
     const roomId = moment && payingRoom(workspaceId, programId);
     // Counted and claimed before the call: requests that overlap neither repeat it nor pass the day's cap.
     if (!moment || !roomId || !store(moment, '', 1)) break;
-    const voiced = await voiceSingleMoment(model, moment, workspaceId, roomId);
+    const route = hasPrivateRun(workspaceId, programId, roomId)
+      ? resolveModelForTask('room_voice', { workspaceId, modelOverride: TAVRIN_PRIVATE })
+      : model;
+    const voiced = route && (await voiceSingleMoment(route, moment, workspaceId, roomId));
     if (voiced && roomRow(workspaceId, programId)) store(moment, voiced, 0);
     cache = loadCache(workspaceId, programId);
   }

@@ -285,6 +285,19 @@ describe('a promotion', () => {
     expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: target }] }]);
   });
 
+  test('takes the channel that the owner has chosen for the result as the answer to what its plan asks', async () => {
+    const inputs = [{ id: 'c', name: 'channel', type: 'text', label: 'Channel', required: true }];
+    const output = { shape: 'slack_message', destination: { kind: 'slack' } };
+    const send = { ...SEND, staticInputs: { channel: '{{ inputs.channel }}' } };
+    const { session, ids, promote } = draft([FIND, send], { inputs, output });
+    const outputDestination = { kind: 'slack_channel', target: '#sales' } as const;
+    const requirementsJson = { ...session.read().requirements!, outputDestination };
+    updateSessionRow(getDb(), session.id, { requirementsJson });
+    expect((await authoring.promoteReadiness(ids)).openParamQuestions).toEqual([]);
+    expect(await promote()).toEqual({ ok: true, playbookId: expect.any(String) });
+    expect(saved()).toMatchObject([{ trigger: { enabled: true }, inputs: [{ value: '#sales' }] }]);
+  });
+
   const input = { id: 'c', name: 'channel_to_notify', type: 'text', label: 'Channel', required: true };
   const cadence = (cron: string) => ({
     cadence: { kind: 'schedule', cron, timezone: 'UTC', humanLabel: '' },
@@ -420,6 +433,26 @@ test('an edit takes in what was changed on the saved workflow meanwhile, and ask
   const planData = { steps: [{}, { staticInputs: { to: outputDestination.target } }] };
   expect(saved()).toMatchObject([{ ...kept, planData }]);
   expect(await promote(another)).toMatchObject(refusedFor('steps'));
+});
+
+test('an edit leaves off and out what the owner has switched off and emptied meanwhile', async () => {
+  await draft().promote();
+  const { id, workspaceId, trigger } = getDb()
+    .update(playbooks)
+    .set({ description: 'Tells Ada.' })
+    .returning()
+    .get();
+  const request = { workspaceId, createdBy: 'user', playbookId: id };
+  const { authoringSessionId } = await authoring.forkPlaybook(request);
+  const requirements = getById(authoringSessionId).requirements!;
+  const requirementsJson = { ...requirements, cadence: { kind: 'cron', expression: '30 7 * * 2' } as const };
+  updateSessionRow(getDb(), authoringSessionId, { requirementsJson });
+  updatePlaybook({ id, description: '', trigger: { ...trigger!, enabled: false } });
+
+  const promoted = await authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
+  expect(promoted).toMatchObject({ ok: true });
+  expect(saved()).toMatchObject([{ description: '', trigger: { schedule: '30 7 * * 2', enabled: false } }]);
+  expect(storedHooks()).toMatchObject([{ active: false }]);
 });
 
 test('steps follow the health of their connection, and an idle draft is given up', async () => {

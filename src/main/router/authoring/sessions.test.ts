@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
+import { getChatMessages } from '#main/runtime/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { router } from '../procedure.ts';
 import { sessionProcedures } from './sessions.ts';
@@ -10,7 +11,7 @@ const authoring = router(sessionProcedures).createCaller({});
 const workspaceId = 'default';
 
 test("a session starts with its planner's chat, and is its workspace's alone", async () => {
-  const { authoringSessionId, plannerAgentId } = await authoring.start({
+  const { authoringSessionId, chatSessionId, plannerAgentId } = await authoring.start({
     workspaceId,
     createdBy: 'user',
     goal: ` List my files. ${'x'.repeat(2500)}`,
@@ -33,6 +34,8 @@ test("a session starts with its planner's chat, and is its workspace's alone", a
   expect(getDb().select().from(chatMessages).get()?.content).toMatch(
     /^\[cadence prefill].*schedule='0 8 \* \* 1'/,
   );
+  // That is the planner's to read, not the owner's.
+  expect(getChatMessages(chatSessionId)).toEqual([]);
   expect(await authoring.list({ workspaceId, states: ['drafting'] })).toHaveLength(1);
   expect(await authoring.list({ workspaceId, state: 'ready' })).toEqual([]);
 

@@ -1,4 +1,5 @@
-import { and, asc, desc, eq, inArray, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, inArray, isNotNull, sql } from 'drizzle-orm';
+import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
 import { messagesForModel } from '#main/lib/index.ts';
@@ -39,10 +40,14 @@ export function getChatMessages(sessionId: string, from?: string): ListedChatMes
   if (from !== undefined && stored.length === 0) return [];
   const unsaved = unsavedAnswers(sessionId);
   return [
-    ...stored,
+    ...stored.filter((message) => !isForPlannerOnly(message)),
     ...unsaved.map((answer) => ({ ...answer, traceOmitted: false, unsaved: true as const })),
   ];
 }
+
+/** The planner reads it among its instructions. To the owner, who chose the schedule, it says nothing. */
+const isForPlannerOnly = ({ role, content }: ChatMessage): boolean =>
+  role === 'system' && content.startsWith(CADENCE_PREFILL);
 
 /** Without a limit on their number; only as many traces as fit, the newest first. */
 function readMessages(sessionId: string, traceBytes: number, from?: string): ListedChatMessage[] {
@@ -112,6 +117,16 @@ export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
     ? [{ role: 'user', content: '[Earlier conversation omitted]' }, ...history]
     : history;
 }
+
+/** Whether the chat was on the private route when that was last noted. What continues it unasked must stay there. */
+export const isOnPrivateRoute = (sessionId: string): boolean =>
+  getDb()
+    .select({ isPrivate: chatMessages.private })
+    .from(chatMessages)
+    .where(and(eq(chatMessages.sessionId, sessionId), isNotNull(chatMessages.private)))
+    .orderBy(desc(arrival))
+    .limit(1)
+    .get()?.isPrivate === true;
 
 /** The newest messages that a model may read, in the order in which they came. */
 export function newestMessages(sessionId: string, limit: number) {

@@ -3,6 +3,7 @@ import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { screenMessage } from '#main/lib/index.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
 import { followTurn } from './afterTurn.ts';
@@ -40,7 +41,7 @@ export async function sendChatMessage(
 
   const userMessageId = generateId();
   const task = { ...taskFor(session, { ...input, content }), userMessageId };
-  storeUserMessage(session, userMessageId, content);
+  storeUserMessage(session, userMessageId, content, input.modelOverride);
   const queued = agentRuntime.isChatSessionActive(sessionId);
   try {
     const messageId = await agentRuntime.sendMessage(task);
@@ -95,7 +96,12 @@ function taskFor(
   };
 }
 
-function storeUserMessage({ id: sessionId, incognito }: ChatSession, id: string, content: string): void {
+function storeUserMessage(
+  { id: sessionId, incognito }: ChatSession,
+  id: string,
+  content: string,
+  modelOverride: ChatMessageInput['modelOverride'],
+): void {
   const message = { id, sessionId, role: 'user' as const, content, createdAt: timestamp() };
   if (incognito) {
     incognitoChatStore.append({
@@ -107,7 +113,12 @@ function storeUserMessage({ id: sessionId, incognito }: ChatSession, id: string,
       ending: null,
     });
   } else {
-    getDb().insert(chatMessages).values(message).run();
+    // Turns that Tavrin starts by itself, such as one cut off by a crash, keep to the route that was chosen here.
+    const isPrivate = modelOverride ? modelOverride === TAVRIN_PRIVATE : null;
+    getDb()
+      .insert(chatMessages)
+      .values({ ...message, private: isPrivate })
+      .run();
   }
 }
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { inputGates, type InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
+import { getDb, playbooks } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { addRun, useTestRuntime, useTool } from '../runtime.fixture.ts';
 
@@ -39,4 +40,39 @@ test('an agent that begins anew does not start a workflow again that its run had
   expect(started).toEqual([{ to: 'Bob' }, { to: 'Bob' }, { to: 'Eve' }]);
   expect(asked).toHaveLength(4);
   expect(asked[0]).toMatchObject({ reason: expect.stringContaining('once more') as string });
+});
+
+test('one that is started without inputs is another where its own values differ from those of before', async () => {
+  const text = { id: 'i', type: 'text', label: '', required: true } as const;
+  const inputs = [
+    { ...text, kind: 'constant', name: 'region', value: 'north' },
+    { ...text, kind: 'prompt', name: 'day', defaultValue: '{{today}}' },
+  ] as const;
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: 'reminders',
+      workspaceId: 'w',
+      name: '',
+      defaultAgentId: 'sam',
+      createdAt: '',
+      lastModified: '',
+      inputs: [...inputs],
+    })
+    .run();
+  addRun({ id: 'run' });
+  const sent = { parentRunId: 'run', playbookId: 'reminders' };
+  addRun({ ...sent, id: 'south', inputs: { region: 'south', day: '2026-03-05' } });
+  let started = 0;
+  useTool({ name: 'run_playbook', sideEffects: 'external_write', execute: async () => ++started });
+  const startAgain = async () => {
+    models.reply({ calls: [{ name: 'run_playbook', input: { playbookId: 'reminders' } }] });
+    models.reply('Done.');
+    await t.ask('Remind them.', { runId: 'run', autoApproveTools: true, unattended: true });
+  };
+  await startAgain();
+  expect(started).toBe(1);
+  addRun({ ...sent, id: 'north', inputs: { region: 'north', day: '2026-03-05' } });
+  await startAgain();
+  expect(started).toBe(1);
 });

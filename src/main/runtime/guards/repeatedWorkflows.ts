@@ -1,5 +1,5 @@
 import { and, eq, notInArray } from 'drizzle-orm';
-import { getDb, workflowRuns } from '#main/db/index.ts';
+import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { askAboutCall } from '../turn/askAboutCall.ts';
@@ -33,7 +33,8 @@ export const repeatedWorkflowGuard: TurnHooks = {
 
 function wasStartedBefore({ task, trace }: Turn, { input }: TurnToolCall): boolean {
   if (!task.runId) return false;
-  const inputs = isRecord(input.inputs) ? input.inputs : {};
+  const playbookId = textOf(input.playbookId) ?? '';
+  const inputs = { ...ownInputs(playbookId), ...(isRecord(input.inputs) && input.inputs) };
   // This turn has seen what came of its own.
   const ofTurn = trace.flatMap((event) => (event.type === 'run_started' ? event.runId : []));
   return getDb()
@@ -42,7 +43,7 @@ function wasStartedBefore({ task, trace }: Turn, { input }: TurnToolCall): boole
     .where(
       and(
         eq(workflowRuns.parentRunId, task.runId),
-        eq(workflowRuns.playbookId, textOf(input.playbookId) ?? ''),
+        eq(workflowRuns.playbookId, playbookId),
         notInArray(workflowRuns.status, ['failed', 'cancelled']),
         notInArray(workflowRuns.id, ofTurn),
       ),
@@ -51,4 +52,16 @@ function wasStartedBefore({ task, trace }: Turn, { input }: TurnToolCall): boole
     .some((earlier) =>
       Object.entries(inputs).every(([name, value]) => stableJson(earlier.inputs[name]) === stableJson(value)),
     );
+}
+
+/** What the workflow takes where it is given nothing. A date that is counted from today says nothing about the work. */
+function ownInputs(playbookId: string): Record<string, unknown> {
+  const { inputs } = playbooks;
+  const params = getDb().select({ inputs }).from(playbooks).where(eq(playbooks.id, playbookId)).get()?.inputs;
+  return Object.fromEntries(
+    (params ?? []).flatMap(({ name, kind, value, defaultValue }) => {
+      const own = kind === 'constant' ? (value ?? defaultValue) : defaultValue;
+      return own === undefined || stableJson(own).includes('{{') ? [] : [[name, own]];
+    }),
+  );
 }

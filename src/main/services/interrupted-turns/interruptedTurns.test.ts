@@ -8,6 +8,8 @@ import {
 import { provide } from '#main/contracts/service.ts';
 import { agents, authoringSessions, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
+import { sendChatMessage } from '#main/runtime/index.ts';
+import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { registerContractObservers } from './observeDenials.ts';
 import { getAuthoringResumeWindowMs, recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
@@ -17,10 +19,13 @@ useTestDatabase();
 const MINUTE = 60_000;
 const now = Date.UTC(2026, 5, 1);
 const sendMessage = vi.fn<AgentRuntime['sendMessage']>();
+const isChatSessionActive = () => false;
 
 beforeEach(() => {
   sendMessage.mockReset().mockResolvedValue('answer');
-  onTestFinished(provide(agentRuntime, { sendMessage } as Partial<AgentRuntime> as AgentRuntime));
+  onTestFinished(
+    provide(agentRuntime, { sendMessage, isChatSessionActive } as Partial<AgentRuntime> as AgentRuntime),
+  );
   const planner = { permissions: ['read'], tools: ['draft'], enabledSkills: ['mail'] };
   getDb()
     .insert(agents)
@@ -137,6 +142,18 @@ it('starts the planner with what was said before, and answers with a note when i
   sendMessage.mockRejectedValue(new Error('No such agent'));
   expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: 1 });
   expect(newestOf('c')?.content).toMatch(/^This reply was interrupted/);
+});
+
+it('starts the planner on the private route again when the owner had chosen it', async () => {
+  addChat('c', { messages: [['assistant', 90]], drafting: 'drafting' });
+  const { promise: cutOff } = Promise.withResolvers<string>();
+  sendMessage.mockReturnValueOnce(cutOff);
+  const message = { workspaceId: 'w', sessionId: 'c', content: 'Pay the nurse' };
+  void sendChatMessage({ ...message, modelOverride: TAVRIN_PRIVATE });
+  await recoverDeadChatTurns();
+  expect(sendMessage).toHaveBeenLastCalledWith(
+    expect.objectContaining({ userMessage: 'Pay the nurse', private: true }),
+  );
 });
 
 it.each([
