@@ -69,6 +69,7 @@ export {
   approveRemainingSteps,
   approveToolPrompts,
   decideStep,
+  resumeRun,
   retryStep,
   steerRun,
   stepMark,

@@ -83,7 +83,7 @@ const readersOf = (playbook: Pick<Playbook, 'planData'>): Step[] =>
   stepsOf(playbook).filter(({ actionType }) => !DELIVERING.has(actionType));
 
 const uses = (steps: readonly Step[], input: string): boolean =>
-  JSON.stringify(steps).includes(`inputs.${input}`);
+  new RegExp(`inputs\\.${RegExp.escape(input)}(?![\\w-])`).test(JSON.stringify(steps));
 
 const INPUT = /\{\{\s*inputs\.([^{}]+?)\s*\}\}/g;
 

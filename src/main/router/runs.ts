@@ -23,6 +23,7 @@ import {
   preflightRun,
   readRun,
   readStoredRun,
+  resumeRun,
   resyncPlaybookNames,
   retryStep,
   saveOutputAsDocument,
@@ -111,8 +112,7 @@ export const runsRouter = router({
     return run;
   }),
   cancel: ofRun.mutation(succeeding(({ runId }) => executionEngine.cancelRun(runId))),
-  /** Goes on with a run that was paused, or that an exit has interrupted and nothing resumes by itself. */
-  resume: ofRun.mutation(succeeding(({ runId }) => executionEngine.resumeRun(runId))),
+  resume: ofRun.mutation(succeeding(({ runId }) => resumeRun(runId))),
   retryStep: ofRun
     .input(z.object({ stepId: z.string(), note: z.string().optional() }))
     .mutation(succeeding(({ runId, stepId, note }) => retryStep(runId, stepId, note))),

@@ -8,8 +8,8 @@ import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { wasHeldBack } from '../checks/runShortfall.ts';
 import { chatGateStore } from '../gates/chatGateStore.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
-import { listCommittedSends } from '../outward/sendRecords.ts';
-import { readRun, writeRun } from '../runs.ts';
+import { listCommittedSends, listPendingSends } from '../outward/sendRecords.ts';
+import { readRun, type RunRow, writeRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { insertRunCommand } from './insertRunCommand.ts';
 import { consumeRecords, readCommands } from './runCommands.ts';
@@ -91,6 +91,13 @@ export function steerRun({ message, ...command }: OwnerCommand & { message: stri
   agentRuntime.steerRun(command.runId, message);
 }
 
+/** Goes on with a run that was paused, or that an exit has interrupted and nothing resumes by itself. */
+export function resumeRun(runId: string): void {
+  const run = readRun(runId);
+  if (run && hasDoubtfulSend(run)) writeRun(runId, ASKED_FROM_NOW_ON);
+  executionEngine.resumeRun(runId);
+}
+
 export function retryStep(runId: string, stepId: string, note = ''): void {
   const status = requireStatus(runId);
   if (status !== 'failed' && status !== 'completed_with_errors') {
@@ -102,12 +109,19 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
   const message = note.trim();
   if (message) insertRunCommand({ runId, type: 'steer', payload: { message } });
   const run = readRun(runId);
-  const isAsked =
-    run && (listCommittedSends(run.workspaceId, runId).length > 0 || readStepEvents(runId).some(wasHeldBack));
-  // Somebody is there now, who can say whether more may follow what it has sent.
-  if (isAsked) writeRun(runId, { approvalPolicy: 'interactive' });
+  // It begins anew, and may do again what it has done.
+  if (run && (listCommittedSends(run.workspaceId, runId).length > 0 || hasDoubtfulSend(run))) {
+    writeRun(runId, ASKED_FROM_NOW_ON);
+  }
   executionEngine.retryStepWithInstructions(runId, stepId, message);
 }
+
+/** Somebody is there now, who can say whether more may follow what it has sent. */
+const ASKED_FROM_NOW_ON = { approvalPolicy: 'interactive' } as const;
+
+/** What may have left already, or was held back for want of somebody to ask. */
+const hasDoubtfulSend = ({ workspaceId, id }: RunRow): boolean =>
+  listPendingSends(workspaceId, id).length > 0 || readStepEvents(id).some(wasHeldBack);
 
 function requireSeen(stepId: string, seen: string): void {
   const step = getDb().select().from(runSteps).where(eq(runSteps.id, stepId)).get();

@@ -21,7 +21,7 @@ import { executeRfpReducer } from '../specialRuns/executeRfpReducer.ts';
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
-import { hasStep } from './stepRow.ts';
+import { hasStep, readStepEvents } from './stepRow.ts';
 
 /** Carries a queued run to a status in which no loop runs. */
 export async function executeRunAsync(
@@ -50,7 +50,8 @@ const isExecuting = (status: RunStatus | undefined): boolean =>
 
 async function execute(context: EngineContext, queuedRun: RunRow, signal: AbortSignal): Promise<void> {
   const isFirstAttempt = !hasStep(queuedRun.id);
-  const run = isFirstAttempt ? redirectRun(queuedRun) : queuedRun;
+  // An agent that goes on with its earlier work has the old recipient in it. One that is retried begins anew.
+  const run = readStepEvents(queuedRun.id).length === 0 ? redirectRun(queuedRun) : queuedRun;
   const events: AgentEvent[] = [];
   if (rfpRuns.isReducerRun(run.workspaceId, run.id)) return executeRfpReducer(context, run, signal);
   if (isSerialRun(run)) return executeSerialRun(context, run, signal);

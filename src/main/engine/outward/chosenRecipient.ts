@@ -7,7 +7,7 @@ import type { PlaybookCopy } from '../preparation/request.ts';
 import { type RunRow, writeRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import type { ApprovalRequest } from './runApprovalGate.ts';
-import { addresseeOf, firstString, RECIPIENT_KEYS } from './sendIdentity.ts';
+import { conversationOf, firstString, RECIPIENT_KEYS } from './sendIdentity.ts';
 
 /** A run keeps its playbook as it was prepared. The recipient of its result is the owner's latest choice all the same. */
 
@@ -59,23 +59,22 @@ const namesIn = (text = ''): string[] =>
   text
     .toLowerCase()
     .split(/[\s,;<>"]+/)
-    .filter(Boolean);
+    .flatMap((name) => name.replace(/^#/, '') || []);
 
-const withoutHash = (channel?: string): string | undefined => channel?.replace(/^#/, '');
+/** A channel that a message names by its id may be the old one or the new one. */
+const CHANNEL_ID = /(?<!\S)[CG][A-Z0-9]{7,}(?!\S)/;
 
 /** Whether a message goes where the result goes now. Undefined for one that has nothing to do with the result. */
 function isRedirected(input: ToolArgs, { from, to }: Change): boolean | undefined {
-  const people = namesIn(RECIPIENT_KEYS.flatMap((key) => firstString(input, [key]) ?? []).join(','));
+  const conversation = conversationOf(input);
+  const people = RECIPIENT_KEYS.flatMap((key) => firstString(input, [key]) ?? []);
+  const addressees = namesIn([...people, conversation].join(','));
   const wanted = from.kind === to.kind ? namesIn(to.target) : [];
-  if (from.kind === 'slack_channel') {
-    const [channel] =
-      people.length > 0 ? people.filter((name) => name.startsWith('#')) : namesIn(addresseeOf(input) ?? '');
-    // One that is named by its id may be either.
-    return channel === undefined ? undefined : withoutHash(channel) === withoutHash(wanted[0]);
-  }
   const gone = namesIn(from.target).filter((name) => !wanted.includes(name));
-  if (![...gone, ...wanted].some((name) => people.includes(name))) return undefined;
-  return wanted.every((name) => people.includes(name)) && !gone.some((name) => people.includes(name));
+  if (![...gone, ...wanted].some((name) => addressees.includes(name))) {
+    return from.kind === 'slack_channel' && CHANNEL_ID.test(conversation) ? false : undefined;
+  }
+  return wanted.every((name) => addressees.includes(name)) && !gone.some((name) => addressees.includes(name));
 }
 
 /** What the owner has allowed for messages to one recipient, he has not allowed for those to another. */

@@ -22,7 +22,7 @@ import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
-import { retryStep } from '../answers/ownerCommands.ts';
+import { resumeRun, retryStep } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -471,6 +471,30 @@ test('a run without anybody there holds a likely repetition back, says so, and a
   expect(calls()).toMatchObject([expect.stringContaining('Monday'), expect.stringContaining('Tuesday')]);
 });
 
+test('a run without anybody there that was stopped while it was sending asks once the owner resumes it', async () => {
+  useTool(mcpDispatchTool);
+  const send = { calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', stall: true } }] };
+  models.reply(send);
+  const playbookSnapshot = { taskConfig: { autoApprovedToolNames: ['send_invoice'] } };
+  const approvalPolicy = 'unattended';
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy, playbookSnapshot });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(calls()).toHaveLength(1));
+  await stop();
+
+  models.reply(send);
+  models.reply('I left it alone.');
+  const { engine: next, stop: stopNext } = startRealEngine();
+  resumeRun(runId);
+  const { inputId, props } = await question(runId);
+  expect(props).toMatchObject({ reason: expect.stringContaining('never confirmed') });
+  next.provideInput(runId, inputId, '{"_cancelled":true}');
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  await stopNext();
+  expect(calls()).toHaveLength(1);
+});
+
 describe('a run whose result the owner has given another recipient since', () => {
   const post = { actionType: 'send', toolName: 'mcp_c1_send_invoice', goal: 'Post it to #sales.' };
   const playbook = {
@@ -498,6 +522,22 @@ describe('a run whose result the owner has given another recipient since', () =>
   test.each([
     ['slack_channel', '#sales', '#bills', { channel: 'sales' }, { channel: 'bills' }, { to: 'ada@a.org' }],
     ['slack_channel', '#sales', '#bills', { channel_id: 'C024BE91L' }, { channel: '#Bills' }, { to: 'Ada' }],
+    [
+      'slack_channel',
+      '#sales',
+      '#bills',
+      { channel: '#sales' },
+      { channel: '#bills' },
+      { channel: '#alerts' },
+    ],
+    [
+      'slack_channel',
+      '#sales',
+      '#bills',
+      { channel: '#sales' },
+      { channel: '#bills' },
+      { threadId: '18c2f0a1' },
+    ],
     [
       'email_recipient',
       'ada@a.org',
@@ -534,6 +574,29 @@ describe('a run whose result the owner has given another recipient since', () =>
     await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
     await stop();
     const told = JSON.stringify(models.requests[0]?.body);
+    expect(told).toContain('#bills');
+    expect(told).not.toContain('#sales');
+  });
+
+  test('is told of the new one when it is retried', async () => {
+    useTool(mcpDispatchTool);
+    const noChannel = { code: -32602, message: 'channel_not_found' };
+    vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce(noChannel);
+    models.reply({ calls: [{ name: 'mcp_c1_send_invoice', input: { channel: '#sales' } }] });
+    models.reply('There is no such channel.');
+    const runId = runFor('slack_channel', '#sales', '#sales');
+    const { engine, stop } = startRealEngine();
+    engine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+    getDb()
+      .update(playbooks)
+      .set({ outputDestination: { kind: 'slack_channel', target: '#bills' } })
+      .run();
+    models.reply('Done.');
+    retryStep(runId, getDb().select().from(runSteps).get()!.id);
+    await vi.waitFor(() => expect(models.requests).toHaveLength(3));
+    await stop();
+    const told = JSON.stringify(models.requests[2]?.body);
     expect(told).toContain('#bills');
     expect(told).not.toContain('#sales');
   });
@@ -590,6 +653,7 @@ test('a run that goes on after a stop writes to the same person again, of whom i
 
 test.each([
   ['again to whom the plan has it write again', [undefined, undefined], 2],
+  ['again to whom the plan names otherwise', ['Ada Berg <ada@a.org>', 'Ada Berg <ada@a.org>'], 2],
   ['only once to whom the plan has it write once', ['ada@a.org', 'bob@b.org'], 1],
 ])('a run that is sent back for the rest of its plan writes %s', async (_case, planned, count) => {
   useTool(mcpDispatchTool);

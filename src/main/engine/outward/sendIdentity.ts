@@ -43,11 +43,12 @@ const CONVERSATION_KEYS = [
   'threadId',
 ];
 
+export const conversationOf = (input: Args): string =>
+  CONVERSATION_KEYS.flatMap((key) => firstString(input, [key]) ?? []).join(' ');
+
 /** The people or the conversation that a call goes to, however it is worded. */
-export function addresseeOf(input: Args): string | null {
-  const conversation = CONVERSATION_KEYS.flatMap((key) => firstString(input, [key]) ?? []).join(' ');
-  return (firstString(input, RECIPIENT_KEYS) ?? conversation).toLowerCase() || null;
-}
+export const addresseeOf = (input: Args): string | null =>
+  (firstString(input, RECIPIENT_KEYS) ?? conversationOf(input)).toLowerCase() || null;
 
 /**
  * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ

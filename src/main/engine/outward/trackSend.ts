@@ -29,6 +29,7 @@ import {
 
 const log = createLogger('connection-dispatch');
 
+const EMAIL_ADDRESS = /[^\s,;<>"]+@[^\s,;<>"]+/g;
 const MAX_DESCRIBED_FIELDS = 6;
 const MAX_DESCRIBED_CHARS = 80;
 
@@ -172,7 +173,10 @@ function forgottenSend(
     .get()?.at;
   const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
   const toThem = done.filter((send) => send.addressee === addressee);
-  const plannedForThem = plannedSends.filter((to) => !to?.includes('@') || addressee.includes(to));
+  // Addresses may stand there with other names, or in another order.
+  const plannedForThem = plannedSends.filter((to) =>
+    (to?.match(EMAIL_ADDRESS) ?? []).every((address) => addressee.includes(address)),
+  );
   // The plan has another one for them, which the agent may have been sent back for.
   if (done.length < plannedSends.length && toThem.length < plannedForThem.length) return undefined;
   const sends = toThem.filter((send) => send.at < (began ?? ''));

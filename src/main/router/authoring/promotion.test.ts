@@ -271,18 +271,22 @@ describe('a promotion', () => {
   });
 
   test('sends to whom the owner has named last, where the plan has left that to an input', async () => {
-    const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
+    const inputs = [
+      { id: 'r', name: 'to', type: 'text', label: 'Recipient', required: true },
+      { id: 't', name: 'topic', type: 'text', label: 'Topic', required: false },
+    ];
     const output = { shape: 'email', destination: { kind: 'email' } };
-    const send = { ...SEND, staticInputs: { to: '{{ inputs.recipient }}' } };
-    const { session, promote } = draft([FIND, send], { inputs, output });
+    const find = { ...FIND, staticInputs: { q: '{{ inputs.topic }}' } };
+    const send = { ...SEND, staticInputs: { to: '{{ inputs.to }}' } };
+    const { session, promote } = draft([find, send], { inputs, output });
     const outputDestination = { kind: 'email_recipient', target: 'carl@example.com' } as const;
     const requirementsJson = { ...session.read().requirements!, outputDestination };
     updateSessionRow(getDb(), session.id, { requirementsJson });
     expect(await promote()).toMatchObject({ ok: true });
-    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: outputDestination.target }] }]);
+    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: outputDestination.target }, {}] }]);
     const target = 'eve@example.com';
     updatePlaybook({ id: saved()[0]!.id, outputDestination: { ...outputDestination, target } });
-    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: target }] }]);
+    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: target }, {}] }]);
   });
 
   test('takes the channel that the owner has chosen for the result as the answer to what its plan asks', async () => {
