@@ -1,10 +1,13 @@
 import type { RouteObject } from 'react-router';
-import { registerProgramViews } from './rooms/programViews.ts';
+import { readRoomAhead, registerProgramViews } from './rooms/programViews.ts';
+import type { ScreenHandle } from './shell/screens.ts';
 
 registerProgramViews({
   inbox: async () => (await import('./programs/inbox/inboxView.tsx')).inboxView,
   rfp: async () => (await import('./programs/rfp/rfpView.tsx')).rfpView,
 });
+
+const readAhead = (read: ScreenHandle['readAhead']): ScreenHandle => ({ readAhead: read });
 
 /**
  * The screens there are. Each loads when it is first opened, and the navigation lists only what leads
@@ -84,7 +87,13 @@ export const screens: RouteObject[] = [
     path: '/programs/direct/:agentId',
     lazy: { Component: async () => (await import('./agents/DirectAgentChatView.tsx')).DirectAgentChatView },
   },
-  { path: '/arm', lazy: { Component: async () => (await import('./agents/usage/ArmScreen.tsx')).ArmScreen } },
+  {
+    path: '/arm',
+    handle: readAhead(({ arm }, { workspaceId, query }) => {
+      if (!query) void arm.report.prefetch({ workspaceId, period: 'month' });
+    }),
+    lazy: { Component: async () => (await import('./agents/usage/ArmScreen.tsx')).ArmScreen },
+  },
   {
     path: '/arm/agents/:agentId',
     lazy: { Component: async () => (await import('./agents/usage/ArmScreen.tsx')).ArmScreen },
@@ -95,6 +104,9 @@ export const screens: RouteObject[] = [
   },
   {
     path: '/knowledge',
+    handle: readAhead(
+      ({ knowledgeDocs }, { workspaceId }) => void knowledgeDocs.list.prefetch({ workspaceId }),
+    ),
     lazy: {
       Component: async () => (await import('./documents/knowledge/LibraryKnowledge.tsx')).LibraryKnowledge,
     },
@@ -133,6 +145,10 @@ export const screens: RouteObject[] = [
   },
   {
     path: '/programs/:programId',
+    handle: readAhead(
+      (utils, { workspaceId, params: { programId = '' } }) =>
+        void readRoomAhead(utils, { workspaceId, programId }),
+    ),
     lazy: {
       Component: async () => (await import('./rooms/screen/GenericProgramView.tsx')).GenericProgramView,
     },

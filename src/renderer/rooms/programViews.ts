@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { PanelInputs } from '#renderer/cards/room/panel/panelInputs.ts';
 import type { api } from '#renderer/shell/procedures/index.ts';
-import { loadAhead } from '#renderer/ui/lazyPart.tsx';
+import { loadAhead, keepLoaded } from '#renderer/ui/lazyPart.tsx';
 import type { MomentDoor, RoomMoment } from '#shared/rooms/index.ts';
 
 /** What a program's own Work list is given. The rest of the room it reads with `useRoom`. */
@@ -71,9 +71,24 @@ let loaders: Loaders = {};
 
 /** Programs stand above rooms, so the routes name them, by program id. Each loads with its room. */
 export function registerProgramViews(all: Loaders): void {
-  loaders = all;
-  Object.values(all).forEach(loadAhead);
+  loaders = Object.fromEntries(Object.entries(all).map(([id, load]) => [id, keepLoaded(load)]));
+  Object.values(loaders).forEach(loadAhead);
 }
 
 export const loadProgramView = async (programId: string): Promise<ProgramView> =>
   (Object.hasOwn(loaders, programId) ? await loaders[programId]?.() : undefined) ?? {};
+
+/** Reads what the room shows first, and gives what its program adds. */
+export async function readRoomAhead(
+  utils: Utils,
+  room: { workspaceId: string; programId: string },
+): Promise<ProgramView> {
+  const { programs, settings } = utils;
+  void programs.getById.prefetch({ workspaceId: room.workspaceId, id: room.programId });
+  void settings.getRoomScreenFlags.prefetch({ workspaceId: room.workspaceId });
+  const view = await loadProgramView(room.programId);
+  // A program's own list takes the place of the cards.
+  void (view.WorkPanel ? programs.moduleActive : programs.roomResults).prefetch(room);
+  view.readAhead?.(utils, room);
+  return view;
+}

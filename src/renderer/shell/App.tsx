@@ -6,16 +6,20 @@ import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { followPageFocus } from '#renderer/ui/pageFocus.ts';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
 import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
+import { openAtOnce } from './openAtOnce.ts';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
 import { api } from './procedures/index.ts';
-import { registeredGate, registeredScreens } from './screens.ts';
+import { readScreenAhead, registeredGate, registeredScreens } from './screens.ts';
 import { AuthGate } from './sign-in/AuthGate.tsx';
 import { TextMenu } from './TextMenu.tsx';
 import { ThemeProvider, useTheme } from './theme.tsx';
 import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 
 export function App({ beside }: { beside?: ReactNode }) {
-  const [router] = useState(() => createRouter(beside));
+  const utils = api.useUtils();
+  const [router] = useState(() =>
+    openAtOnce(createRouter(beside), (address) => readScreenAhead(utils, address)),
+  );
   useEffect(followPageFocus, []);
   return (
     <ThemeProvider>

@@ -6,20 +6,16 @@ import { Spinner } from './Spinner.tsx';
 export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** What it started is still running: it stays in place and keeps the focus, but does nothing. */
+  /**
+   * What it started is still running: it stays in place and keeps the focus, but does nothing. Where it is given, a
+   * double click counts once, since the second press may come before this is known.
+   */
   pending?: boolean;
 }
 
-export function Button({
-  variant,
-  size,
-  pending = false,
-  className,
-  children,
-  onClick,
-  ...rest
-}: ButtonProps) {
-  const ignore = (event: MouseEvent) => {
+export function Button({ variant, size, pending, className, children, onClick, ...rest }: ButtonProps) {
+  const press = (event: MouseEvent<HTMLButtonElement>) => {
+    if (!pending && event.detail < 2) return onClick?.(event);
     event.preventDefault();
     event.stopPropagation();
   };
@@ -28,7 +24,7 @@ export function Button({
       type="button"
       {...rest}
       {...(pending ? { 'aria-disabled': true, 'aria-busy': true } : {})}
-      onClick={pending ? ignore : onClick}
+      onClick={pending === undefined ? onClick : press}
       className={cn(buttonStyles({ variant, size }), className)}
     >
       {pending && <Spinner className="size-3.5" />}

@@ -2,7 +2,7 @@ import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn.ts';
-import { raisedStyles } from './layers.ts';
+import { aboveToasts, raisedStyles } from './layers.ts';
 import { returnToPage } from './pageFocus.ts';
 
 interface MenuProps {
@@ -39,6 +39,7 @@ export function Menu({
           onCloseAutoFocus={returnToPage}
           className={cn(
             raisedStyles,
+            aboveToasts,
             'rise max-h-(--radix-dropdown-menu-content-available-height) min-w-56 overflow-auto p-1.5 text-ui shadow-2',
             className,
           )}
@@ -165,6 +166,7 @@ export function MenuSub({
           collisionPadding={8}
           className={cn(
             raisedStyles,
+            aboveToasts,
             'max-h-(--radix-dropdown-menu-content-available-height) max-w-80 min-w-48 overflow-auto p-1.5 text-ui shadow-2',
           )}
         >

@@ -3,6 +3,12 @@ import { Toaster } from 'sonner';
 import { buttonStyles } from './buttonStyles.ts';
 import { Spinner } from './Spinner.tsx';
 
+/**
+ * Finds what holds the toasts. `--toast-top` moves them from there: set for the whole page, it would have the browser
+ * work out every element's style anew.
+ */
+export const TOASTS = '[data-toasts]';
+
 /** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
 export function ToastHost({
   theme = 'system',
@@ -12,35 +18,37 @@ export function ToastHost({
   duration?: number;
 }) {
   return (
-    <Toaster
-      theme={theme}
-      duration={duration}
-      // Below, they would cover the buttons that send, stop and approve.
-      position="top-right"
-      offset={{ top: 'var(--toast-top, var(--bar))', right: '1rem' }}
-      expand
-      gap={8}
-      className="font-sans!"
-      icons={{
-        success: <CircleCheck className="text-done-ink" />,
-        info: <Info className="text-running-ink" />,
-        warning: <TriangleAlert className="text-needs-ink" />,
-        error: <OctagonAlert className="text-failed-ink" />,
-        loading: <Spinner className="text-running-ink" />,
-      }}
-      toastOptions={{
-        unstyled: true,
-        classNames: {
-          toast:
-            'pointer-events-auto flex w-89 items-start gap-2.5 rounded-3 bg-raised p-3 text-ui text-ink shadow-2',
-          icon: 'mt-px shrink-0',
-          content: 'min-w-0 flex-1',
-          title: 'font-semibold wrap-anywhere line-clamp-6',
-          description: 'text-small text-ink-2! wrap-anywhere line-clamp-6',
-          actionButton: buttonStyles({ size: 'sm' }),
-          cancelButton: buttonStyles({ size: 'sm', variant: 'quiet' }),
-        },
-      }}
-    />
+    <div data-toasts className="contents">
+      <Toaster
+        theme={theme}
+        duration={duration}
+        // Below, they would cover the buttons that send, stop and approve.
+        position="top-right"
+        offset={{ top: 'var(--toast-top, var(--bar))', right: '1rem' }}
+        expand
+        gap={8}
+        className="font-sans!"
+        icons={{
+          success: <CircleCheck className="text-done-ink" />,
+          info: <Info className="text-running-ink" />,
+          warning: <TriangleAlert className="text-needs-ink" />,
+          error: <OctagonAlert className="text-failed-ink" />,
+          loading: <Spinner className="text-running-ink" />,
+        }}
+        toastOptions={{
+          unstyled: true,
+          classNames: {
+            toast:
+              'pointer-events-auto flex w-89 items-start gap-2.5 rounded-3 bg-raised p-3 text-ui text-ink shadow-2',
+            icon: 'mt-px shrink-0',
+            content: 'min-w-0 flex-1',
+            title: 'font-semibold wrap-anywhere line-clamp-6',
+            description: 'text-small text-ink-2! wrap-anywhere line-clamp-6',
+            actionButton: buttonStyles({ size: 'sm' }),
+            cancelButton: buttonStyles({ size: 'sm', variant: 'quiet' }),
+          },
+        }}
+      />
+    </div>
   );
 }

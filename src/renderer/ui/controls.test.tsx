@@ -1,5 +1,6 @@
 import { Check, Mail, Search, Settings, Trash2 } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
@@ -276,4 +277,32 @@ test('a popover opens from its button and is named', async () => {
   );
   await screen.getByRole('button', { name: 'Message' }).click();
   await expect.element(screen.getByRole('dialog', { name: 'Colleagues' })).toHaveTextContent('Odile');
+});
+
+test('a toast covers no menu that is open', async () => {
+  const { screen } = await renderInWindow(
+    <div className="fixed top-0 right-4">
+      <Menu side="left" trigger={<Button>Export</Button>}>
+        {['Text', 'Web page', 'PDF', 'Word', 'Print'].map((name) => (
+          <MenuItem key={name} onSelect={nothing}>
+            {name}
+          </MenuItem>
+        ))}
+      </Menu>
+    </div>,
+  );
+  await screen.getByRole('button', { name: 'Export' }).click();
+  const menu = screen.getByRole('menu').element();
+  toast('Document saved');
+  const text = screen.getByText('Document saved');
+  await expect.element(text).toBeInTheDocument();
+  await vi.waitFor(() => {
+    const { left, right, top, bottom } = text
+      .element()
+      .closest('[data-sonner-toast]')!
+      .getBoundingClientRect();
+    const there = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2);
+    expect(there).toContain(text.element().closest('[data-sonner-toast]'));
+    expect(menu.contains(there[0] ?? null)).toBe(true);
+  });
 });

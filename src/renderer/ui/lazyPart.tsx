@@ -9,6 +9,12 @@ export const loadersAhead: readonly Load[] = loaders;
 
 export const loadAhead = (load: Load): void => void loaders.push(load);
 
+/** Gives what has loaded at once. An `import` comes later even then, after whatever else the page has to do. */
+export function keepLoaded<Loaded>(load: () => Promise<Loaded>): () => Promise<Loaded> {
+  let loaded: { value: Loaded } | undefined;
+  return async () => (loaded ??= { value: await load() }).value;
+}
+
 /**
  * A part of a screen that most owners come to see: it loads while the window is idle, and at the latest when it is
  * drawn. `lazy` alone shows the fallback even for what is loaded, and React then keeps that up for 300 ms.

@@ -10,8 +10,10 @@ export function formatCredits(usdCost: number | null | undefined): string {
   return `${Math.round(credits)} credits`;
 }
 
+const US_DOLLARS = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' });
+
 /** An amount of the usage report. A cost is never shown as nothing. */
 export function formatUsd(amount: number): string {
   if (amount > 0 && amount < 0.005) return '<$0.01';
-  return amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
+  return US_DOLLARS.format(amount);
 }

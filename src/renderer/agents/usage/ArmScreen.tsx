@@ -1,10 +1,11 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { Gauge } from 'lucide-react';
-import { useEffect } from 'react';
+import { useDeferredValue, useEffect, type ComponentProps } from 'react';
 import { useParams, useSearchParams } from 'react-router';
 import type { ArmPeriod } from '#main/models/index.ts';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
@@ -26,7 +27,7 @@ const PERIODS = optionsOf<ArmPeriod>({
   last_month: 'Last month',
   '90d': 'Last 90 days',
 });
-const FRESH = { staleTime: 0, placeholderData: keepPreviousData };
+const FRESH = { staleTime: READ_AHEAD_MS, placeholderData: keepPreviousData };
 
 interface Span {
   workspaceId: string;
@@ -143,18 +144,30 @@ function Report({ room, ...span }: Span & { room: string | null }) {
                 <Th className="w-50 @max-[56rem]:w-26">Trend</Th>
               </tr>
             </thead>
-            {groups.map((group) => (
-              <GroupRows
-                key={group.id}
-                group={group}
-                highlighted={room !== null && group.programId === room}
-              />
-            ))}
+            <Groups groups={groups} room={room} />
           </Table>
         )}
       </Sheet>
     </>
   );
+}
+
+const GROUPS_IN_VIEW = 5;
+
+interface GroupsProps {
+  groups: ComponentProps<typeof GroupRows>['group'][];
+  /** The one that the address leads to. */
+  room: string | null;
+}
+
+/** What fills the window is drawn before what lies below it. */
+function Groups({ groups, room }: GroupsProps) {
+  const drawn = useDeferredValue(groups.length, room === null ? GROUPS_IN_VIEW : undefined);
+  return groups
+    .slice(0, drawn)
+    .map((group) => (
+      <GroupRows key={group.id} group={group} highlighted={room !== null && group.programId === room} />
+    ));
 }
 
 /** The assistant and agents that were deleted have no record: only the report knows their names. */

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type RefObject } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { DocRow, DocTile, ROW_COLUMNS } from './DocTile.tsx';
 import { useDocumentActions } from './documentActions.ts';
@@ -27,14 +27,16 @@ interface Line {
 export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }: DocumentGroupsProps) {
   const { onRename } = useDocumentActions();
   const [renamingId, setRenamingId] = useState<string>();
-  const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
+  const scroller = useRef<HTMLDivElement>(null);
   const width = useWidth(scroller);
   const columns = asTiles ? Math.max(1, Math.floor(width / TILE_WIDTH)) : 1;
   const lines = useMemo(() => groups.flatMap((group) => linesOf(group, columns)), [groups, columns]);
   // oxlint-disable-next-line react/incompatible-library
   const virtual = useVirtualizer({
-    count: width > 0 ? lines.length : 0,
-    getScrollElement: () => scroller,
+    count: asTiles && width === 0 ? 0 : lines.length,
+    getScrollElement: () => scroller.current,
+    // Until the list is measured, which is once it is drawn.
+    initialRect: { width: 0, height: window.innerHeight },
     getItemKey: useCallback((index: number) => lines[index]?.key ?? index, [lines]),
     estimateSize: (index) => HEIGHTS[lines[index]?.heading ? 'heading' : asTiles ? 'tiles' : 'row'],
     overscan: asTiles ? 2 : 6,
@@ -69,7 +71,7 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
         </div>
       )}
       <div
-        ref={setScroller}
+        ref={scroller}
         className="min-h-0 overflow-y-auto [scrollbar-gutter:stable] [scrollbar-width:thin]"
       >
         <div className="relative" style={{ height: virtual.getTotalSize() }}>
@@ -127,13 +129,14 @@ function linesOf(group: DocumentGroup, columns: number): Line[] {
   return lines;
 }
 
-function useWidth(element: HTMLElement | null): number {
+function useWidth(measured: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0);
   useEffect(() => {
+    const element = measured.current;
     if (!element) return;
     const observer = new ResizeObserver(() => requestAnimationFrame(() => setWidth(element.clientWidth)));
     observer.observe(element);
     return () => observer.disconnect();
-  }, [element]);
+  }, [measured]);
   return width;
 }

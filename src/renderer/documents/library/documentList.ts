@@ -81,9 +81,12 @@ export const compareNames = new Intl.Collator(undefined, { sensitivity: 'base', 
 export const segmentsOf = (path: string | null): string[] =>
   (path ?? '').split('/').filter((segment) => segment.trim() !== '');
 
+/** As it was written. Thousands of documents have the same few. */
+export const storedPathOf = (row: ListedDocument): string =>
+  isDocument(row) ? (row.folder ?? '') : `${row.folder ?? ''}/${row.name}`;
+
 /** A folder row's own path, and for a document that of its folder. */
-export const folderPathOf = (row: ListedDocument): string =>
-  segmentsOf(isDocument(row) ? row.folder : `${row.folder ?? ''}/${row.name}`).join('/');
+export const folderPathOf = (row: ListedDocument): string => segmentsOf(storedPathOf(row)).join('/');
 
 /** Also through one of its subfolders. */
 export const liesIn = (row: ListedDocument, path: string): boolean =>
@@ -95,6 +98,7 @@ export function filterDocs(items: readonly ListedDocument[], filter: DocumentFil
     if (filter.kind !== 'all' && kindOf(doc) !== filter.kind) return false;
     if (filter.folder !== null && !liesIn(doc, filter.folder)) return false;
     if (filter.maker !== null && makerOf(doc) !== filter.maker) return false;
+    if (words.length === 0) return true;
     const text = [doc.name, doc.folder, makerOf(doc), doc.origin?.from].join(' ').toLowerCase();
     return words.every((word) => text.includes(word));
   });
@@ -137,18 +141,19 @@ function groupsOf(docs: ListedDocument[], groupBy: GroupBy, now: number): Docume
 }
 
 export function topLevelFolders(rows: readonly ListedDocument[]) {
-  const byName = Map.groupBy(rows, (row) => segmentsOf(folderPathOf(row))[0] ?? '');
-  byName.delete('');
-  return Array.from(byName, ([name, inside]) => ({
-    path: name,
-    name,
-    count: inside.filter(isDocument).length,
-  })).toSorted((a, b) => compareNames(a.name, b.name));
+  const counts = new Map<string, number>();
+  for (const [path, inside] of Map.groupBy(rows, storedPathOf)) {
+    const [name] = segmentsOf(path);
+    if (name) counts.set(name, (counts.get(name) ?? 0) + inside.filter(isDocument).length);
+  }
+  return Array.from(counts, ([name, count]) => ({ path: name, name, count })).toSorted((a, b) =>
+    compareNames(a.name, b.name),
+  );
 }
 
 /** Every folder there is, also one that only the path of another mentions. */
 export function allFolderPaths(rows: readonly ListedDocument[]): string[] {
-  const paths = [...new Set(rows.map(folderPathOf))].flatMap((path) =>
+  const paths = [...new Set(rows.map(storedPathOf))].flatMap((path) =>
     segmentsOf(path).map((_, index, segments) => segments.slice(0, index + 1).join('/')),
   );
   return [...new Set(paths)].toSorted(compareNames);

@@ -14,6 +14,7 @@ import { Chip } from '#renderer/ui/Chip.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { TOASTS } from '#renderer/ui/ToastHost.tsx';
 import { DocumentActionsContext, documentPath, type DocumentActions } from '../library/documentActions.ts';
 import { DocumentLibraryActions } from '../library/DocumentLibraryActions.tsx';
 import { allFolderPaths, type ListedDocument } from '../library/documentList.ts';
@@ -91,9 +92,9 @@ export function WorkbenchView() {
   useEffect(() => () => useUIStore.getState().setFocusMode(false), []);
   useEffect(() => {
     if (routeId === undefined) return;
-    const { style } = document.documentElement;
-    style.setProperty('--toast-top', TOAST_TOP);
-    return () => void style.removeProperty('--toast-top');
+    const toasts = document.querySelector<HTMLElement>(TOASTS);
+    toasts?.style.setProperty('--toast-top', TOAST_TOP);
+    return () => void toasts?.style.removeProperty('--toast-top');
   }, [routeId]);
 
   const isChatShown = Boolean(chat?.isOpen) && routeId !== undefined && !focusMode;

@@ -1,8 +1,8 @@
 import {
   compareNames,
-  folderPathOf,
   isDocument,
   segmentsOf,
+  storedPathOf,
   type ListedDocument,
 } from '../library/documentList.ts';
 
@@ -13,7 +13,7 @@ interface FolderNode {
   path: string;
   /** The documents in it and in its subfolders. */
   count: number;
-  children: TreeNode[];
+  readonly children: readonly TreeNode[];
 }
 
 interface FileNode {
@@ -25,14 +25,23 @@ interface FileNode {
 
 export type TreeNode = FolderNode | FileNode;
 
-const folderNode = (path: string, name: string): FolderNode => ({
-  id: `folder-${path}`,
-  type: 'folder',
-  name,
-  path,
-  count: 0,
-  children: [],
-});
+const compareNodes = (a: TreeNode, b: TreeNode) =>
+  Number(a.type === 'file') - Number(b.type === 'file') || compareNames(a.name, b.name);
+
+/** Most folders stay closed, so what is inside is put in order once somebody looks. */
+function folderNode(path: string, name: string, inside: readonly TreeNode[]): FolderNode {
+  let children: TreeNode[] | undefined;
+  return {
+    id: `folder-${path}`,
+    type: 'folder',
+    name,
+    path,
+    count: 0,
+    get children() {
+      return (children ??= inside.toSorted(compareNodes));
+    },
+  };
+}
 
 export const fileNode = (doc: ListedDocument): FileNode => ({
   id: `file-${doc.id}`,
@@ -42,38 +51,37 @@ export const fileNode = (doc: ListedDocument): FileNode => ({
 });
 
 /** Folders first, then documents, each by name. A folder that only documents mention is there too. */
-export function buildFolderTree(rows: readonly ListedDocument[]): TreeNode[] {
-  const root = folderNode('', '');
-  const index = new Map([['', root]]);
+export function buildFolderTree(rows: readonly ListedDocument[]): readonly TreeNode[] {
+  const open = (path: string, name: string) => {
+    const inside: TreeNode[] = [];
+    return { node: folderNode(path, name, inside), inside };
+  };
+  const root = open('', '');
+  const index = new Map<string, typeof root>();
 
   /** The folders from the top down to the path. */
-  const ensureFolderPath = (folderPath: string): FolderNode[] => {
+  const ensureFolderPath = (folderPath: string) => {
     let parent = root;
     return segmentsOf(folderPath).map((name) => {
-      const path = parent === root ? name : `${parent.path}/${name}`;
-      let node = index.get(path);
-      if (!node) {
-        node = folderNode(path, name);
-        index.set(path, node);
-        parent.children.push(node);
+      const path = parent === root ? name : `${parent.node.path}/${name}`;
+      const folder = index.get(path) ?? open(path, name);
+      if (!index.has(path)) {
+        index.set(path, folder);
+        parent.inside.push(folder.node);
       }
-      parent = node;
-      return node;
+      parent = folder;
+      return folder;
     });
   };
 
-  for (const row of rows) {
-    const chain = ensureFolderPath(folderPathOf(row));
-    if (!isDocument(row)) continue;
-    for (const folder of chain) folder.count += 1;
-    (chain.at(-1) ?? root).children.push(fileNode(row));
+  for (const [path, here] of Map.groupBy(rows, storedPathOf)) {
+    const chain = ensureFolderPath(path);
+    const docs = here.filter(isDocument);
+    for (const { node } of chain) node.count += docs.length;
+    const { inside } = chain.at(-1) ?? root;
+    for (const doc of docs) inside.push(fileNode(doc));
   }
-  for (const { children } of index.values()) {
-    children.sort(
-      (a, b) => Number(a.type === 'file') - Number(b.type === 'file') || compareNames(a.name, b.name),
-    );
-  }
-  return root.children;
+  return root.node.children;
 }
 
 /** What shows of a tree, from top to bottom. */

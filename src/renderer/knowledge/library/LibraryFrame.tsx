@@ -1,5 +1,5 @@
 import { Columns2, FilePlus, Plus, Rows3, Waypoints } from 'lucide-react';
-import { Suspense, useState, type ReactNode } from 'react';
+import { Suspense, useDeferredValue, useState, type ReactNode } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -191,6 +191,7 @@ function PlaceName() {
 }
 
 const ROWS_AT_ONCE = 100;
+const ROWS_IN_VIEW = 25;
 
 /** A connected folder can hold thousands of notes, which are drawn as they are asked for. */
 export function useFirstRows<Row>(rows: readonly Row[]): [Row[], ReactNode] {
@@ -200,5 +201,6 @@ export function useFirstRows<Row>(rows: readonly Row[]): [Row[], ReactNode] {
       Show more
     </Button>
   );
-  return [rows.slice(0, limit), more];
+  // What fills the window is drawn before what lies below it.
+  return [rows.slice(0, useDeferredValue(limit, ROWS_IN_VIEW)), more];
 }

@@ -2,6 +2,7 @@ import { keepPreviousData } from '@tanstack/react-query';
 import { useDeferredValue, useMemo } from 'react';
 import { useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { inSelection, parseSelectionKey, type ProgramNames } from './model.ts';
 
@@ -46,7 +47,7 @@ export function useDocsOfPlace(search: string) {
   const { selection } = useLibraryPlace();
   const query = useDeferredValue(search.trim().slice(0, 1000));
   const listed = api.knowledgeDocs.list.useQuery(query ? { workspaceId, query } : { workspaceId }, {
-    staleTime: 0,
+    staleTime: READ_AHEAD_MS,
     placeholderData: query ? keepPreviousData : undefined,
   });
   return { listed, docs: listed.data?.filter((doc) => inSelection(doc, selection)) ?? [] };

@@ -1,4 +1,5 @@
 import { api } from '#renderer/shell/procedures/index.ts';
+import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
 
 const POLL_MS = { changing: 2000, idle: 15_000 };
 
@@ -7,7 +8,7 @@ export const useInboxWork = (workspaceId: string, isChecking = false) =>
   api.inbox.work.useQuery(
     { workspaceId },
     {
-      staleTime: 0,
+      staleTime: READ_AHEAD_MS,
       refetchOnWindowFocus: true,
       refetchInterval: ({ state: { data } }) =>
         isChecking || data?.running || data?.firstRun.phase === 'running' ? POLL_MS.changing : POLL_MS.idle,

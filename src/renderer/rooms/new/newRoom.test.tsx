@@ -90,6 +90,19 @@ it('keeps what was typed across a new goal, and follows a revision that another 
   expect(inputsOf('saveRoomSetupPlan')).toMatchObject([{ expectedRevision: 2 }]);
 });
 
+it('makes one room of a double click', async () => {
+  const { field, screen, see, inputsOf } = await open('', {
+    'settings.getRoomSetupInterviewEnabled': () => true,
+    'programs.createFromIntent': () => ({ kind: 'created', programId: 'orders' }),
+  });
+  await field('What should this room look after?').fill('Late sign orders');
+  const button = screen.getByRole('button', { name: 'Create room' }).element();
+  // The second press comes before a busy page has drawn what the first one did.
+  for (const detail of [1, 2]) button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+  await see('At /programs/orders');
+  expect(inputsOf('createFromIntent')).toHaveLength(1);
+});
+
 it('keeps what was typed while the owner is away to connect an account', async () => {
   localStorage.setItem(draftKey(), 'left');
   const answers = { 'programs.getRoomSetup': () => ({ ...setup, id: 'left' }) };

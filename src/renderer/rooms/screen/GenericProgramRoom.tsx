@@ -1,7 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useMemo, useRef, useState, type ComponentProps, type ComponentType } from 'react';
+import {
+  startTransition,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ComponentType,
+} from 'react';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { SkipButton } from '#renderer/ui/SkipButton.tsx';
@@ -72,7 +81,7 @@ export function GenericProgramRoom({
   useRoomSetupStart(key, session !== undefined && canUseLLM && !program.demo);
   const refetchInterval = RESULTS_POLL_MS[talk.controlled ? 'working' : 'idle'];
   const results =
-    api.programs.roomResults.useQuery(key, { refetchInterval, staleTime: 0 }).data ?? NO_RESULTS;
+    api.programs.roomResults.useQuery(key, { refetchInterval, staleTime: READ_AHEAD_MS }).data ?? NO_RESULTS;
   const extras = api.programs.roomExtras.useQuery(key).data;
   const moduleActive = api.programs.moduleActive.useQuery(key).data?.active ?? false;
   const isBeingSetUp = api.programs.roomSetupState.useQuery(key).data?.active ?? false;
@@ -216,7 +225,8 @@ const Wall = ({ className }: { className: string }) => (
 
 function ChannelsProbe({ onKnown }: { onKnown: (has: boolean | undefined) => void }) {
   const has = useHasChannels();
-  useEffect(() => onKnown(has), [has, onKnown]);
+  // Only an address that names that tab waits for it.
+  useEffect(() => startTransition(() => onKnown(has)), [has, onKnown]);
   return null;
 }
 

@@ -7,14 +7,13 @@ import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
-import { loadProgramView } from '../programViews.ts';
+import { readRoomAhead } from '../programViews.ts';
 import { GenericProgramRoom, type RoomLayout } from './GenericProgramRoom.tsx';
 
 /** Opens the room and shows it. Another room or another workspace begins with nothing of this one's state. */
 export function OpenedRoom({ programId, layout }: { programId: string; layout?: RoomLayout }) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
-  const { client, programs } = utils;
   const program = api.programs.getById.useQuery({ workspaceId, id: programId });
   const flags = api.settings.getRoomScreenFlags.useQuery({ workspaceId });
   // Opening again is harmless, and finds who leads the room now.
@@ -22,14 +21,10 @@ export function OpenedRoom({ programId, layout }: { programId: string; layout?: 
     queryKey: [['programs', 'getRoomSession'], workspaceId, programId],
     queryFn: async () => {
       const key = { workspaceId, programId };
-      const readView = async () => {
-        const view = await loadProgramView(programId);
-        // The cards are read while the room is drawn for the first time, not after. A program's own list replaces them.
-        if (!view.WorkPanel) void programs.roomResults.prefetch(key);
-        view.readAhead?.(utils, key);
-        return view;
-      };
-      const [session, view] = await Promise.all([client.programs.getRoomSession.mutate(key), readView()]);
+      const [session, view] = await Promise.all([
+        utils.client.programs.getRoomSession.mutate(key),
+        readRoomAhead(utils, key),
+      ]);
       return { session, view };
     },
     enabled: Boolean(program.data?.installed),

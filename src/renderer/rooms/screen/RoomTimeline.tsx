@@ -1,5 +1,5 @@
 import { BookMarked, MessagesSquare } from 'lucide-react';
-import { useEffect, useMemo, useState, type ComponentType, type ReactNode } from 'react';
+import { useDeferredValue, useEffect, useMemo, useState, type ComponentType, type ReactNode } from 'react';
 import { useScrollFollowing } from '#renderer/chat/session/useScrollFollowing.ts';
 import { useFollowingEnd } from '#renderer/chat/thread/useFollowingEnd.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -158,7 +158,8 @@ export function RoomTimeline({ host, talk, rules, panel, told, DayDivider }: Roo
     ({ background, requester }) => !background && requester.kind === 'local_user',
   );
   const { setContent } = useFollowingEnd(following, lastAsked?.id ?? '');
-  const isLoaded = talk.isLoaded && conversation.data !== undefined;
+  // The work beside it is drawn first.
+  const isLoaded = useDeferredValue(talk.isLoaded && conversation.data !== undefined, false);
   return (
     // Wider than its sheet, so that flags can stick out.
     <div

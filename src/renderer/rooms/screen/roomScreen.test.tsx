@@ -136,6 +136,9 @@ it('a message that is accepted once the owner has been elsewhere does not wait t
   await press('Leave');
   await press('Come back');
   await expect.element(field).toHaveValue('Order vinyl');
+  await field.click();
+  await userEvent.keyboard('{Enter}');
+  expect(inputsOf('submitRoomRequest')).toHaveLength(1);
   accepted.resolve({ request: requestOf(1) });
   await expect.element(field).toHaveValue('');
 });

@@ -1,8 +1,12 @@
+import { useIsMutating } from '@tanstack/react-query';
+import { getMutationKey } from '@trpc/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { cardSendRefusal, useClientRequestId, useRoomRequestSend } from '#renderer/cards/room/roomSends.ts';
 import type { Mention } from '#renderer/chat/composer/mentions.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import type { RoomKey } from '#renderer/shell/unsentWork.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { ProgramRoomRequest, RoomRequiredReview, SubmitRoomRequestInput } from '#shared/rooms/index.ts';
 import type { RoomDraft } from '../composer/roomDraft.ts';
 import type { RoomConversation } from '../conversation/useRoomConversation.ts';
@@ -31,6 +35,15 @@ const contextRefsOf = (mentions: readonly Mention[]) =>
 const takesWords = ({ stop, background, requester }: ProgramRoomRequest): boolean =>
   stop?.resumable === true && !background && requester.kind === 'local_user';
 
+const sendingKeys = new Set(
+  [api.programs.submitRoomRequest, api.programs.resumeStoppedRoomRequest].map((procedure) =>
+    JSON.stringify(getMutationKey(procedure)),
+  ),
+);
+
+const isOfRoom = ({ workspaceId, programId }: RoomKey, input: unknown): boolean =>
+  isRecord(input) && input.workspaceId === workspaceId && input.programId === programId;
+
 /** Sending to a room, carrying on what has stopped, and stopping. A failure leaves the composer as it is. */
 export function useRoomSending(room: Sending) {
   const { key, session, canUseLLM, talk, draft, focus, isSavingSetup, setError } = room;
@@ -54,7 +67,12 @@ export function useRoomSending(room: Sending) {
 
   const { controlled, stopped } = talk;
   const requestBusy = Boolean(controlled ?? stopped);
-  const isSending = sender.pending || resume.isPending;
+  // Whoever comes back while a message is on its way finds it in the composer, and must not send it twice.
+  const isUnderWay = useIsMutating({
+    predicate: ({ options: { mutationKey }, state }) =>
+      sendingKeys.has(JSON.stringify(mutationKey)) && isOfRoom(key, state.variables),
+  });
+  const isSending = sender.pending || resume.isPending || isUnderWay > 0;
   const canSend = talk.ready && canUseLLM && !controlled && !isSending && !stop.isPending && !isSavingSetup;
   const resumes = stopped && takesWords(stopped) && !focus.card && !focus.document ? stopped : undefined;
 

@@ -1,11 +1,13 @@
 import { ChevronRight, Ellipsis } from 'lucide-react';
 import { memo } from 'react';
-import { Link } from 'react-router';
+import { Link, parsePath } from 'react-router';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Flag } from '#renderer/ui/Flag.tsx';
 import { Menu } from '#renderer/ui/Menu.tsx';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { api } from '../procedures/index.ts';
+import { readScreenAhead } from '../screens.ts';
 import type { NavItem } from './items.ts';
 
 const NAV_DESCRIPTION_DELAY_MS = 600;
@@ -23,10 +25,13 @@ const tileStyles = 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading
 
 /** There are dozens, each with its menu, and every click in the window draws the rail again. */
 export const NavEntry = memo(function NavEntry({ item, active, collapsed }: NavEntryProps) {
+  const utils = api.useUtils();
   const { icon: Icon, label, avatar, alert } = item;
   const link = (
     <Link
       to={item.path}
+      // A click takes a tenth of a second.
+      onPointerDown={() => readScreenAhead(utils, parsePath(item.path))}
       data-tour={`nav-${item.id}`}
       aria-current={active ? 'page' : undefined}
       className={cn(

@@ -8,6 +8,7 @@ import { Letter } from '#renderer/ui/Letter.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { REASSIGN } from '#shared/expenses/index.ts';
 import { programCardIsLocked } from '#shared/rooms/index.ts';
+import { isToldByAttempt } from './cardView.ts';
 import { CONNECTIONS_ADDRESS } from './rowActions.ts';
 import type { CardPanel } from './useCardPanel.ts';
 
@@ -115,6 +116,7 @@ export function BlockerNotice({ panel }: { panel: CardPanel }) {
   const { view, work, edits, address, client } = panel;
   const { resolutionBlocker: blocker, status, revision } = edits.card;
   if (!blocker || view.working || programCardIsLocked(status)) return null;
+  if (isToldByAttempt(edits, view)) return null;
   // Its questions say it better.
   const needsLead = blocker.nextAction === REASSIGN;
   if (blocker.kind === 'owner_input' && edits.card.missing.length > 0 && !needsLead) return null;

@@ -7,7 +7,7 @@ import { InboxEmailText, readableSource } from '../InboxEmailText.tsx';
 import { CardConfirmation } from './CardConfirmation.tsx';
 import { DraftField, InstructionField, QuestionField } from './CardFields.tsx';
 import { BlockerNotice, Notice, StaleNotice, StoppedWorkNotice } from './CardNotices.tsx';
-import { statusSentence } from './cardView.ts';
+import { attemptError, statusSentence } from './cardView.ts';
 import { ExpenseEntry } from './ExpenseEntry.tsx';
 import type { PanelInputs } from './panelInputs.ts';
 import { clickProposal, rowActionsOf } from './rowActions.ts';
@@ -32,7 +32,7 @@ export function RoomResultPanel(host: PanelInputs) {
     (!confirmation && work.error) ||
     card.error ||
     card.expenseCandidate?.action?.error ||
-    (view.retryFailedAttempt && card.resolutionBlocker?.kind !== 'connection' && card.answerProgress?.error);
+    attemptError(edits, view);
 
   return (
     <div className="space-y-3">

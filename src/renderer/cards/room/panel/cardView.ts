@@ -103,6 +103,16 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
 }
 type CardView = ReturnType<typeof cardViewOf>;
 
+/** Why the last attempt failed, where the card offers another one. */
+export const attemptError = ({ card }: CardEdits, view: CardView): string | undefined =>
+  view.retryFailedAttempt && card.resolutionBlocker?.kind !== 'connection'
+    ? card.answerProgress?.error
+    : undefined;
+
+/** A blocker that knows only that the attempt left the card as it was: the attempt's own error says that already. */
+export const isToldByAttempt = (edits: CardEdits, view: CardView): boolean =>
+  edits.card.resolutionBlocker?.retryRequired === true && Boolean(attemptError(edits, view));
+
 function plainBlocker({ kind }: Pick<RoomResolutionBlocker, 'kind'>, isExpense: boolean): string | undefined {
   if (kind === 'owner_input') return undefined;
   if (kind === 'connection')
@@ -125,10 +135,11 @@ function importSentence({ state, providerReference, destinationCompanyLabel }: E
 }
 
 export function statusSentence(
-  { card, unsavedText }: CardEdits,
+  edits: CardEdits,
   view: CardView,
   { foundNoReply, answersSent }: { foundNoReply: boolean; answersSent: boolean },
 ): string | undefined {
+  const { card, unsavedText } = edits;
   const { status, answerProgress, resolutionBlocker } = card;
   if (card.expenseCandidate?.action) return importSentence(card.expenseCandidate.action);
   if (view.isExpense && answerProgress?.state === 'working') {
@@ -138,6 +149,7 @@ export function statusSentence(
   }
   // A blocker outlives the card's end, and must not hide that a reply has left or may have.
   if (!programCardIsLocked(status)) {
+    if (isToldByAttempt(edits, view)) return undefined;
     if (resolutionBlocker) return plainBlocker(resolutionBlocker, view.isExpense);
     if (answersApplied(card)) return 'Answers applied. The room resolves the rest in QuickBooks.';
   }

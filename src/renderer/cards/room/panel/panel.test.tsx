@@ -323,6 +323,25 @@ it('lets an import in doubt be given up only after QuickBooks has said that it i
   await vi.waitFor(() => expect(inputsOf('programs.markExpenseNotPosted')).toMatchObject([{ revision: 1 }]));
 });
 
+it('says once that an attempt left the card as it was', async () => {
+  const { screen, button, see } = await openCard({
+    answerProgress: {
+      ...progress,
+      runStatus: 'completed',
+      error: 'The room finished without updating this card.',
+    },
+    resolutionBlocker: {
+      kind: 'implementation',
+      explanation: 'The attempt ended without a verified card publication.',
+      nextAction: 'Retry resolution on this card.',
+      retryRequired: true,
+    },
+  });
+  await expect.element(button('Retry resolution')).toBeVisible();
+  await see('The room finished without updating this card.');
+  await expect.element(screen.getByText(/verified card publication|cannot fix/)).not.toBeInTheDocument();
+});
+
 it('gives a case whose lead has left to another teammate', async () => {
   const resolutionBlocker = { kind: 'owner_input', explanation: '', nextAction: REASSIGN } as const;
   const { screen, inputsOf } = await openCard(

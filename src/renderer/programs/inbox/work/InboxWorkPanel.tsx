@@ -37,7 +37,11 @@ export function InboxWorkPanel(props: WorkPanelProps) {
   const { mutate: check, isPending: isOpening } = api.inbox.check.useMutation({
     onSettled: () => inbox.work.invalidate(),
   });
-  useEffect(() => check({ workspaceId, kind: 'open' }), [check, workspaceId]);
+  useEffect(() => {
+    // The list is drawn first, and then once more as one that is being checked.
+    const waiting = requestIdleCallback(() => check({ workspaceId, kind: 'open' }), { timeout: 1000 });
+    return () => cancelIdleCallback(waiting);
+  }, [check, workspaceId]);
   // The tab counts the room's cards, and would lag behind the list.
   const needYou = work?.counts.needYou;
   useEffect(() => void programs.roomResults.invalidate(), [programs, needYou]);
