@@ -19,13 +19,17 @@ export const mainProgram = inProject('dist/main/main.js');
 /** Whether the main process was built with the packages of today, and so can at least be loaded. */
 export const canLoadMain = () => builtAt('main') > lastChange(inProject('package-lock.json'));
 
-/** Builds what is missing or older than its sources. Gives whether there was any. */
-export async function ensureBuilds(...names) {
+/** Builds what is missing or older than its sources. An older version prepares a newer one by this very call. */
+export const ensureBuilds = (...names) => renewBuilds(names);
+
+/** `onStale` is called before anything is built. */
+export async function renewBuilds(names, onStale = () => {}) {
   // Every start looks at thousands of files, so those that both builds are made of are looked at once.
   const sources = new Set(names.flatMap(sourcesOf));
   const changes = new Map([...sources].map((source) => [source, lastChange(inProject(source))]));
   const stale = names.filter((name) => !isCurrent(name, (source) => changes.get(source)));
-  if (stale.length === 0) return false;
+  if (stale.length === 0) return;
+  onStale();
   const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
   const codes = await withProgress(what, () => Promise.all(stale.map(build)));
   // Whoever ended it with a signal wants no Tavrin.
@@ -33,7 +37,6 @@ export async function ensureBuilds(...names) {
   if (signalled) process.exit(signalled);
   if (codes.some((code) => code !== 0))
     throw new SetupError('Tavrin could not be prepared; what went wrong stands above.');
-  return true;
 }
 
 const sourcesOf = (name) => [...builds[name].sources, builds[name].config, 'package-lock.json'];

@@ -2,6 +2,9 @@ import { spawn } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 
+/** As long as Tavrin itself gives its browser. */
+const END_MS = 4_000;
+
 /**
  * Starts the window's browser as it ran last, long before Tavrin has loaded far enough to do so itself. Tavrin takes it
  * over, or ends it where it wants another.
@@ -12,35 +15,39 @@ import path from 'node:path';
 export function startEarlyBrowser(userDataDir, browser) {
   // Windows hands no pipes on.
   if (process.platform === 'win32') return undefined;
-  const profile = path.join(userDataDir, 'window');
-  const note = takeNote(path.join(profile, 'start.json'));
-  // The folder may be a copy of one that is in use.
-  if (note?.command !== browser || !note.args.includes(`--user-data-dir=${profile}`)) return undefined;
-  const program = spawn(note.command, note.args, {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // Ctrl+C in a terminal is for Tavrin, which then ends the browser in order.
-    detached: true,
-  });
-  const ended = new Promise((resolve) => {
-    program.once('exit', (exitCode, signalCode) => resolve({ exitCode, signalCode }));
-    program.once('error', () => {});
-  });
-  if (!program.pid) return undefined;
+  const started = startAsNoted(path.join(userDataDir, 'window'), browser);
+  if (!started?.program.pid) return undefined;
+  const { program, note } = started;
   const pipes = program.stdio.slice(2);
   return {
     env: { TAVRIN_EARLY_BROWSER: JSON.stringify({ ...note, pid: program.pid }) },
     pipes,
-    ended,
+    ended: new Promise((resolve) => {
+      program.once('exit', (exitCode, signalCode) => resolve({ exitCode, signalCode }));
+    }),
     /** For when Tavrin has the pipes: the browser ends once nobody holds them any more. */
     letGo: () => pipes.forEach((pipe) => pipe.destroy()),
+    /** For when Tavrin has ended: a browser that hangs does not notice, and this process would stay with it. */
+    endAtLast: () => void setTimeout(() => program.kill('SIGKILL'), END_MS).unref(),
   };
 }
 
-function takeNote(file) {
+/** Does nothing where the note is missing, damaged or about something else. */
+function startAsNoted(profile, browser) {
   try {
+    const file = path.join(profile, 'start.json');
     const text = readFileSync(file, 'utf8');
     rmSync(file);
-    return JSON.parse(text);
+    const note = JSON.parse(text);
+    // The folder may be a copy of one that is in use.
+    if (note.command !== browser || !note.args.includes(`--user-data-dir=${profile}`)) return undefined;
+    const program = spawn(note.command, note.args, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in a terminal is for Tavrin, which then ends the browser in order.
+      detached: true,
+    });
+    program.once('error', () => {});
+    return { program, note };
   } catch {
     return undefined;
   }

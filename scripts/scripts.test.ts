@@ -6,6 +6,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ensureBrowser, findBrowser } from './browser.js';
 import { lastChange } from './builds.js';
+import { startEarlyBrowser } from './earlyBrowser.js';
 import { isBroken, table } from './jobs/bench.js';
 import { summarise } from './jobs/test.js';
 import { openKeychain } from './keychain.js';
@@ -46,6 +47,20 @@ test.each([
     Object.entries(versions ?? {}).map(([name, version]) => [`node_modules/${name}`, { version }]),
   );
   expect(isInstalled(lock, versions && JSON.stringify({ packages }))).toBe(expected);
+});
+
+test.each([
+  '',
+  '{"comm',
+  'null',
+  '{"command":"BROWSER"}',
+  '{"command":"BROWSER","args":["PROFILE","\\u0000"]}',
+])('a damaged note on the last start keeps nobody from starting: %s', (text) => {
+  const profile = path.join(folder, 'window');
+  mkdirSync(profile);
+  const note = text.replace('BROWSER', program('chromium')).replace('PROFILE', `--user-data-dir=${profile}`);
+  writeFileSync(path.join(profile, 'start.json'), note);
+  expect(startEarlyBrowser(folder, program('chromium'))).toBeUndefined();
 });
 
 test('the first browser found is kept until it goes, whatever is installed later', async () => {

@@ -1,5 +1,5 @@
 import { ensureBrowser } from '../browser.js';
-import { canLoadMain, ensureBuilds, mainProgram } from '../builds.js';
+import { canLoadMain, mainProgram, renewBuilds } from '../builds.js';
 import { startEarlyBrowser } from '../earlyBrowser.js';
 import { openKeychain } from '../keychain.js';
 import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
@@ -24,16 +24,17 @@ export async function run({ args }) {
     const stdio = ['inherit', 'inherit', 'inherit', 'ipc', ...(early?.pipes ?? [])];
     const tavrin = spawnNode([...shortPauses, mainProgram, ...args], { env, stdio });
     early?.letGo();
-    return { tavrin, browserEnded: early?.ended, code: follow(tavrin) };
+    const code = follow(tavrin).finally(() => early?.endAtLast());
+    return { tavrin, browserEnded: early?.ended, code };
   };
   // Meanwhile thousands of sources are looked at. Most often none has changed.
   let loading = canLoadMain() ? load(startEarlyBrowser(userDataDir, browser)) : undefined;
   let keychain = nothingStarted;
   try {
-    if (await ensureBuilds('window', 'main')) {
+    await renewBuilds(['window', 'main'], () => {
       loading?.tavrin.kill();
       loading = undefined;
-    }
+    });
     keychain = await openKeychain(userDataDir);
     loading ??= load();
     // It may have ended already, which its exit code tells.

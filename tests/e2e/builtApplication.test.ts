@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { constants } from 'node:os';
 import { expect, test } from 'vitest';
 import { builtTavrin, childrenOf, signIn } from '../support/builtTavrin.ts';
 
@@ -34,6 +35,15 @@ test('the next start finds its browser started already, and learns how it ends',
       process.kill(early?.pid ?? NaN, signal);
       expect(await closed).toEqual([exitCode, null]);
     }
+
+    // A browser that hangs does not notice that Tavrin was killed.
+    const started = await tavrin.start('main');
+    const [early] = browsersOf(started.process.pid);
+    const [main] = childrenOf(started.process.pid, 'dist/main');
+    const closed = once(started.process, 'close');
+    process.kill(early?.pid ?? NaN, 'SIGSTOP');
+    process.kill(main?.pid ?? NaN, 'SIGKILL');
+    expect(await closed).toEqual([128 + constants.signals.SIGKILL, null]);
   } finally {
     await tavrin.remove();
   }

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter, once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,10 +21,15 @@ export type BrowserProgram = Pick<ChildProcess, 'stdio' | 'exitCode' | 'signalCo
 /** The start script, which tells how the browser ended, may itself have ended by then. */
 const LAST_WORD_MS = 1_000;
 
+const noteIn = (profileDir: string): string => join(profileDir, 'start.json');
+
 /** For the start script of the next start. Only once the browser has ended, since it would find its profile in use. */
 export function noteStart(profileDir: string, start: BrowserStart): void {
-  writeFileSync(join(profileDir, 'start.json'), JSON.stringify(start), { mode: 0o600 });
+  writeFileSync(noteIn(profileDir), JSON.stringify(start), { mode: 0o600 });
 }
+
+/** Not every start uses the note up, and one that comes while the browser runs must find none. */
+export const forgetStart = (profileDir: string): void => rmSync(noteIn(profileDir), { force: true });
 
 /** The browser that the start script has started already. One that is not wanted like that is ended. */
 export function takeEarlyBrowser(wanted: BrowserStart | null): BrowserProgram | null {

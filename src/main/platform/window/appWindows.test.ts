@@ -1,4 +1,5 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -17,7 +18,9 @@ import { provide } from '#main/contracts/service.ts';
 import { APP_ORIGIN, frameUrl } from '#shared/frameUrls.ts';
 import { PROCEDURE_CHANNEL, type ProcedureLink } from '#shared/procedureChannel.ts';
 import { startAppWindows, type RunningAppWindows } from './index.ts';
+import { openAppWindow } from './openAppWindow.ts';
 import { puppeteerPage } from './testing.ts';
+import { startWindowBrowser } from './windowBrowser.ts';
 
 declare const procedureLink: ProcedureLink;
 declare const desktopApi: DesktopApi;
@@ -404,6 +407,28 @@ test('a window that its owner closes ends its browser; the next one starts anoth
   await expect(second.create(options)).rejects.toMatchObject({ reason: 'profile-in-use' });
   await next.close();
   expect(next.isDestroyed()).toBe(true);
+});
+
+test('a start at the same moment, whose browser was there first, takes neither the window nor the next start', async () => {
+  const profileDir = join(folder, 'shared');
+  const note = join(profileDir, 'start.json');
+  await mkdir(profileDir);
+  await writeFile(note, '{}');
+  const handsOver = join(folder, 'hands-over');
+  const script = `#!/bin/sh\n[ -e '${folder}/met' ] && exec '${browserPath}' "$@"\n: > '${folder}/met'\n`;
+  await writeFile(handsOver, script, { mode: 0o755 });
+  const browser = await startWindowBrowser({ browserPath: handsOver, profileDir, headless: true, args: [] });
+  onTestFinished(browser.end);
+  expect(existsSync(note)).toBe(false);
+
+  const { connection } = browser;
+  await connection.send('Target.createTarget', { url: 'data:,', newWindow: true });
+  const rules = { handlers: new Map(), changeHeaders: (_url: string, headers: Headers) => headers };
+  await openAppWindow(browser, options, { rules, deliver: () => {} });
+  await vi.waitFor(async () => {
+    const { targetInfos } = await connection.send('Target.getTargets');
+    expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
+  });
 });
 
 test('a browser that is missing or has no screen is told in one sentence', async () => {

@@ -1,7 +1,7 @@
 import { bridgeScripts, RELAY_BINDING, RELAY_WORLD } from '#bridge/index.ts';
 import type { AppWindow, PageMessage, WindowOptions } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { CDPSession, Connection } from './cdp.ts';
+import type { CDPSession, Connection, Protocol } from './cdp.ts';
 import { createMoment } from './createMoment.ts';
 import { interceptRequests, type ResponseRules } from './interceptRequests.ts';
 import { createPageContents } from './pageContents.ts';
@@ -183,11 +183,17 @@ function refuseOtherWindows(
     // What a frame opens by itself would carry away whatever it was shown.
     if (userGesture) openElsewhere(url);
   });
-  connection.on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return;
-    if (developerTools && targetInfo.url.startsWith('devtools:')) return;
-    connection.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
-  });
+  const refuse = (target: Protocol.Target.TargetInfo) => {
+    if (target.type !== 'page' || target.targetId === targetId) return;
+    if (developerTools && target.url.startsWith('devtools:')) return;
+    connection.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {});
+  };
+  connection.on('Target.targetCreated', ({ targetInfo }) => refuse(targetInfo));
+  // The browser that another start has begun early gives its window to this one, perhaps before anybody looks.
+  connection.send('Target.getTargets').then(
+    ({ targetInfos }) => targetInfos.forEach(refuse),
+    () => {},
+  );
 }
 
 /** Two crashes within this time are no accident: a page that crashes at once would do so for ever. */

@@ -14,7 +14,7 @@ import {
 import { BrowserStartError } from './browserStartError.ts';
 import type { Connection, Protocol } from './cdp.ts';
 import { createMoment, type Moment } from './createMoment.ts';
-import { takeEarlyBrowser, type BrowserProgram, type BrowserStart } from './EarlyBrowser.ts';
+import { forgetStart, takeEarlyBrowser, type BrowserProgram, type BrowserStart } from './EarlyBrowser.ts';
 import { isPrepared, prepareProfile } from './prepareProfile.ts';
 
 const log = createLogger('app-window');
@@ -63,14 +63,22 @@ export async function startWindowBrowser(options: WindowBrowserOptions): Promise
     }
   }
   // Without a pause where none is needed: the browser is to start before all else.
-  if (readLock(profileDir) !== null) await waitForProfile(profileDir);
+  const isFree = readLock(profileDir) === null || (await waitForProfile(profileDir));
   try {
+    forgetStart(profileDir);
     prepareProfile(profileDir);
   } catch (err) {
     // On a full disk the owner needs the window all the more.
     log.warn({ err }, "The settings of the window's browser could not be written");
   }
-  return openBrowser(options);
+  try {
+    return await openBrowser(options);
+  } catch (error) {
+    const isInUse = error instanceof BrowserStartError && error.reason === 'profile-in-use';
+    // Another start at the same moment has started a browser early, which ends with it.
+    if (!isFree || !isInUse || !(await waitForProfile(profileDir))) throw error;
+    return openBrowser(options);
+  }
 }
 
 async function openBrowser(options: WindowBrowserOptions, browser?: BrowserProgram): Promise<WindowBrowser> {
@@ -102,19 +110,23 @@ async function openBrowser(options: WindowBrowserOptions, browser?: BrowserProgr
 }
 
 /**
- * Waits for the browser of a process that was killed, which ends a moment after it. A lock with another
- * computer's name was left when this one had that name: the browser would respect it for ever.
+ * Waits for the browser of a process that was killed, which ends a moment after it, and gives whether it has. A lock
+ * with another computer's name was left when this one had that name: the browser would respect it for ever.
  */
-async function waitForProfile(profileDir: string, patienceMs = 3_000): Promise<void> {
+async function waitForProfile(profileDir: string, patienceMs = 3_000): Promise<boolean> {
   const deadline = performance.now() + patienceMs;
   while (performance.now() < deadline) {
     const holder = readLock(profileDir);
-    if (holder === null) return;
+    if (holder === null) return true;
     const at = holder.lastIndexOf('-');
-    if (holder.slice(0, at) !== hostname()) return rm(join(profileDir, LOCK), { force: true });
-    if (!isRunning(Number(holder.slice(at + 1)))) return;
+    if (holder.slice(0, at) !== hostname()) {
+      await rm(join(profileDir, LOCK), { force: true });
+      return true;
+    }
+    if (!isRunning(Number(holder.slice(at + 1)))) return true;
     await sleep(50);
   }
+  return false;
 }
 
 /** At once, because a browser that may start should do so before the rest of Tavrin loads. */
