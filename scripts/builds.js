@@ -58,7 +58,9 @@ async function build(name) {
   const options = ['--logLevel', 'error', '--bypass-lock'];
   const vite = [inProject('node_modules/vite/bin/vite.js'), 'build', ...options];
   try {
-    const code = await runNode([...vite, '--config', builds[name].config, '--outDir', fresh]);
+    const args = [...vite, '--config', builds[name].config, '--outDir', fresh];
+    // Whoever starts Tavrin from a development shell or a test would get libraries that check themselves.
+    const code = await runNode(args, { NODE_ENV: 'production' });
     if (code !== 0) return code;
     // Another start was faster, and loads from its folder by now.
     if (isCurrent(name, (source) => lastChange(inProject(source)))) return 0;
