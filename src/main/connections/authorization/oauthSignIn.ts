@@ -11,7 +11,7 @@ import {
   type OAuthClient,
   ownRedirectUrl,
 } from '../bridge/signIn/oauthClients.ts';
-import { shouldUseDeepLink } from '../bridge/transports/remoteTransport.ts';
+import { shouldUseDeepLink } from '../bridge/transports/remoteConfig.ts';
 import { QUICKBOOKS_REALM_ID } from '../catalog/accountTemplates.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
 import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';

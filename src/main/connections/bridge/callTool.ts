@@ -1,10 +1,5 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import {
-  CallToolResultSchema,
-  McpError,
-  type CallToolResult,
-  type ContentBlock,
-} from '@modelcontextprotocol/sdk/types.js';
+import type { CallToolResult, ContentBlock } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import { templateFor } from '../catalog/integrationCatalog.ts';
 import { assertCallAllowed } from './assertCallAllowed.ts';
@@ -17,6 +12,7 @@ import { errorText } from './errors/errorFacts.ts';
 import { isServiceFailure, recordServiceAnswer, recordServiceFailure } from './health/serviceDegradation.ts';
 import { callRefused, signInEnded } from './health/tokenRefresh.ts';
 import { DEFAULT_CALL_TOOL_MS, MAX_CALL_TOOL_MS, MIN_CALL_TOOL_MS } from './limits.ts';
+import { loadProtocol } from './loadProtocol.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
 
 const log = createLogger('mcp-calls');
@@ -122,12 +118,17 @@ const request = (
   input: ToolInput,
   signal: AbortSignal | undefined,
 ): Promise<CallToolResult> =>
-  whileCalling(state, client, () =>
-    client.request({ method: 'tools/call', params: { name, arguments: input } }, CallToolResultSchema, {
-      timeout: getMcpCallToolTimeoutMs(),
-      ...(signal && { signal }),
-    }),
-  );
+  whileCalling(state, client, async () => {
+    const { CallToolResultSchema } = await loadProtocol();
+    return client.request(
+      { method: 'tools/call', params: { name, arguments: input } },
+      CallToolResultSchema,
+      {
+        timeout: getMcpCallToolTimeoutMs(),
+        ...(signal && { signal }),
+      },
+    );
+  });
 
 export function liveClient(state: BridgeState, connectionId: string): Client {
   const client = state.clients.get(connectionId);
@@ -139,7 +140,7 @@ export function liveClient(state: BridgeState, connectionId: string): Client {
 
 /** How remote servers answer for a session that they do not know. Errors of the protocol come from the call. */
 const isSessionLost = (error: unknown): boolean => {
-  if (error instanceof McpError) return false;
+  if (error instanceof Error && error.name === 'McpError') return false;
   const text = errorText(error);
   const status = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
   const isRefused = status === 404 || status === 400 || /\(HTTP 40[04]\)/.test(text);

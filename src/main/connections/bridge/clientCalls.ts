@@ -1,5 +1,5 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { ContentBlock } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from './bridgeState.ts';
@@ -45,12 +45,15 @@ export async function closeClient(client: Client): Promise<void> {
 
 /** Remote servers would keep an ended session for as long as they please. */
 async function endSession({ transport }: Client): Promise<void> {
-  if (!(transport instanceof StreamableHTTPClientTransport) || !transport.sessionId) return;
+  if (!isRemote(transport) || !transport.sessionId) return;
   const { promise: expired, resolve } = Promise.withResolvers<void>();
   const timer = setTimeout(resolve, END_SESSION_TIMEOUT_MS);
   await Promise.race([transport.terminateSession().catch(() => {}), expired]);
   clearTimeout(timer);
 }
+
+const isRemote = (transport: Client['transport']): transport is StreamableHTTPClientTransport =>
+  transport !== undefined && 'terminateSession' in transport;
 
 /** The texts of a tool's answer, one below the other. */
 export const resultText = (content: readonly ContentBlock[]): string =>

@@ -1,6 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import { createLogger } from '#main/log/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { discoverAndBuildTools } from '../tools/discoverAndBuildTools.ts';
@@ -16,9 +15,8 @@ import { errorText, NeedsOwnerError } from './errors/errorFacts.ts';
 import { clearServiceDegradation } from './health/serviceDegradation.ts';
 import { ConnectCancelledError, endLifetime, lifetimeOf } from './lifetime.ts';
 import { ConnectionSecrets } from './secrets/ConnectionSecrets.ts';
-import { withSignIn } from './signIn/withSignIn.ts';
-import { openClient } from './transports/openClient.ts';
-import { asRemoteConfig } from './transports/remoteTransport.ts';
+import { loadProtocol } from './loadProtocol.ts';
+import { asRemoteConfig } from './transports/remoteConfig.ts';
 import type { Attempt } from './transports/shakeHands.ts';
 
 const log = createLogger('mcp-connect');
@@ -85,7 +83,9 @@ async function connectInternal(
   const steps = () => connectOnce(state, connectionId, remote ?? filled, options, { signal, secrets });
   const tryOnce = async () => {
     try {
-      return await (remote ? withSignIn(connectionId, remote, { interactive, signal }, steps) : steps());
+      if (!remote) return await steps();
+      const { withSignIn } = await import('./signIn/withSignIn.ts');
+      return await withSignIn(connectionId, remote, { interactive, signal }, steps);
     } catch (error) {
       throw secrets.mask().error(error);
     }
@@ -115,6 +115,9 @@ async function connectOnce(
   attempt: Attempt,
 ): Promise<CachedTool[]> {
   const { signal } = attempt;
+  // One after the other, since each of them keeps the process busy for a moment.
+  await loadProtocol();
+  const { openClient } = await import('./transports/openClient.ts');
   signal.throwIfAborted();
   const client = await openClient(state, connectionId, config, { interactive, refreshTokens }, attempt);
   let tools: DiscoveredTools;
@@ -148,10 +151,6 @@ function goLive(state: BridgeState, connectionId: string, client: Client, tools:
     state.clients.delete(connectionId);
     state.connectedAt.delete(connectionId);
     state.lifecycle.lost(connectionId, Date.now() - since);
-  };
-  client.onerror = (error) => {
-    // An SSE session ends with its stream; the library would open another one that the server does not know.
-    if (error instanceof SseError) void closeClient(client);
   };
   for (const observer of state.toolObservers) observer.toolsDiscovered?.(state, connectionId, tools);
   state.lifecycle.connected(connectionId);

@@ -1,5 +1,5 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { ListToolsResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js';
+import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import { BROWSER_HAND_OFF_TOOL, browserToolSideEffect, isOfferedBrowserTool } from '#shared/browser/tools.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
@@ -7,6 +7,7 @@ import type { ToolContract } from '#shared/schemas/toolContract.ts';
 import type { DiscoveredTools } from '../bridge/bridgeState.ts';
 import type { CachedTool, ToolAnnotations } from '../bridge/cachedTool.ts';
 import { LIST_TOOLS_TIMEOUT_MS } from '../bridge/limits.ts';
+import { loadProtocol } from '../bridge/loadProtocol.ts';
 import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { catalogTemplateOf } from '../setup/connectionRow.ts';
@@ -24,6 +25,7 @@ export async function discoverAndBuildTools(
   client: Client,
   config?: ConnectionConfig | null,
 ): Promise<DiscoveredTools> {
+  const { ListToolsResultSchema } = await loadProtocol();
   // Not client.listTools(): it compiles a validator for every output schema, which blocks the process.
   const { tools } = await client.request({ method: 'tools/list' }, ListToolsResultSchema, {
     timeout: LIST_TOOLS_TIMEOUT_MS,

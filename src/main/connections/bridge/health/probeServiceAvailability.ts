@@ -1,9 +1,9 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { CallToolResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import type { CachedTool } from '../cachedTool.ts';
 import { resultText, whileCalling } from '../clientCalls.ts';
+import { loadProtocol } from '../loadProtocol.ts';
 import { MCP_SERVICE_PROBE_CALL_TIMEOUT_MS, SERVICE_PROBE_INTERVAL_MS } from '../limits.ts';
 import { clearServiceDegradation, isServiceFailure } from './serviceDegradation.ts';
 
@@ -36,6 +36,7 @@ function harmlessTool(tools: CachedTool[]): CachedTool | undefined {
 }
 
 async function probe(client: Client, name: string): Promise<void> {
+  const { CallToolResultSchema } = await loadProtocol();
   const result = await client.request(
     { method: 'tools/call', params: { name, arguments: {} } },
     CallToolResultSchema,

@@ -6,11 +6,11 @@ import { orAborted } from '../lifetime.ts';
 import { CONNECT_TIMEOUT_MS } from '../limits.ts';
 import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
 import { ReauthRequiredError } from '../signIn/reauthRequiredError.ts';
+import type { RemoteConfig } from './remoteConfig.ts';
 import {
   createRemoteTransport,
   initializeRemoteTransport,
   shouldAttemptSseFallback,
-  type RemoteConfig,
   type RemoteTransportSetup,
 } from './remoteTransport.ts';
 import { remoteFetch } from './remoteFetch.ts';

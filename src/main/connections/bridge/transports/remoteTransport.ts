@@ -3,14 +3,13 @@ import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
-import { findTemplate, INTEGRATION_CATALOG } from '../../catalog/integrationCatalog.ts';
-import { isRemoteIntegration, type IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { needsReauth } from '../errors/errorFacts.ts';
-import { answerChallenges } from '../signIn/challenges.ts';
+import { answerChallenges } from '../signIn/answerChallenges.ts';
 import { DesktopOAuthProvider, type OAuthProviderOptions } from '../signIn/DesktopOAuthProvider.ts';
 import { resolveOAuthCredentials } from '../signIn/oauthClients.ts';
+import { resolveRemoteTemplate, shouldUseDeepLink, type RemoteConfig } from './remoteConfig.ts';
 
-export type RemoteConfig = Extract<ConnectionConfig, { transport: 'remote' }>;
 export type RemoteProtocol = 'streamable-http' | 'sse';
 export type RemoteTransport = StreamableHTTPClientTransport | SSEClientTransport;
 
@@ -65,15 +64,6 @@ export function createOAuthProvider(
 const clientSecretOf = ({ integrationId }: RemoteConfig): string | undefined =>
   integrationId ? resolveOAuthCredentials(integrationId)?.clientSecret : undefined;
 
-/** An integration of the catalog may be a remote server as well. */
-export function asRemoteConfig(config: ConnectionConfig): RemoteConfig | null {
-  if (config.transport === 'remote') return config;
-  const template = config.transport === 'builtin' ? findTemplate(config.integrationId) : null;
-  if (!template || !isRemoteIntegration(template)) return null;
-  const { id: integrationId, remoteUrl: url = '', oauthClientId } = template;
-  return { transport: 'remote', url, oauthClientId, integrationId };
-}
-
 export function createRemoteTransport(
   url: string,
   protocol: RemoteProtocol,
@@ -107,17 +97,6 @@ export function parseRemoteUrl(text: string): URL {
   if (url?.protocol === 'https:' || url?.protocol === 'http:') return url;
   throw new Error('The address of this server is no web address. It begins with https://.');
 }
-
-/** By its id, or for a server that the owner entered by its address. */
-export function resolveRemoteTemplate({ integrationId, url }: RemoteConfig): IntegrationTemplate | null {
-  const named = integrationId ? findTemplate(integrationId) : null;
-  if (named && isRemoteIntegration(named)) return named;
-  return INTEGRATION_CATALOG.find((template) => template.remoteUrl === url) ?? null;
-}
-
-/** Whether an integration's provider sends the owner back through the application's own link. */
-export const shouldUseDeepLink = (template: IntegrationTemplate | null): boolean =>
-  template?.usesDeepLink === true;
 
 /**
  * The client library takes every renewal that fails for a missing sign-in. A sign-in server that is down or

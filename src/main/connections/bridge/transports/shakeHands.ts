@@ -1,6 +1,8 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JsonSchemaValidator, jsonSchemaValidator } from '@modelcontextprotocol/sdk/validation';
+import { closeClient } from '../clientCalls.ts';
 import { orAborted } from '../lifetime.ts';
 import { CONNECT_TIMEOUT_MS, LAST_WORDS_MS } from '../limits.ts';
 import type { ConnectionSecrets } from '../secrets/ConnectionSecrets.ts';
@@ -39,6 +41,10 @@ export async function shakeHands(transport: Transport, { signal, secrets }: Atte
       client.connect(transport, { timeout: CONNECT_TIMEOUT_MS }),
     );
     await orAborted(connected, limited);
+    client.onerror = (error) => {
+      // An SSE session ends with its stream; the library would open another one that the server does not know.
+      if (error instanceof SseError) void closeClient(client);
+    };
     return client;
   } catch (error) {
     await transport.close().catch(() => {});
