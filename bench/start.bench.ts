@@ -49,12 +49,11 @@ export async function run(): Promise<Figure[]> {
     return [
       { name: 'start: second start until Home shows', value: median(total), unit: 'ms' },
       { name: 'start: starting Node and the browser alone', value: median(bare), unit: 'ms' },
-      // 0.7 of the 1.5 seconds that a second start may take.
       {
         name: "start: Tavrin's own share against that",
         value: own / median(bare),
         unit: 'times',
-        limit: 0.875,
+        limit: 0.6,
       },
       { name: 'start: memory of the idle main process', value: memory, unit: 'MB', limit: 200 },
       { name: "start: first screen's scripts, compressed", value: size, unit: 'KB', limit: 400 },

@@ -19,7 +19,7 @@ const ROUNDS = 3;
 const SETTLED_MS = 30_000;
 const IDLE_MS = 60_000;
 
-/** What is clicked, from where the step before has led, and a text that shows that the screen can be used. */
+/** What is clicked, from where the step before has led, and a text in view that shows that the screen can be used. */
 const STEPS: [name: string, clicked: string, shown: string][] = [
   ['Rooms', 'nav a[href="/programs"]', 'To review'],
   ['a room', 'nav a[href="/programs/room-3"]', 'Renew contract 14?'],
@@ -33,7 +33,7 @@ const STEPS: [name: string, clicked: string, shown: string][] = [
   ['Jobs', 'nav a[href="/jobs"]', 'All jobs'],
   ['a job', 'main [role=tabpanel] section button', 'Run now'],
   ['a run', 'main tr a[href^="/jobs/"]', 'Step 1'],
-  ['Resources', 'nav a[href="/arm"]', 'Room-3'],
+  ['Resources', 'nav a[href="/arm"]', 'Spent, '],
   ['Skills', 'nav a[href="/skills"]', 'Skills'],
   ['Settings', 'nav a[href="/settings"]', 'ada@signworks.example'],
   ['Memory', 'nav a[href="/settings?section=memory"]', 'The supplier raises'],

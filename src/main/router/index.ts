@@ -8,7 +8,7 @@ import { router } from './procedure.ts';
 import { programsRouter } from './programs/index.ts';
 import { settingsRouter } from './settings.ts';
 
-/** Every procedure that the window can call. The large groups that the first screen does without load when called. */
+/** Every procedure that the window can call. The groups that the first screen does without load when called. */
 export const appRouter = router({
   advice: lazy(async () => (await import('./advice.ts')).adviceRouter),
   agents: lazy(async () => (await import('./agents.ts')).agentsRouter),
