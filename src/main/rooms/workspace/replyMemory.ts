@@ -68,7 +68,9 @@ function sourceMemoryIds({ trace }: ResolvedConversationSource): string[] {
 const filedAs = (workspaceId: string, { source, sessionId, sourceKey }: ResolvedConversationSource) => ({
   workspaceId,
   sessionId,
-  ...(source.kind === 'chat_message' ? { assistantMessageId: source.messageId } : { sourceKey, runId: source.runId }),
+  ...(source.kind === 'chat_message'
+    ? { assistantMessageId: source.messageId }
+    : { sourceKey, runId: source.runId }),
 });
 
 const tracesOf = (workspaceId: string, resolved: ResolvedConversationSource) => ({
