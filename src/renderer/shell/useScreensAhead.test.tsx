@@ -12,6 +12,8 @@ test('what was loaded ahead is drawn at once, whatever else could not be loaded'
   const load = vi.fn(async () => () => <p>The part</p>);
   const Part = lazyPart(load);
   const readLast = vi.fn(async () => {});
+  // A computer that is busy with other tests may have no idle moment at all.
+  vi.spyOn(window, 'requestIdleCallback').mockImplementation((run) => window.setTimeout(run));
   await renderHook(() => useScreensAhead(readLast));
   await vi.waitFor(() => expect(readLast).toHaveBeenCalled(), 15_000);
   expect([missing, present, load].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 1]);

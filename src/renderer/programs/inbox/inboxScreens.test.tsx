@@ -45,6 +45,7 @@ async function showWork(cards: SenderCard[], answers: Answers = {}) {
   return {
     screen,
     main,
+    queryClient,
     sent: (path: string) => main.calls.filter((call) => call.path === path).map(({ input }) => input),
     async poll(next: SenderCard[], running = false) {
       main.answer('inbox.work', () => workOf(next, running));
@@ -79,8 +80,11 @@ test('what the first review has sorted does not wait for the check that follows 
 test('a hidden window asks nothing', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { sent, poll } = await showWork([senderOf('ana', ['a'])]);
+  const { sent, poll, queryClient } = await showWork([senderOf('ana', ['a'])]);
   await poll([senderOf('ana', ['a'])]);
+  // The check with which the list opens reads it once more.
+  await expect.poll(() => sent('inbox.check')).toHaveLength(1);
+  await expect.poll(() => queryClient.isMutating()).toBe(0);
   const hidden = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   const asked = sent('inbox.work').length;
   await vi.advanceTimersByTimeAsync(60_000);
