@@ -1,7 +1,6 @@
 import { ensureBrowser } from '../browser.js';
 import { canLoadMain, mainProgram, renewBuilds } from '../builds.js';
 import { startEarlyBrowser } from '../earlyBrowser.js';
-import { openKeychain } from '../keychain.js';
 import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
 import { openUserDataDir } from '../userData.js';
 
@@ -35,6 +34,8 @@ export async function run({ args }) {
       loading?.tavrin.kill();
       loading = undefined;
     });
+    // What this loads is not to hold up the browser.
+    const { openKeychain } = await import('../keychain.js');
     keychain = await openKeychain(userDataDir);
     loading ??= load();
     // It may have ended already, which its exit code tells.
