@@ -85,7 +85,11 @@ const waitingRunIds = (workspaceId: string): string[] =>
     .select({ id: workflowRuns.id })
     .from(workflowRuns)
     .where(
-      and(eq(workflowRuns.workspaceId, workspaceId), inArray(workflowRuns.status, [...WAITING_RUN_STATUSES])),
+      and(
+        // Of a year's runs only a few wait: the plus keeps SQLite from going through all of the workspace.
+        eq(sql`+${workflowRuns.workspaceId}`, workspaceId),
+        inArray(workflowRuns.status, [...WAITING_RUN_STATUSES]),
+      ),
     )
     .all()
     .map(({ id }) => id);
