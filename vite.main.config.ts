@@ -24,9 +24,23 @@ const sourceAddresses: Plugin = {
   },
 };
 
+/**
+ * Whoever imports `node:http` waits until Node has loaded all that it exports, with `WebSocket` its whole client for
+ * the web. Home needs neither servers nor requests, so these load the module when they are called.
+ */
+const lazyHttp: Plugin = {
+  name: 'lazy-http',
+  renderChunk: (code) =>
+    code.replace(
+      /^import \{ (createServer|request)(?: as ([\w$]+))? \} from "(node:https?)";$/gm,
+      (_, name: string, local: string | undefined, module: string) =>
+        `const ${local ?? name} = (...given) => process.getBuiltinModule("${module}").${name}(...given);`,
+    ),
+};
+
 /** Joins the main process's modules to a few files, which load three times as fast. */
 export default defineConfig({
-  plugins: [sourceAddresses],
+  plugins: [sourceAddresses, lazyHttp],
   ssr: {
     target: 'node',
     noExternal: [

@@ -130,7 +130,7 @@ export async function run(): Promise<Figure[]> {
   try {
     const script = await buildPage();
     const html = { headers: { 'Content-Type': 'text/html; charset=utf-8' } };
-    windows.handleScheme('app', () => new Response(`<body></body><script>${script}</script>`, html));
+    windows.handleScheme('app', () => ({ ...html, body: `<body></body><script>${script}</script>` }));
     const window = await windows.create({
       width: 1400,
       height: 900,

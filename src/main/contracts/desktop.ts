@@ -84,6 +84,14 @@ export interface AppWindow {
   setTitleBarOverlay(colours: { color: string; symbolColor: string }): void;
 }
 
+/** What a request of a window is answered with. Node's own `Response` takes long to load, and Home would wait. */
+export interface WindowResponse {
+  /** 200, unless another is named. */
+  status?: number;
+  headers?: Record<string, string>;
+  body: Uint8Array | string;
+}
+
 export interface AppWindows {
   /** Fails while the window is open: there is one at a time. */
   create(options: WindowOptions): Promise<AppWindow>;
@@ -95,9 +103,12 @@ export interface AppWindows {
    * the page comes from. Frames ask for other schemes under invented hosts too (`frameUrl()`); the
    * handler sees the address in the scheme all the same.
    */
-  handleScheme(scheme: string, handler: (request: Request) => Promise<Response> | Response): () => void;
-  /** Changes the headers of every response that a window receives. */
-  setResponseHeaders(hook: (url: string, headers: Headers) => Headers): void;
+  handleScheme(
+    scheme: string,
+    handler: (url: string) => Promise<WindowResponse> | WindowResponse,
+  ): () => void;
+  /** Names headers for every response that a window receives; they take the place of its own. */
+  setResponseHeaders(headersFor: (url: string) => Record<string, string>): void;
 }
 
 /** Windows of the application, their messages and what answers their requests. */

@@ -64,7 +64,7 @@ export {
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
 export { hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
-export { isPrivateRun, markRunPrivate, privateRuns } from './policy/privateRuns.ts';
+export { isAnyRunPrivate, isPrivateRun, markRunPrivate, privateRuns } from './policy/privateRuns.ts';
 export {
   modelSupportsThinking,
   resolveCompileModel,

@@ -35,7 +35,12 @@ export function getOnboardingStatus(workspaceId: string) {
     connectionCount: countRows(connections),
     agentCount: countRows(agents, here),
     playbookCount: countRows(playbooks, here, eq(playbooks.listed, true)),
-    guidelineCount: countRows(knowledgeDocs, here, eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines)),
+    // The plus has SQLite look up the few of the folder instead of reading the whole knowledge base at the start.
+    guidelineCount: countRows(
+      knowledgeDocs,
+      sql`+workspace_id = ${workspaceId}`,
+      eq(knowledgeDocs.folder, KNOWLEDGE_FOLDERS.guidelines),
+    ),
   };
 }
 

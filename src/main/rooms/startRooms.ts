@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { provide } from '#main/contracts/service.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
 import { checkUnconfirmedRoomReplies, recoverInterruptedRoomSends } from './cards/replies/unconfirmed.ts';
@@ -64,8 +65,9 @@ export function recoverRooms(): void {
 }
 
 /** Once the window shows and the connections are back: the listeners and timers. */
-export function startRoomWork(): Stop {
+export async function startRoomWork(): Promise<Stop> {
   recoverInterruptedVerifications();
+  await nextTurn();
   return stopAll([
     watchBudgetPauses(),
     startCardActionGenerator(),

@@ -18,6 +18,7 @@ import { startRfpWork } from '#main/programs/rfp/index.ts';
 import { startRoomWork } from '#main/rooms/index.ts';
 import { startWorkbenchUpkeep } from '#main/tools/index.ts';
 import type { GuardedStep } from './guardedSteps.ts';
+import { migrateEveryWorkspace } from './runDataMigrations.ts';
 import { initAutoUpdater } from './updates/index.ts';
 
 const account = {
@@ -30,6 +31,8 @@ const account = {
 export const backgroundServices: readonly GuardedStep[] = [
   // First, so that exports have the time in which all else stops.
   { warning: 'Exports will not be finished when Tavrin ends', run: () => finishExports },
+  // Before the connections, of which it may add some.
+  { warning: 'Data migrations failed (non-fatal)', run: migrateEveryWorkspace },
   { warning: 'The audit log could not be kept within its limits (non-fatal)', run: startAuditUpkeep },
   { warning: 'Old evidence and staged records could not be removed (non-fatal)', run: startWorkbenchUpkeep },
   { warning: 'Expired datasets could not be removed (non-fatal)', run: startDatasetUpkeep },

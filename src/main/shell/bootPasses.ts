@@ -18,7 +18,6 @@ import {
   registerContractObservers,
 } from '#main/services/index.ts';
 import type { GuardedStep } from './guardedSteps.ts';
-import { migrateEveryWorkspace } from './runDataMigrations.ts';
 
 /** What picks up interrupted work once the database is open, before the window stands. In order. */
 export const bootPasses: readonly GuardedStep[] = [
@@ -68,10 +67,5 @@ export const bootPasses: readonly GuardedStep[] = [
     run: async () => {
       await recoverDeadChatTurns();
     },
-  },
-  {
-    // Last: it only queues work for later turns.
-    warning: 'Data migrations failed (non-fatal)',
-    run: migrateEveryWorkspace,
   },
 ];

@@ -41,8 +41,6 @@ export async function createWindow(settings: WindowSettings): Promise<AppWindow>
     }
     desktop.openExternal(url).catch((err: unknown) => log.warn({ err }, 'Could not open a link'));
   };
-  // Node loads these classes on first use: better while the browser is waited for than when the page waits.
-  setImmediate(() => new Response());
   const window = await appWindows.create({
     width: 1400,
     height: 900,

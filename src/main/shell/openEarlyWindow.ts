@@ -23,12 +23,11 @@ export function openEarlyWindow(env: NodeJS.ProcessEnv): EarlyWindow {
     devServerUrl: env.TAVRIN_DEV_SERVER_URL,
     accountServiceOrigin: env.TAVRIN_AUTH_URL ? new URL(env.TAVRIN_AUTH_URL).origin : undefined,
   });
-  appWindows.setResponseHeaders((url, headers) => {
-    // A preview carries a policy of its own.
-    if (!url.startsWith('tavrin-preview:')) headers.set('Content-Security-Policy', policy);
-    return headers;
-  });
-  appWindows.handleScheme('app', (request) => pageResponse(request.url, windowDir));
+  // A preview carries a policy of its own.
+  appWindows.setResponseHeaders((url): Record<string, string> =>
+    url.startsWith('tavrin-preview:') ? {} : { 'Content-Security-Policy': policy },
+  );
+  appWindows.handleScheme('app', (url) => pageResponse(url, windowDir));
 
   const router = Promise.withResolvers<Awaited<Router>>();
   const followed = Promise.withResolvers<WindowEnds>();

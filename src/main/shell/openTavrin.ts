@@ -121,7 +121,7 @@ export async function openTavrin({
   const drawn = new Promise<void>((resolve) => window.current()?.onDrawn(resolve));
   const unseen = sleep(UNSEEN_MS, undefined, { ref: false });
   Promise.all([booted, unlessQuitting(Promise.race([drawn, unseen]))]).then(() => {
-    const background = setTimeout(startInBackground, BACKGROUND_DELAY_MS);
+    const background = setTimeout(() => void startInBackground(), BACKGROUND_DELAY_MS);
     beforeQuit(() => clearTimeout(background));
   }, fail);
 
@@ -161,8 +161,9 @@ function startSteps(steps: readonly GuardedStep[]): Promise<unknown> {
 }
 
 /** What the owner need not wait for. */
-function startInBackground(): void {
-  void startSteps(backgroundServices);
+async function startInBackground(): Promise<void> {
+  await startSteps(backgroundServices);
+  if (isQuitting()) return;
   void runDeferredIntegrityCheck();
   const command = [process.execPath, join(projectDir, 'scripts/tavrin.js'), 'start'];
   registerUrlScheme('tavrin', command, appIcon()).catch((err: unknown) =>

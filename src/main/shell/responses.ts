@@ -5,8 +5,8 @@ import { attachmentResponse, managedFileResponse, previewResponse } from './sche
 
 /** Answers the window's requests for Tavrin's own schemes. */
 export function installResponses(): void {
-  appWindows.handleScheme('tavrin-file', (request) => managedFileResponse(request.url));
-  appWindows.handleScheme('tavrin-attachment', (request) => attachmentResponse(request.url));
-  appWindows.handleScheme('tavrin-preview', (request) => previewResponse(request.url));
-  appWindows.handleScheme(EMAIL_IMAGE_SCHEME, (request) => inboxEmailImageResponse(request.url));
+  appWindows.handleScheme('tavrin-file', managedFileResponse);
+  appWindows.handleScheme('tavrin-attachment', attachmentResponse);
+  appWindows.handleScheme('tavrin-preview', previewResponse);
+  appWindows.handleScheme(EMAIL_IMAGE_SCHEME, inboxEmailImageResponse);
 }

@@ -30,7 +30,7 @@ vi.setConfig({ testTimeout: 30_000 });
 // The set-up questions of a new workspace.
 beforeEach(() => void vi.stubEnv('TAVRIN_FAST_START', '0'));
 
-const cards = () => decisionStack(WORKSPACE, { surface: 'program' }).cards;
+const cards = async () => (await decisionStack(WORKSPACE, { surface: 'program' })).cards;
 
 it('shows the question of a room’s run under its room, and a choice on it lets the run go on', async () => {
   const room = addRoom();
@@ -42,7 +42,7 @@ it('shows the question of a room’s run under its room, and a choice on it lets
   const request = askRoom(room, 'Quote the sign');
   await requestReaches(room, request, 'needs_input');
 
-  const [card] = cards();
+  const [card] = await cards();
   expect(card).toMatchObject({
     kind: 'question',
     programId: 'orders',
@@ -52,7 +52,7 @@ it('shows the question of a room’s run under its room, and a choice on it lets
   expect(validateDecisionCardActions(card!, () => null)).toEqual([]);
   const { resolves } = card!.actions[1]!;
   if (resolves.via === 'runs.provideInput') answerRun(resolves);
-  expect(cards()).toEqual([]);
+  expect(await cards()).toEqual([]);
   await requestReaches(room, request);
   expect(JSON.stringify(models.requests[1]?.body)).toMatch(/answer[^a-z]+Black/i);
 });
@@ -71,18 +71,18 @@ it('lets a chat go on when its question is answered on Home', async () => {
     sessionId,
     userMessage: 'Quote the sign',
   });
-  const stack = () => decisionStack(WORKSPACE).cards;
-  await vi.waitUntil(() => stack().length > 0, 10_000);
+  const stack = async () => (await decisionStack(WORKSPACE)).cards;
+  await vi.waitUntil(async () => (await stack()).length > 0, 10_000);
 
-  const resolves = stack()[0]!.actions[1]!.resolves;
+  const resolves = (await stack())[0]!.actions[1]!.resolves;
   if (resolves.via === 'chats.answer')
     agentRuntime.provideInput(resolves.inputId, resolves.answer, resolves.sessionId);
-  expect(stack()).toEqual([]);
+  expect(await stack()).toEqual([]);
   await vi.waitUntil(() => !agentRuntime.isChatSessionActive(sessionId), 10_000);
   expect(JSON.stringify(models.requests[1]?.body)).toMatch(/answer[^a-z]+Black/i);
 });
 
-it('offers to approve a call in one click only where the card shows all of it', () => {
+it('offers to approve a call in one click only where the card shows all of it', async () => {
   const waiting = (id: string, body: string, mode: 'normal' | 'rehearsal' = 'normal') =>
     addRun(id, '', body.length / 1000, {
       status: 'awaiting_input',
@@ -96,15 +96,13 @@ it('offers to approve a call in one click only where the card shows all of it', 
   waiting('short', 'Hello\nto: nobody');
   waiting('long', 'x'.repeat(2000));
   waiting('trial', 'Hello', 'rehearsal');
-  expect(cards().map(({ actions }) => actions.map(({ id }) => id))).toEqual([
+  expect((await cards()).map(({ actions }) => actions.map(({ id }) => id))).toEqual([
     ['approve', 'reject'],
     ['answer'],
   ]);
-  expect(
-    cards()[0]
-      ?.what?.split('\n')
-      .filter((line) => line.startsWith('to:')),
-  ).toEqual(['to: "kemi@example.com"']);
+  expect((await cards())[0]?.what?.split('\n').filter((line) => line.startsWith('to:'))).toEqual([
+    'to: "kemi@example.com"',
+  ]);
 });
 
 const addTodo = (id: string, more: Partial<typeof todos.$inferInsert> = {}) =>
@@ -112,60 +110,60 @@ const addTodo = (id: string, more: Partial<typeof todos.$inferInsert> = {}) =>
     .insert(todos)
     .values({ id, title: id, workspaceId: WORKSPACE, createdAt: timestamp(), ...more })
     .run();
-const ids = (options = {}) => decisionStack(WORKSPACE, options).cards.map(({ id }) => id);
+const ids = async (options = {}) => (await decisionStack(WORKSPACE, options)).cards.map(({ id }) => id);
 
-it('leaves out what the owner removed from Home alone, and gives a removed bid’s place to the next', () => {
+it('leaves out what the owner removed from Home alone, and gives a removed bid’s place to the next', async () => {
   const bids = [95, 90, 85, 80].map((matchScore, place) =>
     addOpportunity({ matchScore, createdAt: timestamp(Date.now() - (9 - place) * 86_400_000) }),
   );
   const cardOf = (bid: string | undefined) => `rfp_bid_decision:${bid}`;
-  expect(ids()).toEqual(bids.slice(0, 3).map(cardOf));
+  expect(await ids()).toEqual(bids.slice(0, 3).map(cardOf));
   setHomeCardDismissed(WORKSPACE, `decision:${cardOf(bids[1])}`, true);
-  expect(ids()).toEqual([bids[0], bids[2], bids[3]].map(cardOf));
+  expect(await ids()).toEqual([bids[0], bids[2], bids[3]].map(cardOf));
 
   addRun('run', '', 0, {
     status: 'awaiting_input',
     pendingInput: { inputId: 'q', panelType: 'ask_user', props: {} },
   });
   setHomeCardDismissed(WORKSPACE, 'decision:question:run:q', true);
-  expect(ids()).toHaveLength(3);
-  expect(ids({ surface: 'program' })).toEqual(['question:run:q']);
+  expect(await ids()).toHaveLength(3);
+  expect(await ids({ surface: 'program' })).toEqual(['question:run:q']);
 });
 
-it('tells the ranking of Home’s whole stack, not of the part that shows or of a room’s gates', () => {
+it('tells the ranking of Home’s whole stack, not of the part that shows or of a room’s gates', async () => {
   for (const id of ['a', 'b', 'c']) addTodo(id);
-  expect(ids({ cap: 1 })).toHaveLength(1);
-  decisionStack(WORKSPACE, { surface: 'program' });
+  expect(await ids({ cap: 1 })).toHaveLength(1);
+  await decisionStack(WORKSPACE, { surface: 'program' });
   expect(pendingDecisionSnapshot(WORKSPACE)?.candidates).toHaveLength(3);
 });
 
-it('tells of a deadline that moves again after the owner removed the first change', () => {
+it('tells of a deadline that moves again after the owner removed the first change', async () => {
   const payload = { __amendedAt: '2026-05-01T08:00:00Z', __amendmentNote: 'Moved to May' };
   addOpportunity({ stage: 'rejected', payload });
-  setHomeCardDismissed(WORKSPACE, `decision:${ids()[0]}`, true);
-  expect(ids()).toEqual([]);
+  setHomeCardDismissed(WORKSPACE, `decision:${(await ids())[0]}`, true);
+  expect(await ids()).toEqual([]);
   getDb()
     .update(rfpOpportunities)
     .set({ payload: { ...payload, __amendedAt: '2026-05-02T08:00:00Z' } })
     .run();
-  expect(ids()).toHaveLength(1);
+  expect(await ids()).toHaveLength(1);
 });
 
-it('cuts no agent that waits off behind overdue tasks', () => {
+it('cuts no agent that waits off behind overdue tasks', async () => {
   for (const id of ['a', 'b', 'c']) addTodo(id, { dueDate: '2020-01-01' });
   const pendingInput = { inputId: 'q', panelType: 'ask_user', props: {} };
   addRun('run', '', 0, { status: 'awaiting_input', pendingInput });
-  expect(ids({ cap: 2 })).toEqual([expect.stringMatching(/^todo:/), 'question:run:q']);
+  expect(await ids({ cap: 2 })).toEqual([expect.stringMatching(/^todo:/), 'question:run:q']);
 });
 
-it('puts what is due first, and lets a day last until its end', () => {
+it('puts what is due first, and lets a day last until its end', async () => {
   const day = (days: number) => localDate(new Date(new Date().setDate(new Date().getDate() + days)));
   addTodo('later', { dueDate: timestamp(Date.now() + 100 * 3_600_000) });
   addTodo('important', { priority: 'high' });
   addTodo('tomorrow', { dueDate: day(1) });
   addTodo('today', { dueDate: day(0) });
   addTodo('yesterday', { dueDate: day(-1) });
-  expect(decisionStack(WORKSPACE).cards.map(({ title, statusChip }) => [title, statusChip])).toEqual([
+  expect((await decisionStack(WORKSPACE)).cards.map(({ title, statusChip }) => [title, statusChip])).toEqual([
     ['yesterday', 'Overdue'],
     ['today', 'Due today'],
     ['tomorrow', 'Due tomorrow'],
@@ -215,7 +213,7 @@ it('shows of a mail room the senders that need something, in the order of the ro
   ]);
 });
 
-it('finds the newest results that a pack’s runs never filed, however many have filed theirs', () => {
+it('finds the newest results that a pack’s runs never filed, however many have filed theirs', async () => {
   const createdEntityIds = {
     agentIds: [],
     playbookIds: ['scout'],
@@ -241,7 +239,7 @@ it('finds the newest results that a pack’s runs never filed, however many have
       .values({ ...texts, ...times, workspaceId: WORKSPACE, runId: scopeId })
       .run();
   }
-  expect(decisionStack(WORKSPACE).cards).toMatchObject([
+  expect((await decisionStack(WORKSPACE)).cards).toMatchObject([
     { title: 'scout found 1 record but filed none', source: { id: 'run-28' } },
     { source: { id: 'run-29' } },
   ]);

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { listPendingRuns } from '#main/engine/index.ts';
 import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -30,16 +31,16 @@ export interface StackOptions {
 }
 
 /** What waits for the owner, the most pressing first. */
-export function decisionStack(
+export async function decisionStack(
   workspaceId: string,
   { surface = 'home', cap = DEFAULT_CAP, since }: StackOptions = {},
-): { cards: DecisionCard[] } {
+): Promise<{ cards: DecisionCard[] }> {
   const now = Date.now();
   const gates = gateCards(workspaceId, now);
   // Rooms ask every few seconds, and only for their gates.
   const cards =
     surface === 'home'
-      ? homeCards(workspaceId, gates, now, since ?? new Date(now - WINDOW_MS).toISOString())
+      ? await homeCards(workspaceId, gates, now, since ?? new Date(now - WINDOW_MS).toISOString())
       : gates;
   const ordered = cards.toSorted((one, other) => one.rank - other.rank || other.ageMs - one.ageMs);
   return { cards: attachDecisionTeammates(workspaceId, cutTo(cap, ordered)) };
@@ -78,7 +79,12 @@ export function waitingCards(workspaceId: string): DecisionCard[] {
 /** For those who need no cards. */
 export const waitingCount = (workspaceId: string): number => waitingCards(workspaceId).length;
 
-function homeCards(workspaceId: string, gates: DecisionCard[], now: number, since: string): DecisionCard[] {
+async function homeCards(
+  workspaceId: string,
+  gates: DecisionCard[],
+  now: number,
+  since: string,
+): Promise<DecisionCard[]> {
   const hidden = getHomeHiddenCards(workspaceId, now);
   const isHidden = (card: DecisionCard) => hidden.has(homeDecisionCardKey(card));
   const builders: Record<string, () => DecisionCard[]> = {
@@ -92,15 +98,17 @@ function homeCards(workspaceId: string, gates: DecisionCard[], now: number, sinc
     sources: () => sourceCards(workspaceId, now),
     setup: () => buildSetupCards(workspaceId),
   };
-  const others = Object.entries(builders).flatMap(([group, build]) => {
+  const others: DecisionCard[] = [];
+  for (const [group, build] of Object.entries(builders)) {
+    // After a year some of them take a while: everything else has its turn in between.
+    await nextTurn();
     try {
-      return build();
+      others.push(...build());
     } catch (err) {
       // One kind that cannot be read must not cost the owner all others.
       log.error({ err, workspaceId, group }, 'Some cards of what waits for the owner could not be read');
-      return [];
     }
-  });
+  }
   const cards = applyDecisionVerdicts(
     workspaceId,
     [...gates, ...others].filter((card) => !isHidden(card)),

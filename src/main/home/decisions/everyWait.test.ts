@@ -27,6 +27,7 @@ import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fix
 import { validateDecisionCardActions } from '#shared/feed/index.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/index.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { decisionStack } from './decisionStack.ts';
 
@@ -326,6 +327,16 @@ it.each<[string, () => unknown, object]>([
     { kind: 'escalation', title: 'Digest finished with nothing to show' },
   ],
   [
+    'a run that could not ask for an approval, until a later one holds back more',
+    () => {
+      const ending = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;
+      addRun('older', 'Digest', 0, ending);
+      addRun('run', 'Digest', 5, { ...ending, error: '"gmail_send" was held back' });
+      addRun('newest', 'Digest', 9);
+    },
+    { kind: 'escalation', statusChip: 'Held back', href: '/jobs/Digest/runs/run' },
+  ],
+  [
     'a sender whose mail needs the owner',
     () => addMailFrom('needs_user'),
     { kind: 'mail_sender', roomNeedsYou: true },
@@ -348,9 +359,9 @@ it.each<[string, () => unknown, object]>([
       } as never),
     { kind: 'source_degraded', what: 'Its scope has changed.' },
   ],
-])('puts on Home, with something to do about it, %s', (_, arrange, card) => {
+])('puts on Home, with something to do about it, %s', async (_, arrange, card) => {
   arrange();
-  const { cards } = decisionStack(WORKSPACE);
+  const { cards } = await decisionStack(WORKSPACE);
   expect(cards).toMatchObject([card]);
   expect(cards.flatMap((one) => validateDecisionCardActions(one, getDecisionCommand))).toEqual([]);
 });
@@ -399,7 +410,7 @@ it.each<[string, () => unknown]>([
     'a bid that is still open to others',
     () => addOpportunity({ stage: 'submitted', responseDeadline: '2090-01-02' }),
   ],
-])('keeps quiet about %s', (_, arrange) => {
+])('keeps quiet about %s', async (_, arrange) => {
   arrange();
-  expect(decisionStack(WORKSPACE).cards).toEqual([]);
+  expect((await decisionStack(WORKSPACE)).cards).toEqual([]);
 });

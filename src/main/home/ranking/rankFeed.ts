@@ -4,7 +4,7 @@ import { feedItems, getDb, rowCount, timestamp, workflowRuns } from '#main/db/in
 import { feedRankConfig } from '#main/feed/index.ts';
 import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { isPrivateRun } from '#main/models/index.ts';
+import { isAnyRunPrivate } from '#main/models/index.ts';
 import { tierToAnchor, type FeedBand } from '#shared/feed/index.ts';
 import { localDate } from '#shared/localDate.ts';
 import { WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
@@ -54,9 +54,9 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   const digest = () => digestOf(promptBlock, batch, candidates, decisions);
   let updated = 0;
   if (!onlyChanged || !judgedLately.get(workspaceId)?.includes(digest())) {
-    const runIds = new Set([...batch.map(({ runId }) => runId), ...waitingRunIds(workspaceId)]);
+    const runIds = new Set([...batch.flatMap(({ runId }) => runId ?? []), ...waitingRunIds(workspaceId)]);
     // Cards and questions repeat what a run has written.
-    const isPrivate = [...runIds].some((runId) => runId && isPrivateRun(runId));
+    const isPrivate = isAnyRunPrivate([...runIds]);
     const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions], isPrivate);
     const judged = answer instanceof Map ? answer : undefined;
     const tiers = tiersFrom(answer, batch, profile);

@@ -1,4 +1,4 @@
-import { and, eq, sql } from 'drizzle-orm';
+import { and, eq, inArray, sql } from 'drizzle-orm';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 
 const isMarked = sql`${runs.runMetrics} ->> '$.privateTurns' > 0`;
@@ -9,11 +9,13 @@ export function markRunPrivate(runId: string): void {
   getDb().update(runs).set({ runMetrics }).where(eq(runs.id, runId)).run();
 }
 
-export const isPrivateRun = (runId: string): boolean =>
+export const isPrivateRun = (runId: string): boolean => isAnyRunPrivate([runId]);
+
+export const isAnyRunPrivate = (runIds: readonly string[]): boolean =>
   getDb()
     .select({ id: runs.id })
     .from(runs)
-    .where(and(eq(runs.id, runId), isMarked))
+    .where(and(inArray(runs.id, [...runIds]), isMarked))
     .get() !== undefined;
 
 /** Their ids, as part of another query. */

@@ -68,8 +68,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-const html = (text: string) =>
-  new Response(text, { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
+const html = (body: string) => ({ headers: { 'Content-Type': 'text/html; charset=utf-8' }, body });
 
 /** Answers every message with itself until the returned function is called. */
 const echo = () =>
@@ -299,19 +298,19 @@ test('schemes of our own are answered for images, frames and reads', async () =>
   const asked: string[] = [];
   const dot = Buffer.from('R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==', 'base64');
   const removers = [
-    windows.handleScheme('tavrin-attachment', ({ url }) => {
+    windows.handleScheme('tavrin-attachment', (url) => {
       asked.push(url);
-      return new Response(dot, { headers: { 'Content-Type': 'image/gif' } });
+      return { headers: { 'Content-Type': 'image/gif' }, body: dot };
     }),
-    windows.handleScheme('tavrin-preview', ({ url }) => {
+    windows.handleScheme('tavrin-preview', (url) => {
       asked.push(url);
       return html(
         '<script>parent.postMessage([typeof procedureLink, typeof tavrinPost].join(), "*")</script>',
       );
     }),
-    windows.handleScheme('tavrin-file', async (request) => {
-      if (request.url.endsWith('broken')) throw new Error('broken');
-      return new Response(`${request.url} ${await request.text()}`);
+    windows.handleScheme('tavrin-file', (url) => {
+      if (url.endsWith('broken')) throw new Error('broken');
+      return { body: `${url} ä` };
     }),
   ];
   const load = (frame: string) =>
@@ -325,17 +324,13 @@ test('schemes of our own are answered for images, frames and reads', async () =>
   expect(await load(frameUrl('tavrin-preview://preview/token'))).toBe('undefined,undefined');
   expect(asked.toSorted()).toEqual(['tavrin-attachment://id%201/key', 'tavrin-preview://preview/token']);
 
-  const read = (url: string, body?: string) =>
-    page.evaluate(
-      async (address, text) => {
-        const response = await fetch(address, text ? { method: 'POST', body: text } : {});
-        return [response.status, await response.text()];
-      },
-      url,
-      body,
-    );
+  const read = (url: string) =>
+    page.evaluate(async (address) => {
+      const response = await fetch(address);
+      return [response.status, await response.text()];
+    }, url);
   const file = 'tavrin-file:///files/a%20%C3%A4.txt';
-  expect(await read(frameUrl(file), 'body ä')).toEqual([200, `${file} body ä`]);
+  expect(await read(frameUrl(file))).toEqual([200, `${file} ä`]);
   expect(await read(frameUrl('tavrin-file:///broken'))).toEqual([500, 'Internal Server Error']);
   for (const remove of removers) remove();
   expect(await read(frameUrl(file))).toEqual([404, 'Not Found']);
@@ -345,16 +340,13 @@ test('the header hook sees what the network answers as well as our own responses
   const server = createServer((_request, response) => response.end('<title>Network</title>'));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  windows.setResponseHeaders((url, headers) => {
-    headers.set('X-Seen', url);
-    return headers;
-  });
+  windows.setResponseHeaders((url) => ({ 'X-Seen': url }));
   const seen = () => page.evaluate(async () => (await fetch('/x')).headers.get('X-Seen'));
   expect(await seen()).toBe(`${APP_ORIGIN}/x`);
   await window.load(`${origin}/`);
   expect(await seen()).toBe(`${origin}/x`);
   expect(await page.evaluate(() => typeof procedureLink)).toBe('object');
-  windows.setResponseHeaders((_url, headers) => headers);
+  windows.setResponseHeaders(() => ({}));
   await window.load(`${APP_ORIGIN}/`);
   server.close();
 });
@@ -423,7 +415,7 @@ test('a start at the same moment, whose browser was there first, takes neither t
 
   const { connection } = browser;
   await connection.send('Target.createTarget', { url: 'data:,', newWindow: true });
-  const rules = { handlers: new Map(), changeHeaders: (_url: string, headers: Headers) => headers };
+  const rules = { handlers: new Map(), headersFor: () => ({}) };
   await openAppWindow(browser, options, { rules, deliver: () => {} });
   await vi.waitFor(async () => {
     const { targetInfos } = await connection.send('Target.getTargets');

@@ -1,17 +1,17 @@
 import { readFile } from 'node:fs/promises';
+import type { WindowResponse } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { APP_ORIGIN, schemeUrl } from '#shared/frameUrls.ts';
 import type { CDPSession, Protocol } from './cdp.ts';
 
 const log = createLogger('window-requests');
 
-export type SchemeHandler = (request: Request) => Promise<Response> | Response;
-export type HeadersHook = (url: string, headers: Headers) => Headers;
+type SchemeHandler = (url: string) => Promise<WindowResponse> | WindowResponse;
 
 /** What answers the requests of every window. */
 export interface ResponseRules {
   readonly handlers: Map<string, SchemeHandler>;
-  changeHeaders: HeadersHook;
+  headersFor: (url: string) => Record<string, string>;
 }
 
 export interface InterceptionOptions {
@@ -40,11 +40,10 @@ export async function interceptRequests(
     const { requestId, request, resourceType } = event;
     const url = schemeUrl(request.url);
     if (event.responseStatusCode !== undefined) {
-      const headers = rules.changeHeaders(url, new Headers(event.responseHeaders?.map(pairOf)));
       await session.send('Fetch.continueResponse', {
         requestId,
         responseCode: event.responseStatusCode,
-        responseHeaders: [...headers].map(([name, value]) => ({ name, value })),
+        responseHeaders: withHeaders(event.responseHeaders ?? [], rules.headersFor(url)),
       });
       return;
     }
@@ -63,19 +62,17 @@ export async function interceptRequests(
       await session.send('Fetch.continueRequest', { requestId });
       return;
     }
-    const response = await answer(
-      isIcon ? () => fileResponse(icon) : rules.handlers.get(scheme ?? ''),
-      url,
-      request,
-    );
-    const headers = rules.changeHeaders(url, new Headers(response.headers));
+    const handler = isIcon ? async () => ({ body: await readFile(icon) }) : rules.handlers.get(scheme ?? '');
+    const { status = 200, headers = {}, body } = await answer(handler, url);
     // Frames have origins of their own, from which the page may read as well.
-    if (request.headers.Origin === pageOrigin()) headers.set('Access-Control-Allow-Origin', pageOrigin());
+    const readers = request.headers.Origin === pageOrigin() && {
+      'Access-Control-Allow-Origin': pageOrigin(),
+    };
     await session.send('Fetch.fulfillRequest', {
       requestId,
-      responseCode: response.status,
-      responseHeaders: [...headers].map(([name, value]) => ({ name, value })),
-      body: response.body.toString('base64'),
+      responseCode: status,
+      responseHeaders: withHeaders(entriesOf(headers), { ...rules.headersFor(url), ...readers }),
+      body: Buffer.from(body).toString('base64'),
     });
   }
 
@@ -93,9 +90,17 @@ export async function interceptRequests(
   });
 }
 
-const fileResponse = async (path: string) => new Response(new Uint8Array(await readFile(path)));
+const entriesOf = (headers: Record<string, string>): Protocol.Fetch.HeaderEntry[] =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }));
 
-const pairOf = ({ name, value }: Protocol.Fetch.HeaderEntry): [string, string] => [name, value];
+/** Others take the place of those with the same name. */
+function withHeaders(
+  headers: readonly Protocol.Fetch.HeaderEntry[],
+  others: Record<string, string>,
+): Protocol.Fetch.HeaderEntry[] {
+  const replaced = new Set(Object.keys(others).map((name) => name.toLowerCase()));
+  return [...headers.filter(({ name }) => !replaced.has(name.toLowerCase())), ...entriesOf(others)];
+}
 
 /** The scheme under which a handler stands; null for what the network answers. */
 function ownScheme(url: string): string | null {
@@ -106,27 +111,13 @@ function ownScheme(url: string): string | null {
   return protocol.startsWith('tavrin-') ? protocol.slice(0, -1) : null;
 }
 
-interface Answer {
-  status: number;
-  headers: Headers;
-  body: Buffer;
-}
-
-async function answer(
-  handler: SchemeHandler | undefined,
-  url: string,
-  request: Protocol.Network.Request,
-): Promise<Answer> {
+async function answer(handler: SchemeHandler | undefined, url: string): Promise<WindowResponse> {
   if (!handler) return plainAnswer(404, 'Not Found');
   try {
-    const { method, headers } = request;
-    const parts = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
-    const response = await handler(
-      new Request(url, { method, headers, ...(parts && { body: Buffer.concat(parts) }) }),
-    );
-    const body = Buffer.from(await response.arrayBuffer());
-    if (body.byteLength <= maxBodyBytes) return { status: response.status, headers: response.headers, body };
-    log.warn({ bytes: body.byteLength }, 'A file is too large to be shown in the window');
+    const response = await handler(url);
+    const bytes = Buffer.byteLength(response.body);
+    if (bytes <= maxBodyBytes) return response;
+    log.warn({ bytes }, 'A file is too large to be shown in the window');
     return plainAnswer(413, 'Payload Too Large');
   } catch (err) {
     log.error({ err, scheme: new URL(url).protocol }, 'A request of the window failed');
@@ -134,6 +125,8 @@ async function answer(
   }
 }
 
-function plainAnswer(status: number, text: string): Answer {
-  return { status, headers: new Headers({ 'Content-Type': 'text/plain' }), body: Buffer.from(text) };
-}
+const plainAnswer = (status: number, body: string): WindowResponse => ({
+  status,
+  headers: { 'Content-Type': 'text/plain' },
+  body,
+});

@@ -33,7 +33,7 @@ async function visit(
 ): Promise<boolean[]> {
   const windows = startAppWindows({ browserPath, profileDir: folder, headless: true, ...options });
   try {
-    windows.handleScheme('app', () => new Response('<input>', { headers: { 'Content-Type': 'text/html' } }));
+    windows.handleScheme('app', () => ({ headers: { 'Content-Type': 'text/html' }, body: '<input>' }));
     const window = await windows.create({
       width: 900,
       height: 600,

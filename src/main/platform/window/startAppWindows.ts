@@ -42,7 +42,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     headless = !hasDisplay(),
     extraArgs: args = [],
   } = options;
-  const rules: ResponseRules = { handlers: new Map(), changeHeaders: (_url, headers) => headers };
+  const rules: ResponseRules = { handlers: new Map(), headersFor: () => ({}) };
   const channels = new Map<string, Listeners<PageMessage>>();
   const hiddenPages = createHiddenPages({ browserPath });
   let open: AppWindow | null = null;
@@ -89,8 +89,8 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
         if (rules.handlers.get(scheme) === handler) rules.handlers.delete(scheme);
       };
     },
-    setResponseHeaders(hook) {
-      rules.changeHeaders = hook;
+    setResponseHeaders(headersFor) {
+      rules.headersFor = headersFor;
     },
     openHiddenPage: hiddenPages.openHiddenPage,
     async stop() {

@@ -28,8 +28,9 @@ const hasWaitingReplies = sql`EXISTS (SELECT 1 FROM json_each(${runs.inputs}, '$
 const endedRunsWithReplies = (workspaceId: string, where?: SQL): RequestRun[] =>
   requestsOfRuns(
     and(
-      eq(runs.workspaceId, workspaceId),
-      inArray(runs.status, [...ENDED]),
+      // The pluses keep SQLite from reading the inputs of a year's runs instead of the few that its index names.
+      eq(sql`+${runs.workspaceId}`, workspaceId),
+      inArray(sql`+${runs.status}`, [...ENDED]),
       hasReplies,
       hasWaitingReplies,
       where,

@@ -138,16 +138,18 @@ interface DeadTurn {
 /** The newest first. Incognito chats are left alone: they were not to outlive the window. */
 function findDeadTurns(now: number): DeadTurn[] {
   const dead = getSqlite()
-    .prepare<[string], Omit<DeadTurn, 'authoring'>>(
+    .prepare<{ since: string }, Omit<DeadTurn, 'authoring'>>(
       `SELECT message.id AS messageId, message.content, message.created_at AS createdAt,
          chat.id AS chatSessionId, chat.workspace_id AS workspaceId, chat.agent_id AS agentId
        FROM chat_sessions chat JOIN chat_messages message ON message.rowid = (
          SELECT max(rowid) FROM chat_messages WHERE session_id = chat.id
        )
-       WHERE message.role = 'user' AND message.created_at >= ? AND NOT chat.incognito
+       -- First by the index on times: the last messages of all chats lie all over the file.
+       WHERE chat.id IN (SELECT session_id FROM chat_messages WHERE created_at >= @since)
+         AND message.role = 'user' AND message.created_at >= @since AND NOT chat.incognito
        ORDER BY message.created_at DESC`,
     )
-    .all(timestamp(now - NOTE_WINDOW_MS));
+    .all({ since: timestamp(now - NOTE_WINDOW_MS) });
   const { id, state, chatSessionId } = authoringSessions;
   const authoring = getDb()
     .select({ id, state, chatSessionId })

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** Half of what an owner could feel, since the last call may take as long again. */
-const LONGEST_MS = 25;
+/** Less than an owner could feel, since the last call takes its own time. */
+const LONGEST_MS = 12;
 
 let last: Promise<void> = Promise.resolve();
 let begunAt: number | undefined;

@@ -48,7 +48,7 @@ beforeAll(async () => {
     headless: true,
   });
   provide(appWindows, windows);
-  windows.handleScheme('app', () => new Response(pageSource, { headers: { 'Content-Type': 'text/html' } }));
+  windows.handleScheme('app', () => ({ headers: { 'Content-Type': 'text/html' }, body: pageSource }));
   const window = await windows.create({
     width: 900,
     height: 600,

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import type { WindowResponse } from '#main/contracts/desktop.ts';
 
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -27,16 +28,17 @@ const contentTypes: Record<string, string> = {
 };
 
 /** A file as a response, or null when there is none. */
-export async function fileResponse(path: string): Promise<Response | null> {
+export async function fileResponse(path: string): Promise<WindowResponse | null> {
   try {
-    const bytes = await readFile(path);
-    return new Response(new Uint8Array(bytes), {
+    const body = await readFile(path);
+    return {
       headers: {
         'Content-Type': contentTypes[extname(path).toLowerCase()] ?? 'application/octet-stream',
-        'Content-Length': String(bytes.byteLength),
+        'Content-Length': String(body.byteLength),
         'X-Content-Type-Options': 'nosniff',
       },
-    });
+      body,
+    };
   } catch (error) {
     const code = (error as NodeJS.ErrnoException).code;
     if (code === 'ENOENT' || code === 'EISDIR' || code === 'ENOTDIR') return null;

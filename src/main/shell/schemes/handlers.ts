@@ -1,3 +1,4 @@
+import type { WindowResponse } from '#main/contracts/desktop.ts';
 import { getDb } from '#main/db/index.ts';
 import {
   getAttachment,
@@ -12,11 +13,14 @@ import { fileResponse } from './fileResponse.ts';
 
 const log = createLogger('url-schemes');
 
-const plain = (status: number, body: string) =>
-  new Response(body, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
+const plain = (status: number, body: string): WindowResponse => ({
+  status,
+  headers: { 'Content-Type': 'text/plain; charset=utf-8' },
+  body,
+});
 
 /** `tavrin-file://<path>`: a file of the managed files folder, and nothing else. */
-export async function managedFileResponse(url: string): Promise<Response> {
+export async function managedFileResponse(url: string): Promise<WindowResponse> {
   const raw = url.slice('tavrin-file://'.length);
   let path: string;
   try {
@@ -33,19 +37,20 @@ export async function managedFileResponse(url: string): Promise<Response> {
 }
 
 /** `tavrin-attachment://<document id>/<key>`: one binary attachment of a document. */
-export function attachmentResponse(url: string): Response {
+export function attachmentResponse(url: string): WindowResponse {
   try {
     const address = parseAttachmentUrl(url);
     if (!address) return plain(400, 'Bad Request');
     const attachment = getAttachment(getDb(), address.artifactId, address.key);
     if (!attachment) return plain(404, 'Not Found');
-    return new Response(new Uint8Array(attachment.bytes), {
+    return {
       headers: {
         'Content-Type': attachment.mimeType,
         'Content-Length': String(attachment.byteSize),
         'Cache-Control': 'private, max-age=3600',
       },
-    });
+      body: attachment.bytes,
+    };
   } catch (err) {
     log.warn({ err, url }, 'tavrin-attachment handler failed');
     return plain(500, 'Internal Server Error');
@@ -53,16 +58,17 @@ export function attachmentResponse(url: string): Response {
 }
 
 /** `tavrin-preview:`: a stored HTML preview under a policy of its own. */
-export function previewResponse(url: string): Response {
+export function previewResponse(url: string): WindowResponse {
   const token = previewTokenFromUrl(url);
   const html = token === null ? null : readPreview(token);
   if (html === null) return plain(404, 'Not Found');
-  return new Response(html, {
+  return {
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
       'Content-Security-Policy': PREVIEW_CONTENT_SECURITY_POLICY,
       'X-Content-Type-Options': 'nosniff',
       'Cache-Control': 'no-store',
     },
-  });
+    body: html,
+  };
 }

@@ -36,7 +36,7 @@ it.each([
 ])('answers a request for the file %s with %d', async (path, status, body) => {
   const url = `tavrin-file://${encodeURI(`${root}/${path}`)}`;
   const response = await managedFileResponse(url);
-  expect([response.status, await response.text()]).toEqual([status, body]);
+  expect([response.status ?? 200, String(response.body)]).toEqual([status, body]);
   expect((await managedFileResponse(`${url}%`)).status).toBe(400);
 });
 
@@ -45,8 +45,8 @@ it('serves an attachment as it is stored, and nothing under another address', as
   putAttachment(getDb(), { ...stored, bytes: new Uint8Array([1]) });
   putAttachment(getDb(), stored);
   const found = attachmentResponse('tavrin-attachment://d%201/a%2F%C3%BC');
-  expect(found.headers.get('Content-Type')).toBe('image/png');
-  expect(new Uint8Array(await found.arrayBuffer())).toEqual(stored.bytes);
+  expect(found.headers).toMatchObject({ 'Content-Type': 'image/png' });
+  expect(new Uint8Array(found.body as Uint8Array)).toEqual(stored.bytes);
   const status = (path: string) => attachmentResponse(`tavrin-attachment://${path}`).status;
   expect(['d%201/b', 'e/a%2F%C3%BC', 'd%201/', 'd%201/%'].map(status)).toEqual([404, 404, 400, 400]);
   getSqlite().exec('DROP TABLE artifact_attachments');
@@ -57,13 +57,13 @@ it('serves a preview under its own policy until it is released', async () => {
   const { token, url } = registerPreview('<p>Hi');
   const second = registerPreview('<p>Hi');
   const response = previewResponse(`${url}#top`);
-  expect(response.headers.get('Content-Security-Policy')).toMatch(
+  expect(response.headers?.['Content-Security-Policy']).toMatch(
     /^default-src 'none'.*sandbox allow-scripts$/,
   );
-  expect(await response.text()).toBe('<p>Hi');
+  expect(response.body).toBe('<p>Hi');
   releasePreview(token);
   const urls = [url, second.url, 'tavrin-preview://preview/'];
-  expect(urls.map((address) => previewResponse(address).status)).toEqual([404, 200, 404]);
+  expect(urls.map((address) => previewResponse(address).status)).toEqual([404, undefined, 404]);
 });
 
 it.each([
@@ -77,5 +77,5 @@ it.each([
   writeFileSync(join(root, 'files/index.html'), 'page');
   writeFileSync(join(root, 'files/app.js'), 'script');
   const response = await pageResponse(`https://app.tavrin.invalid${path}`, join(root, 'files'));
-  expect(await response.text()).toBe(body);
+  expect(String(response.body)).toBe(body);
 });

@@ -6,6 +6,7 @@ import mark from '#renderer/ui/mark.svg';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import type { LegalDocument } from '#shared/schemas/account.ts';
 import { api } from '../procedures/index.ts';
+import { useActiveProjectId } from '../uiStore.ts';
 import { useQuit } from '../workspaces/useQuit.ts';
 import { LoginForm } from './LoginForm.tsx';
 import { useSignInStatus } from './useSignIn.ts';
@@ -64,6 +65,9 @@ function KeychainGate({ isLocked }: { isLocked: boolean }) {
 /** Asks once for each version of the terms. */
 function LegalConsentGate({ children }: { children: ReactNode }) {
   const utils = api.useUtils();
+  // What follows would ask for these one after another, and the start would wait for each.
+  api.onboarding.getStatus.usePrefetchQuery({ workspaceId: useActiveProjectId() });
+  api.projects.list.usePrefetchQuery();
   const { data: consent, isPending, refetch } = api.auth.getTermsConsent.useQuery();
   const showError = (error: { message: string }) => toast.error(error.message);
   const openTerms = api.auth.openTerms.useMutation({ onError: showError });

@@ -9,6 +9,8 @@ import { endLeftovers } from './endLeftovers.ts';
 
 const log = createLogger('shell-path');
 
+const UNGUARDED_MS = 500;
+
 /** Around the value, because start-up files of shells print what they like. */
 const MARKER = '__TAVRIN_SHELL_PATH__';
 
@@ -61,7 +63,7 @@ const currentShell = (): string =>
 export async function probeShellPath(): Promise<string | null> {
   const isWindows = process.platform === 'win32';
   const args = isWindows
-    ? ['/c', `echo ${MARKER}%PATH%${MARKER}`]
+    ? ['/u', '/c', `echo ${MARKER}%PATH%${MARKER}`]
     : ['-ilc', `printf '%s\\n' "${MARKER}""$PATH""${MARKER}"`];
   try {
     return await readBetweenMarkers(currentShell(), args);
@@ -83,9 +85,14 @@ function readBetweenMarkers(shell: string, args: string[]): Promise<string | nul
       windowsHide: true,
     });
     let output = '';
-    const endWithThisProcess = child.pid === undefined ? () => {} : endLeftovers(child.pid);
+    let endWithThisProcess = () => {};
+    // Most shells answer before they would need another process to watch them.
+    const guard = setTimeout(() => {
+      if (child.pid !== undefined) endWithThisProcess = endLeftovers(child.pid);
+    }, UNGUARDED_MS);
     const finish = (settle: () => void) => {
       clearTimeout(timer);
+      clearTimeout(guard);
       child.stdout.destroy();
       endGroup(child.pid);
       endWithThisProcess();
@@ -95,7 +102,8 @@ function readBetweenMarkers(shell: string, args: string[]): Promise<string | nul
       () => finish(() => reject(new Error('The shell did not answer in time'))),
       SHELL_PATH_TIMEOUT_MS,
     );
-    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    // As `/u` makes it print on Windows, whose code page there loses umlauts, such as those in the owner's name.
+    child.stdout.setEncoding(process.platform === 'win32' ? 'utf16le' : 'utf8').on('data', (text: string) => {
       output += text;
       const path = BETWEEN_MARKERS.exec(output)?.[1];
       if (path) finish(() => resolve(path));

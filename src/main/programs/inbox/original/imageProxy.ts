@@ -1,4 +1,5 @@
 /** Answers a mail's frame when it asks for an image. The frame knows tokens, never an address. */
+import type { WindowResponse } from '#main/contracts/desktop.ts';
 import { IMAGE_URL } from '#shared/email/sanitizedHtml.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import type { CheckedImage } from './checkedImage.ts';
@@ -8,9 +9,9 @@ import { drop, enforceLimits, entryOfToken, type KeptOriginal } from './store.ts
 
 const HEADERS = { 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' };
 
-const notFound = () => new Response(null, { status: 404, headers: HEADERS });
+const notFound = (): WindowResponse => ({ status: 404, headers: HEADERS, body: '' });
 
-export async function inboxEmailImageResponse(rawUrl: string): Promise<Response> {
+export async function inboxEmailImageResponse(rawUrl: string): Promise<WindowResponse> {
   const [, mailToken = '', token = ''] = IMAGE_URL.exec(rawUrl) ?? [];
   const entry = entryOfToken(mailToken);
   if (!entry) return notFound();
@@ -27,9 +28,10 @@ export async function inboxEmailImageResponse(rawUrl: string): Promise<Response>
   }
   const image = await entry.fetched.get(token);
   if (!image) return notFound();
-  return new Response(image.bytes, {
+  return {
     headers: { ...HEADERS, 'Content-Type': image.mimeType, 'Content-Length': String(image.bytes.length) },
-  });
+    body: image.bytes,
+  };
 }
 
 async function fetchWithinBudget(

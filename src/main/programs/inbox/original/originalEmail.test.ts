@@ -51,7 +51,7 @@ function mailOf(original: Partial<KeptOriginal['original']> = {}, columns: RowCo
   return { open, read, imageUrls };
 }
 
-const statusOf = async (url = '') => (await inboxEmailImageResponse(url)).status;
+const statusOf = async (url = '') => (await inboxEmailImageResponse(url)).status ?? 200;
 
 it.each([
   [`mx.google.com;\r\n ${PASS}; spf=pass (a; b)`, 'ana@news.mill.example', 'mill.example'],
@@ -168,11 +168,11 @@ describe('the proxy', () => {
     hosts.routes['/1'] = (_, response) => response.writeHead(500).end();
     const [good = '', bad] = await mailOf({ html: pictures(2) }).imageUrls();
     const [response] = await Promise.all([inboxEmailImageResponse(good), statusOf(good)]);
-    expect(Buffer.from(await response.arrayBuffer())).toEqual(PNG);
-    expect(Object.fromEntries(response.headers)).toMatchObject({
-      'content-type': 'image/png',
-      'cache-control': 'no-store',
-      'x-content-type-options': 'nosniff',
+    expect(response.body).toEqual(PNG);
+    expect(response.headers).toMatchObject({
+      'Content-Type': 'image/png',
+      'Cache-Control': 'no-store',
+      'X-Content-Type-Options': 'nosniff',
     });
     for (const url of [bad, bad, bad, `${good}x`, `${good}?a`]) expect(await statusOf(url)).toBe(404);
     expect(await statusOf(good)).toBe(200);

@@ -64,19 +64,20 @@ export async function generateCardActionsNow(job: CardActionsJob): Promise<Outco
   if (currentCardActionSets(workspaceId, [cardId]).get(cardId)?.contentKey === contentKey)
     return 'up_to_date';
 
+  // Before the room is read, which would be for nothing.
+  const model = modelFor(workspaceId, row.runId);
+  if (!model || !withinBudget(workspaceId)) return 'skipped_model';
   const room = buildRoomActionContext(workspaceId, programId);
   // A set made now would lack that source's buttons for as long as the card stays the same.
   if (!room.tools.ready) return 'waiting_for_sources';
   const { card, cardText } = buildCardForActions(workspaceId, programId, cardId, result, room);
-  const model = modelFor(workspaceId, row.runId);
-  const answer = await proposeCardActions(workspaceId, model, room.profile, card, cardText, room.toolNames);
-  if (answer.status === 'skipped') return 'skipped_model';
+  const proposal = await proposeCardActions(workspaceId, model, room.profile, card, cardText, room.toolNames);
 
   const now = readCard(job)?.result;
   if (!now) return 'not_found';
   if (cardContentKey(now) !== contentKey) return 'stale';
-  const { kept, dropped, preWork } = answer.proposal;
-  saveCardActionSet(workspaceId, programId, cardId, contentKey, answer.proposal, card.catalog);
+  const { kept, dropped, preWork } = proposal;
+  saveCardActionSet(workspaceId, programId, cardId, contentKey, proposal, card.catalog);
   log.info(
     { programId, cardId, buttons: kept.length, dropped: dropped.length, homework: preWork.length },
     'card actions generated',
@@ -91,18 +92,12 @@ const modelFor = (workspaceId: string, runId: string | null): string | null =>
 
 async function proposeCardActions(
   workspaceId: string,
-  model: string | null,
+  model: string,
   profile: RoomProfile,
   card: CardForActions,
   cardText: string,
   roomTools: ReadonlySet<string>,
-): Promise<
-  | { status: 'skipped'; reason: 'no_model' | 'over_budget' }
-  | { status: 'proposed'; proposal: CardActionProposal }
-> {
-  if (!model) return { status: 'skipped', reason: 'no_model' };
-  if (!withinBudget(workspaceId)) return { status: 'skipped', reason: 'over_budget' };
-
+): Promise<CardActionProposal> {
   // The change that set this off may be a run's, even another room's: the call is not that run's to pay.
   const nobody = { runId: null, sessionId: null, agentId: null, roomId: null };
   const { data, inputTokens, outputTokens } = await withUsageAttribution(nobody, () =>
@@ -121,8 +116,5 @@ async function proposeCardActions(
   );
   const { actions, preWork, rejected } = data;
   const filtered = filterGeneratedActions(actions, { ...card, cardText, roomTools });
-  return {
-    status: 'proposed',
-    proposal: { model, ...filtered, preWork, rejected, inputTokens, outputTokens },
-  };
+  return { model, ...filtered, preWork, rejected, inputTokens, outputTokens };
 }
