@@ -8,7 +8,7 @@ import {
   playbooks,
   workflowRuns,
 } from '#main/db/index.ts';
-import { countRows, hasRow } from '#main/lib/index.ts';
+import { hasRow } from '#main/lib/index.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 
 // What a workspace has, from small queries that read no content: Home asks every few seconds.
@@ -45,8 +45,17 @@ export const hasSchedule = (workspaceId: string): boolean =>
     // Older triggers have no `enabled`, and count as switched on.
     .some(({ trigger }) => trigger?.type === 'schedule' && (trigger.enabled ?? true));
 
+/** After so many runs something is a habit. */
+export const HABIT_RUNS = 3;
+
+/** Counts no further than to a habit, which after a year saves going through them all. */
 export const countCompletedRuns = (workspaceId: string): number =>
-  countRows(workflowRuns, eq(workflowRuns.workspaceId, workspaceId), eq(workflowRuns.status, 'completed'));
+  getDb()
+    .select({ id: workflowRuns.id })
+    .from(workflowRuns)
+    .where(and(eq(workflowRuns.workspaceId, workspaceId), eq(workflowRuns.status, 'completed')))
+    .limit(HABIT_RUNS)
+    .all().length;
 
 /** Connections belong to the installation, whatever workspace their row names. */
 export const listOwnConnections = () =>

@@ -17,6 +17,7 @@ import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { PRODUCT_MAP_DOC_ID, WORKSPACE_CHARTER_DOC_ID } from '#shared/seededDocuments.ts';
 import {
   countCompletedRuns,
+  HABIT_RUNS,
   listAgentIds,
   hasSchedule,
   isListedIn,
@@ -24,8 +25,6 @@ import {
 } from '../workspaceDigest.ts';
 import { detectKnowledgeAssets } from './knowledgeAssets.ts';
 
-/** After so many runs something is a habit. */
-const HABIT_RUNS = 3;
 /** Of the other documents only the titles are looked at. */
 const DOCS_READ = 30;
 const STARTER_AGENT_PREFIX = 'starter-';

@@ -2,7 +2,13 @@ import { eq } from 'drizzle-orm';
 import { agents, getSetting, knowledgeDocs, playbooks, upsertSetting } from '#main/db/index.ts';
 import { countRows, hasRow } from '#main/lib/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
-import { countCompletedRuns, hasSchedule, isListedIn, listOwnConnections } from '../workspaceDigest.ts';
+import {
+  countCompletedRuns,
+  HABIT_RUNS,
+  hasSchedule,
+  isListedIn,
+  listOwnConnections,
+} from '../workspaceDigest.ts';
 
 const STAGE_KEY = 'workspace_stage';
 
@@ -29,7 +35,7 @@ function computeStageFromSignals(workspaceId: string): WorkspaceStage {
   if (hasScaled) return 'scale';
   if (hasSchedule(workspaceId)) return 'optimize';
   const completed = countCompletedRuns(workspaceId);
-  if (completed < 3) return completed > 0 ? 'adopt' : 'activate';
+  if (completed < HABIT_RUNS) return completed > 0 ? 'adopt' : 'activate';
   return listOwnConnections().filter(({ integrationId }) => integrationId).length >= 2
     ? 'automate'
     : 'expand';

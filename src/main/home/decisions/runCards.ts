@@ -13,11 +13,13 @@ import {
 import { isRejectedByOwner } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
 
 const log = createLogger('home');
 
+const HELD_BACK_PATH = `$.${HELD_BACK_INPUT_KEY}`;
 const MAX_UNFILED = 20;
 const MAX_ERROR_CHARS = 400;
 
@@ -78,6 +80,7 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
       .filter((run) => !known.has(run.id))
       .map((run) => emptyCard(run, now)),
     ...latestPlaybookRuns(workspaceId, since).map((run) => failedCard(run, now)),
+    ...heldBackRuns(workspaceId, since).map((run) => heldBackCard(run, now)),
     ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
   ];
 };
@@ -108,6 +111,21 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}
       AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
   ).all();
+
+/** Of each job the newest run that holds something back. A later one without that has not sent it either. */
+const heldBackRuns = (workspaceId: string, since: string): StoppedRun[] => {
+  const heldBack = (inputs: SQL) =>
+    sql`CASE WHEN json_valid(${inputs}) THEN ${inputs} ->> ${HELD_BACK_PATH} END = 1`;
+  return readRuns(
+    workspaceId,
+    since,
+    sql`+${status} = 'completed_with_errors'`,
+    heldBack(sql`${runs.inputs}`),
+    sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE ${playbookId} <> '' AND later.playbook_id = ${playbookId}
+      AND later.start_time > ${startTime} AND later.status = 'completed_with_errors'
+      AND ${heldBack(sql`later.inputs`)})`,
+  ).all();
+};
 
 /** These go on when the owner says so; those that wait for a place or were paused by hand have no reason noted. */
 const setAsideRuns = (workspaceId: string): StoppedRun[] =>
@@ -174,6 +192,14 @@ function failedCard(run: StoppedRun, now: number): DecisionCard {
     ...(needsAccess && { actions: [connections, seeRun(runHref(run), 'ghost')] }),
   });
 }
+
+const heldBackCard = (run: StoppedRun, now: number) =>
+  cardOf(run, now, {
+    kind: 'escalation',
+    title: `${nameOf(run)} held something back for your approval`,
+    statusChip: 'Held back',
+    what: reasonOf(run),
+  });
 
 const setAsideCard = (run: StoppedRun, now: number) =>
   cardOf(run, now, {
