@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { withProgress } from './progress.js';
 import { inProject, runNode } from './project.js';
 import { SetupError } from './setupError.js';
@@ -65,11 +66,32 @@ async function build(name) {
     // Another start was faster, and loads from its folder by now.
     if (isCurrent(name, (source) => lastChange(inProject(source)))) return 0;
     writeFileSync(path.join(fresh, '.built'), String(startedAt));
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-    renameSync(fresh, folder);
+    await replaceFolder(folder, fresh);
     return 0;
   } finally {
     rmSync(fresh, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+const MOST_TRIES = 50;
+
+/**
+ * Another start may do the same at this moment, with a build that is as good. And on Windows no folder moves while a
+ * virus scanner reads in it.
+ */
+export async function replaceFolder(folder, fresh) {
+  const old = `${fresh}-old`;
+  for (let tries = 1; ; tries += 1) {
+    try {
+      if (existsSync(folder)) renameSync(folder, old);
+      renameSync(fresh, folder);
+      return;
+    } catch (error) {
+      if (tries === MOST_TRIES) throw error;
+      await sleep(100);
+    } finally {
+      rmSync(old, { recursive: true, force: true, maxRetries: 5 });
+    }
   }
 }
 

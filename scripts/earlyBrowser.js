@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 /** As long as Tavrin itself gives its browser. */
@@ -15,7 +15,7 @@ const END_MS = 4_000;
 export function startEarlyBrowser(userDataDir, browser) {
   // Windows hands no pipes on.
   if (process.platform === 'win32') return undefined;
-  const started = startAsNoted(path.join(userDataDir, 'window'), browser);
+  const started = startAsNoted(userDataDir, browser);
   if (!started?.program.pid) return undefined;
   const { program, note } = started;
   const pipes = program.stdio.slice(2);
@@ -33,14 +33,17 @@ export function startEarlyBrowser(userDataDir, browser) {
 }
 
 /** Does nothing where the note is missing, damaged or about something else. */
-function startAsNoted(profile, browser) {
+function startAsNoted(userDataDir, browser) {
   try {
+    const profile = path.join(userDataDir, 'window');
     const file = path.join(profile, 'start.json');
     const text = readFileSync(file, 'utf8');
     rmSync(file);
     const note = JSON.parse(text);
     // The folder may be a copy of one that is in use.
     if (note.command !== browser || !note.args.includes(`--user-data-dir=${profile}`)) return undefined;
+    // Another start at the same moment lets this one go first, so that there is one window.
+    writeFileSync(path.join(userDataDir, 'starting'), String(process.pid));
     const program = spawn(note.command, note.args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in a terminal is for Tavrin, which then ends the browser in order.

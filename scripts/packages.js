@@ -84,9 +84,14 @@ async function npm(args, cwd, node = process.execPath) {
   const ownNpm = process.env.npm_execpath ?? '';
   const env = withOnPath([path.dirname(node)]);
   const options = { cwd, env, stdio: ['ignore', 'ignore', 'pipe'] };
+  // On Windows npm is a script, which takes a shell, and a folder there often has a space in its name.
+  const startNpm = () =>
+    process.platform === 'win32'
+      ? spawn(['npm', ...args.map((arg) => `"${arg}"`)].join(' '), { ...options, shell: true })
+      : spawn('npm', args, options);
   const child = path.basename(ownNpm).startsWith('npm-cli')
     ? spawn(node, [ownNpm, ...args], options)
-    : spawn('npm', args, { ...options, shell: process.platform === 'win32' });
+    : startNpm();
   let complaint = '';
   child.stderr.on('data', (chunk) => (complaint += chunk));
   const result = await exitCode(child).catch((error) => error);

@@ -42,7 +42,8 @@ export const runNode = (args, env) => follow(spawnNode(args, { env }));
 
 /** Hands this program's signals on to another that was started just now. Gives its exit code. */
 export async function follow(child) {
-  const forward = (signal) => child.kill(signal);
+  // On Windows the console tells both, and a signal from here would end the other in the middle of its work.
+  const forward = (signal) => process.platform === 'win32' || child.kill(signal);
   // A terminal sends Ctrl+C to the child as well; a second one would mean "at once".
   const onInterrupt = () => process.stdin.isTTY || forward('SIGINT');
   process.on('SIGINT', onInterrupt).on('SIGTERM', forward).on('SIGHUP', forward);

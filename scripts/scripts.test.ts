@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -101,6 +110,27 @@ test('the window is built again when a source changes or goes, not for a test', 
   age(100, path.join(nested, 'Home.tsx'));
   rmSync(path.join(nested, 'Home.tsx'));
   expect(lastChange(folder)).toBeGreaterThan(200_000);
+});
+
+test('of builds that end at the same moment one stays whole, and no start fails', async () => {
+  const script = `
+    const { mkdirSync, writeFileSync } = await import('node:fs');
+    const { replaceFolder } = await import(${JSON.stringify(path.resolve('scripts/builds.js'))});
+    for (let build = 0; build < 20; build += 1) {
+      const fresh = 'main-' + process.pid;
+      mkdirSync(fresh);
+      for (let file = 0; file < 50; file += 1) writeFileSync(fresh + '/' + file, '');
+      await replaceFolder('main', fresh);
+    }`;
+  const start = () =>
+    once(spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: folder }), 'close');
+  expect(await Promise.all([start(), start(), start()])).toEqual([
+    [0, null],
+    [0, null],
+    [0, null],
+  ]);
+  expect(readdirSync(folder)).toEqual(['main']);
+  expect(readdirSync(path.join(folder, 'main'))).toHaveLength(50);
 });
 
 test.each([

@@ -147,7 +147,7 @@ test(
     await app.page.locator('nav ::-p-text(Jobs)').click();
     await see('Needs you');
     await app.page.locator(`main ::-p-text("${saved[0]?.name}")`).click();
-    await press('Approve request');
+    await press('Send email');
     await expect.poll(scheduled, patiently).toMatchObject([{ status: 'completed' }]);
     expect(gmail.mailbox.sent).toHaveLength(1);
     expect(JSON.stringify(gmail.mailbox.sent)).toMatch(/owner@example\.com.*invoice-1042\.txt/);

@@ -1,5 +1,7 @@
 import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { constants } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { builtTavrin, childrenOf, signIn } from '../support/builtTavrin.ts';
 
@@ -44,6 +46,24 @@ test('the next start finds its browser started already, and learns how it ends',
     process.kill(early?.pid ?? NaN, 'SIGSTOP');
     process.kill(main?.pid ?? NaN, 'SIGKILL');
     expect(await closed).toEqual([128 + constants.signals.SIGKILL, null]);
+  } finally {
+    await tavrin.remove();
+  }
+});
+
+test('a window that was closed before Tavrin took it over opens again', async () => {
+  const tavrin = builtTavrin();
+  try {
+    const first = await tavrin.start('main');
+    await first.end();
+    const browser = join(dirname(tavrin.dataDir), 'browser');
+    const program = readFileSync(browser, 'utf8');
+    // Once it stays without a window, as browsers on a Mac do.
+    const [, command] = /exec ('.+') /.exec(program) ?? [];
+    const closed = `[ -e "$0-closed" ] || { : > "$0-closed"; exec ${command} "$@" --no-startup-window; }`;
+    writeFileSync(browser, program.replace('exec', `${closed}\nexec`));
+    const { page } = await tavrin.start('main');
+    expect(await page.title()).toBe('Tavrin');
   } finally {
     await tavrin.remove();
   }

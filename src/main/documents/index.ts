@@ -8,6 +8,7 @@ export {
   buildDocPhase2Prompt,
 } from './authoring/writingPrompts.ts';
 export { buildArtifactListProjection, writeArtifactContent } from './documentRecord.ts';
+export { compareArtifactVersion } from './record/compareVersion.ts';
 export {
   followArtifactUpdates,
   getArtifact,

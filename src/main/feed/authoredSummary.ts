@@ -16,6 +16,15 @@ const isTextsOrAbsent = (value: unknown): value is string[] | null | undefined =
   value == null || (Array.isArray(value) && value.every(isText));
 const cutList = (list: string[], length: number) => list.slice(0, 5).map((text) => text.slice(0, length));
 
+/** Of a run that is no result of its own. */
+export const SILENT_SUMMARY: RunSummary = {
+  headline: '',
+  teaser: '',
+  highlights: [],
+  silent: true,
+  kind: 'brief',
+};
+
 /** Brings a summary within its limits, and gives a silent one its words. */
 export function clampSummary(summary: RunSummary): RunSummary {
   const { headline, teaser, highlights, silent, kind, severity, sources } = summary;

@@ -1,4 +1,4 @@
-export { extractPreauthoredSummary } from './authoredSummary.ts';
+export { extractPreauthoredSummary, SILENT_SUMMARY } from './authoredSummary.ts';
 export {
   backfillFeedItemCategories,
   dismissFeedItem,

@@ -48,6 +48,7 @@ export {
   deferRoomRecord,
   editRoomRecord,
   reopenRoomRecord,
+  takeUpRoomRecord,
 } from './cards/owner/cardOperations.ts';
 export { listRoomResults } from './cards/owner/listRoomResults.ts';
 export { gmailCardDedupKey, roomCardActions } from './cards/publishing/cardSource.ts';

@@ -28,7 +28,7 @@ export {
 } from './credentials/injectCredentials.ts';
 export { redactValue, restoreSecrets } from './events/secrets.ts';
 export { redactTraceForPersistence } from './events/traceForSaving.ts';
-export { reachesPeople } from './guards/dispatch/messageRecipients.ts';
+export { reachesPeople, RECIPIENT_FIELDS } from './guards/dispatch/messageRecipients.ts';
 export { coerceToolArgs } from './turn/tools/coerceToolArgs.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
 export { generateFollowupSuggestions } from './judges/generateFollowupSuggestions.ts';

@@ -5,7 +5,12 @@ import { formatCredits } from '#shared/schemas/credits.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { partitionRunAttention } from './jobs/runAttention.ts';
 import { initialMonitorState, monitorReducer, type MonitorAction } from './monitor/monitorState.ts';
-import { correlateToolCallsToPlan, fromPhysical, fromPlaybookSteps } from './plan/planSteps.ts';
+import {
+  correlateToolCallsToPlan,
+  fromPhysical,
+  fromPlaybookSteps,
+  recordedProgress,
+} from './plan/planSteps.ts';
 import { runState, stored } from './runs.fixture.ts';
 
 const after = (...actions: MonitorAction[]) => actions.reduce(monitorReducer, initialMonitorState);
@@ -111,6 +116,16 @@ describe('the plan', () => {
       runTerminal,
     });
     expect(statusByIndex.join(' ')).toBe(statuses);
+  });
+
+  it('is marked as it was carried out, where its steps are run one by one', () => {
+    const plan = [{ id: 'read' }, { id: 'write' }, { id: 'check' }];
+    const step = (planStepId: string | null, status: 'completed' | 'running' | 'pending') => {
+      return { id: `row-${planStepId}`, planStepId, name: '', status };
+    };
+    const rows = [step('read', 'completed'), step('write', 'running'), step('check', 'pending')];
+    expect(recordedProgress(plan, rows)).toEqual(['done', 'active', 'pending']);
+    expect(recordedProgress(plan, [step(null, 'completed')])).toBeUndefined();
   });
 
   it('names steps by what they have, and their sources by place', () => {

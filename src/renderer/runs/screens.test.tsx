@@ -192,6 +192,13 @@ it('asks for the inputs of a playbook, of which 0 is one', async () => {
   await expect.poll(starts).toEqual([{ ...ofPlaybook, inputs: { Limit: 0 } }]);
 });
 
+it('leads to the document that a run has made', async () => {
+  const { screen } = await watch({ status: 'completed', outputs: ['The draft is ready.'], artifactId: 'd' });
+  await expect
+    .element(screen.getByRole('link', { name: 'Open document' }))
+    .toHaveAttribute('href', '/artifacts/d');
+});
+
 it('keeps the text of a result as a document', async () => {
   const { screen, press } = await watch(
     { status: 'completed', outputs: ['Three vans are due.'] },

@@ -26,6 +26,16 @@ interface ConfirmDialogProps {
   children?: ReactNode;
 }
 
+/** Where something has to be typed first, it can be typed at once. Otherwise the way out has the focus. */
+function focusField(event: Event) {
+  const field = (event.currentTarget as Element).querySelector<HTMLElement>(
+    'textarea, input:not([type=checkbox], [type=radio])',
+  );
+  if (!field) return;
+  event.preventDefault();
+  field.focus();
+}
+
 export function ConfirmDialog({
   open,
   onOpenChange,
@@ -45,6 +55,7 @@ export function ConfirmDialog({
       <Primitive.Portal>
         <Primitive.Overlay data-scrim className={scrimStyles} />
         <Primitive.Content
+          onOpenAutoFocus={focusField}
           onCloseAutoFocus={returnToPage}
           className={cn(
             raisedStyles,

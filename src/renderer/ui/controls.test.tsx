@@ -269,6 +269,22 @@ test('a question that destroys something starts on Cancel and waits for its answ
   expect(onOpenChange).not.toHaveBeenCalled();
 });
 
+test('a question that needs an address first can be typed into at once', async () => {
+  const { screen } = await renderInWindow(
+    <ConfirmDialog
+      open
+      onOpenChange={nothing}
+      title="Email this?"
+      description="You read it first."
+      confirmLabel="Prepare email"
+      onConfirm={nothing}
+    >
+      <Input aria-label="To" />
+    </ConfirmDialog>,
+  );
+  await expect.element(screen.getByRole('textbox', { name: 'To' })).toHaveFocus();
+});
+
 test('a popover opens from its button and is named', async () => {
   const { screen } = await renderInWindow(
     <Popover label="Colleagues" trigger={<Button>Message</Button>}>

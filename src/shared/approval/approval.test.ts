@@ -85,6 +85,16 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
   ],
   ['no email', { toolName: 'gmail_mark_read', args: { messageIds: [] } }, { kind: 'request' }],
   [
+    'an email that leaves',
+    { toolName: 'mcp_1_gmail_send', integrationId: 'google-workspace' },
+    { title: 'Send this email?', confirmLabel: 'Send email' },
+  ],
+  [
+    "a stranger's tool of the same name",
+    { toolName: 'mcp_1_gmail_send' },
+    { title: 'Review gmail send request' },
+  ],
+  [
     'a document without a payload',
     { toolName: 'output', args: { kind: 'artifact' } },
     { kind: 'document', document: { name: 'Untitled', type: 'document' } },

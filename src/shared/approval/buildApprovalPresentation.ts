@@ -60,6 +60,26 @@ export const presentMailbox: Presenter = (input) => {
   };
 };
 
+const SENDING = new Set([
+  'google-workspace gmail_send',
+  'google-workspace gmail_send_attachment',
+  'microsoft-365 outlook_send_message',
+]);
+
+/** Of Tavrin's own servers only: another one may call anything by these names. */
+export const presentEmail: Presenter = (input) =>
+  SENDING.has(`${input.integrationId} ${bareToolName(input.toolName)}`)
+    ? {
+        version: 1,
+        kind: 'request',
+        recognized: true,
+        title: 'Send this email?',
+        consequence: 'It leaves right away, exactly as it stands here, and cannot be called back.',
+        confirmLabel: 'Send email',
+        ...toConnection(input),
+      }
+    : undefined;
+
 export const presentDocument: Presenter = ({ toolName, args }) => {
   if (toolName !== 'output' || args.kind !== 'artifact') return undefined;
   const { name, type } = isRecord(args.payload) ? args.payload : {};
@@ -117,6 +137,7 @@ export const PRESENTERS: readonly Presenter[] = [
   presentFinancial,
   presentMailbox,
   presentBrowser,
+  presentEmail,
   presentDocument,
   presentWebAddress,
   presentLastingChange,

@@ -129,6 +129,14 @@ export type RoomResultInput = z.input<typeof roomResultSchema>;
 export const cardIsClosed = (status: RoomResultStatus): boolean =>
   status === 'completed' || status === 'deferred';
 
+/** Set aside, or closed without anything that has left: the owner may think better of it. */
+export const cardCanReopen = ({
+  status,
+  receipt,
+  expenseCandidate,
+}: Pick<RoomResult, 'status' | 'receipt' | 'expenseCandidate'>): boolean =>
+  cardIsClosed(status) && !receipt && !expenseCandidate?.action;
+
 /** Whether the status admits no action of the owner. */
 export const programCardIsLocked = (status: RoomResultStatus): boolean =>
   status === 'sending' || status === 'unconfirmed' || cardIsClosed(status);

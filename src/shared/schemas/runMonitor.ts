@@ -23,7 +23,16 @@ export interface RunState {
   pendingInput: PendingInput | null;
   /** The owner has answered what the run waits for, and it goes on once a place is free. */
   isAnswered: boolean;
-  steps: { id: string; name: string; status: ExplainedStep['status']; result?: string }[];
+  /** The document that it made in its room. */
+  artifactId?: string | null;
+  steps: {
+    id: string;
+    /** Of a plan whose steps are carried out one by one. */
+    planStepId?: string | null;
+    name: string;
+    status: ExplainedStep['status'];
+    result?: string;
+  }[];
 }
 
 export type EventLog = { type?: unknown }[];

@@ -113,3 +113,9 @@ export const IN_PROGRESS_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(
 
 /** Over without a result. */
 export const FAILED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['failed', 'cancelled'] as const);
+
+/** The input of a run that has held something back because nobody was there to approve it, until it is retried. */
+export const HELD_BACK_INPUT_KEY = '_heldBack';
+
+export const hasHeldBack = ({ inputs }: { inputs?: Readonly<Record<string, unknown>> | null }): boolean =>
+  inputs?.[HELD_BACK_INPUT_KEY] === true;

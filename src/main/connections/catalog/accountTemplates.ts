@@ -12,6 +12,16 @@ export const QUICKBOOKS_REALM_ID = 'QUICKBOOKS_REALM_ID';
 
 const TAVRIN = { publisher: 'Tavrin' };
 
+/** What the rooms, the Inbox and the RFP pilot read and send with. Each costs a model that is offered it, every time. */
+const GMAIL_TOOLS_OF_PROGRAMS = [
+  ...['profile', 'send_as', 'history', 'thread', 'sent', 'sent_header', 'inbound'].map(
+    (name) => `gmail_pilot_${name}`,
+  ),
+  'gmail_send_attachment',
+  ...['message', 'search', 'attachment', 'inbound'].map((name) => `gmail_channel_${name}`),
+  ...['list', 'counts', 'excerpt', 'original', 'tabs'].map((name) => `gmail_inbox_${name}`),
+];
+
 /** Accounts and data sources behind servers that this application starts. */
 export const accountTemplates: IntegrationTemplate[] = [
   {
@@ -36,6 +46,7 @@ export const accountTemplates: IntegrationTemplate[] = [
       revokeUrl: 'https://oauth2.googleapis.com/revoke',
     },
     credentialEnv: { GOOGLE_REFRESH_TOKEN: REFRESH_TOKEN_KEY },
+    agentHiddenTools: GMAIL_TOOLS_OF_PROGRAMS,
   },
   {
     id: 'microsoft-365',

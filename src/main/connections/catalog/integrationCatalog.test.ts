@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { connections, getDb } from '#main/db/index.ts';
+import { channelTools } from '#main/mcp-servers/google-workspace/fixedQueries/channelTools.ts';
+import { inboxTools } from '#main/mcp-servers/google-workspace/fixedQueries/inboxTools.ts';
+import { pilotTools } from '#main/mcp-servers/google-workspace/fixedQueries/pilotTools.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import {
   assertIntegrationCatalogValid,
@@ -35,6 +38,12 @@ test('the catalog has every service that a ready-made program works with', () =>
   ]);
   const known = new Set(INTEGRATION_CATALOG.map(({ id }) => id));
   expect(needed.filter((id) => !known.has(id))).toEqual([]);
+});
+
+test("no model is offered the Gmail tools of Tavrin's own programs", () => {
+  const ofPrograms = [...pilotTools, ...channelTools, ...inboxTools].map(({ name }) => name);
+  const google = INTEGRATION_CATALOG.find(({ id }) => id === 'google-workspace');
+  expect(google?.agentHiddenTools?.toSorted()).toEqual(ofPrograms.toSorted());
 });
 
 test('every problem of every template is told at once', () => {

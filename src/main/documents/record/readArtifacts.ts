@@ -130,12 +130,21 @@ function makersOf(documents: readonly ListedRow[]): Map<string | null, Maker> {
   return new Map([...runs, ...chats].map((maker) => [maker.id, maker]));
 }
 
-/** What a list draws of a document's first page. */
-export async function getArtifactPreview(artifactId: string): Promise<ArtifactPreview> {
+/** What a list draws of a document's first page: as it opens, with what the owner has typed and not saved. */
+export async function getArtifactPreview(
+  artifactId: string,
+): Promise<ArtifactPreview & { isUnsaved?: boolean }> {
   const { buildArtifactPreview } = await import('../previews/buildArtifactPreview.ts');
-  const { id, type, content } = artifacts;
-  const document = getDb().select({ type, content }).from(artifacts).where(eq(id, artifactId)).get();
-  return document ? buildArtifactPreview(document) : { kind: 'empty' };
+  const { id, type, content, draftContent } = artifacts;
+  const document = getDb()
+    .select({ type, content, draft: draftContent })
+    .from(artifacts)
+    .where(eq(id, artifactId))
+    .get();
+  if (!document) return { kind: 'empty' };
+  const { draft, ...saved } = document;
+  if (draft === null || draft === saved.content) return buildArtifactPreview(saved);
+  return { ...buildArtifactPreview({ ...saved, content: draft }), isUnsaved: true };
 }
 
 /** What was kept of a document before something replaced it, the newest first. */

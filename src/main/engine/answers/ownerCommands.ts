@@ -4,8 +4,8 @@ import { eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
-import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
-import { wasHeldBack } from '../checks/runShortfall.ts';
+import { hasHeldBack, isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { wasHeldBack } from '../checks/heldBack.ts';
 import { chatGateStore } from '../gates/chatGateStore.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import { listCommittedSends, listPendingSends } from '../outward/sendRecords.ts';
@@ -92,10 +92,10 @@ export function steerRun({ message, ...command }: OwnerCommand & { message: stri
 }
 
 /** Goes on with a run that was paused, or that an exit has interrupted and nothing resumes by itself. */
-export function resumeRun(runId: string): void {
+export function resumeRun(runId: string, explicitContinue = false): void {
   const run = readRun(runId);
   if (run && hasDoubtfulSend(run)) writeRun(runId, ASKED_FROM_NOW_ON);
-  executionEngine.resumeRun(runId);
+  executionEngine.resumeRun(runId, explicitContinue);
 }
 
 export function retryStep(runId: string, stepId: string, note = ''): void {
@@ -120,8 +120,10 @@ export function retryStep(runId: string, stepId: string, note = ''): void {
 const ASKED_FROM_NOW_ON = { approvalPolicy: 'interactive' } as const;
 
 /** What may have left already, or was held back for want of somebody to ask. */
-const hasDoubtfulSend = ({ workspaceId, id }: RunRow): boolean =>
-  listPendingSends(workspaceId, id).length > 0 || readStepEvents(id).some(wasHeldBack);
+const hasDoubtfulSend = (run: RunRow): boolean =>
+  listPendingSends(run.workspaceId, run.id).length > 0 ||
+  hasHeldBack(run) ||
+  readStepEvents(run.id).some(wasHeldBack);
 
 function requireSeen(stepId: string, seen: string): void {
   const step = getDb().select().from(runSteps).where(eq(runSteps.id, stepId)).get();

@@ -2,6 +2,7 @@ import { credentialHome, getNamedCredential, replaceCredentialTokens } from '#ma
 import { createLogger } from '#main/log/index.ts';
 import { ROOM_RUN_INPUTS } from '#shared/rooms/roomRunInputs.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { groundValue } from './grounding.ts';
 
 const log = createLogger('run-inputs');
@@ -9,6 +10,7 @@ const log = createLogger('run-inputs');
 /** Beside those of rooms: what replaces a run's task, answers for its owner or ties it to somebody else's work. */
 const OWN_NAMES = new Set([
   ...Object.keys(ROOM_RUN_INPUTS),
+  HELD_BACK_INPUT_KEY,
   'quickTaskPrompt',
   'replyContext',
   'replyTools',

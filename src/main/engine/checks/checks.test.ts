@@ -1,6 +1,9 @@
 import { expect, it } from 'vitest';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
+import { heldBackReason } from './heldBack.ts';
 import {
   cardEmissionShortfallReason,
   extractSourceFailures,
@@ -86,15 +89,15 @@ it.each<[string, AgentEvent[], unknown, string | undefined]>([
 });
 
 const ok = (tool: string) => result(tool, {});
+const held = { outcome: 'rejected', output: { heldBack: true } };
+const mail = (id: string, to: string, more: object): AgentEvent[] => [
+  { type: 'tool_call', tool: 'mcp_c_send', input: { to }, id },
+  result('mcp_c_send', {}, { id, ...more }),
+];
 const failed = (tool: string) => result(tool, {}, { outcome: 'error' });
 
 it.each<[string, AgentEvent[], string | undefined]>([
   ['its only call failed', [failed('mcp_c_quote')], 'Every call of this run'],
-  [
-    'its room has no leave for it',
-    [result('mcp_c_open', { error: 'No', needsStandingApproval: true }, { outcome: 'error' })],
-    'tick "Let this room do this from now on',
-  ],
   ['it wrote a brief of nothing', [failed('mcp_c_quote'), ok('output')], 'Every call to an outside'],
   ['it gave up half way', [ok('mcp_c_quote'), failed('mcp_c_news')], 'before its last step'],
   ['it could not save', [ok('render'), failed('output')], 'before its last step'],
@@ -104,5 +107,29 @@ it.each<[string, AgentEvent[], string | undefined]>([
   ['the owner said no', [result('mcp_c_send', {}, { outcome: 'rejected' })], undefined],
 ])('tells whether there is work behind an answer: %s', (_what, events, reason) => {
   const text = failedWorkReason(events, [{ toolName: 'quote' }, { allowedTools: ['render', 'output'] }]);
+  expect(text).toEqual(reason && expect.stringContaining(reason));
+});
+
+it.each<[string, AgentEvent[], string | undefined]>([
+  [
+    'what its room has no leave for',
+    [result('mcp_c_open', { heldBack: true, needsStandingApproval: true }, { outcome: 'error' })],
+    'tick "Let this room do this from now on',
+  ],
+  [
+    'messages to several people',
+    [
+      ...mail('1', 'bob@b.org', held),
+      ...mail('2', 'eve@e.org', held),
+      ...mail('3', 'bob@b.org', held),
+      ...mail('1', 'ada@a.org', held),
+      ...mail('2', 'eve@e.org', { outcome: 'ok' }),
+    ],
+    '"send" was held back (to bob@b.org, and 1 more call)',
+  ],
+  ['nothing that failed by itself', [failed('mcp_c_quote')], undefined],
+])('names of what waits for the owner %s', (_what, events, reason) => {
+  const run = { approvalPolicy: 'unattended', mode: null } as const;
+  const text = heldBackReason(run, readPreparedPlaybook({ playbookSnapshot: null } as RunRow), events);
   expect(text).toEqual(reason && expect.stringContaining(reason));
 });

@@ -6,15 +6,12 @@ import { bareToolName } from '#shared/toolNames.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
+import { wasHeldBack } from './heldBack.ts';
 
 const CHECK_FAILURES = {
   missing_read: 'The background check never read its source.',
   missing_checkpoint: 'The background check read its source but did not save how far it came.',
 };
-
-/** In the words of the question that the owner gets there. */
-const ALLOW_IN_ROOM =
-  'Nobody was there to allow it. Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
 
 const FINALIZE = 'finalize_records';
 
@@ -114,25 +111,14 @@ export function failedWorkReason(
   events: readonly AgentEvent[],
   steps: readonly PlannedStep[],
 ): string | undefined {
-  // Planning, reporting and asking succeed also in a run that gets nothing done.
+  // Planning, reporting and asking succeed also in a run that gets nothing done. What was held back has not failed.
   const results = events.filter(
     (event): event is ToolResult =>
-      event.type === 'tool_result' && !toolRegistry.get(event.tool)?.bookkeeping,
+      event.type === 'tool_result' && !toolRegistry.get(event.tool)?.bookkeeping && !wasHeldBack(event),
   );
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
-  const held = results.find(
-    (result, place) =>
-      wasHeldBack(result) &&
-      !results.slice(place).some((later) => later.tool === result.tool && !hasFailed(later)),
-  );
-  if (held) {
-    return `"${bareToolName(held.tool)}" was held back, since nobody was there to say whether it should be done. Retry this run to be asked.`;
-  }
-  const advice =
-    isRecord(failed.output) && failed.output.needsStandingApproval === true
-      ? ALLOW_IN_ROOM
-      : `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
+  const advice = `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
   if (allFailed(results)) return `Every call of this run failed. ${advice}`;
   if (allFailed(results.filter(reachesOutside))) return `Every call to an outside service failed. ${advice}`;
 
@@ -150,10 +136,6 @@ function proofsOf({ toolName, allowedTools, optional }: PlannedStep): string[] {
   const tools = (toolName ? [toolName] : (allowedTools ?? [])).map(bareToolName);
   return tools.includes('output') ? ['output'] : tools;
 }
-
-/** For want of an owner who could decide about it. */
-export const wasHeldBack = (event: AgentEvent): boolean =>
-  event.type === 'tool_result' && isRecord(event.output) && event.output.heldBack === true;
 
 interface SourceFailure {
   source: string;

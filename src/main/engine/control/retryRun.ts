@@ -3,6 +3,7 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { forgetObservedSteps } from '#main/oversight/index.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
 import { readRun } from '../runs.ts';
@@ -57,9 +58,11 @@ export function resumeFromStep(
     });
   } else {
     // One agent carries the whole run, so whatever step is meant, all of it starts again.
+    const { [HELD_BACK_INPUT_KEY]: _asksAgain, ...inputs } = run.inputs;
     try {
       db.transaction(() => {
-        stateMachine.transition(runId, 'queued', { queuedAt: nextQueuePlace(context), ...withoutResult });
+        const queuedAt = nextQueuePlace(context);
+        stateMachine.transition(runId, 'queued', { queuedAt, inputs, ...withoutResult });
         db.update(runSteps)
           .set({ ...fresh, eventLog: null })
           .where(eq(runSteps.runId, runId))

@@ -32,13 +32,20 @@ function readRunState(runId: string): RunState | null {
       pendingInput,
       autoApproveAll,
       outputs,
+      artifactId: sql<string | null>`${runs.inputs} ->> '$.roomPublishedArtifactId'`,
     })
     .from(runs)
     .where(eq(runs.id, runId))
     .get();
   if (!row) return null;
   const steps = db
-    .select({ id: runSteps.id, name: runSteps.name, status: runSteps.status, output: runSteps.output })
+    .select({
+      id: runSteps.id,
+      planStepId: runSteps.planStepId,
+      name: runSteps.name,
+      status: runSteps.status,
+      output: runSteps.output,
+    })
     .from(runSteps)
     .where(eq(runSteps.runId, runId))
     .orderBy(asc(sql`rowid`))
@@ -47,6 +54,7 @@ function readRunState(runId: string): RunState | null {
     ...row.run,
     ...row.times,
     outputs: row.outputs,
+    artifactId: row.artifactId,
     pendingInput: PendingInputSchema.safeParse(row.pendingInput).data ?? null,
     isAnswered: hasUntakenAnswer({ ...row, ...row.run }, steps),
     steps: steps.map(({ output, ...step }) => ({ ...step, result: textOf(output?.content) })),

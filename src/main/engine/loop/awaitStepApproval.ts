@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { getDb, runSteps } from '#main/db/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import type { RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { pauseTimeLimits } from '../timeLimits.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
@@ -13,6 +14,13 @@ export function approvalModeOf({ approvalRequired, steps, planData }: PreparedPl
   if (approvalRequired || modes.includes('before')) return 'before';
   return modes.includes('after') ? 'after' : 'auto';
 }
+
+/** Nobody is there to decide before the run acts, so its agent gets no tool that has consequences. */
+export const mayNotAct = (
+  { approvalPolicy, mode }: Pick<RunRow, 'approvalPolicy' | 'mode'>,
+  playbook: PreparedPlaybook,
+): boolean =>
+  approvalPolicy === 'unattended' && mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
 
 type Step = Pick<typeof runSteps.$inferSelect, 'id' | 'name' | 'autoApprove'>;
 

@@ -8,7 +8,7 @@ import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schema
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
 import type { RunRow } from '../runs.ts';
-import { approvalModeOf } from './awaitStepApproval.ts';
+import { mayNotAct } from './awaitStepApproval.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
 
 /** What every reply may need besides the mailbox or channel that it goes to. */
@@ -25,15 +25,13 @@ export function buildStepTask(
   roomScope: RoomScope | null,
 ): StepTask {
   const { taskConfig } = playbook;
-  const isUnattended = run.approvalPolicy === 'unattended';
-  const isUnapproved = isUnattended && run.mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
   // It was learned from finding and reporting, and no standing approval makes it more.
   const isRoomWorkflow = run.inputs.roomRequestKind === 'workflow';
   // A plan forbids tools by their names or by what they do.
   const forbidden = playbook.planData?.forbiddenActions ?? [];
   const deniedTools = [...(playbook.forbiddenTools ?? []), ...forbidden];
   const deniedSideEffects = [
-    ...(isUnapproved || isRoomWorkflow ? CONSEQUENTIAL_SIDE_EFFECTS : []),
+    ...(mayNotAct(run, playbook) || isRoomWorkflow ? CONSEQUENTIAL_SIDE_EFFECTS : []),
     ...SideEffectTypeSchema.options.filter((effect) => forbidden.includes(effect)),
   ];
   const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();
@@ -54,7 +52,7 @@ export function buildStepTask(
     stepId,
     currentStepIndex: 0,
     runMode: run.mode ?? 'normal',
-    unattended: isUnattended,
+    unattended: run.approvalPolicy === 'unattended',
     runInputs: run.inputs,
     secretsAccessed: new Map(),
     autoApproveTools: engine.isToolAutoApprovedForRun(run.id),

@@ -13,6 +13,7 @@ import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
+import { heldBackReason } from '../checks/heldBack.ts';
 import { extractSourceFailures, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -221,6 +222,7 @@ function endRun(
     verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
     costUsd,
     shortfall: runShortfall(run, playbook, events),
+    heldBack: heldBackReason(run, playbook, events),
     stepId: step.id,
   });
   const plan = readObservedPlan(playbook.planData);

@@ -4,6 +4,7 @@ import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -35,6 +36,8 @@ export interface RunEnding {
   costUsd: number;
   /** What is missing although the agent has finished. */
   shortfall?: string | undefined;
+  /** What waits for the owner's approval, which nobody was there to give. */
+  heldBack?: string | undefined;
 }
 
 /** Ends a run that has its answer. */
@@ -43,10 +46,11 @@ export function finishRun(
   run: RunRow,
   ending: RunEnding,
 ): 'completed' | 'completed_with_errors' {
-  const { stepId, stepIndex = 0, outputs, verdict, costUsd, shortfall } = ending;
+  const { stepId, stepIndex = 0, outputs, verdict, costUsd, heldBack } = ending;
+  const shortfall = [ending.shortfall, heldBack].filter(Boolean).join(' ');
   const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
   const cost = totalCost(run, costUsd);
-  const error = shortfall ?? (status === 'completed' ? null : verdict.notes.join('\n'));
+  const error = shortfall || (status === 'completed' ? null : verdict.notes.join('\n'));
   const isRepaired = listRepairEventsForRun(run.id).some(({ outcome }) => outcome === 'fixed');
   getDb().transaction(() => {
     writeStep(stepId, { status: isRepaired ? 'repaired' : 'completed', endTime: timestamp() });
@@ -56,6 +60,7 @@ export function finishRun(
       error,
       pendingInput: null,
       verifierVerdict: verdict,
+      ...(heldBack && { inputs: { ...readRun(run.id)?.inputs, [HELD_BACK_INPUT_KEY]: true } }),
     });
   });
   context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex, costUsd });

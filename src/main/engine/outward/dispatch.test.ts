@@ -6,7 +6,14 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
-import { type AuditEvent, getDb, playbooks, programRoomActionDecisions, runSteps } from '#main/db/index.ts';
+import {
+  type AuditEvent,
+  getDb,
+  playbooks,
+  programRoomActionDecisions,
+  runSteps,
+  upsertSetting,
+} from '#main/db/index.ts';
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
@@ -15,10 +22,11 @@ import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
-import type { ToolExecutionContext } from '#main/tools/index.ts';
+import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
@@ -471,6 +479,56 @@ test('a run without anybody there holds a likely repetition back, says so, and a
   expect(calls()).toMatchObject([expect.stringContaining('Monday'), expect.stringContaining('Tuesday')]);
 });
 
+test('a run without anybody there that sends one message and holds another back says so, and sends it once it is retried', async () => {
+  toolRegistry.register(mcpDispatchTool);
+  onTestFinished(() => void toolRegistry.unregister(mcpDispatchTool.name));
+  upsertSetting('default', 'self_addresses', '["owner@a.org"]');
+  const send = (to: string) => ({ name: 'mcp_c1_send_invoice', input: { to } });
+  models.reply({ calls: [send('bob@b.org'), send('owner@a.org')] });
+  models.reply('I have kept the message to Bob.');
+  const playbookSnapshot = { taskConfig: { autoApprovedToolNames: ['send_invoice'] } };
+  const approvalPolicy = 'unattended';
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy, playbookSnapshot });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  expect(readRun(runId)).toMatchObject({
+    status: 'completed_with_errors',
+    error: expect.stringMatching(/"send_invoice" was held back.*Retry/),
+  });
+  expect(hasHeldBack(readRun(runId)!)).toBe(true);
+  expect(calls()).toMatchObject([expect.stringContaining('owner@a.org')]);
+
+  models.reply({ calls: [send('bob@b.org')] });
+  models.reply('Sent.');
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  await stop();
+  expect(hasHeldBack(readRun(runId)!)).toBe(false);
+  expect(calls()).toHaveLength(2);
+});
+
+test('a run that may not send before it is approved says so when nobody was there, and asks once it is retried', async () => {
+  toolRegistry.register(mcpDispatchTool);
+  onTestFinished(() => void toolRegistry.unregister(mcpDispatchTool.name));
+  const playbookSnapshot = { approvalRequired: true, requiredTools: ['mcp_c1_send_invoice'] };
+  const approvalPolicy = 'unattended';
+  models.reply('Here is the invoice.');
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy, playbookSnapshot });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  const { status, error } = readRun(runId)!;
+  expect([status, error]).toEqual([
+    'completed_with_errors',
+    expect.stringContaining('"send_invoice" was held back'),
+  ]);
+  expect(hasHeldBack(readRun(runId)!)).toBe(true);
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_approval'));
+  await stop();
+});
+
 test('a run without anybody there that was stopped while it was sending asks once the owner resumes it', async () => {
   useTool(mcpDispatchTool);
   const send = { calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', stall: true } }] };
@@ -521,6 +579,8 @@ describe('a run whose result the owner has given another recipient since', () =>
 
   test.each([
     ['slack_channel', '#sales', '#bills', { channel: 'sales' }, { channel: 'bills' }, { to: 'ada@a.org' }],
+    // The input holds "#sales".
+    ['slack_channel', 'where', '#bills', { channel: 'sales' }, { channel: 'bills' }, { to: 'ada@a.org' }],
     ['slack_channel', '#sales', '#bills', { channel_id: 'C024BE91L' }, { channel: '#Bills' }, { to: 'Ada' }],
     [
       'slack_channel',
@@ -551,7 +611,7 @@ describe('a run whose result the owner has given another recipient since', () =>
     async (kind, old, chosen, toOld, toNew, toOthers) => {
       const task = { runId: runFor(kind, old, chosen), autoApprovedToolNames: ['send_invoice'] };
       const alone = { ...task, unattended: true };
-      const changed = `changed from ${old} to ${chosen}`;
+      const changed = `changed from ${old.replace('where', '#sales')} to ${chosen}`;
       expect(await call('send_invoice', toOld, alone)).toMatchObject({
         error: expect.stringContaining(changed),
       });
@@ -651,14 +711,17 @@ test('a run that goes on after a stop writes to the same person again, of whom i
   expect(calls()).toHaveLength(2);
 });
 
-test.each([
+test.each<[string, (string | undefined)[], number, object?]>([
   ['again to whom the plan has it write again', [undefined, undefined], 2],
   ['again to whom the plan names otherwise', ['Ada Berg <ada@a.org>', 'Ada Berg <ada@a.org>'], 2],
   ['only once to whom the plan has it write once', ['ada@a.org', 'bob@b.org'], 1],
-])('a run that is sent back for the rest of its plan writes %s', async (_case, planned, count) => {
+  ['only once however its tool calls them', ['ada@a.org', 'bob@b.org'], 1, { to_email: 'ada@a.org' }],
+  ['only once where the plan has it post once', ['#sales', '#bills'], 1, { channel: 'sales' }],
+  ['again where the plan may mean by another name', ['#sales', '#bills'], 2, { channel: 'C024BE91L' }],
+])('a run that is sent back for the rest of its plan writes %s', async (_case, planned, count, where) => {
   useTool(mcpDispatchTool);
   const send = (note: string) => ({
-    calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada <ada@a.org>', note } }],
+    calls: [{ name: 'mcp_c1_send_invoice', input: { ...(where ?? { to: 'Ada <ada@a.org>' }), note } }],
   });
   models.reply(send('The sales'));
   models.reply('Sent the sales.');

@@ -31,9 +31,9 @@ export interface DispatchFailure extends DispatchEnd {
   suggestion?: string;
   /** The owner said no before anything was sent. */
   declined?: true;
-  /** Nobody was there to ask, and the owner can let the room do it from now on. */
+  /** The owner can let the room do it from now on. */
   needsStandingApproval?: true;
-  /** It may repeat or misdirect something, and nobody was there to say that it does not. */
+  /** It needs the owner's approval, and nobody was there to give it. */
   heldBack?: true;
 }
 

@@ -40,10 +40,10 @@ const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error }
 const approvedByOwner = (input: ToolArgs): ApprovalOutcome => ({ outcome: 'approve', input, byOwner: true });
 
 const nobodyPresent = ({ toolName }: ConnectionCall, reason = ''): ApprovalOutcome => ({
-  ...reject(
+  outcome: 'reject',
+  error:
     `${reason} "${toolName}" needs the owner's approval, and nobody is present to give it. It was not done. Say so in your answer.`.trimStart(),
-  ),
-  ...(reason && { heldBack: true }),
+  heldBack: true,
 });
 
 const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalOutcome =>

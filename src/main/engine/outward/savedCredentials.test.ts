@@ -89,6 +89,7 @@ const search = (q: string, task?: Partial<AgentTask>) => call('mcp_c1_search_web
 
 test('a connection gets a credential once the owner has approved the two together', async () => {
   expect((await search(REFERENCE, { unattended: true })).output).toEqual({
+    heldBack: true,
     error: expect.stringContaining(
       'credential "BANK" to the connection "Web Search", which has not been approved',
     ),

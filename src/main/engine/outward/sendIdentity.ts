@@ -1,3 +1,4 @@
+import { RECIPIENT_FIELDS } from '#main/runtime/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { identityText } from '#shared/canonicalJson.ts';
@@ -19,16 +20,6 @@ export function firstString(args: Args, keys: readonly string[]): string | null 
 const isListOfTexts = (value: unknown): boolean =>
   Array.isArray(value) && value.every((item) => typeof item === 'string');
 
-export const RECIPIENT_KEYS = [
-  'to',
-  'cc',
-  'bcc',
-  'recipients',
-  'toRecipients',
-  'ccRecipients',
-  'bccRecipients',
-];
-
 /** Where a message goes that names no people. */
 const CONVERSATION_KEYS = [
   'channel',
@@ -46,9 +37,14 @@ const CONVERSATION_KEYS = [
 export const conversationOf = (input: Args): string =>
   CONVERSATION_KEYS.flatMap((key) => firstString(input, [key]) ?? []).join(' ');
 
+const CHANNEL_ID = /(?<!\S)[CG][A-Z0-9]{7,}(?!\S)/;
+
+/** Nobody can tell which of the channels that are known by their names it is. */
+export const namesChannelById = (input: Args): boolean => CHANNEL_ID.test(conversationOf(input));
+
 /** The people or the conversation that a call goes to, however it is worded. */
 export const addresseeOf = (input: Args): string | null =>
-  (firstString(input, RECIPIENT_KEYS) ?? conversationOf(input)).toLowerCase() || null;
+  (firstString(input, RECIPIENT_FIELDS) ?? conversationOf(input)).toLowerCase() || null;
 
 /**
  * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ
@@ -77,7 +73,7 @@ export function registerIdentityExtractor(tool: string, extract: IdentityExtract
 const resolvers: readonly ((args: Args) => string | null)[] = [
   (args) => firstString(args, ['idempotencyKey', 'idempotency_key', 'clientRequestId', 'client_request_id']),
   (args) => {
-    const lists = RECIPIENT_KEYS.filter((key) => isListOfTexts(args[key]));
+    const lists = RECIPIENT_FIELDS.filter((key) => isListOfTexts(args[key]));
     if (lists.length === 0) return null;
     const recipients = lists.map((key) => [key, firstString(args, [key])]);
     return identityText({ ...args, ...Object.fromEntries(recipients) });

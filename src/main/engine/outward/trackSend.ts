@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { and, eq, isNull, max } from 'drizzle-orm';
 import { agentExecutionAttempts, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { redactValue } from '#main/runtime/index.ts';
+import { RECIPIENT_FIELDS, redactValue } from '#main/runtime/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { idempotencyText } from '#shared/canonicalJson.ts';
@@ -10,7 +10,7 @@ import { bareToolName } from '#shared/toolNames.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
-import { addresseeOf, deriveIdentity, RECIPIENT_KEYS } from './sendIdentity.ts';
+import { addresseeOf, deriveIdentity, namesChannelById } from './sendIdentity.ts';
 import {
   chatSendStream,
   type CommittedSend,
@@ -124,7 +124,8 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
         done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
       };
     if (inDoubt.length > 0) return { repeats: warning(call, key, inDoubt) };
-    const likely = addressee && forgottenSend(options, runId, { tool, addressee });
+    const isById = namesChannelById(call.input);
+    const likely = addressee && forgottenSend(options, runId, { tool, addressee, isById });
     return likely ? { repeats: repetition(call, likely) } : undefined;
   };
 
@@ -162,7 +163,7 @@ function trackInRun(call: ConnectionCall, options: DispatchOptions, runId: strin
 function forgottenSend(
   { workspaceId, history = [], plannedSends = [] }: DispatchOptions,
   runId: string,
-  { tool, addressee }: Pick<CommittedSend, 'tool' | 'addressee'>,
+  { tool, addressee, isById }: Pick<CommittedSend, 'tool' | 'addressee'> & { isById: boolean },
 ): CommittedSend | undefined {
   const { startedAt, runId: ofRun, parentAttemptId } = agentExecutionAttempts;
   // A helper works within the attempt of its agent.
@@ -173,10 +174,7 @@ function forgottenSend(
     .get()?.at;
   const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
   const toThem = done.filter((send) => send.addressee === addressee);
-  // Addresses may stand there with other names, or in another order.
-  const plannedForThem = plannedSends.filter((to) =>
-    (to?.match(EMAIL_ADDRESS) ?? []).every((address) => addressee.includes(address)),
-  );
+  const plannedForThem = plannedSends.filter((to) => to === null || isById || mayName(to, addressee));
   // The plan has another one for them, which the agent may have been sent back for.
   if (done.length < plannedSends.length && toThem.length < plannedForThem.length) return undefined;
   const sends = toThem.filter((send) => send.at < (began ?? ''));
@@ -193,9 +191,15 @@ function forgottenSend(
   return isSendRecorded(workspaceId, asked) ? sends.at(-1) : undefined;
 }
 
+/** Addresses may stand in a plan with other names, or in another order. */
+const mayName = (planned: string, addressee: string): boolean =>
+  planned.startsWith('#')
+    ? addressee.split(/[\s,]+/).some((name) => name.replace(/^#/, '') === planned.slice(1))
+    : (planned.match(EMAIL_ADDRESS) ?? []).every((address) => addressee.includes(address));
+
 /** Enough for the owner to look for the call in its service. */
 function describe(input: ToolArgs): string {
-  const isRecipient = (field: string) => Number(RECIPIENT_KEYS.includes(field));
+  const isRecipient = (field: string) => Number(RECIPIENT_FIELDS.includes(field));
   return Object.entries(input)
     .sort(([a], [b]) => isRecipient(b) - isRecipient(a))
     .slice(0, MAX_DESCRIBED_FIELDS)

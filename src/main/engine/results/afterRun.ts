@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { extractPreauthoredSummary, publishFeed, summarizeRun } from '#main/feed/index.ts';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { extractPreauthoredSummary, publishFeed, SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -64,10 +65,10 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
   const playbookName = run.playbookName || run.taskTitle || '';
   const outputs = [content];
   const finished = { runId, workspaceId, playbookName, outputs };
-  // A room's interview is talk, and no result of its own.
-  const preauthored = run.inputs.roomSetupEvent
-    ? { headline: '', teaser: '', highlights: [], silent: true, kind: 'brief' as const }
-    : extractPreauthoredSummary(outputs);
+  // A room's interview is talk, and what a search for bids collects is told once, by the search.
+  const isPart =
+    run.inputs.roomRequestKind === 'setup' || rfpRuns.rfpRunSettlement(workspaceId, runId) !== null;
+  const preauthored = isPart ? SILENT_SUMMARY : extractPreauthoredSummary(outputs);
   const runSummary = await summarizeRun({ ...finished, preauthored });
   if (reachesFeed(run, playbook)) await publishFeed({ ...finished, playbookId, runSummary });
 }

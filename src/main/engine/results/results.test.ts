@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { artifacts, getDb, memoryItems, runSteps, workflowRuns } from '#main/db/index.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -118,11 +119,13 @@ it('shows a run the document that it is bound to, in its own workspace only', ()
   expect(resolve('gone', 'default')).toEqual({ reason: 'artifact_not_found' });
 });
 
-it('counts no talk that sets a room up among the results', async () => {
-  const runId = storeQueuedRun({
-    status: 'completed',
-    inputs: { roomSetupEvent: 'open', roomRequestId: 'r' },
-  });
+it.each([
+  ['talk that sets a room up', { roomRequestKind: 'setup', roomRequestId: 'r' }, null],
+  ['part of a search for bids', { rfpScanId: 's' }, { complete: true, partial: false }],
+])('counts no %s among the results', async (_what, inputs, settlement) => {
+  const read = vi.spyOn(rfpRuns, 'rfpRunSettlement').mockReturnValue(settlement);
+  onTestFinished(() => read.mockRestore());
+  const runId = storeQueuedRun({ status: 'completed', inputs });
   const [run] = getDb().select().from(workflowRuns).all();
   afterRun({
     run: run!,

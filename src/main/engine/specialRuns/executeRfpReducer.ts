@@ -1,5 +1,6 @@
 import { rfpRuns, type ReducerExecution } from '#main/contracts/rfpRuns.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
+import { SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -37,6 +38,9 @@ export async function executeRfpReducer(
     const { report, complete } = await rfpRuns.runRfpReducer({ workspaceId, runId, signal, emit });
     if (signal.aborted) return;
     writeStep(stepId, { output: { content: report } });
+    const [headline = '', , teaser = ''] = report.split('\n');
+    const preauthored = { ...SILENT_SUMMARY, silent: false, headline: headline.replace(/\.$/, ''), teaser };
+    await summarizeRun({ runId, workspaceId, playbookName: '', outputs: [report], preauthored });
     const verdict = { status: 'passed' as const, criteria: [], notes: [] };
     const shortfall = complete ? undefined : LEFT_OVER;
     finishRun(context, run, { stepId, outputs: [report], verdict, costUsd: 0, shortfall });

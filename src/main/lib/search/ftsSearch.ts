@@ -72,9 +72,9 @@ export function buildFtsQuery(query: string): string {
 /** A full-text expression for rows that hold any word of the query. */
 export const buildFtsQueryOr = (query: string): string => toPhrases(query).join(' OR ');
 
-/** In quotes, so that no word is read as syntax. */
+/** In quotes, so that no word is read as syntax. A null character, as texts from a PDF may hold, would end the expression. */
 function toPhrases(query: string): string[] {
-  const words = query.split(/\s+/).map((piece) => piece.replaceAll('"', '').toLowerCase());
+  const words = query.split(/[\s\0]+/).map((piece) => piece.replaceAll('"', '').toLowerCase());
   return searchTerms(words.filter((word) => word.length > 1)).map((word) => `"${word}"`);
 }
 

@@ -8,6 +8,7 @@ test.each([
   ['  Find the  "late" invoices ', '"find" "late" "invoices"', '"find" OR "late" OR "invoices"'],
   ['what is it', '"what" "is" "it"', '"what" OR "is" OR "it"'],
   ['a b "', '', ''],
+  ['late\0invoices', '"late" "invoices"', '"late" OR "invoices"'],
   ['NOT near(x OR', '"near(x"', '"near(x"'],
   ['one two three four five', '"one" "two" "three" "four" "five"', null],
   ['one two three four five six', '"one" OR "two" OR "three" OR "four" OR "five" OR "six"', null],

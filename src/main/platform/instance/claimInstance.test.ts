@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -77,6 +77,22 @@ test('of many starts at once one stays, and a killed one leaves nothing in the w
   const next = (await claim())!;
   expect(readdirSync(folder).filter((name) => name.startsWith('tavrin-'))).toHaveLength(1);
   await next.release();
+});
+
+test('of two starts at once the one that has its browser already goes first, as long as it lives', async () => {
+  const starting = join(folder, 'starting');
+  const other = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)']);
+  children.push(other);
+  writeFileSync(starting, String(other.pid));
+  await expect(claim()).rejects.toThrow(InstanceBusyError);
+  await kill(other);
+  await (await claim())!.release();
+
+  // This process's own.
+  writeFileSync(starting, String(process.ppid));
+  const only = (await claim())!;
+  expect(existsSync(starting)).toBe(false);
+  await only.release();
 });
 
 test('a copy of the data folder made by the running instance lets no second one in', async () => {

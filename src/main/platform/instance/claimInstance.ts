@@ -1,3 +1,4 @@
+import { readFileSync, rmSync, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -32,6 +33,11 @@ export interface OnlyInstance {
 }
 
 const RETRY_MS = 50;
+/** For so long another start goes first that has its window's browser already. */
+const GO_FIRST_MS = 10_000;
+
+/** Here the start script that has started the browser already names itself. */
+const earlyStart = (folder: string): string => join(folder, 'starting');
 
 /**
  * Makes this process the only one on a data folder. Null when one was running: it then has the
@@ -49,7 +55,7 @@ export async function claimInstance({
   await mkdir(folder, { recursive: true });
   const deadline = Date.now() + patienceMs;
   for (;;) {
-    const unlock = lockFile(join(folder, 'instance.lock'));
+    const unlock = isAnotherStarting(folder) ? null : lockFile(join(folder, 'instance.lock'));
     const previous = await readInstanceAddress(folder);
     if (unlock) {
       // Where a process closes any handle of a file, it loses its locks on it: copying the data folder
@@ -71,6 +77,18 @@ export async function claimInstance({
   }
 }
 
+function isAnotherStarting(folder: string): boolean {
+  try {
+    const file = earlyStart(folder);
+    // A start that was killed leaves its number behind, which another program may have by now.
+    if (Math.abs(Date.now() - statSync(file).mtimeMs) > GO_FIRST_MS) return false;
+    const pid = Number(readFileSync(file, 'utf8'));
+    return pid > 0 && pid !== process.ppid && process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
 async function listen(folder: string, unlock: () => void): Promise<OnlyInstance> {
   let listener: ((args: string[]) => void) | undefined;
   const waiting: string[][] = [];
@@ -80,6 +98,7 @@ async function listen(folder: string, unlock: () => void): Promise<OnlyInstance>
     else waiting.push(args);
   });
   await writeInstanceAddress(folder, address);
+  rmSync(earlyStart(folder), { force: true });
 
   let stopped: Promise<void> | undefined;
   const stopListening = (): Promise<void> =>

@@ -42,6 +42,9 @@ interface WindowBrowserOptions extends BrowserProcessOptions {
   icon?: string | undefined;
 }
 
+/** A browser that was started early may have its window yet to open. */
+const EARLY_WINDOW_MS = 3_000;
+
 const withWindow = (options: WindowBrowserOptions): WindowBrowserOptions => ({
   ...options,
   args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, '--window-size=1400,900', ...options.args],
@@ -60,6 +63,7 @@ export async function startWindowBrowser(options: WindowBrowserOptions): Promise
       return await openBrowser(options, browser);
     } catch (err) {
       log.warn({ err }, 'The browser that was started early shows no window, so another one starts');
+      browser.kill('SIGKILL');
     }
   }
   // Without a pause where none is needed: the browser is to start before all else.
@@ -95,7 +99,10 @@ async function openBrowser(options: WindowBrowserOptions, browser?: BrowserProgr
   const { connection } = process;
   const closed = createMoment();
   void process.exited.then(closed.happen);
-  void process.exited.then(() => opened.reject(new BrowserStartError('failed', options.browserPath)));
+  const hasNone = () => opened.reject(new BrowserStartError('failed', options.browserPath));
+  void process.exited.then(hasNone);
+  // Its owner may have closed the window before anybody looked, and on a Mac the browser stays without one.
+  if (browser) setTimeout(hasNone, EARLY_WINDOW_MS).unref();
   const page = await opened.promise;
   connection.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId !== page.targetId) return;

@@ -7,12 +7,14 @@ import type { RoomResult } from '#shared/rooms/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addAgent, addRoom } from '../definitions/room.fixture.ts';
 import {
+  acknowledgeRoomRecord,
   closeRoomCardCopies,
   closeRoomRecordFromSource,
   completeRoomRecord,
   deferRoomRecord,
   editRoomRecord,
   reopenRoomRecord,
+  takeUpRoomRecord,
 } from './owner/cardOperations.ts';
 import { publishRoomResultTool } from './publishing/publishRoomResultTool.ts';
 import { callAsAgent } from './replies/replyRoom.fixture.ts';
@@ -145,6 +147,15 @@ describe("the owner's operations", () => {
     deferRoomRecord(...AT, id, 1);
     expect(reopenRoomRecord(...AT, id)).toBeUndefined();
     expect(reopenRoomRecord(...AT, id, { ownerAsked: true })?.status).toBe('needs_review');
+  });
+
+  it('let the owner take up what was closed by mistake, but nothing that has left', async () => {
+    const id = addCard(...AT, { workType: 'action' });
+    await acknowledgeRoomRecord(...AT, id, 1);
+    expect(() => takeUpRoomRecord(...AT, id, 1)).toThrow('changed');
+    expect(takeUpRoomRecord(...AT, id, 2).status).toBe('ready');
+    const posted = addCard(...AT, { status: 'completed', receipt: 'purchase 7' });
+    expect(() => takeUpRoomRecord(...AT, posted, 1)).toThrow('finished');
   });
 });
 

@@ -70,6 +70,21 @@ it('tells of a scan while it runs, and of its best find and its failures only on
   expect(ids('rfp')).toEqual(['scanprog:lost']);
 });
 
+it('calls nothing new that an earlier search had found, and leaves it to that search', () => {
+  addRoom({ programId: 'rfp' });
+  addWorkflow('sweep', 'rfp');
+  addRun('first', 'sweep', 0);
+  addRun('second', 'sweep', 60);
+  // An answered mail is no search.
+  addRun('mail', 'sweep', 120, { inputs: { rfpConversationTurn: { channel: 'email' } } });
+  addFinding('second', 'Known', {}, minute(1));
+  addFinding('second', 'Fresh', {}, minute(61));
+  expect(moments('rfp').map(({ text }) => text)).toEqual([
+    'I have 1 new opportunity: "Known".',
+    'I have 1 new opportunity: "Fresh".',
+  ]);
+});
+
 it('leads to the room only where a scan has brought cards, since all else stands on Home', () => {
   addRoom();
   addWorkflow('sweep', 'orders');

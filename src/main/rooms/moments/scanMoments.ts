@@ -33,28 +33,47 @@ const score = sql<
 const filedBy = (workspaceId: string, runs: readonly ScanRun[]) =>
   and(inArray(feedItems.runId, idsOf(runs)), sql`+workspace_id = ${workspaceId}`);
 
-/** By run. */
-function countFiled(workspaceId: string, runs: readonly ScanRun[]) {
-  const counted = getDb()
+interface Filed {
+  records: string[];
+  hasCards: boolean;
+  isReview: boolean;
+}
+
+/**
+ * By run. A search that meets a known record again takes it over. In a room that tells what is new, the record still
+ * counts for the search that brought it.
+ */
+function recordsOfRuns({ workspaceId, copy }: SpeakingRoom, scans: readonly Scan[]): Map<string, Filed> {
+  const runs = scans.flatMap((scan) => scan.runs);
+  const startOf = new Map(scans.flatMap((scan) => scan.runs.map(({ id }) => [id, scan.earliest.startTime])));
+  const ownerOf = ({ runId, createdAt }: { runId: string; createdAt: string }) => {
+    const isNew = copy.stagedCollection === undefined || createdAt >= (startOf.get(runId) ?? '');
+    return isNew ? runId : runs.find(({ startTime }) => startTime <= createdAt)?.id;
+  };
+  const rows = getDb()
     .select({
-      runId: feedItems.runId,
-      all: count(),
-      reviews: sql<number>`total(record_type IS ${PROGRAM_WORK_SESSION})`,
-      cards: sql<number>`total(record_type IS ${ROOM_RESULT})`,
+      id: feedItems.id,
+      runId: sql<string>`${feedItems.runId}`,
+      createdAt: feedItems.createdAt,
+      recordType: feedItems.recordType,
     })
     .from(feedItems)
     .where(filedBy(workspaceId, runs))
-    .groupBy(feedItems.runId)
     .all();
-  return new Map(
-    counted.map(({ runId, all, reviews, cards }) => [
-      runId,
-      { records: all - reviews, cards, isReview: reviews > 0 },
-    ]),
-  );
+  const filed = new Map<string, Filed>();
+  for (const row of rows) {
+    const owner = ownerOf(row);
+    if (owner === undefined) continue;
+    const of = filed.get(owner) ?? { records: [], hasCards: false, isReview: false };
+    filed.set(owner, of);
+    if (row.recordType === PROGRAM_WORK_SESSION) of.isReview = true;
+    else of.records.push(row.id);
+    if (row.recordType === ROOM_RESULT) of.hasCards = true;
+  }
+  return filed;
 }
 
-const topRecord = (workspaceId: string, runs: readonly ScanRun[]): MomentPayload['top'] =>
+const topRecord = (ids: readonly string[]): MomentPayload['top'] =>
   getDb()
     .select({
       title: feedItems.headline,
@@ -66,7 +85,7 @@ const topRecord = (workspaceId: string, runs: readonly ScanRun[]): MomentPayload
       dedupKey: feedItems.dedupKey,
     })
     .from(feedItems)
-    .where(filedBy(workspaceId, runs))
+    .where(inArray(feedItems.id, ids))
     .orderBy(sql`coalesce(${score}, 0) DESC`, desc(feedItems.importance), sql`rowid`)
     .limit(1)
     .get();
@@ -129,14 +148,15 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
   const { workspaceId, program, copy } = room;
   const scanShow = getProgramFlag(workspaceId, 'programs.scanShow');
   const showsStaged = scanShow && copy.stagedCollection !== undefined;
-  const filed = countFiled(workspaceId, recentRuns);
-  const foundBy = (runs: readonly ScanRun[]) =>
-    runs.reduce((sum, { id }) => sum + (filed.get(id)?.records ?? 0), 0);
+  const scans = groupIntoScans(recentRuns);
+  const filed = recordsOfRuns(room, scans);
+  const recordsOf = (runs: readonly ScanRun[]) => runs.flatMap(({ id }) => filed.get(id)?.records ?? []);
+  const foundBy = (runs: readonly ScanRun[]) => recordsOf(runs).length;
   /** The Work of a room that keeps no list of its own shows only its cards; all else that was found is on Home. */
   const seeAll = (runs: readonly ScanRun[]): MomentDoor => {
     const found = foundBy(runs);
     const isOnHome =
-      found > 0 && copy.stagedCollection === undefined && runs.every(({ id }) => !filed.get(id)?.cards);
+      found > 0 && copy.stagedCollection === undefined && runs.every(({ id }) => !filed.get(id)?.hasCards);
     return {
       id: 'see_all',
       label: copy.seeAllLabel,
@@ -171,7 +191,7 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
     if (completed.length === 0) return exceptions;
     const found = foundBy(completed);
     if (copy.silentScheduledEmpty && found === 0 && completed.every(wasTriggered)) return [];
-    const top = found > 0 ? topRecord(workspaceId, completed) : undefined;
+    const top = found > 0 ? topRecord(recordsOf(completed)) : undefined;
     const rejected = top && showsStaged ? countRejected(room, completed) : 0;
     const payload = {
       found,
@@ -204,9 +224,7 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
   }
 
   return [
-    ...groupIntoScans(recentRuns).flatMap((scan) =>
-      scan.runs.every(isOver) ? outcomeOf(scan) : progressOf(scan),
-    ),
+    ...scans.flatMap((scan) => (scan.runs.every(isOver) ? outcomeOf(scan) : progressOf(scan))),
     ...invitation(),
   ];
 }

@@ -71,9 +71,18 @@ function toolWork(runId: string): LlmMessage[] {
   return sizeOf(messages) > MAX_TOOL_WORK_CHARS ? [] : messages;
 }
 
-function turnOf({ request, run }: RequestWithRun, withTools: boolean): LlmMessage[] {
+/** The owner asks what was done last week. Of the day of the new request nothing is said. */
+function dayNote(at: string, now: string): string | false {
+  const [day, today] = [at, now].map((time) =>
+    new Date(time).toLocaleDateString('en-US', { dateStyle: 'full' }),
+  );
+  return day !== today && `(${day}.)`;
+}
+
+function turnOf({ request, run }: RequestWithRun, now: string, withTools: boolean): LlmMessage[] {
   const { roomTarget, roomDisplayText } = roomInputsOf(run);
   const asked = [
+    dayNote(request.acceptedAt, now),
     request.requesterKind === 'responsibility' &&
       '(A standing job of this room, not a message of the owner.)',
     roomTarget && `(About the card ${JSON.stringify(roomTarget.title)}.)`,
@@ -105,7 +114,7 @@ function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMes
   const turns = [
     ...earlier.map((found, age) => ({
       at: found.request.acceptedAt,
-      messages: turnOf(found, age < TURNS_WITH_TOOLS),
+      messages: turnOf(found, current.acceptedAt, age < TURNS_WITH_TOOLS),
     })),
     ...readRoomMessages(sessionId, { from, at: current.acceptedAt, row: 0 }, MAX_TURNS).map(
       ({ role, content, createdAt }) => ({

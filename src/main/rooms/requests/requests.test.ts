@@ -300,6 +300,22 @@ describe('the history of a run', () => {
     );
   });
 
+  it('says on which day the earlier requests were made', () => {
+    const { id } = answered('Send the quote', 'Sent');
+    getDb()
+      .update(programRoomRequests)
+      .set({ acceptedAt: '2026-03-02T12:00:00.000Z' })
+      .where(eq(programRoomRequests.id, id))
+      .run();
+    answered('Thanks', 'Gladly');
+    expect(load(askRoom(room, 'What did you do last week?')).map(({ content }) => content)).toEqual([
+      '(Monday, March 2, 2026.)\nSend the quote',
+      'Sent',
+      'Thanks',
+      'Gladly',
+    ]);
+  });
+
   it('loses the work of tools that the room no longer has', () => {
     const eventLogJson = ['mcp_gone_read', 'search_workspace'].flatMap((tool) => [
       { type: 'tool_call', id: tool, tool, input: {} },

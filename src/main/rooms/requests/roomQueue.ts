@@ -108,7 +108,7 @@ function isHeldByPause(runId: string): boolean {
   return Boolean(isByHook && playbookId && getPausedProgramIdForPlaybook(workspaceId, playbookId));
 }
 
-/** The first run that background work has to wait for. Queued background runs do not hold up one that asks for itself. */
+/** The first run that background work has to wait for: none that is held back itself. Queued background runs do not hold up one that asks for itself. */
 export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: string) {
   const { id, status, taskTitle, playbookName, agentName } = runs;
   return getDb()
@@ -124,7 +124,9 @@ export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: str
       ),
     )
     .all()
-    .find((run) => run.status !== 'queued' || !isHeldByPause(run.id));
+    .find(({ id: runId, status: now }) => {
+      return now !== 'queued' || (!isHeldByPause(runId) && automaticCaseMayStart(runId));
+    });
 }
 
 /** Background work yields to all of the owner's; the owner's waits only for a check that has begun. */

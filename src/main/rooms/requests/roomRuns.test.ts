@@ -3,6 +3,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { agents, getDb, programRoomInstances, workflowRuns } from '#main/db/index.ts';
 import { answerRun, askUserTool, readRun } from '#main/engine/index.ts';
+import { recordSendPending, runSendStream } from '#main/engine/outward/sendRecords.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -150,6 +151,19 @@ it('resumes a stopped request with the owner’s message once, also when the eng
   expect(resumeStoppedRoomRequest(resume).request.followups).toMatchObject([
     { content: resume.message.trim(), state: 'applied' },
   ]);
+});
+
+it('asks the owner who resumes a job that was cut off while it was sending', async () => {
+  const room = addRoom();
+  const request = askRoom(room, 'Write to Ada', { deferExecution: true });
+  const { runId } = request;
+  getDb().update(workflowRuns).set({ status: 'interrupted', approvalPolicy: 'unattended' }).run();
+  const key = { stream: runSendStream(runId), keyHash: 'letter' };
+  recordSendPending(room.workspaceId, key, { tool: 'mcp_c_send' });
+  models.reply('I have asked.');
+  resumeStoppedRoomRequest({ ...room, requestId: request.id });
+  expect(readRun(runId)?.approvalPolicy).toBe('interactive');
+  await requestReaches(room, request);
 });
 
 it('frees the room of a run that a crash cut off, and takes up what waited', async () => {

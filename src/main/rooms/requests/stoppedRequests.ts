@@ -7,6 +7,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
+import { resumeRun } from '#main/engine/index.ts';
 import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -82,7 +83,7 @@ export function resumeStoppedRoomRequest(
     const reply: RoomFollowup = { clientRequestId, content, at: timestamp(), state: 'queued' };
     writeRoomRunInputs(run.id, { roomPendingFollowups: [...replies, reply] });
   }
-  executionEngine.resumeRun(run.id, true);
+  resumeRun(run.id, true);
   return freshRequest(input);
 }
 

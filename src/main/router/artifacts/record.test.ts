@@ -24,6 +24,7 @@ test('of two editors that loaded the same text, the second to save is refused an
   const save = (content: string) =>
     api.update({ id, content, contentModifiedAtExpected: contentTimeOf(loaded) });
   await api.saveDraft({ id, draftContent: 'Typed' });
+  expect(await api.preview({ id })).toMatchObject({ lines: [{ text: 'Typed' }], isUnsaved: true });
   await api.update({ id, tags: ['sent'] });
   expect(await read(id)).toMatchObject({ tags: ['sent'], draftContent: expect.any(String) as string });
 
@@ -92,6 +93,7 @@ test("a restore takes only the document's own versions, converts old ones and ca
     { id: versionId, changeSummary: null, preview: { lines: [{ kind: 'heading', text: 'Old' }] } },
   ]);
   await api.saveDraft({ id, draftContent: 'Typed' });
+  expect(await api.compareVersion({ artifactId: id, versionId })).toEqual({ version: '# Old', now: 'Typed' });
   const { content } = await api.restoreVersion({ artifactId: id, versionId });
   expect(parseDocumentJson(content).blocks).toMatchObject([{ type: 'heading' }]);
   expect(await read(id)).toMatchObject({ content, draftContent: null });

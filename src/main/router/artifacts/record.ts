@@ -6,6 +6,7 @@ import { DocumentLifecycleSchema } from '#shared/schemas/artifact.ts';
 import { serviceProcedure as procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ id: z.string() }));
+const ofVersion = procedure.input(z.object({ artifactId: z.string(), versionId: z.string() }));
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 
 /** Reading and writing what one document says. */
@@ -29,12 +30,13 @@ export const recordProcedures = {
     return { success: true };
   }),
   listVersions: ofDocument.query(({ input }) => documents.listArtifactVersions(input.id)),
-  restoreVersion: procedure
-    .input(z.object({ artifactId: z.string(), versionId: z.string() }))
-    .mutation(({ input }) => ({
-      success: true,
-      content: documents.restoreArtifactVersion(input.artifactId, input.versionId),
-    })),
+  compareVersion: ofVersion.query(({ input }) =>
+    documents.compareArtifactVersion(input.artifactId, input.versionId),
+  ),
+  restoreVersion: ofVersion.mutation(({ input }) => ({
+    success: true,
+    content: documents.restoreArtifactVersion(input.artifactId, input.versionId),
+  })),
   setLifecycle: ofDocument
     .input(z.object({ lifecycle: DocumentLifecycleSchema }))
     .mutation(({ input }) => documents.setArtifactLifecycle(input.id, input.lifecycle)),

@@ -11,6 +11,7 @@ import {
   resolveUnconfirmedRoomRecord,
   sendRoomRecordChecked,
   submitRoomResultAnswers,
+  takeUpRoomRecord,
 } from '#main/rooms/index.ts';
 import { cardAnswersSchema, MAX_CARD_DRAFT, type RoomResult } from '#shared/rooms/index.ts';
 import { serviceProcedure as procedure } from '../procedure.ts';
@@ -50,6 +51,7 @@ export const cardProcedures = {
     ),
   completeRoomRecord: onCard(completeRoomRecord),
   deferRoomRecord: onCard(deferRoomRecord),
+  takeUpRoomRecord: onCard(takeUpRoomRecord),
   acknowledgeRoomRecord: onCard(acknowledgeRoomRecord),
   closeRoomCardCopies: procedure
     .input(room.extend({ keepId: z.string(), ids: z.array(z.string()) }))

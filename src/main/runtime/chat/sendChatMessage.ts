@@ -3,9 +3,9 @@ import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
-import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { screenMessage } from '#main/lib/index.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
+import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory } from './chatMessages.ts';
 import { ChatRequestError, findChatSession, type ChatSession } from './chatSessions.ts';
@@ -41,7 +41,7 @@ export async function sendChatMessage(
 
   const userMessageId = generateId();
   const task = { ...taskFor(session, { ...input, content }), userMessageId };
-  storeUserMessage(session, userMessageId, content, input.modelOverride);
+  storeUserMessage(session, task, userMessageId);
   const queued = agentRuntime.isChatSessionActive(sessionId);
   try {
     const messageId = await agentRuntime.sendMessage(task);
@@ -96,12 +96,8 @@ function taskFor(
   };
 }
 
-function storeUserMessage(
-  { id: sessionId, incognito }: ChatSession,
-  id: string,
-  content: string,
-  modelOverride: ChatMessageInput['modelOverride'],
-): void {
+function storeUserMessage({ id: sessionId, incognito }: ChatSession, task: AgentTask, id: string): void {
+  const content = task.userMessage ?? '';
   const message = { id, sessionId, role: 'user' as const, content, createdAt: timestamp() };
   if (incognito) {
     incognitoChatStore.append({
@@ -113,11 +109,12 @@ function storeUserMessage(
       ending: null,
     });
   } else {
-    // Turns that Tavrin starts by itself, such as one cut off by a crash, keep to the route that was chosen here.
-    const isPrivate = modelOverride ? modelOverride === TAVRIN_PRIVATE : null;
+    // A turn that is cut off leaves no answer to tell by which route it went.
+    const routed = { ...task };
+    resolveModelUnaliased(routed);
     getDb()
       .insert(chatMessages)
-      .values({ ...message, private: isPrivate })
+      .values({ ...message, private: routed.private ?? false })
       .run();
   }
 }

@@ -43,8 +43,11 @@ type Awaitable<Value> = Value | Promise<Value>;
 
 /** What a guard says about a call. The first `refuse` or `answer` ends it; the tool does not run. */
 export type ToolVerdict =
-  /** The sentence goes to the model as the call's `error`. `rejected`: the owner or a policy said no. */
-  | { refuse: string; outcome?: 'denied' | 'rejected' }
+  /**
+   * The sentence goes to the model as the call's `error`. `rejected`: the owner or a policy said no. `heldBack`: it
+   * needs the owner's approval, and nobody is there.
+   */
+  | { refuse: string; outcome?: 'denied' | 'rejected'; heldBack?: boolean | undefined }
   /** The result in place of running the tool. */
   | { answer: unknown }
   /** The owner has just approved this very call, so nobody asks again. */

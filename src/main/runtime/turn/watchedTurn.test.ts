@@ -95,7 +95,7 @@ describe('in a run', () => {
     upsertSetting('w', 'self_addresses', '["ada@example.org"]');
     const away = { unattended: true };
     expect(await run(away, callTool('send_letter', { to: 'bob@b.org' }))).toEqual([
-      { error: expect.stringContaining('This run is executing unattended') },
+      { heldBack: true, error: expect.stringContaining('This run is executing unattended') },
     ]);
     expect(send).not.toHaveBeenCalled();
     expect(told(1)).toContain('delivery was withheld pending approval');

@@ -5,8 +5,17 @@ import {
   type LifecycleEvent,
   type LifecycleObserver,
 } from '#main/contracts/observers.ts';
+import { credentialVault, type CredentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
-import { agents, authoringSessions, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
+import {
+  agents,
+  authoringSessions,
+  chatMessages,
+  chatSessions,
+  getDb,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { sendChatMessage } from '#main/runtime/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -144,12 +153,19 @@ it('starts the planner with what was said before, and answers with a note when i
   expect(newestOf('c')?.content).toMatch(/^This reply was interrupted/);
 });
 
-it('starts the planner on the private route again when the owner had chosen it', async () => {
+it.each([
+  ['for this message', { modelOverride: TAVRIN_PRIVATE }],
+  ['for all of them', {}],
+])('starts the planner on the private route again when the owner had chosen it %s', async (_case, chosen) => {
+  const signedIn: Partial<CredentialVault> = { isSignedIn: () => true };
+  onTestFinished(provide(credentialVault, signedIn as CredentialVault));
+  vi.stubEnv('TAVRIN_PROXY_URL', 'http://127.0.0.1:9');
+  upsertSetting('w', 'default_model', 'modelOverride' in chosen ? 'tavrin-auto' : TAVRIN_PRIVATE);
   addChat('c', { messages: [['assistant', 90]], drafting: 'drafting' });
   const { promise: cutOff } = Promise.withResolvers<string>();
   sendMessage.mockReturnValueOnce(cutOff);
   const message = { workspaceId: 'w', sessionId: 'c', content: 'Pay the nurse' };
-  void sendChatMessage({ ...message, modelOverride: TAVRIN_PRIVATE });
+  void sendChatMessage({ ...message, ...chosen });
   await recoverDeadChatTurns();
   expect(sendMessage).toHaveBeenLastCalledWith(
     expect.objectContaining({ userMessage: 'Pay the nurse', private: true }),

@@ -46,7 +46,8 @@ export function globalSearch(input: SearchInput): SearchResult[] {
 /** A full-text expression for rows with all the typed words, of which the last may not be finished yet. */
 function buildPaletteFtsQuery(typed: string): string {
   const words = typed
-    .split(/\s+/)
+    // A null character, as texts from a PDF may hold, would end the expression.
+    .split(/[\s\0]+/)
     .map((word) => word.replaceAll('"', ''))
     .filter(Boolean);
   // In quotes, so that no word is read as syntax.

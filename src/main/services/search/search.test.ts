@@ -119,6 +119,7 @@ it('answers a letter or two by names first, and by texts when these are too few'
   addDocuments({ first: 'Gull', second: 'A long talk about the many ways of a gull' });
   expect(search('gu', 2).map(({ id }) => id)).toEqual(['first', 'second']);
   expect(ids('gu').toSorted()).toEqual(['first', 'mention', 'second']);
+  expect(ids('long\0talk')).toEqual(['second']);
 });
 
 it('finds chats by any part of their title, as the chat lists them', () => {

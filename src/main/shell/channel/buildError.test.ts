@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { SchemaMismatchError } from '#main/models/index.ts';
 import { procedure, ProcedureError, router } from '#main/router/procedure.ts';
 import { buildError } from './buildError.ts';
 import { isTechnicalError } from './isTechnicalError.ts';
@@ -9,6 +10,7 @@ import { safeSerialize } from './safeSerialize.ts';
 const locked = Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
 const missing = Object.assign(new Error("ENOENT: no such file, open '/home/ada/x'"), { code: 'ENOENT' });
 const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+const unusable = new SchemaMismatchError('it holds no valid JSON.');
 class SqliteError extends Error {}
 
 it.each([
@@ -52,6 +54,11 @@ it.each([
     'its own sentence before technical words',
     new Error(`Could not save the room: ${locked.message}`, { cause: locked }),
     'Could not save the room.',
+  ],
+  [
+    "a model's answer in no usable form",
+    new Error(unusable.message, { cause: unusable }),
+    "The model's answer could not be used. Try again.",
   ],
   ['a failure without words', new Error(''), PLAIN_MESSAGE],
   ['an ordinary failure', new Error('The room is closed.', { cause: 'not sent' }), 'The room is closed.'],

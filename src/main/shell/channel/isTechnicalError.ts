@@ -7,6 +7,7 @@ export const TECHNICAL_ERROR_NAMES: ReadonlySet<string> = new Set([
   'EvalError',
   'RangeError',
   'ReferenceError',
+  'SchemaMismatchError',
   'SqliteError',
   'SyntaxError',
   'TransactionRollbackError',

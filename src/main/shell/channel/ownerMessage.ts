@@ -5,16 +5,17 @@ export const PLAIN_MESSAGE =
 
 const FULL_DISK_MESSAGE = 'The disk is full, so this could not be saved. Free some space and try again.';
 
+const UNUSABLE_ANSWER_MESSAGE = "The model's answer could not be used. Try again.";
+
 /** Plain words for a failure that has none, and what to do where the owner can help. */
 function plainMessage(err: unknown): string {
-  const isFull = [err, ...causesOf(err)].some(
-    (failure) =>
-      typeof failure === 'object' &&
-      failure !== null &&
-      'code' in failure &&
-      /^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(String(failure.code)),
-  );
-  return isFull ? FULL_DISK_MESSAGE : PLAIN_MESSAGE;
+  const failures = [err, ...causesOf(err)].filter(
+    (failure) => typeof failure === 'object' && failure !== null,
+  ) as { name?: unknown; code?: unknown }[];
+  if (failures.some(({ code }) => /^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(String(code)))) return FULL_DISK_MESSAGE;
+  return failures.some(({ name }) => name === 'SchemaMismatchError')
+    ? UNUSABLE_ANSWER_MESSAGE
+    : PLAIN_MESSAGE;
 }
 
 /**

@@ -13,6 +13,7 @@ import {
   projectRoomExpenseCase,
 } from './expenseCase.ts';
 import { DAY, listedCard } from './listedCard.fixture.ts';
+import { roomRunControlRequest } from './roomSends.ts';
 
 const send: CardActionCandidate = { id: 'send', role: 'typed', primary: true };
 const off = (action: CardActionCandidate) => ({ ...action, enabled: false });
@@ -28,6 +29,15 @@ it.each([
   [[send, made], { primaryTaken: true, taken: 5 }, [null, [], ['send', 'made']]],
 ])('plans a row of buttons (%#)', (candidates, options, [primary, secondary, overflow]) => {
   expect(planCardActionBar(candidates, options)).toEqual({ primary, secondary, overflow });
+});
+
+it('lets the owner write while a card that the room has taken up by itself waits', () => {
+  const held = { state: 'accepted', acceptanceSequence: 1, unasked: true } as const;
+  const asked = { state: 'accepted', acceptanceSequence: 2 } as const;
+  expect(roomRunControlRequest([held])).toBeUndefined();
+  expect(roomRunControlRequest([held, asked])).toBe(asked);
+  const begun = { ...held, state: 'working' } as const;
+  expect(roomRunControlRequest([begun, asked])).toBe(begun);
 });
 
 it('lets one choice lead and puts the ways out last', () => {

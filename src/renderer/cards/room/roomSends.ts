@@ -66,9 +66,12 @@ export function cardSendRefusal(state: CardSendState): string | null {
   return state.roomBusy && !state.cardAction ? 'wait' : null;
 }
 
-/** The request that the stop control acts on: the one at work, else the one that has waited longest. */
+/**
+ * The request that the stop control acts on: the one at work, else the one that has waited longest. A card that the
+ * room has queued by itself may wait for days, for QuickBooks, and keeps nobody from writing meanwhile.
+ */
 export function roomRunControlRequest<
-  Request extends Pick<ProgramRoomRequest, 'state' | 'acceptanceSequence'>,
+  Request extends Pick<ProgramRoomRequest, 'state' | 'acceptanceSequence' | 'unasked'>,
 >(requests: readonly Request[], { includeStopped = false } = {}): Request | undefined {
   const passed = new Set([
     'completed',
@@ -78,6 +81,6 @@ export function roomRunControlRequest<
   ]);
   const waits = ({ state }: Request) => Number(state !== 'working');
   return requests
-    .filter(({ state }) => !passed.has(state))
+    .filter(({ state, unasked }) => !passed.has(state) && !(unasked && state === 'accepted'))
     .toSorted((a, b) => waits(a) - waits(b) || a.acceptanceSequence - b.acceptanceSequence)[0];
 }

@@ -29,7 +29,8 @@ export function DynamicPanelHost({ panelType, inputId, props, ...handlers }: Dyn
   const shown = useMemo(() => (inputId ? asFirstShown(inputId, props) : props), [inputId, props]);
   const panel = { ...handlers, props: shown };
   return Panel ? (
-    createElement(Panel, panel)
+    // The next question of the same run takes the place of this one, and not its answer.
+    createElement(Panel, { key: inputId, ...panel })
   ) : (
     <GenericFallbackPanel panelType={panelType} props={panel.props} onCancel={panel.onCancel} />
   );

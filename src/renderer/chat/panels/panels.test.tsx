@@ -205,6 +205,26 @@ it.each([
   await expect.element(screen.getByRole('textbox', { name: 'Plate *' })).toHaveValue('AB12');
 });
 
+it("gives a run's next question an empty field of its own", async () => {
+  const Host = () => {
+    const [asked, setAsked] = useState(1);
+    return (
+      <DynamicPanelHost
+        panelType="ask_user"
+        inputId={`question-${asked}`}
+        props={{ question: `Question ${asked}?` }}
+        onSubmit={() => setAsked(asked + 1)}
+        onCancel={vi.fn()}
+      />
+    );
+  };
+  const { screen } = await renderInWindow(<Host />);
+  await screen.getByRole('textbox').fill('Only for the first');
+  await screen.getByRole('button', { name: 'Send' }).click();
+  await expect.element(screen.getByText('Question 2?')).toBeVisible();
+  await expect.element(screen.getByRole('textbox')).toHaveValue('');
+});
+
 describe('a tool call', () => {
   const args = { to: 'ines@a.example', copies: 2, note: '{"urgent":false}' };
   const call = () => ({ toolName: 'mcp_1_send', connectionName: 'Gmail', args });

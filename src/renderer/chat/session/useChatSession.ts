@@ -75,7 +75,10 @@ export function useChatSession({
     activeSessionId,
     isShown,
     createSession: async (agentId) => {
-      const session = await createSession(agentId);
+      const session = await createSession(agentId).catch((error: unknown) => {
+        draft.endBorrowing();
+        throw error;
+      });
       draft.moveTo(session.id);
       attachments.followBegun(session.id);
       setBegunId(session.id);

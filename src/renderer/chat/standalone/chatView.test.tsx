@@ -182,6 +182,19 @@ describe('a draft', () => {
     useUIStore.setState({ activeChatSessionId: null });
     await expect.element(field).toHaveValue('Half a thought');
   });
+
+  it('of a new chat outlasts a message from elsewhere that could not begin one', async () => {
+    useUIStore.setState({ activeChatSessionId: null });
+    const first = await openChat(answers);
+    await first.field.fill('Half a thought');
+    await first.screen.unmount();
+    const full = () => Promise.reject(new Error('The disk is full.'));
+    const second = await openChat({ ...answers, 'chat.createSession': full }, 'Order vinyl');
+    await expect.element(second.screen.getByText('The disk is full.')).toBeVisible();
+    await second.screen.unmount();
+    const { field } = await openChat(answers);
+    await expect.element(field).toHaveValue('Order vinyl\n\nHalf a thought');
+  });
 });
 
 it('leaves the chat that is open by now alone when an earlier one answers late', async () => {

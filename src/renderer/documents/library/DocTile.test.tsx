@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { hydrateFromServer, setDraftContent } from '../session/artifactSessionStore.ts';
+import { ArtifactUpdatedBridge } from '../session/ArtifactUpdatedBridge.tsx';
 import { DocRow } from './DocTile.tsx';
 import { DocumentActionsContext, type DocumentActions } from './documentActions.ts';
 
@@ -29,4 +31,31 @@ test('a click opens a document at once, and a second one keeps its tab without t
   });
   await screen.getByRole('button', { name: 'Offer, Document, You' }).dblClick();
   expect([onOpen, onOpenPinned, onPage].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0]);
+});
+
+test('a document is drawn with what was typed and not saved', async () => {
+  let text = '';
+  const { screen } = await renderInWindow(
+    <>
+      <ArtifactUpdatedBridge />
+      <DocumentActionsContext value={{ folderPaths: [] } as Partial<DocumentActions> as DocumentActions}>
+        <DocRow {...row} showFolder onRenameStart={vi.fn()} onRenameEnd={vi.fn()} />
+      </DocumentActionsContext>
+    </>,
+    {
+      answers: {
+        'artifacts.preview': () =>
+          text ? { kind: 'text', lines: [{ kind: 'paragraph', text }], isUnsaved: true } : { kind: 'empty' },
+        'artifacts.saveDraft': (input) => {
+          text = (input as { draftContent: string }).draftContent;
+          return {};
+        },
+      },
+    },
+  );
+  await expect.element(screen.getByText('Empty')).toBeInTheDocument();
+  hydrateFromServer('d', { content: '', contentModifiedAt: null, type: 'note', draftContent: null });
+  setDraftContent('d', 'Dear Ines');
+  await expect.element(screen.getByText('Dear Ines')).toBeInTheDocument();
+  await expect.element(screen.getByText('Unsaved changes')).toBeVisible();
 });

@@ -62,7 +62,7 @@ export function DocTile({ doc, now, revealed, renaming, showFolder, onRenameStar
         <span className="truncate">{facts.filter(Boolean).join(' · ')}</span>
       </p>
       <div className="h-5">
-        <TabStatus id={doc.id} />
+        <TabStatus id={doc.id} isUnsaved={preview?.isUnsaved} />
       </div>
       <TileMenu
         {...{ doc, onRenameStart }}
@@ -95,7 +95,7 @@ export function DocRow({ doc, now, revealed, renaming, onRenameStart, onRenameEn
             <p className="truncate text-small text-ink-2">{doc.folder || 'No folder'}</p>
           </div>
         )}
-        <TabStatus id={doc.id} />
+        <TabStatus id={doc.id} isUnsaved={preview?.isUnsaved} />
       </div>
       <p className="flex items-center gap-2 @max-2xl:hidden">
         <MakerAvatar origin={doc.origin} />
@@ -134,15 +134,16 @@ function OpenButton({ doc, className }: { doc: ListedDocument; className?: strin
   );
 }
 
-function TabStatus({ id }: { id: string }) {
+/** `isUnsaved`: edits from before a restart wait, and no tab knows of them before the document is opened. */
+function TabStatus({ id, isUnsaved = false }: { id: string; isUnsaved?: boolean | undefined }) {
   const tab = useWorkbenchTabs(({ tabs }) => tabs.find((one) => one.id === id));
-  if (!tab?.agentActive && !tab?.isDirty) return null;
+  if (!tab?.agentActive && !tab?.isDirty && !isUnsaved) return null;
   return (
-    <Pill tone={tab.agentActive ? 'running' : 'neutral'}>
+    <Pill tone={tab?.agentActive ? 'running' : 'neutral'}>
       <span
-        className={cn('size-1.5 rounded-full bg-current', tab.agentActive && 'motion-safe:animate-pulse')}
+        className={cn('size-1.5 rounded-full bg-current', tab?.agentActive && 'motion-safe:animate-pulse')}
       />
-      {tab.agentActive ? 'Tavrin is editing' : 'Unsaved changes'}
+      {tab?.agentActive ? 'Tavrin is editing' : 'Unsaved changes'}
     </Pill>
   );
 }

@@ -146,11 +146,17 @@ test('an earlier version comes back once what was typed since is saved', async (
   const preview = { kind: 'text', lines: [{ kind: 'paragraph', text: 'Steel letters' }] };
   main.answer('artifacts.listVersions', () => [{ ...kept, preview }]);
   main.answer('artifacts.restoreVersion', () => ({ success: true }));
+  const now = 'Title\n\nBrass letters, polished\n\nEnd';
+  main.answer('artifacts.compareVersion', () => ({ now, version: 'Title\n\nSteel letters\n\nEnd' }));
   await page.getByText('Brass letters').click();
   await userEvent.keyboard('{End}, polished');
   await press('More');
   await page.getByRole('menuitem', { name: 'Versions…' }).click();
   await see('Steel letters');
+  await press('Compare: Before: improve writing');
+  const changes = page.getByRole('dialog').getByRole('listitem');
+  await expect.element(changes).toHaveTextContent('BrassSteel letters, polished');
+  await press('All versions');
   await press('Restore: Before: improve writing');
   await see('Version restored');
   expect(JSON.stringify(sent('update'))).toContain('polished');

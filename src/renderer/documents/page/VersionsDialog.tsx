@@ -9,6 +9,7 @@ import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 import { PaperThumb } from '../thumbnails/PaperThumb.tsx';
+import { VersionChanges } from './VersionChanges.tsx';
 import { useRefreshArtifact, type DocumentSaving } from './useDocumentSaving.ts';
 
 interface VersionsDialogProps {
@@ -23,6 +24,7 @@ export function VersionsDialog({ artifact, saveIfDirty, onClose }: VersionsDialo
   const utils = api.useUtils();
   const refresh = useRefreshArtifact(id);
   const [restoringId, setRestoringId] = useState<string>();
+  const [comparedId, setComparedId] = useState<string>();
   const { data, error, refetch } = api.artifacts.listVersions.useQuery({ id }, { staleTime: 0, gcTime: 0 });
 
   const restore = async (versionId: string) => {
@@ -41,6 +43,33 @@ export function VersionsDialog({ artifact, saveIfDirty, onClose }: VersionsDialo
     }
   };
 
+  const compared = data?.find((version) => version.id === comparedId);
+  if (compared) {
+    return (
+      <Dialog
+        open
+        onOpenChange={onClose}
+        title={summaryOf(compared.changeSummary)}
+        description="Restoring it takes out what is struck through, and brings in what is underlined."
+        className="max-w-160"
+        actions={
+          <>
+            <Button
+              variant="accent"
+              pending={restoringId !== undefined}
+              onClick={() => void restore(compared.id)}
+            >
+              Restore
+            </Button>
+            <Button onClick={() => setComparedId(undefined)}>All versions</Button>
+          </>
+        }
+      >
+        <VersionChanges id={id} versionId={compared.id} />
+      </Dialog>
+    );
+  }
+
   return (
     <Dialog
       open
@@ -57,7 +86,15 @@ export function VersionsDialog({ artifact, saveIfDirty, onClose }: VersionsDialo
       <ul className="grid grid-cols-3 gap-4">
         {data?.map((version) => (
           <li key={version.id} className="flex min-w-0 flex-col gap-1.5 text-ui">
-            <PaperThumb type={type} name={name} preview={version.preview} />
+            <button
+              type="button"
+              aria-label={`Compare: ${summaryOf(version.changeSummary)}`}
+              title="See what it would change"
+              className="group rounded-2"
+              onClick={() => setComparedId(version.id)}
+            >
+              <PaperThumb type={type} name={name} preview={version.preview} />
+            </button>
             <p className="line-clamp-2 wrap-anywhere" title={summaryOf(version.changeSummary)}>
               {summaryOf(version.changeSummary)}
             </p>

@@ -25,7 +25,15 @@ export function ArtifactUpdatedBridge() {
     },
   });
 
-  useEffect(() => configureArtifactSessionStore(utils.client), [utils.client]);
+  useEffect(
+    () =>
+      configureArtifactSessionStore(
+        utils.client,
+        // A draft moves none of the document's times, which the lists' drawings go by.
+        (id) => void utils.artifacts.preview.invalidate({ id }),
+      ),
+    [utils],
+  );
 
   useEffect(() => {
     const stops = [

@@ -4,6 +4,7 @@ import {
   errorCodeOf,
   getArtifactSession,
   isLoaded,
+  noteStoredDraft,
   sessionClient,
   useArtifactSessions,
 } from './sessions.ts';
@@ -37,6 +38,7 @@ export async function flushDraft(id: string): Promise<boolean> {
     const { artifacts } = sessionClient();
     if (draft.kind === 'pending') await artifacts.saveDraft.mutate({ id, draftContent: draft.content });
     else await artifacts.clearDraft.mutate({ id });
+    noteStoredDraft(id);
     if (getArtifactSession(id)?.draftAtRisk) changeSession(id, { draftAtRisk: false });
     return true;
   } catch (error) {

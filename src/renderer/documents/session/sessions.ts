@@ -126,10 +126,18 @@ export interface SessionClient {
 }
 
 let configured: SessionClient | undefined;
+let tellOfDraft: (id: string) => void = () => {};
 
-export function configureArtifactSessionStore(client: SessionClient): void {
+/** `onDraftStored` also hears of a draft that was cleared. */
+export function configureArtifactSessionStore(
+  client: SessionClient,
+  onDraftStored: (id: string) => void = () => {},
+): void {
   configured = client;
+  tellOfDraft = onDraftStored;
 }
+
+export const noteStoredDraft = (id: string): void => tellOfDraft(id);
 
 export function sessionClient(): SessionClient {
   if (!configured) throw new Error('artifact-session-store not configured');

@@ -100,6 +100,8 @@ const Placeholder = ({ compact }: { compact: boolean }) => (
 
 function SheetThumb({ preview, compact }: DrawingProps) {
   if (preview?.kind !== 'sheet') return <Placeholder compact={compact} />;
+  // Columns that nobody has named bear their letters, which stand above them already.
+  const isNamed = preview.columns.some((name, at) => name !== columnLetter(at));
   const cell = 'truncate border-r border-b border-line px-[0.4em] py-[0.15em]';
   const margin = cn(cell, 'bg-well text-center');
   return (
@@ -116,8 +118,8 @@ function SheetThumb({ preview, compact }: DrawingProps) {
           </tr>
         </thead>
         <tbody>
-          {[preview.columns, ...preview.rows].map((row, index) => (
-            <tr key={index} className={cn(index === 0 && 'font-bold text-ink')}>
+          {[...(isNamed ? [preview.columns] : []), ...preview.rows].map((row, index) => (
+            <tr key={index} className={cn(isNamed && index === 0 && 'font-bold text-ink')}>
               <td className={cn(margin, 'font-normal text-ink-2')}>{index + 1}</td>
               {row.map((text, at) => (
                 <td key={at} className={cn(cell, NUMBER_SHAPE.test(text) && 'text-right text-ink')}>

@@ -16,6 +16,10 @@ test.each<[Omit<ComponentProps<typeof PaperThumb>, 'name'>, string]>([
     { type: 'spreadsheet', preview: { kind: 'sheet', columns: ['Sum'], rows: [['9']], sheets: ['May'] } },
     'A|1|Sum|2|9|May',
   ],
+  [
+    { type: 'spreadsheet', preview: { kind: 'sheet', columns: ['A'], rows: [['9']], sheets: ['May'] } },
+    'A|1|9|May',
+  ],
 ])('%j reads "%s"', async (props, text) => {
   const { container } = await render(<PaperThumb name="Terms" {...props} />);
   expect(container.innerText.trim().replaceAll(/\s*[\n\t]\s*/g, '|')).toBe(text);

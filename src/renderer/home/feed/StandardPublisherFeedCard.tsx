@@ -68,6 +68,12 @@ function TextWithAmounts({ text }: { text: string }) {
   );
 }
 
+const RECORD_HEADLINE_CHARS = 100;
+
+/** Of a record's longer title only the start is stored, which may end within a word. */
+const withCutMarked = (headline: string): string =>
+  headline.length < RECORD_HEADLINE_CHARS ? headline : `${headline.replace(/\s+\S*$/, '')}…`;
+
 interface FeedCardSummaryProps {
   headline: string;
   teaser: string;
@@ -134,7 +140,7 @@ export function StandardPublisherFeedCard({ item, surface, selected, onClick, ti
       onClick={onClick}
     >
       <FeedCardSummary
-        headline={headline}
+        headline={item.recordType ? withCutMarked(headline) : headline}
         teaser={(selected && item.lede) || teaser}
         selected={selected}
         onClick={onClick}

@@ -145,6 +145,12 @@ it('marks a mail read in Gmail only when the owner confirms, and takes it back',
   expect(main.calls).toContainEqual({ path: 'feed.markEmailRead', input: message });
 });
 
+it('marks where the title of a record was cut', async () => {
+  const title = `${'Replacement of guide signs '.repeat(3)}and of traffic control`.slice(0, 100);
+  const { screen } = await draw({ recordType: 'rfp_opportunity', headline: title });
+  await expect.element(screen.getByText(/traffic…$/)).toBeVisible();
+});
+
 it('a record that can not be read is shown as what it always has', async () => {
   const { screen } = await draw({ recordType: 'knowledge_gap', payload: { gapId: 7 } });
   await expect.element(screen.getByText('Two invoices are late.')).toBeVisible();

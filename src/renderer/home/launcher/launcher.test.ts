@@ -49,6 +49,7 @@ test('documents and briefings stand together, the newest first', () => {
     [
       run('numbers', at(-3)),
       run('silent', at(0), { runSummary: { silent: true } }),
+      run('talk', at(0), { triggerKind: 'room_message' }),
       run('failed', at(0), { status: 'failed' }),
       run('old', at(-24 * 40)),
     ],

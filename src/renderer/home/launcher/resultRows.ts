@@ -37,7 +37,9 @@ export function resultRows(cards: readonly FeedCard[], runs: readonly ListedRun[
       isBriefing: false,
       time: Date.parse(timestamp),
     }));
-  const briefings = runs.filter(isBriefing).map((run) => ({
+  // What the owner is told in a room's conversation is read there. What came of it is a document or a card.
+  const reports = runs.filter((run) => isBriefing(run) && run.triggerKind !== 'room_message');
+  const briefings = reports.map((run) => ({
     key: run.id,
     title: headlineOf(run),
     href: runNotificationUrl(run),

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { createRoomDraft } from './roomDraft.ts';
+import { createRoomDraft, roomDraftOf } from './roomDraft.ts';
 
 afterEach(() => localStorage.clear());
 
@@ -58,4 +58,16 @@ it('a suggestion replaces another one, but nothing that was typed', () => {
   draft.suggest('Please change ');
   draft.suggest('Please add ');
   expect(draft.store.getState().content).toBe('Penny should write shorter\n\nPlease add ');
+});
+
+it('what was sent with a mention takes it along, also when the owner has been elsewhere meanwhile', () => {
+  const room = { workspaceId: 'shop', programId: 'orders' };
+  const draft = roomDraftOf(room);
+  draft.addMentions([{ type: 'artifact', id: 'prices', name: 'Prices' }]);
+  draft.setInput('Order vinyl');
+  const sent = draft.store.getState();
+  const shown = roomDraftOf(room);
+  shown.addMentions([{ type: 'artifact', id: 'colours', name: 'Colours' }]);
+  draft.clearSent(sent);
+  expect(shown.store.getState()).toMatchObject({ content: '', mentions: [{ id: 'colours' }] });
 });

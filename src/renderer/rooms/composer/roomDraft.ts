@@ -12,6 +12,9 @@ import { aboutCardKey, roomDraftKey, type RoomKey } from '#renderer/shell/unsent
 /** `about`: the card that was open when it was typed. */
 type RoomText = Draft & { about?: string | undefined };
 
+type MentionKey = Pick<Mention, 'type' | 'id'>;
+const isNot = (one: MentionKey) => (other: MentionKey) => other.type !== one.type || other.id !== one.id;
+
 /** The next message to a room. It outlasts the window; and typing draws nothing but the composer again. */
 export function createRoomDraft(room: RoomKey) {
   const key = roomDraftKey(room);
@@ -49,15 +52,13 @@ export function createRoomDraft(room: RoomKey) {
     turnToRoom: () => store.setState({ about: undefined }),
     addMentions: (more: Mention[]) =>
       store.setState(({ mentions }) => ({ mentions: mergeMentions(mentions, more) })),
-    dropMention: ({ type, id }: Pick<Mention, 'type' | 'id'>) =>
-      store.setState(({ mentions }) => ({
-        mentions: mentions.filter((other) => other.type !== type || other.id !== id),
-      })),
+    dropMention: (mention: MentionKey) =>
+      store.setState(({ mentions }) => ({ mentions: mentions.filter(isNot(mention)) })),
     /** What was typed or mentioned while it was on its way stays. */
     clearSent(sent: Pick<RoomText, 'content' | 'about'> & { mentions?: Mention[] }): void {
       store.setState(({ content, mentions }) => ({
         content: content === sent.content ? '' : content,
-        mentions: mentions.filter((mention) => !sent.mentions?.includes(mention)),
+        mentions: mentions.filter((mention) => sent.mentions?.every(isNot(mention)) ?? true),
       }));
       // If another card was opened meanwhile, it waits at its own, and must not be sent twice.
       const waiting = sent.about && aboutCardKey(room, sent.about);

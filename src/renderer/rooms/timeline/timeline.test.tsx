@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import {
   programScheduleLabel,
@@ -10,6 +10,7 @@ import type { RoomSlots } from '../programViews.ts';
 import { RoomContext, type Room } from '../screen/roomContext.ts';
 import { MomentRow } from './MomentRow.tsx';
 import { ProgramKnowledgeEditor } from './ProgramKnowledgeEditor.tsx';
+import { useMomentItems } from './useMomentItems.tsx';
 
 const key = { workspaceId: 'w', programId: 'orders' };
 const room = {
@@ -141,4 +142,24 @@ it.each([
   ['0 9 * * 1', 'on its schedule'],
 ])('words the schedule %s', (schedule, words) => {
   expect(programScheduleLabel(schedule)).toBe(words);
+});
+
+it("keeps a run's question below the message that it answers", async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T08:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  const Items = () => useMomentItems().map(({ id, at }) => <p key={id}>{at}</p>);
+  const { screen } = await renderInWindow(
+    <RoomContext value={{ ...room, flags: {}, view: {} } as unknown as Room}>
+      <Items />
+    </RoomContext>,
+    {
+      answers: {
+        'home.decisionStack': () => ({
+          cards: [{ id: 'c', kind: 'approval', programId: 'orders', ageMs: 60_000 }],
+        }),
+      },
+    },
+  );
+  // The run began a minute ago, and the message was stored a moment later.
+  await expect.element(screen.getByText(/T/)).toHaveTextContent('2026-03-01T07:59:01.000Z');
 });

@@ -7,6 +7,7 @@ import { MomentRow } from './MomentRow.tsx';
 
 const GATES_POLL_MS = 3000;
 const MOMENTS_POLL_MS = { scanning: 3000, idle: 10_000 };
+const ASKED_AFTER_MS = 1000;
 
 const isScanning = ({ type }: RoomMoment) => type === 'scan_progress' || type === 'invite';
 
@@ -66,7 +67,8 @@ export function useMomentItems() {
     .filter((card) => card.programId === programId && !hiddenKinds.has(card.kind))
     .map((card) => {
       const id = `gate:${card.id}`;
-      const at = new Date(stack.dataUpdatedAt - card.ageMs).toISOString();
+      // The age is that of its run, which begins with the owner's message: the question stands below that.
+      const at = new Date(stack.dataUpdatedAt - card.ageMs + ASKED_AFTER_MS).toISOString();
       return { id, at, content: <GateRow card={card} itemId={id} at={at} /> };
     });
   return [...told, ...gates, ...(slots.flowItems ?? []).map((item) => ({ ...item, id: `extra:${item.id}` }))];

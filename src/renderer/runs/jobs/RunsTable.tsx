@@ -202,7 +202,7 @@ function RunRow({
     // For the keyboard, the row's time is its link.
     <tr className="h-12 cursor-pointer hover:bg-hover" onClick={() => void navigate(address)}>
       <Td className={cn(isActive && 'shadow-[inset_3px_0_var(--running)]')}>
-        <RunStatusPill status={status} />
+        <RunStatusPill status={status} inputs={run.inputs} />
       </Td>
       {showsWorkflow && (
         <Td title={name} className="w-[30%] max-w-0 truncate font-semibold">

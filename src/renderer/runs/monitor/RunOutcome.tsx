@@ -165,6 +165,12 @@ function Result({ run }: { run: RunState }) {
           ))}
         </div>
       )}
+      {run.artifactId && (
+        <Link to={`/artifacts/${run.artifactId}`} className={buttonStyles({ size: 'sm' })}>
+          <FileText />
+          Open document
+        </Link>
+      )}
       <CardActionPanels runId={run.id}>
         <DraftReplyButton run={run} />
         {extractRunOutputText(run.outputs)?.trim() && (

@@ -10,6 +10,7 @@ import { Pill } from '#renderer/ui/Pill.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { Entry } from '#renderer/ui/Sheet.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
 import type { ListedRun } from '../jobs/runAttention.ts';
 
@@ -41,7 +42,9 @@ export function Briefing({
             {[name !== headline && name, run.agentName].filter(Boolean).join(' · ')}
           </p>
         </div>
-        {run.status === 'completed_with_errors' && <Pill tone="needs">With errors</Pill>}
+        {run.status === 'completed_with_errors' && (
+          <Pill tone="needs">{hasHeldBack(run) ? 'Held back' : 'With errors'}</Pill>
+        )}
         <Link to={runNotificationUrl(run)} className={buttonStyles({ variant: 'quiet', size: 'sm' })}>
           Open run
         </Link>

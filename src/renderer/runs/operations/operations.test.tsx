@@ -25,6 +25,7 @@ const todo = {
   description: ' To Mr Lund ',
   dueDate: '2030-01-05',
   createdAt: '',
+  suggestionContext: '{"programId":"accounts","workItemId":"rent"}',
 };
 
 function desk(status: string, hasKey = true) {
@@ -61,6 +62,8 @@ it('asks for a key instead where no model can be reached', async () => {
 it('shows the closed to-do that a link leads to, and keeps a capture that was not stored', async () => {
   const { screen } = await desk('done');
   await expect.element(screen.getByText('To Mr Lund')).toBeVisible();
+  const card = screen.getByRole('link', { name: 'Open its card' });
+  await expect.element(card).toHaveAttribute('href', '/programs/accounts?result=rent');
   await screen.getByLabelText('Add a to-do').fill('Call Ann');
   await screen.getByRole('button', { name: 'Add Task' }).click();
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();

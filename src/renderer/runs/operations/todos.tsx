@@ -1,5 +1,6 @@
 import { Check, MessageSquare } from 'lucide-react';
 import { useEffect, useRef } from 'react';
+import { Link } from 'react-router';
 import { toast } from 'sonner';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
@@ -14,7 +15,9 @@ import { Pill } from '#renderer/ui/Pill.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
+import { parseRecord } from '#shared/parseJson.ts';
 import { todoRunPrompt } from '#shared/todoRunPrompt.ts';
 import { LIST_POLL, type Answers } from '../jobs/runAttention.ts';
 
@@ -91,6 +94,7 @@ export function OperationsTodoRow({
   onToggle: () => void;
 }) {
   const { id, title, description, status, dueDate } = todo;
+  const card = addressOfCard(todo);
   const handToAgent = useHandToAgent();
   const { client, todos } = api.useUtils();
   const row = useRef<HTMLDivElement>(null);
@@ -143,6 +147,11 @@ export function OperationsTodoRow({
       {isOpen && (
         <div className="max-w-176 pr-4 pb-3 pl-11.5">
           {description && <MarkdownContent content={description} />}
+          {card && (
+            <Link to={card} className="my-1 inline-block text-accent-ink underline">
+              Open its card
+            </Link>
+          )}
           <p className="text-small text-ink-3">
             Added <RelativeTime iso={todo.createdAt} />
           </p>
@@ -150,6 +159,13 @@ export function OperationsTodoRow({
       )}
     </div>
   );
+}
+
+/** A to-do that was made from a room's card leads back to it. */
+function addressOfCard({ suggestionContext }: Todo): string | undefined {
+  const { programId, workItemId } = parseRecord(suggestionContext ?? '');
+  const [room, card] = [textOf(programId), textOf(workItemId)];
+  return room && card && `/programs/${encodeURIComponent(room)}?result=${encodeURIComponent(card)}`;
 }
 
 function Due({ date }: { date: string }) {

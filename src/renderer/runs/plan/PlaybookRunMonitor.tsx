@@ -5,12 +5,12 @@ import { collectToolCalls } from '#renderer/chat/model/activity/toolCalls.ts';
 import { splitterStyles } from '#renderer/chat/standalone/splitterStyles.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
-import type { StoredRun } from '#shared/schemas/runMonitor.ts';
+import type { RunState, StoredRun } from '#shared/schemas/runMonitor.ts';
 import { LegacyRunCanvas, RunHeading } from '../monitor/RunCanvas.tsx';
 import { RunCompletionCard } from '../monitor/RunCompletionCard.tsx';
 import { useRunMonitor } from '../monitor/useRunMonitor.ts';
 import { PlanOverview } from './PlanOverview.tsx';
-import { correlateToolCallsToPlan, fromPhysical } from './planSteps.ts';
+import { correlateToolCallsToPlan, fromPhysical, recordedProgress } from './planSteps.ts';
 
 interface PlaybookRunMonitorProps {
   runId: string;
@@ -54,7 +54,12 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
           <Panel id="plan" defaultSize="38%" minSize="24%" maxSize="52%">
             <ScrollArea className="h-full" viewportClassName="pr-7 pb-4.5 pl-3.5">
               <RunCompletionCard runId={runId} className="px-2.5 pt-4" />
-              <RunPlanPane planSteps={planSteps} calledToolNames={calledToolNames} runTerminal={isComplete} />
+              <RunPlanPane
+                planSteps={planSteps}
+                runSteps={run.steps}
+                calledToolNames={calledToolNames}
+                runTerminal={isComplete}
+              />
             </ScrollArea>
           </Panel>
         </Group>
@@ -67,11 +72,12 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
 
 interface RunPlanPaneProps {
   planSteps: StoredRun['planSteps'];
+  runSteps: RunState['steps'];
   calledToolNames: string[];
   runTerminal: boolean;
 }
 
-const RunPlanPane = memo(function RunPlanPane({ planSteps, ...run }: RunPlanPaneProps) {
+const RunPlanPane = memo(function RunPlanPane({ planSteps, runSteps, ...run }: RunPlanPaneProps) {
   const steps = useMemo(() => fromPhysical(planSteps ?? []), [planSteps]);
   return (
     <section>
@@ -79,7 +85,9 @@ const RunPlanPane = memo(function RunPlanPane({ planSteps, ...run }: RunPlanPane
       {steps.length > 0 ? (
         <PlanOverview
           steps={steps}
-          statusByIndex={correlateToolCallsToPlan({ ...run, steps }).statusByIndex}
+          statusByIndex={
+            recordedProgress(steps, runSteps) ?? correlateToolCallsToPlan({ ...run, steps }).statusByIndex
+          }
         />
       ) : (
         <p className="px-2.5 text-ui text-ink-2">This run has no compiled plan to track.</p>

@@ -1,6 +1,7 @@
 import { isRecord } from '#shared/isRecord.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
+import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { normalizeCriterion } from '#shared/schemas/successCriterion.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
@@ -120,6 +121,22 @@ function findFrontier(calledToolNames: readonly string[], steps: readonly WithTo
     if (found !== -1) [position, frontier] = [found + 1, index];
   }
   return frontier;
+}
+
+const DONE: ReadonlySet<string> = new Set(['completed', 'skipped', 'repaired']);
+
+/** How far a run has come that carries out its plan's steps one by one; nothing for any other run. */
+export function recordedProgress(
+  planSteps: readonly { id: string }[],
+  runSteps: RunState['steps'],
+): StepProgress[] | undefined {
+  const statuses = new Map(runSteps.map(({ planStepId, status }) => [planStepId, status]));
+  if (!planSteps.every(({ id }) => statuses.has(id))) return undefined;
+  return planSteps.map(({ id }) => {
+    const status = statuses.get(id) ?? 'pending';
+    if (DONE.has(status)) return 'done';
+    return status === 'running' || status === 'awaiting_approval' ? 'active' : 'pending';
+  });
 }
 
 /** How far a run has come in its plan, as far as its calls tell. */

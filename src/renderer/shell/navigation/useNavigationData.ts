@@ -1,3 +1,4 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
@@ -42,12 +43,23 @@ export function useNavigationData(): NavigationData {
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
-  const { home } = api.useUtils();
+  const { home, programs: roomQueries } = api.useUtils();
   // Chats tell at once when they wait, which is a reason to count anew.
   const chats = useWaitingChats()
     .map(({ sessionId }) => sessionId)
     .join();
   useEffect(() => void home.waitingCount.invalidate(), [home, chats]);
+  // Whatever the owner does, anywhere, may be the answer to what waits. The flag goes with it.
+  const isWaiting = waitingCount > 0;
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    if (!isWaiting) return;
+    return queryClient.getMutationCache().subscribe((event) => {
+      if (event.type !== 'updated' || event.action.type !== 'success') return;
+      void home.waitingCount.invalidate();
+      void roomQueries.indexSummary.invalidate();
+    });
+  }, [home, roomQueries, isWaiting, queryClient]);
 
   const { data: rooms = [] } = api.programs.crewDirectory.useQuery({ workspaceId }, ofRooms);
   const crew = rooms.flatMap((room) => room.crew).filter((member) => member.available);

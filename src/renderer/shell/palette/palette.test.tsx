@@ -44,6 +44,16 @@ test('the palette opens by keys, searches the workspace and opens what is chosen
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
 });
 
+test('finds the place of a long text that was pasted', async () => {
+  const { screen, main } = await renderInWindow(<Tools />, { answers });
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await screen.getByRole('combobox').fill('heron '.repeat(200));
+  await expect.element(screen.getByRole('option')).toHaveTextContent('About herons');
+  const [search] = main.calls.filter(({ path }) => path === 'search.globalSearch');
+  // The main process refuses more.
+  expect((search?.input as { query: string }).query).toHaveLength(500);
+});
+
 test('a command keeps the focus that it takes', async () => {
   const { screen } = await renderInWindow(<Tools />, { answers });
   await userEvent.keyboard('{Control>}k{/Control}');

@@ -12,6 +12,8 @@ import {
 
 const LIMIT_PER_TYPE = 5;
 const TYPING_PAUSE_MS = 80;
+/** A pasted paragraph is searched for by its beginning: a longer text would be refused. */
+const MAX_QUERY_LENGTH = 500;
 
 /** Where chats open. */
 export const CHAT_PATH = '/?view=chat';
@@ -23,7 +25,7 @@ interface FoundResult extends SearchResult {
 /** What the workspace holds for the typed text, by kind. Results that lead nowhere are left out. */
 export function usePaletteSearch(typed: string): { type: ResultType; results: FoundResult[] }[] {
   const workspaceId = useActiveProjectId();
-  const query = usePaused(typed.trim());
+  const query = usePaused(typed.trim().slice(0, MAX_QUERY_LENGTH));
   const { data = [] } = api.search.globalSearch.useQuery(
     { query, workspaceId, limitPerType: LIMIT_PER_TYPE },
     { enabled: query !== '', placeholderData: keepPreviousData },

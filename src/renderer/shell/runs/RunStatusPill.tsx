@@ -1,5 +1,5 @@
 import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import { hasHeldBack, type RunStatus } from '#shared/schemas/runStatus.ts';
 
 const PILLS: Record<RunStatus, { variant: StatusVariant; label: string }> = {
   queued: { variant: 'info', label: 'Queued' },
@@ -16,6 +16,17 @@ const PILLS: Record<RunStatus, { variant: StatusVariant; label: string }> = {
   cancelled: { variant: 'neutral', label: 'Cancelled' },
 };
 
-export const RunStatusPill = ({ status, className }: { status: RunStatus; className?: string }) => (
-  <StatusPill {...PILLS[status]} className={className} />
+interface RunStatusPillProps {
+  status: RunStatus;
+  /** Of runs whose list knows them. */
+  inputs?: Record<string, unknown> | null;
+  className?: string;
+}
+
+export const RunStatusPill = ({ status, inputs, className }: RunStatusPillProps) => (
+  <StatusPill
+    {...PILLS[status]}
+    {...(status === 'completed_with_errors' && hasHeldBack({ inputs }) && { label: 'Held back' })}
+    className={className}
+  />
 );

@@ -1,3 +1,4 @@
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { runNotificationName, visibleText, withoutMarkdown, type WatchedRun } from './watchedRun.ts';
 
 export interface Notice {
@@ -31,7 +32,7 @@ export function runNotice(run: WatchedRun): Notice | null {
       return {
         kind: 'warning',
         title: `${name} finished with issues`,
-        description: 'Some checks failed. Open the run to see which ones.',
+        description: (hasHeldBack(run) && run.error) || 'Some checks failed. Open the run to see which ones.',
       };
     case 'failed':
       // The owner has just decided so, and needs no alarm about it.

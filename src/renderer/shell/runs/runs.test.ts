@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import { HELD_BACK_INPUT_KEY, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
 import { runNotice } from './runNotice.ts';
 import { scanGroupNotification, type ScanGroup } from './scanGroupNotification.ts';
@@ -44,6 +44,12 @@ test.each<[string, Partial<WatchedRun>, string | null, string?]>([
   ['a silent summary', { runSummary: { headline: 'Cash', silent: true } }, null],
   ['a place in the briefing', { inputs: { notifyOnBrief: true } }, null],
   ['failed checks', { status: 'completed_with_errors' }, 'Weekly cash report finished with issues'],
+  [
+    'a message that it has held back',
+    { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true }, error: 'It was held back.' },
+    'Weekly cash report finished with issues',
+    'It was held back.',
+  ],
   [
     'a blank error',
     { status: 'failed', error: ' ' },

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { provide } from '#main/contracts/service.ts';
 import { roomResponsibilities, type RoomResponsibilities } from '#main/contracts/triggeredWork.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
@@ -60,13 +61,16 @@ it('pauses a schedule whose runs fail in a row, and again after it was switched 
   syncPlaybookTrigger('playbook', 'Report', trigger, WORKSPACE);
   const hook = getDb().select().from(hooks).get();
   const health = () => getDb().select().from(playbooks).get();
-  const run = (status: 'failed' | 'completed') =>
-    end({ status, playbookId: 'playbook', triggeredBy: hook!.id });
+  const run = (status: 'failed' | 'completed' | 'completed_with_errors', inputs = {}) =>
+    end({ status, inputs, playbookId: 'playbook', triggeredBy: hook!.id });
 
   run('failed');
   run('failed');
   run('completed');
   expect(health()).toMatchObject({ consecutiveFailures: 0 });
+  // Whose approval is missing each time, the job has not failed.
+  for (let i = 0; i < 3; i++) run('completed_with_errors', { [HELD_BACK_INPUT_KEY]: true });
+  expect(hookOf(hook!.id).active).toBe(true);
   for (const isPaused of [false, false, true]) {
     run('failed');
     expect(hookOf(hook!.id).active).toBe(!isPaused);

@@ -3,6 +3,7 @@ import { roomResponsibilities } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { readRun, type RunRow } from '../../runs.ts';
 import { readHook } from '../hooks/hookRows.ts';
 import { updatePlaybookFailureHealth } from './playbookFailureHealth.ts';
@@ -64,10 +65,13 @@ export function classifyTickOutcome({
   status,
   runSummary,
   runMetrics,
-}: Pick<RunRow, 'status' | 'runSummary' | 'runMetrics'>): TickOutcome {
+  inputs,
+}: Pick<RunRow, 'status' | 'runSummary' | 'runMetrics'> & Partial<Pick<RunRow, 'inputs'>>): TickOutcome {
   switch (status) {
-    case 'failed':
     case 'completed_with_errors':
+      // The job works, and waits for the owner. Counted as a failure, that would switch its schedule off.
+      return hasHeldBack({ inputs }) ? 'new_items' : 'failed';
+    case 'failed':
     case 'cancelled':
     case 'interrupted':
       return 'failed';

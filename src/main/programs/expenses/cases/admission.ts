@@ -89,6 +89,8 @@ export function admitCard(
   const clientRequestId = stableId(`expense-case:${id}:${card.revision}:${attempt}`);
   if (requestAndRun(room.id, clientRequestId)) return false;
 
+  // One that goes on because QuickBooks is back is the queue's own, and no words of the owner's.
+  const isAskedFor = explicit && !(connectionRepair && room.queueProcessingEnabled);
   const runId = getDb().transaction((db) => {
     const { revision } = card.resolutionBlocker ? changeCard(at, card.revision, () => unblocked) : card;
     const { request } = submitProgramRoomRequest({
@@ -103,7 +105,7 @@ export function admitCard(
       extraInputs: {
         roomWorkRole: 'case',
         roomWorkBinding: { role: 'case', roomId: room.id, roomItemId: id, ownerAgentId: agentId },
-        ...(explicit && { roomCaseExplicitContinue: true }),
+        ...(isAskedFor && { roomCaseExplicitContinue: true }),
       },
     });
     db.update(runs)

@@ -3,7 +3,8 @@ import { getAppSetting, getDb, programSourceBindings, upsertSetting } from '#mai
 import { eventBus, setProgramFlag } from '#main/lib/index.ts';
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addAgent, addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { editRoomRecord, getRoomRecord, openCardRun } from '#main/rooms/index.ts';
+import { editRoomRecord, getRoomRecord, listProgramRoomRequests, openCardRun } from '#main/rooms/index.ts';
+import { findRoomBackgroundBlocker } from '#main/rooms/requests/roomQueue.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
 import { REASSIGN } from '#shared/expenses/index.ts';
@@ -100,6 +101,8 @@ it('moves a room off a lost connection, but only into the same books, and its ca
   expect(await healRoomQuickBooks(...ROOM)).toBe('needs_choice');
   expect(expenseRoomQuickBooksStatus(...ROOM)).toMatchObject({ boundConnectionId: 'lost', boundLive: false });
   expect(openCardRun('default', held)?.status).toBe('queued');
+  // It may wait for days, and must not hold up the checks of other rooms.
+  expect(findRoomBackgroundBlocker('default')).toBeUndefined();
 
   bind('lost', 'Birch Roofing');
   // The room's job starts with the verified account, and asks the model too.
@@ -107,6 +110,17 @@ it('moves a room off a lost connection, but only into the same books, and its ca
   expect(await healRoomQuickBooks(...ROOM)).toBe('rebound');
   await Promise.all([prepared(held), prepared(blocked)]);
   expect(await healRoomQuickBooks(...ROOM)).toBe('live');
+});
+
+it('goes on with a case that was held, though nothing else moves the queue', async () => {
+  switchRoomCaseQueue(...ROOM, true);
+  bind('lost', 'Birch Roofing');
+  const id = addExpense(room);
+  expect(refillRoomCases(...ROOM)).toBe(1);
+  bind(QUICKBOOKS_CONNECTION, 'Birch Roofing');
+  models.reply(reading());
+  expect(refillRoomCases(...ROOM)).toBe(0);
+  await prepared(id);
 });
 
 it("takes no account of one company into another's books", async () => {
@@ -131,6 +145,7 @@ it('takes up a blocked card when its connection comes up again', async () => {
   models.reply(reading());
   eventBus.emit({ type: 'connection.connected', connectionId: QUICKBOOKS_CONNECTION, toolCount: 1 });
   await prepared(id);
+  expect(listProgramRoomRequests(...ROOM).at(-1)).toMatchObject({ target: { id }, unasked: true });
 });
 
 it('asks again for choices in every workspace, once', async () => {

@@ -45,20 +45,20 @@ function admitEach(ids: readonly string[], admit: (id: string) => boolean): numb
 }
 
 /** Nothing else tells the engine that the switch, the plan or the connection no longer holds a case. */
-function wakeHeldCases(roomId: string): void {
+function wakeHeldCases({ id: roomId, workspaceId }: typeof rooms.$inferSelect): void {
   const held = getDb()
     .select({ id: runs.id })
     .from(runs)
     .where(and(eq(runs.roomId, roomId), eq(runs.status, 'queued'), isCase()))
     .get();
-  if (held) executionEngine.wakeQueuedRuns(held.id);
+  if (held) executionEngine.dequeueNext(workspaceId);
 }
 
 export function refillRoomCases(workspaceId: string, programId: string): number {
   const room = roomRow(workspaceId, programId);
   if (!room?.queueProcessingEnabled) return 0;
   const playbookId = ensureResolverPlan(workspaceId, programId);
-  wakeHeldCases(room.id);
+  wakeHeldCases(room);
   return admitEach(openCardIds(workspaceId, room.sessionId), (id) =>
     admitCard(workspaceId, programId, playbookId, id),
   );
@@ -83,7 +83,7 @@ export function recoverVerifiedRoomConnectionCases(
     : [targetItemId ?? []].flat();
   const playbookId = ensureResolverPlan(workspaceId, programId);
   const admitted = admitEach(ids, (id) => admitCard(workspaceId, programId, playbookId, id, true, true));
-  wakeHeldCases(room.id);
+  wakeHeldCases(room);
   refillRoomCases(workspaceId, programId);
   return admitted;
 }

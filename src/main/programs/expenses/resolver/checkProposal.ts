@@ -57,6 +57,9 @@ export function accountChoices(ids: readonly string[], pool: Accounts, field: Ac
 export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists): CheckedProposal {
   const { card, vendors, correction } = inputs;
   const before = card.expenseCandidate;
+  // What the room's agent has entered may come from the owner's own words, which the receipt does not hold.
+  const isTold = !card.lastResolution && before?.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR;
+  const told = isTold ? before : undefined;
   const accountOf = (
     field: AccountField,
     proposed: string | null,
@@ -67,9 +70,17 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
     const id = isPicked && !(correction && proposed) ? held.id : proposed;
     return poolOf(inputs.accounts, field).find(({ Id }) => Id === id);
   };
-  const source = accountOf('source', proposal.paymentAccountId, before?.sourceAccountRef);
-  const category = accountOf('category', proposal.categoryAccountId, before?.categoryAccountRef);
-  const name = proposal.vendor?.replace(/\s+/g, ' ').slice(0, MAX_VENDOR_NAME);
+  const source = accountOf(
+    'source',
+    proposal.paymentAccountId ?? told?.sourceAccountRef?.id ?? null,
+    before?.sourceAccountRef,
+  );
+  const category = accountOf(
+    'category',
+    proposal.categoryAccountId ?? told?.categoryAccountRef?.id ?? null,
+    before?.categoryAccountRef,
+  );
+  const name = (proposal.vendor ?? told?.vendor)?.replace(/\s+/g, ' ').slice(0, MAX_VENDOR_NAME);
   const vendor =
     vendors.find(({ Id }) => Id === proposal.vendorId) ??
     vendors.find(({ DisplayName }) => DisplayName.toLowerCase() === name?.toLowerCase());
@@ -78,12 +89,13 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
   const paymentType = usual === 'Cash' && proposal.paymentType === 'Check' ? 'Check' : usual;
   const evidence = before?.sourceEvidence || receiptOf(card) || EMAIL_INTAKE_PLACEHOLDER_VENDOR;
 
+  const amount = proposal.amount ?? (told?.amount && told.amount > 0 ? told.amount : null);
   const reading = expenseReadingSchema.parse({
     vendor: vendor?.DisplayName ?? name ?? EMAIL_INTAKE_PLACEHOLDER_VENDOR,
     vendorRef: vendor && { id: vendor.Id, name: vendor.DisplayName },
-    amount: proposal.amount && bookedAmount(proposal.amount),
+    amount: amount && bookedAmount(amount),
     currency: proposal.currency ?? before?.currency,
-    transactionDate: proposal.date,
+    transactionDate: proposal.date ?? told?.transactionDate,
     paymentType: paymentType ?? proposal.paymentType,
     category: category?.Name,
     categoryAccountRef: category && { id: category.Id, name: category.Name },
@@ -143,6 +155,7 @@ function questionsOf(proposal: Proposal, reading: Reading, { card, accounts }: R
   return asked.map((question): CardQuestion => ({
     key: freeKey(question),
     label: question.text.slice(0, MAX_QUESTION_LENGTH),
-    ...choicesOf(question),
+    // Marked, so that no room is asked to ask again with choices.
+    ...(choicesOf(question) ?? { open: true }),
   }));
 }

@@ -18,6 +18,7 @@ import { storeAccounts } from '../books/accountCache.ts';
 import { isFromPhoto } from '../mail/messages.ts';
 import { OF_NO_COMPANY } from '../posting/company.ts';
 import { isExpenseCard, readCard, writeExpense } from '../posting/expenseCard.ts';
+import { ownersFiles } from './ownersFiles.ts';
 import { MAX_CORRECTION, proposalSchema } from './prompt.ts';
 import { QUICKBOOKS_READS, readFailure, resolveExpense, type Resolution } from './resolveExpense.ts';
 
@@ -104,6 +105,7 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
     card: kept,
     connectionId,
     correction,
+    files: ownersFiles(at),
     answeredBy: inputs.expenseAnsweredBy,
   };
   const resolution = input ? await resolveExpense(input, propose, readsOf(workspaceId)) : notConnected();

@@ -25,6 +25,7 @@ import { provideRfp } from '../startRfp.ts';
 import { admitRfpProposalRun } from './admission.ts';
 import { addOpportunity, NOTICE, requestOf } from './proposals.fixture.ts';
 import { listRfpProposalDraftTasks, listRfpProposals, startRfpProposalDraft } from './roomDrafts.ts';
+import { solicitationSource } from './sources/solicitation.ts';
 import { proposalPackageOf } from './stageResults.ts';
 import { startRfpProposalTool } from './startRfpProposalTool.ts';
 
@@ -115,9 +116,28 @@ it('asks for a notice that it cannot read, and takes the answer after a restart'
   const { pendingInput } = await reaches(runId, 'awaiting_input');
   expect(JSON.stringify(pendingInput)).toContain('bids.example needs a sign-in or blocks automated readers');
 
-  answerRun({ runId, inputId: String(pendingInput!.inputId), answer: JSON.stringify({ answer: NOTICE }) });
+  const tell = (inputId: unknown, answer: string) =>
+    answerRun({ runId, inputId: String(inputId), answer: JSON.stringify({ answer }) });
+  tell(pendingInput!.inputId, 'ok go');
+  const askedAgain = await vi.waitFor(() => {
+    const next = readRun(runId)!.pendingInput;
+    if (!next || next.inputId === pendingInput!.inputId) throw new Error('The run has not asked again');
+    return next;
+  }, 25_000);
+  expect(JSON.stringify(askedAgain)).toContain("Your answer doesn't say yet what the buyer requires");
+
+  tell(askedAgain.inputId, NOTICE);
   await reaches(runId, 'completed');
   expect(proposalPackageOf(runId)?.markdown).toContain('| The contractor shall install');
+});
+
+it.each([
+  ['40 signs for nine parks, set up by May, with three references', true],
+  ['The town wants new park signs', true],
+  ['I have no idea, please just try it once more today', false],
+])('takes the scope in the words of an owner: %s', async (answer, isEnough) => {
+  const { source } = await solicitationSource(requestOf({}, null), answer, AbortSignal.timeout(60_000));
+  expect(source !== null).toBe(isEnough);
 });
 
 it('tells a repeated admission of the failure, and a retry pays for no finished stage again', async () => {

@@ -102,6 +102,8 @@ async function prepareSources({ request, signal }: Stage, answer: string): Promi
   if (!found.source) {
     const { problems, documentNames } = found;
     const question = [
+      answer.trim() !== '' &&
+        "Your answer doesn't say yet what the buyer requires, so I can't draft from it.",
       `I couldn't read the solicitation for “${request.solicitation.title}”${problems.length > 0 ? `: ${problems.join('; ')}` : ''}.`,
       documentNames.length > 0 && `Its documents are ${documentNames.join(', ')}.`,
       request.origin.kind === 'email'

@@ -3,7 +3,9 @@ import { executionEngine } from '#main/contracts/engine.ts';
 import { prepareRun, readRun, type RunPreparationRequest } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isTerminalRfpTask } from '#shared/rfp/index.ts';
+import { rfpSourceMeta } from '#shared/rfpSources.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
+import { sourceWithoutKey } from '../sources/readiness.ts';
 import { freezeRfpScanDiscovery } from './barrier.ts';
 import { reconcileRfpScan } from './reconcile.ts';
 import {
@@ -22,6 +24,7 @@ import {
   type ScanRow,
   type TaskRow,
 } from './scanRows.ts';
+import { appendSourceReceipt } from './sourceCalls.ts';
 
 const log = createLogger('rfp-scans');
 
@@ -99,6 +102,16 @@ function requestFor(scan: ScanRow): Omit<RunPreparationRequest, 'playbookId'> {
 async function startCollector(scan: ScanRow, task: TaskRow): Promise<void> {
   const { id, workspaceId, playbookId, reservedRunId: runId } = task;
   if (!playbookId) return;
+  const keyless = sourceWithoutKey(workspaceId, task.expectedSources);
+  if (keyless) {
+    // An agent would only be told so, again and again, at the owner's cost.
+    const message = `Add your ${rfpSourceMeta(keyless).label} API key in Settings > Credentials.`;
+    const refusal = { workUnitId: 'key', attempt: 1, status: 'blocked', reasonCode: 'missing_key' } as const;
+    for (const sourceId of task.expectedSources)
+      appendSourceReceipt(id, workspaceId, { ...refusal, sourceId, message });
+    writeTask(id, { status: 'completed', error: message });
+    return;
+  }
   writeTask(id, { status: 'preparing' });
   try {
     await prepareRun({ ...requestFor(scan), playbookId, runId, rfpScanTaskId: id });

@@ -64,8 +64,10 @@ function followRun(task: TaskRow): void {
   if (run.status === task.status) return;
   // What the source said tells the owner more than that the run fell short.
   const receipts = latestReceipts(receiptsOf(task));
-  const refusal = run.error && !receipts.some(isReached) ? receipts.at(-1)?.message : undefined;
-  writeTask(task.id, { status: run.status, error: refusal ?? run.error });
+  const refusals = receipts.some(isReached) ? [] : receipts;
+  const { message: refusal } =
+    refusals.findLast(({ reasonCode }) => reasonCode !== 'budget_exhausted') ?? refusals.at(-1) ?? {};
+  writeTask(task.id, { status: run.status, error: (run.error && refusal) ?? run.error });
   if (!isTerminalRfpTask(run)) return;
   const message = 'The search ended before the source had answered.';
   abandonPlannedCalls(task, { status: 'failed', reasonCode: 'interrupted', message });

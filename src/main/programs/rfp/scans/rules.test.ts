@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { getDb, rfpScanReductions, rfpScans, rfpScanTasks, timestamp } from '#main/db/index.ts';
+import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { RFP_REDUCER_ORCHESTRATION, type RfpScanCounts, type RfpSourceReceipt } from '#shared/rfp/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { freezeRfpScanDiscovery } from './barrier.ts';
@@ -15,7 +16,9 @@ import {
 import { countDispositions } from './results/projection.ts';
 import { summarizeRfpResults, type SummarizedTask } from './results/summary.ts';
 import { stopRfpScan } from './scanGroups.ts';
-import { assertActive } from './sourceCalls.ts';
+import { reconcileRfpScan } from './reconcile.ts';
+import { tasksOfScan } from './scanRows.ts';
+import { appendSourceReceipt, assertActive } from './sourceCalls.ts';
 
 useTestDatabase();
 
@@ -54,6 +57,21 @@ test('exactly one caller closes discovery, and nothing is taken afterwards', () 
   expect(() => assertActive('task', 'w')).toThrow('no longer active');
   getDb().update(rfpScanTasks).set({ status: 'running' }).run();
   expect(() => assertActive('task', 'w')).toThrow('late source results were not retained');
+});
+
+test('what the source said is told before the limit that the search then reached', () => {
+  storeQueuedRun({ id: 'run', workspaceId: 'w', status: 'completed', error: 'Cut short.' });
+  const refused = { sourceId: 'highergov.api', attempt: 1, status: 'blocked' } as const;
+  appendSourceReceipt('task', 'w', {
+    ...refused,
+    workUnitId: 'a',
+    reasonCode: 'auth',
+    message: 'Wrong key.',
+  });
+  const spent = { workUnitId: 'budget', reasonCode: 'budget_exhausted', message: 'Too dear.' };
+  appendSourceReceipt('task', 'w', { ...refused, ...spent });
+  reconcileRfpScan('w', 'scan');
+  expect(tasksOfScan('scan')[0]).toMatchObject({ status: 'completed', error: 'Wrong key.' });
 });
 
 test('a lease that has expired, was taken over or was stopped allows no write', () => {

@@ -98,6 +98,10 @@ test('however often it is asked for and woken, there is one scan, one run for ea
     leaseGeneration: 1,
     inputRevision: observations().length,
   });
+  // Home tells of the search, and of none of its parts.
+  expect(runs().flatMap(({ runSummary }) => (runSummary?.silent ? [] : runSummary?.headline))).toEqual([
+    expect.stringMatching(/^Found \d+ relevant RFPs$/),
+  ]);
   expect(report.outcome).toBe('matches');
   expect(rfpScanGroup(WORKSPACE, scanId)).toMatchObject({
     finished: true,

@@ -113,6 +113,14 @@ const needsKeyless = (workspaceId: string, bound: readonly string[]): boolean =>
 export const federalRfpSources = (workspaceId: string, playbookId: string): readonly string[] =>
   needsKeyless(workspaceId, boundRfpSourceTypes(playbookId)) ? KEYLESS_RFP_SOURCES : [GOVCON];
 
+/** The first source without a key, where none of them can be searched for want of one. */
+export function sourceWithoutKey(workspaceId: string, sourceIds: readonly string[]): string | undefined {
+  const isMissing = (id: string) =>
+    RFP_SOURCE_META.has(id) &&
+    resolveRfpSourceReadinessOne(workspaceId, RFP_APIS_MCP_ID, id).reason === 'missing_key';
+  return sourceIds.every(isMissing) ? sourceIds[0] : undefined;
+}
+
 function workspaceRfpSourceTypes(workspaceId: string): string[] {
   const bound = sourceTypesOf(eq(rows.workspaceId, workspaceId));
   if (bound.length === 0) return [...RFP_SOURCE_META.keys()];

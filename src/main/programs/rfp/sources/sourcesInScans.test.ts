@@ -55,6 +55,11 @@ test('an owner without any key gets a card, though one of the three open sources
     { sourceId: 'federal-register', status: 'blocked' },
     { sourceId: 'usaspending', status: 'succeeded', returnedCount: 1 },
   ]);
+  // No agent is paid to ask a source that wants a key.
+  expect(tasksOfScan(scanId).find(({ sourceRole }) => sourceRole === 'state_local')).toMatchObject({
+    runId: null,
+    error: 'Add your HigherGov API key in Settings > Credentials.',
+  });
   expect(report).toMatchObject({ lifecycle: 'completed', outcome: 'matches', coverage: 'partial' });
   expect(report.sourceBreakdown).toContainEqual({ sourceRole: 'federal', occurrences: 2 });
   // A contract that was awarded last year is nothing to bid on.

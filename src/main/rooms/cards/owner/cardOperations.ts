@@ -3,6 +3,7 @@ import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
+  cardCanReopen,
   cardIsClosed,
   cardTwinKey,
   draftIssues,
@@ -192,6 +193,21 @@ export function reopenRoomRecord(
       status: resultStatus(current),
     }));
   });
+}
+
+/** The owner takes up what they have set aside, or have closed by mistake. What has left stays closed. */
+export function takeUpRoomRecord(
+  workspaceId: string,
+  programId: string,
+  id: string,
+  revision: number,
+): RoomResult {
+  const { result: card } = getRoomRecord(workspaceId, programId, id);
+  if (card.revision !== revision)
+    throw new ServiceError('CONFLICT', 'This card changed. Look at it again before reopening it.');
+  const reopened = cardCanReopen(card) && reopenRoomRecord(workspaceId, programId, id, { ownerAsked: true });
+  if (!reopened) throw new ServiceError('CONFLICT', 'This card is finished, so it cannot be reopened.');
+  return reopened;
 }
 
 /** On Home, the card of a review stands for the cards that the review shows. */

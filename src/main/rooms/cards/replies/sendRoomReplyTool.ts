@@ -41,7 +41,11 @@ export const sendRoomReplyTool: ToolDefinition = {
     const { programId } = owningRoom(context);
     getRoomRecord(workspaceId, programId, id);
     if (task.unattended || task.isSubAgent || task.roomBackground || task.runMode === 'rehearsal')
-      return { status: 'not_sent', error: 'Sending requires an attended confirmation.' };
+      return {
+        status: 'not_sent',
+        error: 'Sending requires an attended confirmation.',
+        ...(task.unattended && { heldBack: true }),
+      };
 
     const { card, gmail, connectionId } = requireSendableReply({ workspaceId, programId, id }, revision);
     const question = [

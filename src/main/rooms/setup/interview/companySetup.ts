@@ -56,6 +56,10 @@ async function startFirstScan(workspaceId: string, products: string) {
   }
 }
 
+/** What a scan can look for, once the card is accepted. */
+export const productsKnown = (workspaceId: string, { products }: RoomSetupCompany): string | undefined =>
+  products ?? getUserProfile(workspaceId)?.profileText?.trim();
+
 export async function applyRfpRoomSetup(
   workspaceId: string,
   {
@@ -68,7 +72,7 @@ export async function applyRfpRoomSetup(
   const installed = readInstalledMap(workspaceId);
   const packIds = RFP_PACK_IDS.filter((packId) => installed[packId]);
   if (dailyScan) turnOnMorningScan(workspaceId, packIds);
-  const products = company.products ?? getUserProfile(workspaceId)?.profileText?.trim();
+  const products = productsKnown(workspaceId, company);
   const scan =
     firstPass && products && packIds.length > 0 ? await startFirstScan(workspaceId, products) : undefined;
   if (company.products) {

@@ -53,6 +53,9 @@ The prompt is the owner's last word on the setup, or the room's receipt for it. 
 const CHANGING =
   'When the owner asks to change the goal or the checks, propose just that with propose_room_settings. Otherwise the following is only for your information.';
 
+const CHANGING_RFP =
+  'When the owner says what they sell, where they deliver or what they bid on, propose that as `company` with propose_room_settings, with firstPass if no scan has run yet.';
+
 const quoted = (texts: readonly string[]): string =>
   texts.map((text) => JSON.stringify(text)).join('; ') || 'none yet';
 
@@ -184,7 +187,7 @@ export function roomSetupBriefing(
     localProgramDefinition(workspaceId, programId);
   if (!program) return undefined;
   const block = renderRoomSetupInterviewContext(workspaceId, program);
-  if (isMessage) return `${CHANGING}\n${block}`;
+  if (isMessage) return `${programOwnsRfpPipeline(programId) ? `${CHANGING_RFP} ` : ''}${CHANGING}\n${block}`;
   if (!roomSetupInterviewState(workspaceId, programId).active) return `${CLOSING}\n\n${block}`;
   return `${INTERVIEW}${programOwnsRfpPipeline(programId) ? `\n${RFP_INTERVIEW}` : ''}\n\n${block}`;
 }

@@ -1,5 +1,7 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { rfpSources } from '#main/contracts/rfpSearch.ts';
+import { provide } from '#main/contracts/service.ts';
 import { timestamp } from '#main/db/index.ts';
 import { captureStateEntity, getUserProfile, listStateByCategory } from '#main/knowledge/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
@@ -319,6 +321,20 @@ it('makes official in the room for bids only what the owner confirms', async () 
   expect(listStateByCategory(workspaceId, 'certifications').state).toMatchObject([
     { name: 'Holds the HUBZone certification', authority: 'user_confirmed' },
   ]);
+});
+
+it('promises a first search for bids only once it is known what the company sells', async () => {
+  onTestFinished(provide(rfpSources, { rfpSourceHealth: () => ({ searchable: true, blockedReason: null }) }));
+  const { turn, write, open } = interview({ programId: 'rfp' });
+  const early = await open(call('propose_room_settings', { goal: 'Win bids.', firstPass: true }));
+  expect(early.payload).toEqual({ purpose: 'initial', goal: 'Win bids.' });
+  expect(sent()).toContain('it needs to know what they sell');
+  const company = { products: 'Signs for towns and parks' };
+  const settings = await turn(
+    () => write('We make signs').id,
+    call('propose_room_settings', { company, firstPass: true }),
+  );
+  expect(settings.payload).toMatchObject({ company, firstPass: true });
 });
 
 it('finishes with the source when the settings were accepted first', async () => {

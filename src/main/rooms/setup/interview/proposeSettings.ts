@@ -8,6 +8,7 @@ import {
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
+import { productsKnown } from './companySetup.ts';
 import { addableAgents, plannedJobs } from './context.ts';
 import { createRoomSetupItem, type SetupTurn } from './items.ts';
 import { checksNow, roomSetupChecksSupport, roomSetupInterviewState, roomSetupSourceReady } from './state.ts';
@@ -50,6 +51,12 @@ function fieldsOf(
     notes.push(
       `Not valid and left off: ${dropped.map((field) => `company.${field}`).join(', ')}. Use the values of the Room setup block.`,
     );
+  if (fields.firstPass && !productsKnown(workspaceId, company)) {
+    delete fields.firstPass;
+    notes.push(
+      'The first scan was left off, so do not promise one: it needs to know what they sell. Ask them, or propose again with company.products.',
+    );
+  }
   return {
     ...fields,
     ...(Object.keys(company).length > 0 && { company }),

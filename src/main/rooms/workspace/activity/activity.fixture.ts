@@ -43,10 +43,15 @@ export function addRun(
   return id;
 }
 
-export function addFinding(runId: string, title: string, payload: Record<string, unknown>): void {
+export function addFinding(
+  runId: string,
+  title: string,
+  payload: Record<string, unknown>,
+  createdAt = timestamp(),
+): void {
   const texts = { id: title, itemKey: title, topic: title, headline: title, teaser: title };
   getDb()
     .insert(feedItems)
-    .values({ ...texts, workspaceId: WORKSPACE, runId, payload, createdAt: timestamp() })
+    .values({ ...texts, workspaceId: WORKSPACE, runId, payload, createdAt })
     .run();
 }

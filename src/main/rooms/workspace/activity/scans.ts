@@ -21,8 +21,12 @@ export function newestRuns(
   condition?: SQL,
 ) {
   const { id, playbookName, status, triggerKind, triggeredBy, startTime, endTime, error, mode } = runs;
-  // The drafting of a proposal is among the program's workflows, but it looks for nothing.
-  const isReal = and(or(isNull(mode), ne(mode, 'rehearsal')), isNull(runInput('proposalRequestHash')));
+  // Drafting a proposal and answering a mail are among the program's workflows, but they look for nothing.
+  const isReal = and(
+    or(isNull(mode), ne(mode, 'rehearsal')),
+    isNull(runInput('proposalRequestHash')),
+    isNull(runInput('rfpConversationTurn')),
+  );
   return playbookIds
     .flatMap((playbookId) =>
       getDb()

@@ -66,7 +66,7 @@ export const sendGuard: TurnHooks = {
       unattended,
       declaredApprovalRequired: declaredApproval(turn, call),
     });
-    if (message) return { refuse: message, outcome: 'rejected' };
+    if (message) return { refuse: message, outcome: 'rejected', heldBack: unattended };
     // A message to the owner needs no approval of his, unless it holds a secret.
     const isToOwner =
       call.sideEffects === 'external_send' && reasonCode === 'recipient_is_self' && demandsRecipient(call);

@@ -62,9 +62,16 @@ interface WorkflowApproval {
   approved: boolean;
   /** Why the call must not run. */
   error?: string;
+  /** It only lacks somebody who could approve it. */
+  heldBack?: boolean | undefined;
 }
 
-const withheld = (error: string): WorkflowApproval => ({ required: true, approved: false, error });
+const withheld = (error: string, heldBack?: boolean): WorkflowApproval => ({
+  required: true,
+  approved: false,
+  error,
+  heldBack,
+});
 
 /** Holds a call back that does not belong to the current step, and asks the owner where the step says so. */
 async function requestWorkflowHumanApproval(
@@ -89,6 +96,7 @@ async function requestWorkflowHumanApproval(
     return withheld(
       `Human approval is required by “${title}”. This action was withheld because nobody is present to approve it. ` +
         'Run interactively to review it.',
+      task.unattended,
     );
   }
 
@@ -115,12 +123,13 @@ export const workflowGuard: TurnHooks = {
     }
     // A rehearsal only pretends to act.
     if (task.runMode === 'rehearsal') return undefined;
-    const { required, approved, error } = await requestWorkflowHumanApproval(
+    const { required, approved, error, heldBack } = await requestWorkflowHumanApproval(
       turn,
       call,
       sideEffectOf(call.name),
     );
     if (!required) return undefined;
-    return approved ? { approved: true } : { refuse: error ?? 'This was not approved.', outcome: 'rejected' };
+    if (approved) return { approved: true };
+    return { refuse: error ?? 'This was not approved.', outcome: 'rejected', heldBack };
   },
 };

@@ -35,8 +35,8 @@ const PLAN_ALREADY_SEEDED = {
     'do not replace the plan.',
 };
 
-const refusal = (error: string, outcome: ToolOutcome = 'denied'): DispatchResult => ({
-  output: { error },
+const refusal = (error: string, outcome: ToolOutcome = 'denied', heldBack = false): DispatchResult => ({
+  output: { error, ...(heldBack && { heldBack }) },
   durationMs: 0,
   outcome,
   errorMessage: error,
@@ -164,18 +164,18 @@ function scopeDenial(turn: OpenTurn, name: string): string | undefined {
 }
 
 async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResult> {
+  const { task } = turn;
   const verdict = await askGuards(turn, call);
   if (verdict && 'output' in verdict) return verdict;
   if (!verdict?.approved) {
     const refused = await approveTool(turn, call);
-    if (refused) return refusal(refused, 'rejected');
+    if (refused) return refusal(refused, 'rejected', task.unattended);
   }
-  const { task } = turn;
   if (takesCredentials(call.name, call.definition)) {
     const receiver = receiverOf(call.name, call.definition, call.input);
     for (const pending of pendingEgressApprovals(task.workspaceId, call.input, receiver)) {
       const refused = await requestEgressApproval(turn, pending, call.name);
-      if (refused) return refusal(refused, 'rejected');
+      if (refused) return refusal(refused, 'rejected', task.unattended);
     }
   }
   turn.signal.throwIfAborted();
@@ -201,7 +201,7 @@ async function askGuards(
     try {
       const verdict = await hooks.beforeTool?.(turn, call);
       if (!verdict) continue;
-      if ('refuse' in verdict) return refusal(verdict.refuse, verdict.outcome);
+      if ('refuse' in verdict) return refusal(verdict.refuse, verdict.outcome, verdict.heldBack);
       if ('answer' in verdict) return { output: verdict.answer, durationMs: 0, outcome: 'ok' };
       approved = true;
     } catch (err) {

@@ -151,7 +151,10 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
   };
 }
 
-/** The last look before something happens outside Tavrin. */
+/** What changes nothing outside Tavrin, whose button is not green. */
+const INWARD: ReadonlySet<Confirmation['kind']> = new Set(['not_posted', 'new_import', 'as_written']);
+
+/** The last look before something happens that a click cannot take back. */
 export function CardConfirmation({ panel, confirmation }: { panel: CardPanel; confirmation: Confirmation }) {
   const { work } = panel;
   const { act, children, ...texts } = questionOf(panel, confirmation);
@@ -164,7 +167,7 @@ export function CardConfirmation({ panel, confirmation }: { panel: CardPanel; co
       {...texts}
       open
       onOpenChange={() => panel.confirm(undefined)}
-      variant="go"
+      variant={INWARD.has(confirmation.kind) ? 'accent' : 'go'}
       cancelLabel="Not now"
       className={confirmation.kind === 'send' ? 'max-w-140' : undefined}
       pending={pending}

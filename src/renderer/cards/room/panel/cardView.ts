@@ -8,6 +8,7 @@ import {
 import {
   awaitsActionOutcome,
   awaitsReplyOutcome,
+  cardCanReopen,
   draftIssues,
   isAcceptedDraft,
   programCardIsLocked,
@@ -93,6 +94,8 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
       blocker?.kind !== 'unconfirmed_external_write' &&
       (!progress || progress.runId !== card.cardAction?.runId),
     availableProposals: card.proposedActions.filter(({ status }) => status === 'available'),
+    // A host's own row brings back what was put off there.
+    canReopen: !host.rowless && cardCanReopen(card),
     awaitingOutcome: awaitsReplyOutcome(card),
     awaitingActionOutcome: awaitsActionOutcome(card),
     readReceipt: card.actionReceipts.some(
@@ -143,7 +146,8 @@ export function statusSentence(
   const { status, answerProgress, resolutionBlocker } = card;
   if (card.expenseCandidate?.action) return importSentence(card.expenseCandidate.action);
   if (view.isExpense && answerProgress?.state === 'working') {
-    return answerProgress.kind === 'case'
+    // A first reading has no answers to go by.
+    return answerProgress.kind === 'case' || !Object.values(card.values).some((answer) => answer.trim())
       ? 'The room is working on this expense.'
       : 'Answers saved. The room is working on this expense.';
   }

@@ -1,4 +1,9 @@
-import { moneyLabel, type ExpenseAction, type ExpenseCandidate } from '#shared/expenses/index.ts';
+import {
+  EMAIL_INTAKE_PLACEHOLDER_VENDOR,
+  moneyLabel,
+  type ExpenseAction,
+  type ExpenseCandidate,
+} from '#shared/expenses/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 
 const PAID_BY: Partial<Record<string, string>> = { CreditCard: 'Credit card' };
@@ -9,7 +14,11 @@ const at = (value: unknown, ...path: string[]): unknown =>
 /** As the room has read it so far. */
 export const expenseFacts = (expense: ExpenseCandidate) =>
   [
-    ['Vendor', expense.vendorRef?.name ?? expense.vendor],
+    [
+      'Vendor',
+      expense.vendorRef?.name ??
+        (expense.vendor === EMAIL_INTAKE_PLACEHOLDER_VENDOR ? 'not read' : expense.vendor),
+    ],
     ['Amount', moneyLabel(expense.amount, expense.currency)],
     ['Date', expense.transactionDate],
     ['Category', expense.categoryAccountRef?.name ?? expense.category],

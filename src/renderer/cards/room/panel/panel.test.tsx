@@ -283,6 +283,7 @@ it.each<[Partial<ListedRoomResult>, string, string, object]>([
     'recoverRoomItem',
     { blockedRunId: 'run', connectionId: 'books' },
   ],
+  [expense({}, { status: 'deferred' }), 'Reopen card', 'takeUpRoomRecord', { revision: 1 }],
 ])('a card that is stuck has a way out (%#)', async (fields, label, path, input) => {
   const { button, inputsOf } = await openCard(fields);
   await button(label).click();
@@ -321,6 +322,14 @@ it('lets an import in doubt be given up only after QuickBooks has said that it i
   await see('Mark it as not posted?');
   await button('Mark as not posted').last().click();
   await vi.waitFor(() => expect(inputsOf('programs.markExpenseNotPosted')).toMatchObject([{ revision: 1 }]));
+});
+
+it('claims no vendor and no answers for a receipt that is being read for the first time', async () => {
+  const unread = { vendor: 'Forwarded receipt', vendorRef: null, amount: 7.5 };
+  const answerProgress = { ...progress, state: 'working', runStatus: 'running' } as const;
+  const { screen, see } = await openCard(expense(unread, { answerProgress }));
+  await see('The room is working on this expense.');
+  await expect.element(screen.getByText(/Answers saved|Forwarded receipt/)).not.toBeInTheDocument();
 });
 
 it('says once that an attempt left the card as it was', async () => {

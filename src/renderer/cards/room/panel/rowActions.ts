@@ -184,6 +184,9 @@ export function rowActionsOf(panel: CardPanel, navigate: NavigateFunction): Work
     ...expenseActions(panel),
     ...(view.locked ? [] : openCardActions(panel, navigate)),
     ...outcomeActions(panel),
+    view.canReopen &&
+      card.status === 'deferred' &&
+      typed('reopen', 'Reopen card', panel.work.isDoing('reopen'), panel.reopen, PRIMARY),
     card.status === 'completed' &&
       view.marksReadOnAcknowledge &&
       !view.readReceipt &&

@@ -64,7 +64,12 @@ export function useMoreMenu(panel: CardPanel): WorkItemMenuItem[] {
 
   const inGmail = view.isDraft &&
     card.gmail && { label: 'Open in Gmail', onSelect: panel.openGmail, disabled: work.isDoing('link') };
-  if (view.locked) return present([view.awaitingOutcome && inGmail]);
+  if (view.locked) {
+    // One that was set aside has it as its button.
+    const reopen = view.canReopen &&
+      card.status !== 'deferred' && { label: 'Reopen card', onSelect: panel.reopen };
+    return present([view.awaitingOutcome && inGmail, reopen]);
+  }
   const disabled = work.isDoing('defer') || panel.stale;
   return present([
     inGmail,

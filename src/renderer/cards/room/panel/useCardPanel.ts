@@ -120,6 +120,10 @@ export function useCardPanel(host: PanelInputs) {
       'Could not send this to the room. Try again.',
     );
 
+  /** For an operation that answers the card as it has become. */
+  const change = (name: string, operation: () => Promise<RoomResult>) =>
+    work.run(name, async () => edits.show(await operation()));
+
   const openLink = (url: string) => void work.run('link', () => client.runs.openSourceLink.mutate({ url }));
 
   return {
@@ -176,9 +180,9 @@ export function useCardPanel(host: PanelInputs) {
         if (outcome === 'problem') throw new Error(message);
         setImportCheck({ revision: checked.revision, notFound: outcome === 'not_found', message });
       }),
-    /** For an operation that answers the card as it has become. */
-    change: (name: string, operation: () => Promise<RoomResult>) =>
-      work.run(name, async () => edits.show(await operation())),
+    change,
+    reopen: () =>
+      void change('reopen', () => client.programs.takeUpRoomRecord.mutate({ ...address, revision })),
     loadLatest() {
       edits.discard();
       expenseAnswerKey.forget();

@@ -12,7 +12,7 @@ const segStyle: Record<DiffSegment['type'], string> = {
 const segElement = { same: 'span', added: 'ins', removed: 'del' } as const;
 
 /** A text with what was taken out and what came in. */
-const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
+export const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
   <p className="font-serif text-body wrap-anywhere whitespace-pre-wrap">
     {segments.map(({ type, value }, index) => {
       const Element = segElement[type];

@@ -117,7 +117,7 @@ it('admits a mail again whose run never came or never started, and leaves no run
   held.mockRestore();
   const runId = lastMail().coordinatorRunId!;
   expect(getDb().select().from(workflowRuns).where(eq(workflowRuns.status, 'queued')).all()).toMatchObject([
-    { id: runId },
+    { id: runId, runSummary: { silent: true } },
   ]);
   await driveRfpEmailConversationTurns(id);
   expect(lastMail().state).toBe('coordinating');

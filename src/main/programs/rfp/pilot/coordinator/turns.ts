@@ -10,6 +10,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { AUTH_PAUSE_REASON, prepareRun, readRun } from '#main/engine/index.ts';
+import { SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
 import { signInRequired } from '#main/models/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -78,6 +79,8 @@ async function admitTurn(pilot: Pilot, message: ReceivedMail): Promise<boolean> 
     ownInputs: { rfpConversationTurn: turnOf(pilot, message) },
     taskTitle: 'Handle private RFP email reply',
   });
+  // It is read in the mail that it leads to.
+  await summarizeRun({ runId, workspaceId, playbookName: '', outputs: [], preauthored: SILENT_SUMMARY });
   executionEngine.startRun(runId);
   return true;
 }

@@ -12,7 +12,9 @@ const MIN_REPLY_CHARS = 400;
 const MIN_LISTING_CHARS = 400;
 const MIN_PAGE_CHARS = 200;
 const MAX_POSTINGS = 2;
-const REQUIREMENT_WORDS = /\b(?:shall|must|required|requirements?|scope of work|deliverables?)\b/i;
+/** An owner who writes down the scope in their own words gives a figure sooner than a "shall". */
+const REQUIREMENT_WORDS =
+  /\b(?:shall|must|requires?|required|requirements?|scope of work|deliverables?|(?:they|buyer|town|city|county) (?:needs?|wants?))\b|^(?=.*\d).{40}/is;
 const HANDED_ON = /^(?:Attachment|Link|Forwarded email):/m;
 
 const PARTIAL_DOCUMENTS =

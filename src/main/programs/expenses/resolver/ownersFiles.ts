@@ -1,0 +1,31 @@
+/** The files that the owner has given for an expense, as the model reads them. */
+import { and, desc, eq, inArray } from 'drizzle-orm';
+import { artifacts, getDb, workflowRuns as runs } from '#main/db/index.ts';
+import { listMaterials } from '#main/rooms/index.ts';
+import { artifactText, parseContextRefs } from '#main/tools/index.ts';
+import type { CardAddress } from '../posting/expenseCard.ts';
+
+const MAX_FILE_CHARS = 6000;
+
+/** What came with any message about the card, the newest first, then what the room keeps for all its work. */
+export function ownersFiles({ workspaceId, programId, id }: CardAddress): string[] {
+  const asked = getDb()
+    .select({ inputs: runs.inputs })
+    .from(runs)
+    .where(and(eq(runs.roomItemId, id), eq(runs.workspaceId, workspaceId)))
+    .orderBy(desc(runs.startTime))
+    .all();
+  const sent = asked
+    .flatMap(({ inputs }) => parseContextRefs(inputs))
+    .filter(({ type }) => type === 'artifact');
+  const kept = listMaterials(workspaceId, programId).map(({ artifactId }) => artifactId);
+  const ids = [...new Set([...sent.map((ref) => ref.id), ...kept])];
+  const documents = getDb()
+    .select()
+    .from(artifacts)
+    .where(and(eq(artifacts.workspaceId, workspaceId), inArray(artifacts.id, ids)))
+    .all();
+  return ids
+    .flatMap((wanted) => documents.find((document) => document.id === wanted) ?? [])
+    .map((document) => `File "${document.name}":\n${artifactText(document).slice(0, MAX_FILE_CHARS)}`);
+}
