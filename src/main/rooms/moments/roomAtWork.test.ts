@@ -52,10 +52,16 @@ it('asks for a ready-made room’s answer, then for its key, and after its first
   storeNamedCredential(workspaceId, 'mcp:tavrin-finance-apis:finance.api', 'apiKey', 'finnhub-key');
   expect(asks()).toEqual([]);
   setPackSchedule(workspaceId, packId, false);
-  addRun('first', findPackScheduledPlaybook(workspaceId, packId)!.playbookId, 0);
+  const { playbookId } = findPackScheduledPlaybook(workspaceId, packId)!;
+  addRun('first', playbookId, 0);
   expect(asks()).toMatchObject([
     { type: 'direvi_ask', doors: [{ kind: 'enable_schedule', packId }, { firstUseKey: 'direvi' }] },
   ]);
+  // Something else starts it already.
+  addRun('by itself', playbookId, 60, { triggerKind: 'schedule' });
+  expect(asks()).toEqual([]);
+  addRun('second', playbookId, 120);
+  expect(asks()).toHaveLength(1);
   markRoomFirstUse(workspaceId, programId, 'direvi');
   expect(asks()).toEqual([]);
 });

@@ -111,8 +111,10 @@ function keyAsk({ workspaceId, program }: SpeakingRoom, openedAt: string): Momen
 
 /** Asked once the owner has seen what a run brings, and nothing else is waiting. */
 function scheduleAsk({ workspaceId, program }: SpeakingRoom, runs: readonly ScanRun[]): MomentFacts[] {
-  const finishedAt = runs.find(({ status }) => status.startsWith('completed'))?.endTime;
-  if (!finishedAt || runs.some(isActiveRun)) return [];
+  const last = runs.find(({ status }) => status.startsWith('completed'));
+  const finishedAt = last?.endTime;
+  // What has just begun by itself has a schedule of another kind, such as that of the bids by mail.
+  if (!finishedAt || last.triggerKind === 'schedule' || runs.some(isActiveRun)) return [];
   const scheduled = program.contributingPackIds.flatMap((packId) => {
     const found = findPackScheduledPlaybook(workspaceId, packId);
     return found ? { ...found, packId } : [];
