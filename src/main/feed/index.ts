@@ -10,4 +10,4 @@ export {
 export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
 export { publishFeed } from './publishFeed.ts';
 export { startFeedUpkeep } from './startFeedUpkeep.ts';
-export { summarizeRun } from './summarizeRun.ts';
+export { isSilentRun, summarizeRun } from './summarizeRun.ts';

@@ -49,6 +49,10 @@ export function storedRunSummary(runId: string): RunSummary | undefined {
   }
 }
 
+/** Whether the run itself says that it has found nothing new. */
+export const isSilentRun = (runId: string, answer: string): boolean =>
+  (storedRunSummary(runId) ?? parseAuthoredSummaryFromText(answer))?.silent === true;
+
 function store(runId: string, summary: RunSummary): RunSummary {
   const runSummary = clampSummary(summary);
   getDb().update(workflowRuns).set({ runSummary }).where(eq(workflowRuns.id, runId)).run();

@@ -229,6 +229,7 @@ export { publishRoomArtifact } from './artifacts/publishRoomArtifact.ts';
 export { listInstalledPrograms } from './workspace/crew/installedPrograms.ts';
 export {
   acceptedSetupRevision,
+  automaticCaseMayStart,
   quickBooksCompanyOf,
   READY_MADE_SETUP,
   roomQuickBooksCompany,

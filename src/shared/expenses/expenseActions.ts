@@ -28,6 +28,12 @@ type Imports = Pick<ExpenseCandidate, 'action' | 'priorActions'> | null | undefi
 export const actionStateWords = ({ state }: Pick<ExpenseAction, 'state'>): string =>
   state.replaceAll('_', ' ');
 
+/** Also when the owner has begun another import since. */
+export const mayBePosted = (card: { expenseCandidate?: Imports }): boolean =>
+  [card.expenseCandidate?.action, ...(card.expenseCandidate?.priorActions ?? [])].some(
+    (action) => action && MAY_BE_IN_QUICKBOOKS.has(action.state),
+  );
+
 /** Such a card takes no answers or edits. */
 export const hasPreparedExpenseAction = (card: { expenseCandidate?: Imports }): boolean =>
   Boolean(card.expenseCandidate?.action);

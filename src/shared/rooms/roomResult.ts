@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { gmailSnapshotSchema } from '../email/gmailSnapshot.ts';
+import { mayBePosted } from '../expenses/expenseActions.ts';
 import { expenseCandidateSchema } from '../expenses/expenseCandidate.ts';
 import {
   cardQuestionSchema,
@@ -130,12 +131,8 @@ export const cardIsClosed = (status: RoomResultStatus): boolean =>
   status === 'completed' || status === 'deferred';
 
 /** Set aside, or closed without anything that has left: the owner may think better of it. */
-export const cardCanReopen = ({
-  status,
-  receipt,
-  expenseCandidate,
-}: Pick<RoomResult, 'status' | 'receipt' | 'expenseCandidate'>): boolean =>
-  cardIsClosed(status) && !receipt && !expenseCandidate?.action;
+export const cardCanReopen = (card: Pick<RoomResult, 'status' | 'receipt' | 'expenseCandidate'>): boolean =>
+  !card.receipt && (card.status === 'deferred' || (card.status === 'completed' && !mayBePosted(card)));
 
 /** Whether the status admits no action of the owner. */
 export const programCardIsLocked = (status: RoomResultStatus): boolean =>

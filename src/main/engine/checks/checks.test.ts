@@ -128,8 +128,26 @@ it.each<[string, AgentEvent[], string | undefined]>([
     '"send" was held back (to bob@b.org, and 1 more call)',
   ],
   ['nothing that failed by itself', [failed('mcp_c_quote')], undefined],
+  [
+    'nothing that has left since without a name',
+    [...mail('1', 'Ada <ada@a.org>', held), ...mail('2', 'ada@a.org', { outcome: 'ok' })],
+    undefined,
+  ],
+  [
+    'somebody who was left out since',
+    [...mail('1', 'ada@a.org, bob@b.org', held), ...mail('2', 'ada@a.org', { outcome: 'ok' })],
+    'bob@b.org',
+  ],
+  [
+    'nothing that he has declined since',
+    [...mail('1', 'bob@b.org', held), ...mail('2', 'bob@b.org', { outcome: 'rejected', declined: true })],
+    undefined,
+  ],
 ])('names of what waits for the owner %s', (_what, events, reason) => {
-  const run = { approvalPolicy: 'unattended', mode: null } as const;
-  const text = heldBackReason(run, readPreparedPlaybook({ playbookSnapshot: null } as RunRow), events);
+  const playbook = readPreparedPlaybook({ playbookSnapshot: null } as RunRow);
+  const text = heldBackReason({ approvalPolicy: 'unattended', mode: null }, playbook, events);
   expect(text).toEqual(reason && expect.stringContaining(reason));
+  expect(
+    heldBackReason({ approvalPolicy: 'unattended', mode: 'rehearsal' }, playbook, events),
+  ).toBeUndefined();
 });

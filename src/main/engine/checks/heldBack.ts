@@ -7,7 +7,7 @@ import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { mayNotAct } from '../loop/awaitStepApproval.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import { addresseeOf } from '../outward/sendIdentity.ts';
+import { addresseesOf } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
 
 /** In the words of the question that the owner gets there. */
@@ -30,16 +30,20 @@ export function heldBackReason(
   run: Pick<RunRow, 'approvalPolicy' | 'mode'>,
   playbook: PreparedPlaybook,
   events: readonly AgentEvent[],
+  foundNothing = false,
 ): string | undefined {
+  // The owner is asked when the work is done in earnest.
+  if (run.mode === 'rehearsal') return undefined;
   const [held, ...others] = callsHeldBack(events);
   if (!held) {
-    // Its agent was not even offered the tools that it would have needed.
-    const leftOut = mayNotAct(run, playbook) && toolsNeededBy(playbook).find(hasConsequences);
+    // Its agent was not even offered the tools that it would have needed, unless there was nothing to do.
+    const leftOut =
+      !foundNothing && mayNotAct(run, playbook) && toolsNeededBy(playbook).find(hasConsequences);
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
-  const { result, addressee } = held;
+  const { result, addressees } = held;
   const details = [
-    addressee && `to ${addressee.slice(0, MAX_ADDRESSEE_CHARS).toWellFormed()}`,
+    addressees.length > 0 && `to ${addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed()}`,
     others.length > 0 && `and ${countOf(others.length, 'more call')}`,
   ].filter(Boolean);
   const mayAllow = isRecord(result.output) && result.output.needsStandingApproval === true;
@@ -56,24 +60,32 @@ function hasConsequences(tool: string): boolean {
   return effect !== undefined && CONSEQUENTIAL_SIDE_EFFECTS.includes(effect);
 }
 
-interface HeldCall {
+interface Call {
   result: ToolResult;
-  addressee: string | null;
+  input: unknown;
+  addressees: string[];
 }
 
-/** Each once, and without those that have been done since. */
-function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
+/** Each once, and without those that have been done since, or that the owner did not want. */
+function callsHeldBack(events: readonly AgentEvent[]): Call[] {
   const inputs = new Map<string, unknown>();
-  const waiting = new Map<string, HeldCall>();
+  let waiting: Call[] = [];
   for (const event of events) {
     if (event.type === 'tool_call') inputs.set(event.id, event.input);
     if (event.type !== 'tool_result') continue;
+    const isHeld = wasHeldBack(event);
+    if (!isHeld && (waiting.length === 0 || (event.outcome !== 'ok' && !event.declined))) continue;
     const input = inputs.get(event.id);
-    const addressee = isRecord(input) ? addresseeOf(input) : null;
-    // A message to the same people does the same in better words. Of anything else, only the same call does.
-    const aim = () => stableJson([event.tool, addressee ?? input]);
-    if (wasHeldBack(event)) waiting.set(aim(), { result: event, addressee });
-    else if (waiting.size > 0 && event.outcome === 'ok') waiting.delete(aim());
+    const call = { result: event, input, addressees: isRecord(input) ? addresseesOf(input) : [] };
+    waiting = waiting.filter((earlier) => !standsFor(call, earlier));
+    if (isHeld) waiting.push(call);
   }
-  return [...waiting.values()];
+  return waiting;
 }
+
+/** A message to the same people does the same in better words. Of anything else, only the same call does. */
+const standsFor = (call: Call, earlier: Call): boolean =>
+  call.result.tool === earlier.result.tool &&
+  (earlier.addressees.length > 0
+    ? earlier.addressees.every((addressee) => call.addressees.includes(addressee))
+    : stableJson(call.input) === stableJson(earlier.input));

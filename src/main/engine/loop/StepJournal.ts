@@ -27,7 +27,7 @@ export class StepJournal {
   readonly #stepId: string;
   readonly #secrets: ReadonlyMap<string, string>;
   readonly #events: AgentEvent[];
-  /** The tool results that were cut, as they came. */
+  /** What was cut, as it came. */
   readonly #uncut = new WeakMap<AgentEvent, AgentEvent>();
   /** Each event as JSON, so that a long log is not serialised again with every write. */
   #written: string[] = [];
@@ -46,7 +46,7 @@ export class StepJournal {
     return this.#events;
   }
 
-  /** For the checks of the run, which must not depend on where a result was cut. What came before a stop stays cut. */
+  /** For the checks of the run, which must not depend on where something was cut. What came before a stop stays cut. */
   get uncutEvents(): readonly AgentEvent[] {
     return this.#events.map((event) => this.#uncut.get(event) ?? event);
   }
@@ -60,7 +60,7 @@ export class StepJournal {
       this.#written.length = Math.min(this.#written.length, this.#events.length - 1);
     } else {
       const kept = truncateEventPayload(event, MAX_JOURNAL_PAYLOAD_CHARS);
-      if (kept !== event && event.type === 'tool_result') this.#uncut.set(kept, event);
+      if (kept !== event) this.#uncut.set(kept, event);
       this.#events.push(kept);
     }
     unwritten.set(this.#stepId, this);

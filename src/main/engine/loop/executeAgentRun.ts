@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
+import { isSilentRun } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -222,7 +223,7 @@ function endRun(
     verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
     costUsd,
     shortfall: runShortfall(run, playbook, events),
-    heldBack: heldBackReason(run, playbook, events),
+    heldBack: heldBackReason(run, playbook, events, isSilentRun(run.id, content)),
     stepId: step.id,
   });
   const plan = readObservedPlan(playbook.planData);

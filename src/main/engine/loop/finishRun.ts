@@ -68,7 +68,7 @@ export function finishRun(
   // Hooks hear these events, and the work that they start is real.
   if (run.mode !== 'rehearsal')
     eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
-  tellOthers(run);
+  tellOthers(run, Boolean(ending.shortfall));
   return status;
 }
 
@@ -122,7 +122,7 @@ export function endAsFailed(context: EngineContext, run: RunRow, error: string):
 }
 
 /** The audit log, whoever started the run, and the room that it worked for. */
-export function tellOthers(run: RunRow): void {
+export function tellOthers(run: RunRow, hasFallenShort = false): void {
   const { id, workspaceId, roomId } = run;
   const { status, error } = readRun(id) ?? {};
   if (status === 'failed') {
@@ -130,7 +130,7 @@ export function tellOthers(run: RunRow): void {
   } else {
     auditRunLifecycle(run, 'run.complete', { withAutonomy: true, details: { status } });
   }
-  recordTickOutcome(id);
+  recordTickOutcome(id, hasFallenShort);
   roomStreamEvents.invalidateRun(id);
   if (!roomId) return;
   roomRuns

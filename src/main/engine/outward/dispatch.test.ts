@@ -35,6 +35,7 @@ import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
+import { addHook, hookOf } from '../triggers/triggers.fixture.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
 import { listPendingSends } from './sendRecords.ts';
 
@@ -483,7 +484,9 @@ test('a run without anybody there that sends one message and holds another back 
   toolRegistry.register(mcpDispatchTool);
   onTestFinished(() => void toolRegistry.unregister(mcpDispatchTool.name));
   upsertSetting('default', 'self_addresses', '["owner@a.org"]');
-  const send = (to: string) => ({ name: 'mcp_c1_send_invoice', input: { to } });
+  // Longer than what the run's record keeps of a call.
+  const note = 'It is due. '.repeat(500);
+  const send = (to: string) => ({ name: 'mcp_c1_send_invoice', input: { to, note } });
   models.reply({ calls: [send('bob@b.org'), send('owner@a.org')] });
   models.reply('I have kept the message to Bob.');
   const playbookSnapshot = { taskConfig: { autoApprovedToolNames: ['send_invoice'] } };
@@ -494,7 +497,7 @@ test('a run without anybody there that sends one message and holds another back 
   await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
   expect(readRun(runId)).toMatchObject({
     status: 'completed_with_errors',
-    error: expect.stringMatching(/"send_invoice" was held back.*Retry/),
+    error: expect.stringMatching(/"send_invoice" was held back \(to bob@b\.org\).*Retry/),
   });
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   expect(calls()).toMatchObject([expect.stringContaining('owner@a.org')]);
@@ -506,6 +509,52 @@ test('a run without anybody there that sends one message and holds another back 
   await stop();
   expect(hasHeldBack(readRun(runId)!)).toBe(false);
   expect(calls()).toHaveLength(2);
+});
+
+test('a schedule counts a run as failed that held a message back and got nothing done besides', async () => {
+  useTool(mcpDispatchTool);
+  vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32602, message: 'No such list' });
+  models.reply({ calls: [{ name: 'mcp_c1_find_invoices', input: {} }] });
+  models.reply({ calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'bob@b.org' } }] });
+  models.reply('I found no invoices.');
+  const { id: triggeredBy } = addHook();
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy: 'unattended', triggeredBy });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  await stop();
+  expect(hasHeldBack(readRun(runId)!)).toBe(true);
+  expect(hookOf(triggeredBy).lastTickOutcome).toBe('failed');
+});
+
+test('a retry asks before it writes again to whom the run has written, though its plan names nobody', async () => {
+  useTool(mcpDispatchTool);
+  const send = (to: string) => ({ name: 'mcp_c1_send_invoice', input: { to } });
+  models.reply({ calls: [send('ada@a.org')] });
+  models.reply('Bob has no address.');
+  const step = { title: 'Send', toolName: 'mcp_c1_send_invoice', staticInputs: {} };
+  const runId = storeQueuedRun({
+    model: 'claude-sonnet-4-6',
+    runConfig: { maxRetriesPerStep: 0 },
+    playbookSnapshot: {
+      successCriteria: [{ pattern: 'both', blocking: true }],
+      taskConfig: { autoApprovedToolNames: ['send_invoice'] },
+      planData: { steps: ['a', 'b'].map((id) => ({ ...step, id })) },
+    },
+  });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed_with_errors'));
+
+  models.reply({ calls: [send('Ada Berg <ada@a.org>'), send('bob@b.org')] });
+  models.reply('I have written to both.');
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  const { inputId, props } = await question(runId);
+  expect(props).toMatchObject({ reason: expect.stringContaining('done already') });
+  engine.provideInput(runId, inputId, '{"_cancelled":true}');
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  await stop();
+  expect(calls()).toMatchObject([expect.stringContaining('ada@a.org'), expect.stringContaining('bob@b.org')]);
 });
 
 test('a run that may not send before it is approved says so when nobody was there, and asks once it is retried', async () => {
@@ -526,7 +575,13 @@ test('a run that may not send before it is approved says so when nobody was ther
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   retryStep(runId, getDb().select().from(runSteps).get()!.id);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_approval'));
+
+  models.reply('```runSummary\n{ "silent": true }\n```');
+  const withNothingDue = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy, playbookSnapshot });
+  engine.startRun(withNothingDue);
+  await vi.waitFor(() => expect(readRun(withNothingDue)?.endTime).toBeTruthy());
   await stop();
+  expect(runStatus(withNothingDue)).toBe('completed');
 });
 
 test('a run without anybody there that was stopped while it was sending asks once the owner resumes it', async () => {

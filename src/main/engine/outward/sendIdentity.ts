@@ -42,9 +42,23 @@ const CHANNEL_ID = /(?<!\S)[CG][A-Z0-9]{7,}(?!\S)/;
 /** Nobody can tell which of the channels that are known by their names it is. */
 export const namesChannelById = (input: Args): boolean => CHANNEL_ID.test(conversationOf(input));
 
+const EMAIL_ADDRESS = /[^\s,;<>"]+@[^\s,;<>"]+/g;
+
+export const emailAddressesIn = (text: string): string[] => text.toLowerCase().match(EMAIL_ADDRESS) ?? [];
+
+/** The next time they may stand there without their names, or in another order. */
+const inPlainForm = (people: string): string =>
+  emailAddressesIn(people).sort().join(',') || people.toLowerCase();
+
 /** The people or the conversation that a call goes to, however it is worded. */
 export const addresseeOf = (input: Args): string | null =>
-  (firstString(input, RECIPIENT_FIELDS) ?? conversationOf(input)).toLowerCase() || null;
+  inPlainForm(firstString(input, RECIPIENT_FIELDS) ?? '') || conversationOf(input).toLowerCase() || null;
+
+/** Everybody who gets a message, also its copies; of one that names nobody its conversation. */
+export function addresseesOf(input: Args): string[] {
+  const people = RECIPIENT_FIELDS.flatMap((field) => firstString(input, [field]) ?? []).join(',');
+  return (inPlainForm(people) || conversationOf(input).toLowerCase()).split(',').filter(Boolean);
+}
 
 /**
  * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ

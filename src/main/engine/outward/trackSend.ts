@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { and, eq, isNull, max } from 'drizzle-orm';
-import { agentExecutionAttempts, getDb } from '#main/db/index.ts';
+import { agentExecutionAttempts, getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { RECIPIENT_FIELDS, redactValue } from '#main/runtime/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -10,7 +10,7 @@ import { bareToolName } from '#shared/toolNames.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
-import { addresseeOf, deriveIdentity, namesChannelById } from './sendIdentity.ts';
+import { addresseeOf, deriveIdentity, emailAddressesIn, namesChannelById } from './sendIdentity.ts';
 import {
   chatSendStream,
   type CommittedSend,
@@ -29,7 +29,6 @@ import {
 
 const log = createLogger('connection-dispatch');
 
-const EMAIL_ADDRESS = /[^\s,;<>"]+@[^\s,;<>"]+/g;
 const MAX_DESCRIBED_FIELDS = 6;
 const MAX_DESCRIBED_CHARS = 80;
 
@@ -175,8 +174,11 @@ function forgottenSend(
   const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
   const toThem = done.filter((send) => send.addressee === addressee);
   const plannedForThem = plannedSends.filter((to) => to === null || isById || mayName(to, addressee));
-  // The plan has another one for them, which the agent may have been sent back for.
-  if (done.length < plannedSends.length && toThem.length < plannedForThem.length) return undefined;
+  // The plan has another one for them, which the agent may have been sent back for. A retry by the owner begins the plan
+  // anew, and with it what was done before.
+  const isSentBack = toThem.every((send) => send.at >= startOfStep(runId));
+  if (isSentBack && done.length < plannedSends.length && toThem.length < plannedForThem.length)
+    return undefined;
   const sends = toThem.filter((send) => send.at < (began ?? ''));
   const known = history
     .flatMap(({ toolCalls = [] }) => toolCalls)
@@ -191,11 +193,19 @@ function forgottenSend(
   return isSendRecorded(workspaceId, asked) ? sends.at(-1) : undefined;
 }
 
-/** Addresses may stand in a plan with other names, or in another order. */
+/** It stays through stops and failed checks. */
+const startOfStep = (runId: string): string =>
+  getDb()
+    .select({ at: runSteps.startTime })
+    .from(runSteps)
+    .where(and(eq(runSteps.runId, runId), isNull(runSteps.planStepId)))
+    .get()?.at ?? '';
+
+/** What a plan names without an address may be anybody. */
 const mayName = (planned: string, addressee: string): boolean =>
   planned.startsWith('#')
     ? addressee.split(/[\s,]+/).some((name) => name.replace(/^#/, '') === planned.slice(1))
-    : (planned.match(EMAIL_ADDRESS) ?? []).every((address) => addressee.includes(address));
+    : emailAddressesIn(planned).every((address) => addressee.includes(address));
 
 /** Enough for the owner to look for the call in its service. */
 function describe(input: ToolArgs): string {

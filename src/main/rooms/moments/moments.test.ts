@@ -75,7 +75,9 @@ it('calls nothing new that an earlier search had found, and leaves it to that se
   addWorkflow('sweep', 'rfp');
   addRun('first', 'sweep', 0);
   addRun('second', 'sweep', 60);
-  // An answered mail is no search.
+  // Neither has a search that the owner stopped finished, nor is an answered mail one.
+  addRun('collected', 'sweep', 90);
+  addRun('stopped', 'sweep', 91, { status: 'cancelled' });
   addRun('mail', 'sweep', 120, { inputs: { rfpConversationTurn: { channel: 'email' } } });
   addFinding('second', 'Known', {}, minute(1));
   addFinding('second', 'Fresh', {}, minute(61));

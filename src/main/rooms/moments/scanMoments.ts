@@ -191,6 +191,10 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
     if (completed.length === 0) return exceptions;
     const found = foundBy(completed);
     if (copy.silentScheduledEmpty && found === 0 && completed.every(wasTriggered)) return [];
+    // One search of several runs: the owner has stopped it before it could find anything.
+    const wasStopped =
+      copy.stagedCollection !== undefined && runs.some(({ status }) => status === 'cancelled');
+    if (wasStopped && found === 0) return exceptions;
     const top = found > 0 ? topRecord(recordsOf(completed)) : undefined;
     const rejected = top && showsStaged ? countRejected(room, completed) : 0;
     const payload = {

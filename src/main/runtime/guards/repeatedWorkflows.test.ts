@@ -38,6 +38,8 @@ test('an agent that begins anew does not start a workflow again that its run had
     await t.ask('Remind them.', { runId: 'run', autoApproveTools: true, unattended });
   }
   expect(started).toEqual([{ to: 'Bob' }, { to: 'Bob' }, { to: 'Eve' }]);
+  // Their work is done or under way, so nothing of the run is missing.
+  expect(JSON.stringify(t.of('tool_result'))).not.toContain('heldBack');
   expect(asked).toHaveLength(4);
   expect(asked[0]).toMatchObject({ reason: expect.stringContaining('once more') as string });
 });

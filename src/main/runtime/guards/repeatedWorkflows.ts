@@ -23,7 +23,6 @@ export const repeatedWorkflowGuard: TurnHooks = {
       return {
         refuse: `${repeats} It was not started again, since nobody is present to approve that. Say so in your answer.`,
         outcome: 'rejected',
-        heldBack: unattended,
       };
     }
     const reason = `${repeats} Approve only if it should do its work once more.`;

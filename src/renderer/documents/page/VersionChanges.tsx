@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import { InlineDiff } from '#renderer/chat/panels/approval/ChangeList.tsx';
 import { computeDiff, diffWords, type DiffSegment } from '#renderer/chat/model/changes/diffTokens.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -10,9 +11,10 @@ export function VersionChanges({ id, versionId }: { id: string; versionId: strin
     { artifactId: id, versionId },
     { staleTime: 0, gcTime: 0 },
   );
+  // It takes a moment on a long document, and the dialog is drawn again while a version is restored.
+  const passages = useMemo(() => data && changedPassages(data.now, data.version), [data]);
   if (error && !data) return <ErrorState text={error.message} onRetry={() => void refetch()} />;
-  if (!data) return <LoadingRows />;
-  const passages = changedPassages(data.now, data.version);
+  if (!passages) return <LoadingRows />;
   if (passages.length === 0) return <p className="text-ui">It says the same as the document does now.</p>;
   return (
     <ul className="divide-y divide-line rounded-2 border border-line bg-sheet">

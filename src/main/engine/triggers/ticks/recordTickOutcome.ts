@@ -13,13 +13,14 @@ const log = createLogger('hook-executor');
 /** Runs in a row without anything new after which a hook is hardly worth its cost. */
 export const HOOK_LOW_VALUE_THRESHOLD = 3;
 
-/** Tells whatever started a run how it ended. Never fails. */
-export function recordTickOutcome(runId: string): void {
+/** Tells whatever started a run how it ended. Never fails. One that holds something back may have fallen short besides. */
+export function recordTickOutcome(runId: string, hasFallenShort = false): void {
   try {
     const run = readRun(runId);
     if (!run) return;
     settleResponsibility(run);
-    if (run.triggeredBy) recordTick(run, run.triggeredBy);
+    if (run.triggeredBy)
+      recordTick(run, run.triggeredBy, hasFallenShort ? 'failed' : classifyTickOutcome(run));
   } catch (err) {
     log.warn({ err, runId }, 'recordTickOutcome failed (non-fatal)');
   }
@@ -34,8 +35,7 @@ function settleResponsibility({ id, workspaceId, status, endTime }: RunRow): voi
   });
 }
 
-function recordTick(run: RunRow, hookId: string): void {
-  const outcome = classifyTickOutcome(run);
+function recordTick(run: RunRow, hookId: string, outcome: TickOutcome): void {
   if (run.playbookId) updatePlaybookFailureHealth(run.playbookId, outcome);
   const before = readHook(hookId)?.consecutiveNoChangeCount ?? 0;
   const consecutiveNoChangeCount = outcome === 'no_change' ? before + 1 : 0;

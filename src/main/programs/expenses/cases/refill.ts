@@ -1,5 +1,5 @@
 /** Keeps a room's queue filled with the cards that are ready to be read. */
-import { and, eq, notExists, sql } from 'drizzle-orm';
+import { and, eq, isNotNull, notExists, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import {
   getDb,
@@ -12,6 +12,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
+  automaticCaseMayStart,
   connectionRow,
   openCardIds,
   roomRow,
@@ -45,13 +46,22 @@ function admitEach(ids: readonly string[], admit: (id: string) => boolean): numb
 }
 
 /** Nothing else tells the engine that the switch, the plan or the connection no longer holds a case. */
-function wakeHeldCases({ id: roomId, workspaceId }: typeof rooms.$inferSelect): void {
+function wakeHeldCases(room: typeof rooms.$inferSelect): void {
   const held = getDb()
     .select({ id: runs.id })
     .from(runs)
-    .where(and(eq(runs.roomId, roomId), eq(runs.status, 'queued'), isCase()))
+    .where(
+      and(
+        eq(runs.roomId, room.id),
+        eq(runs.status, 'queued'),
+        isCase(),
+        room.queueProcessingEnabled ? undefined : isNotNull(runInput('roomCaseExplicitContinue')),
+      ),
+    )
     .get();
-  if (held) executionEngine.dequeueNext(workspaceId);
+  // What holds one holds them all, and the engine would look at each. A busy room goes on by itself.
+  if (held && !room.activeRunId && automaticCaseMayStart(held.id))
+    executionEngine.dequeueNext(room.workspaceId);
 }
 
 export function refillRoomCases(workspaceId: string, programId: string): number {

@@ -10,7 +10,13 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
-import { getRoomRecord, listProgramRoomRequests, openCardRun } from '#main/rooms/index.ts';
+import {
+  acknowledgeRoomRecord,
+  getRoomRecord,
+  listProgramRoomRequests,
+  openCardRun,
+  takeUpRoomRecord,
+} from '#main/rooms/index.ts';
 import * as queue from '#main/rooms/requests/roomQueue.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
@@ -87,6 +93,10 @@ it('posts what was approved to the cent, once, however often the button is press
   expect(getRoomRecord(room.workspaceId, room.programId, seen()[2]).row.state).not.toBe('archived');
   prepareExpenseAction(...seen());
   expect(docNumberOf(action())).not.toBe(docNumberOf(first!));
+
+  withdrawUnapprovedExpenseAction(...seen());
+  await acknowledgeRoomRecord(...seen());
+  expect(() => takeUpRoomRecord(...seen())).toThrow('finished');
 });
 
 it.each<[Partial<ExpenseCandidate>, Partial<RoomResult>, string]>([

@@ -6,6 +6,7 @@ import { expenseAttemptOpen, listRoomRecords } from '#main/rooms/index.ts';
 import {
   EMAIL_INTAKE_PLACEHOLDER_VENDOR,
   MAY_BE_IN_QUICKBOOKS,
+  mayBePosted,
   moneyLabel,
   receiptMatch,
   receiptNumbers,
@@ -49,9 +50,6 @@ function forwardedCardIds(workspaceId: string, programId: string): Forwarded {
     .all();
   return new Set(intakes.map(({ resultId }) => resultId));
 }
-
-const mayBePosted = ({ expenseCandidate: { action, priorActions } }: ExpenseCard): boolean =>
-  [action, ...priorActions].some((it) => it && MAY_BE_IN_QUICKBOOKS.has(it.state));
 
 const settledWithoutImport = (card: ExpenseCard): boolean => cardIsClosed(card.status) && !mayBePosted(card);
 

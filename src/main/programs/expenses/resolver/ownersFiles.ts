@@ -1,5 +1,5 @@
 /** The files that the owner has given for an expense, as the model reads them. */
-import { and, desc, eq, inArray } from 'drizzle-orm';
+import { and, desc, eq, inArray, sql } from 'drizzle-orm';
 import { artifacts, getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { listMaterials } from '#main/rooms/index.ts';
 import { artifactText, parseContextRefs } from '#main/tools/index.ts';
@@ -12,14 +12,14 @@ export function ownersFiles({ workspaceId, programId, id }: CardAddress): string
   const asked = getDb()
     .select({ inputs: runs.inputs })
     .from(runs)
-    .where(and(eq(runs.roomItemId, id), eq(runs.workspaceId, workspaceId)))
+    // The plus keeps SQLite from taking the workspace's index, which would read every run.
+    .where(and(eq(runs.roomItemId, id), eq(sql`+${runs.workspaceId}`, workspaceId)))
     .orderBy(desc(runs.startTime))
     .all();
-  const sent = asked
-    .flatMap(({ inputs }) => parseContextRefs(inputs))
-    .filter(({ type }) => type === 'artifact');
+  const refs = asked.flatMap(({ inputs }) => parseContextRefs(inputs));
+  const sent = new Set(refs.filter(({ type }) => type === 'artifact').map((ref) => ref.id));
   const kept = listMaterials(workspaceId, programId).map(({ artifactId }) => artifactId);
-  const ids = [...new Set([...sent.map((ref) => ref.id), ...kept])];
+  const ids = [...sent.union(new Set(kept))];
   const documents = getDb()
     .select()
     .from(artifacts)
@@ -27,5 +27,8 @@ export function ownersFiles({ workspaceId, programId, id }: CardAddress): string
     .all();
   return ids
     .flatMap((wanted) => documents.find((document) => document.id === wanted) ?? [])
-    .map((document) => `File "${document.name}":\n${artifactText(document).slice(0, MAX_FILE_CHARS)}`);
+    .map((document) => {
+      const whose = sent.has(document.id) ? '' : ', which the room keeps for all its expenses';
+      return `File "${document.name}"${whose}:\n${artifactText(document).slice(0, MAX_FILE_CHARS)}`;
+    });
 }

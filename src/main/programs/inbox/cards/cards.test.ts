@@ -2,7 +2,13 @@ import { describe, expect, it, vi } from 'vitest';
 import { timestamp } from '#main/db/index.ts';
 import { publishRoomResultTool } from '#main/rooms/cards/publishing/publishRoomResultTool.ts';
 import { callAsAgent, replyTo } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
-import { acknowledgeRoomRecord, deferRoomRecord, roomRow, sendRoomRecordChecked } from '#main/rooms/index.ts';
+import {
+  acknowledgeRoomRecord,
+  deferRoomRecord,
+  roomRow,
+  sendRoomRecordChecked,
+  takeUpRoomRecord,
+} from '#main/rooms/index.ts';
 import { addStandingRule } from '#main/rooms/workspace/standingRules.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Mail } from '#tests/support/standIns/gmail/mailbox.ts';
@@ -116,9 +122,10 @@ describe('rows and cards', () => {
     expect(standing(row(first))).toBe('done newer_message');
   });
 
-  it('marks the mail of a handled card read', async () => {
+  it('marks the mail of a handled card read, and never claims to have reopened it', async () => {
     const mail = await onWork('Please approve the proof.');
     expect((await acknowledgeRoomRecord(...onCard(mail))).sourceClosed).toBeUndefined();
+    expect(() => takeUpRoomRecord(...onCard(mail))).toThrow('finished');
     await check();
     expect(row(mail)).toMatchObject({ stateReason: 'handled', gmailUnread: false });
   });

@@ -205,9 +205,12 @@ export function takeUpRoomRecord(
   const { result: card } = getRoomRecord(workspaceId, programId, id);
   if (card.revision !== revision)
     throw new ServiceError('CONFLICT', 'This card changed. Look at it again before reopening it.');
-  const reopened = cardCanReopen(card) && reopenRoomRecord(workspaceId, programId, id, { ownerAsked: true });
-  if (!reopened) throw new ServiceError('CONFLICT', 'This card is finished, so it cannot be reopened.');
-  return reopened;
+  if (cardCanReopen(card)) reopenRoomRecord(workspaceId, programId, id, { ownerAsked: true });
+  // A program whose source is done closes its card again at once.
+  const { result: now } = getRoomRecord(workspaceId, programId, id);
+  if (cardIsClosed(now.status))
+    throw new ServiceError('CONFLICT', 'This card is finished, so it cannot be reopened.');
+  return now;
 }
 
 /** On Home, the card of a review stands for the cards that the review shows. */

@@ -290,6 +290,17 @@ it.each<[Partial<ListedRoomResult>, string, string, object]>([
   await vi.waitFor(() => expect(inputsOf(`programs.${path}`)).toMatchObject([input]));
 });
 
+it('takes up a card that was set aside with a half-written reply, which waits there', async () => {
+  const { reply, button, see, inputsOf, moveOn } = await openCard();
+  await reply.fill('Half a thought');
+  await moveOn({ status: 'deferred' });
+  await button('Reopen card').click();
+  await vi.waitFor(() => expect(inputsOf('programs.takeUpRoomRecord')).toMatchObject([{ revision: 2 }]));
+  await moveOn({ status: 'needs_review' });
+  await see('Your changes are still here.');
+  await expect.element(reply).toHaveValue('Half a thought');
+});
+
 it('asks for approval of the write itself, and only of the revision that it shows', async () => {
   const action = importOf('pending_approval', {
     payload: { purchase: { TotalAmt: 9.1, CurrencyRef: { value: 'USD' } } },

@@ -181,8 +181,11 @@ export function useCardPanel(host: PanelInputs) {
         setImportCheck({ revision: checked.revision, notFound: outcome === 'not_found', message });
       }),
     change,
+    /** As it stands now: what was typed before it was closed waits, and must not keep it closed. */
     reopen: () =>
-      void change('reopen', () => client.programs.takeUpRoomRecord.mutate({ ...address, revision })),
+      void change('reopen', () =>
+        client.programs.takeUpRoomRecord.mutate({ ...address, revision: card.revision }),
+      ),
     loadLatest() {
       edits.discard();
       expenseAnswerKey.forget();
