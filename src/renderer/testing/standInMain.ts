@@ -11,8 +11,8 @@ interface StandInMain {
 
 /**
  * Stands in for the main process: the window's real procedure client talks to it over the bridge.
- * An answer that throws reaches the window as an error with that message; a path without an answer
- * stays open.
+ * An answer that throws reaches the window as an error with that message, and its code if it has one;
+ * a path without an answer stays open.
  */
 export function standInMain(answers: Record<string, Answer>): StandInMain {
   const known = new Map(Object.entries(answers));
@@ -33,13 +33,13 @@ export function standInMain(answers: Record<string, Answer>): StandInMain {
         .then(() => answer(input))
         .then(
           (data) => reply({ id, result: { type: 'data', data } }),
-          (error: Error) =>
+          ({ message, code = 'INTERNAL_SERVER_ERROR' }: Error & { code?: string }) =>
             reply({
               id,
               error: {
-                message: error.message,
+                message,
                 code: -32603,
-                data: { code: 'INTERNAL_SERVER_ERROR', httpStatus: 500, path },
+                data: { code, httpStatus: 500, path },
               },
             }),
         );

@@ -382,6 +382,14 @@ it.each<[string, () => unknown]>([
     },
   ],
   [
+    'what a job held back before the firing that the owner has retried',
+    () => {
+      const inputs = { [HELD_BACK_INPUT_KEY]: true };
+      addRun('older', 'Digest', 0, { status: 'completed_with_errors', inputs });
+      addRun('retried', 'Digest', 5, { triggeredBy: 'hook', approvalPolicy: 'interactive' });
+    },
+  ],
+  [
     'work that the owner has rejected',
     () => {
       const runId = addRun('run', addWorkflow('Digest', 'orders'), 0, {

@@ -112,7 +112,10 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
       AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
   ).all();
 
-/** Of each job the newest run that holds something back. A later one without that has not sent it either. */
+/**
+ * Of each job the newest run that holds something back. A later one without that has not sent it either, unless it is
+ * one that a hook had started and the owner has retried: what lies before that is not brought up again.
+ */
 const heldBackRuns = (workspaceId: string, since: string): StoppedRun[] => {
   const heldBack = (inputs: SQL) =>
     sql`CASE WHEN json_valid(${inputs}) THEN ${inputs} ->> ${HELD_BACK_PATH} END = 1`;
@@ -122,8 +125,9 @@ const heldBackRuns = (workspaceId: string, since: string): StoppedRun[] => {
     sql`+${status} = 'completed_with_errors'`,
     heldBack(sql`${runs.inputs}`),
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE ${playbookId} <> '' AND later.playbook_id = ${playbookId}
-      AND later.start_time > ${startTime} AND later.status = 'completed_with_errors'
-      AND ${heldBack(sql`later.inputs`)})`,
+      AND later.start_time > ${startTime}
+      AND (later.triggered_by <> '' AND later.approval_policy = 'interactive'
+        OR later.status = 'completed_with_errors' AND ${heldBack(sql`later.inputs`)}))`,
   ).all();
 };
 

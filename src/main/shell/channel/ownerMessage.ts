@@ -12,7 +12,8 @@ function plainMessage(err: unknown): string {
   const failures = [err, ...causesOf(err)].filter(
     (failure) => typeof failure === 'object' && failure !== null,
   ) as { name?: unknown; code?: unknown }[];
-  if (failures.some(({ code }) => /^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(String(code)))) return FULL_DISK_MESSAGE;
+  if (failures.some(({ code }) => /^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(String(code))))
+    return FULL_DISK_MESSAGE;
   return failures.some(({ name }) => name === 'SchemaMismatchError')
     ? UNUSABLE_ANSWER_MESSAGE
     : PLAIN_MESSAGE;

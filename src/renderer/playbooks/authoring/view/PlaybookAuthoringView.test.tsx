@@ -82,6 +82,16 @@ test('a goal that was not sent is still there when the owner comes back', async 
   await expect.element(page.getByLabelText('Goal', { exact: true })).toHaveValue('Mail me');
 });
 
+test('whoever goes back to a deleted draft reads that it is gone', async () => {
+  await open('/playbooks/new?authoringSessionId=s', {
+    'authoring.get': () => {
+      throw Object.assign(new Error('authoring session s not found'), { code: 'NOT_FOUND' });
+    },
+  });
+  await expect.element(page.getByText('It was deleted, or it belongs to another workspace.')).toBeVisible();
+  await expect.element(page.getByText('authoring session')).not.toBeInTheDocument();
+});
+
 test('the schedule that the planner has given the draft is shown in place of an earlier one', async () => {
   const cadence = { kind: 'cron', expression: '0 9 * * 1' };
   const trigger = { type: 'schedule', enabled: true, schedule: '0 9 * * 2' };

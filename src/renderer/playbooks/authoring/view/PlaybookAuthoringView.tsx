@@ -37,7 +37,11 @@ function SessionLoader(ids: { workspaceId: string; authoringSessionId: string })
       {error ? (
         <EmptyState
           title="Couldn't load this session"
-          text={error.message}
+          text={
+            error.data?.code === 'NOT_FOUND'
+              ? 'It was deleted, or it belongs to another workspace.'
+              : error.message
+          }
           action={
             <Link to="/playbooks" className={buttonStyles()}>
               Back to workflows
