@@ -118,6 +118,7 @@ export function provideIdleAreas(): void {
     roomForQueuedRun: () => null,
     roomQueueEnabled: () => false,
     roomIsAvailable: () => true,
+    runsHeldByRooms: () => new Set(),
     claimRoomExecution: () => true,
     releaseRoomExecution: nothing,
     continuationShouldYield: () => false,

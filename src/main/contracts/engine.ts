@@ -80,6 +80,8 @@ export interface RoomQueue {
   roomForQueuedRun(runId: string): string | null;
   roomQueueEnabled(roomId: string): boolean;
   roomIsAvailable(runId: string): boolean;
+  /** Of the workspace's queued runs those that wait for their room; of the others ask `roomIsAvailable`. */
+  runsHeldByRooms(workspaceId: string): ReadonlySet<string>;
   /** Takes the run's room; true as well when the run needs none. */
   claimRoomExecution(runId: string): boolean;
   releaseRoomExecution(runId: string): void;

@@ -188,7 +188,7 @@ export { programRoomCreditsForUsd } from './jobs/budget/reservations.ts';
 export { roomRow } from './definitions/roomBinding.ts';
 export { clipLine } from './reviews/rules/texts.ts';
 export { compareText } from './reviews/rules/texts.ts';
-export { announceCard, findRoomRecord, openCardIds } from './cards/store/records.ts';
+export { announceCard, cardField, findRoomRecord, openCardIds } from './cards/store/records.ts';
 export { changeCard } from './cards/store/changeCard.ts';
 export { idUnderKey, storeNewCard } from './cards/publishing/writeRoomCard.ts';
 export { sameSourceContent } from './cards/publishing/republication.ts';

@@ -158,6 +158,7 @@ it.each<[string, RoomCard, boolean]>([
       roomForQueuedRun: () => 'room',
       roomQueueEnabled: () => true,
       roomIsAvailable: () => false,
+      runsHeldByRooms: () => new Set(),
       claimRoomExecution: () => false,
       releaseRoomExecution() {},
       continuationShouldYield: () => false,

@@ -148,9 +148,12 @@ function nextRunnable(
     )
     .orderBy(asc(workflowRuns.queuedAt))
     .all();
+  if (queued.length === 0) return undefined;
+  const held = roomQueue.runsHeldByRooms(workspaceId);
   return queued.find(
     ({ id, parentRunId, roomItemId }) =>
       !tried.has(id) &&
+      !held.has(id) &&
       !context.registers.liveRunLoops.has(id) &&
       // When all places are taken, only a run that shares one or needs none can still start.
       (!isFull || ((parentRunId ?? roomItemId) !== null && hasExecutionCapacity(context, id, limit))) &&

@@ -238,6 +238,7 @@ describe('in a room that works on one run at a time', () => {
       roomForQueuedRun: (runId) => readRun(runId)?.roomId ?? null,
       roomQueueEnabled: () => true,
       roomIsAvailable: (runId) => !readRun(runId)?.roomId || isFree(runId),
+      runsHeldByRooms: () => new Set(),
       claimRoomExecution(runId) {
         if (!readRun(runId)?.roomId) return true;
         if (!isFree(runId)) return false;

@@ -50,6 +50,7 @@ beforeEach(() => {
       roomForQueuedRun: () => 'room',
       roomQueueEnabled: () => true,
       roomIsAvailable: () => true,
+      runsHeldByRooms: () => new Set(),
       claimRoomExecution: () => true,
       releaseRoomExecution() {},
       isApprovedExpenseCommit: (runId) => readRun(runId)?.inputs.roomWorkRole === 'expense_commit',

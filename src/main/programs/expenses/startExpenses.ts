@@ -34,8 +34,8 @@ async function handleExpenseMail(channelId: string): Promise<void> {
   await processExpenseEmailReplies(requireEmailChannel(channelId));
   const channel = requireEmailChannel(channelId);
   if (!channel.enabled) return;
-  admitExpenseIntakes(channel);
-  projectExpenseIntakes(channel);
+  await admitExpenseIntakes(channel);
+  await projectExpenseIntakes(channel);
 }
 
 /** Before the engine takes up queued runs, which may read or post an expense. */

@@ -1,5 +1,5 @@
-import { and, eq, type SQL } from 'drizzle-orm';
-import { getDb, programs } from '#main/db/index.ts';
+import { and, eq, sql, type SQL } from 'drizzle-orm';
+import { getDb, perConnection, programs } from '#main/db/index.ts';
 import { getProgramFlag, keptUntilWrite, ServiceError } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {
@@ -17,16 +17,19 @@ export type ProgramRow = typeof programs.$inferSelect;
 export const programNotFound = () => new ServiceError('NOT_FOUND', 'Program not found in this workspace');
 
 const programRows = keptUntilWrite<ProgramRow | undefined>();
+const findProgram = perConnection((db) =>
+  db
+    .select()
+    .from(programs)
+    .where(
+      and(eq(programs.workspaceId, sql.placeholder('workspaceId')), eq(programs.id, sql.placeholder('id'))),
+    )
+    .prepare(),
+);
 
 /** Of any status. Shared: never change it. */
 export const programRow = (workspaceId: string, programId: string): ProgramRow | undefined =>
-  programRows([workspaceId, programId], () =>
-    getDb()
-      .select()
-      .from(programs)
-      .where(and(eq(programs.workspaceId, workspaceId), eq(programs.id, programId)))
-      .get(),
-  );
+  programRows([workspaceId, programId], () => findProgram().get({ workspaceId, id: programId }));
 
 /** A damaged definition is made whole from its row, so that the room still opens and can be removed. */
 export function parseStoredDefinition(row: ProgramRow): StoredProgramDefinition {

@@ -1,8 +1,9 @@
-import { and, eq, notExists, or } from 'drizzle-orm';
+import { and, eq, notExists, or, sql } from 'drizzle-orm';
 import {
   agents,
   chatSessions,
   getDb,
+  perConnection,
   programRoomBudgets,
   programRoomInstances,
   timestamp,
@@ -38,17 +39,28 @@ export const roomSessionTitle = ({ roomHandle }: Pick<ProgramDefinition, 'roomHa
 
 const inWorkspace = (workspaceId: string) => eq(programRoomInstances.workspaceId, workspaceId);
 
+const visibleSessions = (workspaceId: string | ReturnType<typeof sql.placeholder>) =>
+  and(eq(chatSessions.workspaceId, workspaceId), eq(chatSessions.incognito, false));
+
+const find = perConnection((db) => {
+  const isOfWorkspace = eq(programRoomInstances.workspaceId, sql.placeholder('workspaceId'));
+  const isOfProgram = eq(programRoomInstances.programId, sql.placeholder('programId'));
+  const isSession = eq(chatSessions.id, sql.placeholder('sessionId'));
+  return {
+    room: db.select().from(programRoomInstances).where(and(isOfWorkspace, isOfProgram)).prepare(),
+    session: db
+      .select()
+      .from(chatSessions)
+      .where(and(visibleSessions(sql.placeholder('workspaceId')), isSession))
+      .prepare(),
+  };
+});
+
 const roomRows = keptUntilWrite<RoomRow | undefined>();
 
 /** The row as it stands; `resolveProgramRoom` checks it too. Shared: never change it. */
 export const roomRow = (workspaceId: string, programId: string): RoomRow | undefined =>
-  roomRows([workspaceId, programId], () =>
-    getDb()
-      .select()
-      .from(programRoomInstances)
-      .where(and(inWorkspace(workspaceId), eq(programRoomInstances.programId, programId)))
-      .get(),
-  );
+  roomRows([workspaceId, programId], () => find().room.get({ workspaceId, programId }));
 
 export const roomRowById = (workspaceId: string, roomId: string): RoomRow | undefined =>
   getDb()
@@ -67,19 +79,10 @@ export const agentExists = (workspaceId: string, agentId: string): boolean =>
     .where(and(eq(agents.workspaceId, workspaceId), eq(agents.id, agentId)))
     .get() !== undefined;
 
-const visibleSessions = (workspaceId: string) =>
-  and(eq(chatSessions.workspaceId, workspaceId), eq(chatSessions.incognito, false));
-
 const knownSessions = keptUntilWrite<ChatSession | undefined>();
 
 const visibleSession = (workspaceId: string, sessionId: string) =>
-  knownSessions([workspaceId, sessionId], () =>
-    getDb()
-      .select()
-      .from(chatSessions)
-      .where(and(visibleSessions(workspaceId), eq(chatSessions.id, sessionId)))
-      .get(),
-  );
+  knownSessions([workspaceId, sessionId], () => find().session.get({ workspaceId, sessionId }));
 
 /** A binding that has drifted stops the caller: it is never repaired in silence. */
 export function validateIdentity(room: ProgramRoomIdentity): ResolvedRoom {

@@ -1,4 +1,4 @@
-import { and, count, eq, inArray, notInArray } from 'drizzle-orm';
+import { and, count, eq, inArray, isNotNull, notInArray, or, sql, type SQL } from 'drizzle-orm';
 import { getConnectionCredential, QUICKBOOKS_REALM_ID } from '#main/connections/index.ts';
 import {
   connections,
@@ -12,7 +12,7 @@ import {
 import { refusal } from '#main/lib/index.ts';
 import { cardField, cardsOf } from '../cards/store/records.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
-import { roomRow, roomRowById } from '../definitions/roomBinding.ts';
+import { listRoomRows, roomRow, type RoomRow } from '../definitions/roomBinding.ts';
 import { runInput } from './requestRows.ts';
 
 /** An accounting room works through its expense cards by itself, one case run for each. */
@@ -76,21 +76,35 @@ export const acceptedSetupRevision = (workspaceId: string, programId: string): n
     .get()?.revision ?? (localStoredProgram(workspaceId, programId) ? undefined : READY_MADE_SETUP);
 
 /** A case starts only with the plan that was built for the room's present setup and account. */
+const casesMayStart = ({ workspaceId, programId, ...room }: RoomRow): boolean =>
+  room.resolverPlaybookId !== null &&
+  acceptedSetupRevision(workspaceId, programId) === room.resolverSetupRevision &&
+  connectedAccountId(workspaceId, programId) === room.resolverConnectionId;
+
+/**
+ * Whether a queued run of the workspace is a case that may not start. A condition, since hundreds may wait for one
+ * connection, and what holds them is read once for each room.
+ */
+export function isHeldCase(workspaceId: string): SQL {
+  const mayStart = listRoomRows(workspaceId)
+    .filter(casesMayStart)
+    .map((room) =>
+      and(
+        eq(runs.roomId, room.id),
+        eq(runs.playbookId, room.resolverPlaybookId ?? ''),
+        room.queueProcessingEnabled ? undefined : isNotNull(runInput('roomCaseExplicitContinue')),
+      ),
+    );
+  return sql`(${runInput('roomWorkRole')} IS 'case' AND (${or(...mayStart) ?? sql`FALSE`}) IS NOT TRUE)`;
+}
+
 export function automaticCaseMayStart(runId: string): boolean {
-  const { workspaceId, roomId, playbookId } = runs;
-  const run = getDb()
-    .select({ workspaceId, roomId, playbookId, isAskedFor: runInput('roomCaseExplicitContinue') })
-    .from(runs)
-    .where(and(eq(runs.id, runId), eq(runs.status, 'queued'), eq(runInput('roomWorkRole'), 'case')))
-    .get();
+  const db = getDb();
+  const isCase = and(eq(runs.id, runId), eq(runs.status, 'queued'), eq(runInput('roomWorkRole'), 'case'));
+  const run = db.select({ workspaceId: runs.workspaceId }).from(runs).where(isCase).get();
   if (!run) return true;
-  const room = roomRowById(run.workspaceId, run.roomId ?? '');
-  return (
-    room?.resolverPlaybookId === run.playbookId &&
-    (room.queueProcessingEnabled || Boolean(run.isAskedFor)) &&
-    acceptedSetupRevision(room.workspaceId, room.programId) === room.resolverSetupRevision &&
-    connectedAccountId(room.workspaceId, room.programId) === room.resolverConnectionId
-  );
+  const held = and(eq(runs.id, runId), isHeldCase(run.workspaceId));
+  return db.select({ id: runs.id }).from(runs).where(held).get() === undefined;
 }
 
 function openedRoom(workspaceId: string, programId: string) {

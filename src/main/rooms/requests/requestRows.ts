@@ -1,6 +1,7 @@
 import { and, eq, inArray, or, sql, type SQL } from 'drizzle-orm';
 import {
   getDb,
+  perConnection,
   programRoomRequests as requests,
   runPlanState,
   workflowRuns as runs,
@@ -42,21 +43,53 @@ export interface RequestWithRun {
 export const runInput = (path: string): SQL =>
   sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${sql.raw(`'$.${path}'`)} END`;
 
-/** Newest first. The condition may name the run's columns too. */
-export function readRequests(where: SQL | undefined, limit = -1): RequestWithRun[] {
-  return getDb()
+const requestsWhere = (where: SQL | undefined) =>
+  getDb()
     .select({ request: requests, run: runColumns })
     .from(requests)
     .leftJoin(runs, and(eq(runs.id, requests.runId), eq(runs.workspaceId, requests.workspaceId)))
     .where(where)
-    .orderBy(sql`${requests.acceptanceSequence} DESC`)
-    .limit(limit)
-    .all()
-    .map(({ request, run }) => {
-      if (!run?.id) throw new Error('Room request has no execution run');
-      return { request, run };
-    });
+    .orderBy(sql`${requests.acceptanceSequence} DESC`);
+
+function withItsRun({
+  request,
+  run,
+}: ReturnType<ReturnType<typeof requestsWhere>['all']>[number]): RequestWithRun {
+  if (!run?.id) throw new Error('Room request has no execution run');
+  return { request, run };
 }
+
+/** Newest first. The condition may name the run's columns too. */
+export const readRequests = (where: SQL | undefined, limit = -1): RequestWithRun[] =>
+  requestsWhere(where).limit(limit).all().map(withItsRun);
+
+/** What every submission asks; hundreds may follow one another. */
+const find = perConnection((db) => {
+  const { placeholder } = sql;
+  const isOfWorkspace = eq(requests.workspaceId, placeholder('workspaceId'));
+  const hasClientId = eq(requests.clientRequestId, placeholder('clientRequestId'));
+  const isOnCard = or(
+    eq(runs.roomItemId, placeholder('cardId')),
+    eq(runInput('roomResultUpdate.id'), placeholder('cardId')),
+  );
+  return {
+    byClientId: requestsWhere(and(eq(requests.roomId, placeholder('roomId')), hasClientId)).prepare(),
+    byRun: requestsWhere(and(eq(requests.runId, placeholder('runId')), isOfWorkspace)).prepare(),
+    openRun: db
+      .select({ id: runs.id, status: runs.status })
+      .from(runs)
+      .where(
+        and(
+          isOnCard,
+          // The plus keeps the store from walking through all runs of the workspace.
+          sql`+${runs.workspaceId} = ${placeholder('workspaceId')}`,
+          inArray(sql`+${runs.status}`, [...IN_PROGRESS_RUN_STATUSES]),
+        ),
+      )
+      .orderBy(runs.startTime)
+      .prepare(),
+  };
+});
 
 /** Oldest first. For the few runs that a condition on runs finds, however many requests there are. */
 export function requestsOfRuns(where: SQL | undefined): RequestWithRun[] {
@@ -65,10 +98,10 @@ export function requestsOfRuns(where: SQL | undefined): RequestWithRun[] {
 }
 
 export const requestAndRun = (roomId: string, clientRequestId: string): RequestWithRun | undefined =>
-  readRequests(and(eq(requests.roomId, roomId), eq(requests.clientRequestId, clientRequestId)))[0];
+  find().byClientId.all({ roomId, clientRequestId }).map(withItsRun)[0];
 
 export const requestAndRunOf = (workspaceId: string, runId: string): RequestWithRun | undefined =>
-  readRequests(and(eq(requests.runId, runId), eq(requests.workspaceId, workspaceId)))[0];
+  find().byRun.all({ runId, workspaceId }).map(withItsRun)[0];
 
 export const requestOfRun = (workspaceId: string, runId: string): RequestRow | undefined =>
   getDb()
@@ -92,24 +125,10 @@ export const requesterOf = (request: RequestRow): ProgramRoomRequester =>
     : { kind: 'local_user', accountId: request.requesterAccountId };
 
 /** The run that works on the card, waits for its turn or is set aside. */
-export function openCardRun(
+export const openCardRun = (
   workspaceId: string,
   cardId: string,
-): { id: string; status: RunStatus } | undefined {
-  return getDb()
-    .select({ id: runs.id, status: runs.status })
-    .from(runs)
-    .where(
-      and(
-        or(eq(runs.roomItemId, cardId), eq(runInput('roomResultUpdate.id'), cardId)),
-        // The plus keeps the store from walking through all runs of the workspace.
-        sql`+${runs.workspaceId} = ${workspaceId}`,
-        inArray(sql`+${runs.status}`, [...IN_PROGRESS_RUN_STATUSES]),
-      ),
-    )
-    .orderBy(runs.startTime)
-    .get();
-}
+): { id: string; status: RunStatus } | undefined => find().openRun.get({ workspaceId, cardId });
 
 /** Keeps every other input as it now stands; an undefined value removes its key. */
 export function writeRoomRunInputs(

@@ -37,6 +37,7 @@ import {
   continuationShouldYield,
   releaseRoomExecution,
   roomIsAvailable,
+  runsHeldByRooms,
 } from './roomQueue.ts';
 import { askRoom } from './roomRuns.fixture.ts';
 import { listProgramRoomRequests, roomBackgroundQuietOutputSql } from './servedRequest.ts';
@@ -207,6 +208,13 @@ describe('replies to a card that is being worked on', () => {
 });
 
 describe('the queue', () => {
+  /** Asked of one run, and of all at once, which must not hold a run that may start. */
+  function isFree(runId: string): boolean {
+    const isAvailable = roomIsAvailable(runId);
+    if (isAvailable) expect(runsHeldByRooms(WORKSPACE)).not.toContain(runId);
+    return isAvailable;
+  }
+
   it('lets a fresh run in after a waiting one has come back twice', () => {
     const [waiting, fresh] = [askRoom(room, 'Asks a lot'), askRoom(room, 'Fresh')];
     setRun(waiting, { status: 'awaiting_input' });
@@ -220,19 +228,20 @@ describe('the queue', () => {
     expect(yields).toEqual([false, true]);
     expect(claimRoomExecution(fresh.runId)).toBe(true);
     releaseRoomExecution(waiting.runId);
-    expect(roomIsAvailable(waiting.runId)).toBe(false);
+    expect(isFree(waiting.runId)).toBe(false);
   });
 
   it('holds a background check behind all of the owner’s work, and the owner only behind one that has begun', () => {
     const check = askRoom(addRoom({ programId: 'bills' }), 'Check', { background });
     const own = askRoom(room, 'Count');
-    expect([roomIsAvailable(check.runId), roomIsAvailable(own.runId)]).toEqual([false, true]);
+    expect([isFree(check.runId), isFree(own.runId)]).toEqual([false, true]);
     setRun(own, { status: 'paused' });
     expect(claimRoomExecution(check.runId)).toBe(true);
-    expect(roomIsAvailable(own.runId)).toBe(false);
+    expect(isFree(own.runId)).toBe(false);
 
-    setRun(own, { roomItemId: 'card' });
+    setRun(own, { roomItemId: 'card', status: 'queued' });
     writeRoomRunInputs(own.runId, { roomWorkRole: 'expense_commit' });
+    expect(isFree(own.runId)).toBe(true);
     expect(claimRoomExecution(own.runId)).toBe(true);
   });
 
@@ -264,13 +273,14 @@ describe('the queue', () => {
     setRun({ runId }, { playbookId: 'plan' });
 
     turn(true);
-    expect(roomIsAvailable(runId)).toBe(true);
+    expect(isFree(runId)).toBe(true);
     expect(turn(false)).toMatchObject({ enabled: false, adopted: true });
-    expect(roomIsAvailable(runId)).toBe(false);
+    expect(isFree(runId)).toBe(false);
     writeRoomRunInputs(runId, { roomCaseExplicitContinue: true });
-    expect(roomIsAvailable(runId)).toBe(true);
+    expect(isFree(runId)).toBe(true);
     db.update(programRoomInstances).set({ resolverConnectionId: 'former' }).run();
-    expect(roomIsAvailable(runId)).toBe(false);
+    expect(isFree(runId)).toBe(false);
+    expect(runsHeldByRooms(WORKSPACE)).toContain(runId);
   });
 });
 

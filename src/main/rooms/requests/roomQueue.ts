@@ -1,6 +1,7 @@
-import { and, eq, inArray, isNotNull, isNull, ne, notExists, or, sql } from 'drizzle-orm';
+import { and, eq, inArray, isNotNull, isNull, ne, not, notExists, or, sql } from 'drizzle-orm';
 import {
   getDb,
+  perConnection,
   programRoomInstances as rooms,
   programRoomRequests as requests,
   runSteps,
@@ -9,7 +10,7 @@ import {
 import { EXECUTING_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { getPausedProgramIdForPlaybook } from '../workspace/crew/playbookPrograms.ts';
-import { automaticCaseMayStart } from './caseQueue.ts';
+import { automaticCaseMayStart, isHeldCase } from './caseQueue.ts';
 import { runInput } from './requestRows.ts';
 
 /** After so many claims in a row by runs that come back from a wait, a fresh one goes first. */
@@ -18,46 +19,44 @@ const MAX_CONTINUATION_STREAK = 2;
 const isRunning = () => inArray(runs.status, ['running', 'step_running']);
 const isBackground = () => isNotNull(runInput('roomBackground'));
 
-const readRun = (runId: string) =>
-  getDb()
+/** Each run that starts, waits or ends has them read several times. */
+const find = perConnection((db) => ({
+  run: db
     .select({
       workspaceId: runs.workspaceId,
       status: runs.status,
       roomId: runs.roomId,
       roomItemId: runs.roomItemId,
+      role: runInput('roomWorkRole'),
+      background: runInput('roomBackground'),
     })
     .from(runs)
-    .where(eq(runs.id, runId))
-    .get();
-
-const readRoom = (roomId: string | null) =>
-  roomId === null
-    ? undefined
-    : getDb()
-        .select({
-          id: rooms.id,
-          activeRunId: rooms.activeRunId,
-          continuationStreak: rooms.continuationStreak,
-        })
-        .from(rooms)
-        .where(eq(rooms.id, roomId))
-        .get();
-
-const inputOf = (runId: string, key: string): unknown =>
-  getDb()
-    .select({ value: runInput(key) })
-    .from(runs)
-    .where(eq(runs.id, runId))
-    .get()?.value;
-
-/** A run without a stored request is no room's, whatever its own row says. */
-export function roomForQueuedRun(runId: string): string | null {
-  const found = getDb()
+    .where(eq(runs.id, sql.placeholder('runId')))
+    .prepare(),
+  room: db
+    .select({
+      id: rooms.id,
+      workspaceId: rooms.workspaceId,
+      activeRunId: rooms.activeRunId,
+      continuationStreak: rooms.continuationStreak,
+    })
+    .from(rooms)
+    .where(eq(rooms.id, sql.placeholder('roomId')))
+    .prepare(),
+  roomsOfRun: db
     .select({ roomId: requests.roomId, claimed: runs.roomId })
     .from(requests)
     .innerJoin(runs, eq(runs.id, requests.runId))
-    .where(eq(requests.runId, runId))
-    .get();
+    .where(eq(requests.runId, sql.placeholder('runId')))
+    .prepare(),
+}));
+
+const readRun = (runId: string) => find().run.get({ runId });
+const readRoom = (roomId: string | null) => (roomId === null ? undefined : find().room.get({ roomId }));
+
+/** A run without a stored request is no room's, whatever its own row says. */
+export function roomForQueuedRun(runId: string): string | null {
+  const found = find().roomsOfRun.get({ runId });
   if (found?.claimed && found.claimed !== found.roomId) {
     throw new Error('Room run binding disagrees with its durable request.');
   }
@@ -70,7 +69,7 @@ export const roomQueueEnabled = (roomId: string): boolean => readRoom(roomId) !=
 /** The posting of an expense that the owner has approved waits for nothing. */
 export function isApprovedExpenseCommit(runId: string): boolean {
   const run = readRun(runId);
-  return Boolean(run?.roomId && run.roomItemId) && inputOf(runId, 'roomWorkRole') === 'expense_commit';
+  return Boolean(run?.roomId && run.roomItemId) && run?.role === 'expense_commit';
 }
 
 /** A firing that was queued when the owner paused its room: it waits there until the room is resumed. */
@@ -121,19 +120,18 @@ export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: str
         exceptRunId
           ? and(ne(id, exceptRunId), or(ne(status, 'queued'), isNull(runInput('roomBackground'))))
           : undefined,
+        or(ne(status, 'queued'), not(isHeldCase(workspaceId))),
       ),
     )
     .all()
-    .find(({ id: runId, status: now }) => {
-      return now !== 'queued' || (!isHeldByPause(runId) && automaticCaseMayStart(runId));
-    });
+    .find(({ id: runId, status: now }) => now !== 'queued' || !isHeldByPause(runId));
 }
 
 /** Background work yields to all of the owner's; the owner's waits only for a check that has begun. */
 function backgroundExecutionAvailable(runId: string): boolean {
   const run = readRun(runId);
   if (!run) return true;
-  if (inputOf(runId, 'roomBackground')) return !findRoomBackgroundBlocker(run.workspaceId, runId);
+  if (run.background) return !findRoomBackgroundBlocker(run.workspaceId, runId);
   const db = getDb();
   const ofWorkspace = eq(runs.workspaceId, run.workspaceId);
   const running = db
@@ -151,15 +149,32 @@ function backgroundExecutionAvailable(runId: string): boolean {
 /** The room that the run has to hold; true when it may start without one, false when it may not start. */
 function roomToHold(runId: string) {
   if (isApprovedExpenseCommit(runId)) return true;
-  if (!backgroundExecutionAvailable(runId)) return false;
   const room = readRoom(roomForQueuedRun(runId));
-  if (isHeldByPause(runId)) return false;
+  // Asked first: it is cheap, and the usual reason to wait.
+  if (room && room.activeRunId !== null && room.activeRunId !== runId) return false;
+  if (!backgroundExecutionAvailable(runId) || isHeldByPause(runId)) return false;
   return room ? automaticCaseMayStart(runId) && room : true;
 }
 
-export function roomIsAvailable(runId: string): boolean {
-  const room = roomToHold(runId);
-  return typeof room === 'boolean' ? room : room.activeRunId === null || room.activeRunId === runId;
+export const roomIsAvailable = (runId: string): boolean => roomToHold(runId) !== false;
+
+/** Queued runs whose room is busy or whose case is held. Found at once: hundreds may wait, and each end of a run asks. */
+export function runsHeldByRooms(workspaceId: string): ReadonlySet<string> {
+  const held = getDb()
+    .select({ id: runs.id })
+    .from(runs)
+    .innerJoin(requests, eq(requests.runId, runs.id))
+    .innerJoin(rooms, eq(rooms.id, requests.roomId))
+    .where(
+      and(
+        eq(sql`+${runs.workspaceId}`, workspaceId),
+        eq(runs.status, 'queued'),
+        or(ne(rooms.activeRunId, runs.id), isHeldCase(workspaceId)),
+        sql`${runInput('roomWorkRole')} IS NOT 'expense_commit'`,
+      ),
+    )
+    .all();
+  return new Set(held.map(({ id }) => id));
 }
 
 export function claimRoomExecution(runId: string): boolean {
@@ -186,6 +201,7 @@ export function releaseRoomExecution(runId: string): void {
 export function continuationShouldYield(runId: string): boolean {
   const room = readRoom(roomForQueuedRun(runId));
   if (!room || room.continuationStreak < MAX_CONTINUATION_STREAK) return false;
+  const held = runsHeldByRooms(room.workspaceId);
   return getDb()
     .select({ id: runs.id })
     .from(runs)
@@ -193,7 +209,7 @@ export function continuationShouldYield(runId: string): boolean {
       and(eq(runs.roomId, room.id), eq(runs.status, 'queued'), isNotNull(runs.queuedAt), ne(runs.id, runId)),
     )
     .all()
-    .some(({ id }) => roomIsAvailable(id));
+    .some(({ id }) => !held.has(id) && roomIsAvailable(id));
 }
 
 /** Frees the rooms whose run is not running; answers how many. */

@@ -6,7 +6,7 @@ import { readSlideContent } from '#shared/slides/index.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 import { FileViewer } from './FileViewer.tsx';
 import { HtmlViewer } from './HtmlViewer.tsx';
-import { sanitizeRenderedDocx } from './renderDocx.ts';
+import { renderDocx, sanitizeRenderedDocx } from './renderDocx.ts';
 import { XlsxViewer } from './XlsxViewer.tsx';
 
 test('nothing of a Word file can act, and only its safe links lead anywhere', () => {
@@ -16,6 +16,10 @@ test('nothing of a Word file can act, and only its safe links lead anywhere', ()
   expect(container.innerHTML).toBe(
     '<p><a>1</a><a>2</a><a href="#top">3</a><a href="https://example.com" target="_blank" rel="noopener noreferrer">4</a></p>',
   );
+});
+
+test('a damaged Word file says what to do, not what a library says', async () => {
+  await expect(renderDocx(new ArrayBuffer(100))).rejects.toThrow(/^This file is damaged, .+ new copy\.$/);
 });
 
 test('a page that is registered after its viewer has closed is released at once', async () => {

@@ -49,9 +49,10 @@ test('finds the place of a long text that was pasted', async () => {
   await userEvent.keyboard('{Control>}k{/Control}');
   await screen.getByRole('combobox').fill('heron '.repeat(200));
   await expect.element(screen.getByRole('option')).toHaveTextContent('About herons');
-  const [search] = main.calls.filter(({ path }) => path === 'search.globalSearch');
   // The main process refuses more.
-  expect((search?.input as { query: string }).query).toHaveLength(500);
+  expect(main.calls.find(({ path }) => path === 'search.globalSearch')).toMatchObject({
+    input: { query: expect.toSatisfy((query: string) => query.length === 500) },
+  });
 });
 
 test('a command keeps the focus that it takes', async () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getAppSetting, getDb, programSourceBindings, upsertSetting } from '#main/db/index.ts';
 import { eventBus, setProgramFlag } from '#main/lib/index.ts';
@@ -19,7 +20,12 @@ import { runsOfCard } from './admission.ts';
 import { reassignRoomCaseOwner, retryRoomCase } from './ownerActions.ts';
 import { startQuestionChoicesRefresh } from './questionRefresh.ts';
 import { cardAtRest, importIs, reading } from './reading.fixture.ts';
-import { refillRoomCases, switchRoomCaseQueue } from './refill.ts';
+import {
+  recoverVerifiedRoomConnectionCases,
+  refillRoomCases,
+  registerRoomCaseRefill,
+  switchRoomCaseQueue,
+} from './refill.ts';
 import {
   expenseRoomQuickBooksStatus,
   healRoomQuickBooks,
@@ -147,6 +153,44 @@ it('takes up a blocked card when its connection comes up again', async () => {
   await prepared(id);
   expect(listProgramRoomRequests(...ROOM).at(-1)).toMatchObject({ target: { id }, unasked: true });
 });
+
+it.each<[string, () => unknown]>([
+  [
+    'Tavrin ends meanwhile',
+    () => {
+      const quit = registerRoomCaseRefill();
+      quit();
+      eventBus.emit({ type: 'connection.connected', connectionId: QUICKBOOKS_CONNECTION, toolCount: 1 });
+    },
+  ],
+  [
+    'the queue is switched off and on meanwhile',
+    async () => {
+      switchRoomCaseQueue(...ROOM, false);
+      await nextTurn();
+      switchRoomCaseQueue(...ROOM, true);
+    },
+  ],
+])(
+  'takes up many blocked cards without holding up all else, and each once, though %s',
+  async (_, interrupt) => {
+    switchRoomCaseQueue(...ROOM, true);
+    const amounts = [1, 2, 3, 4];
+    const ids = amounts.map((amount) =>
+      addExpense(
+        room,
+        { amount },
+        { resolutionBlocker: { kind: 'connection', explanation: '', nextAction: '' } },
+      ),
+    );
+    for (const amount of amounts) models.reply(reading({ amount }));
+    recoverVerifiedRoomConnectionCases(...ROOM);
+    expect(ids.filter((id) => openCardRun('default', id))).toHaveLength(1);
+    await interrupt();
+    await Promise.all(ids.map(prepared));
+    expect(ids.map((id) => runsOfCard('default', id).length)).toEqual([1, 1, 1, 1]);
+  },
+);
 
 it('asks again for choices in every workspace, once', async () => {
   const other = addRoom({ workspaceId: 'second', agentId: 'olga' });

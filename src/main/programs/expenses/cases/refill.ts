@@ -1,7 +1,8 @@
 /** Keeps a room's queue filled with the cards that are ready to be read. */
-import { and, eq, isNotNull, notExists, sql } from 'drizzle-orm';
+import { and, eq, inArray, isNotNull, isNull, notExists, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import {
+  feedItems,
   getDb,
   programRoomInstances as rooms,
   programRoomRequests as requests,
@@ -13,6 +14,7 @@ import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   automaticCaseMayStart,
+  cardField,
   connectionRow,
   openCardIds,
   roomRow,
@@ -20,6 +22,7 @@ import {
   selectedRoomQuickBooksBinding,
   setProgramRoomQueueProcessing,
 } from '#main/rooms/index.ts';
+import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { admitCard } from './admission.ts';
 import { ensureResolverPlan } from './resolverPlan.ts';
 
@@ -28,25 +31,94 @@ const log = createLogger('room-cases');
 const RESTORE_MAX_TRIES = 12;
 const RESTORE_RETRY_MS = 5000;
 
+type Room = typeof rooms.$inferSelect;
+
+interface ReadyCard {
+  id: string;
+  /** Blocked by a connection that is back. */
+  isBlocked: boolean;
+}
+
+/** The cards that a room has still to admit. */
+interface Row {
+  cards: ReadyCard[];
+  /** Undefined once the owner has switched the queue off: the next refill takes up what is left. */
+  next?: NodeJS.Immediate | undefined;
+  /** What was asked for meanwhile, and follows: a refill, with the blocked cards if true. */
+  again?: boolean;
+}
+
+const rows = new Map<string, Row>();
 const scheduled = new Map<string, NodeJS.Immediate>();
 const waits = new Set<NodeJS.Timeout>();
 
+const keyOf = ({ workspaceId, programId }: Pick<Room, 'workspaceId' | 'programId'>) =>
+  `${workspaceId}:${programId}`;
+
 const isCase = () => eq(runInput('roomWorkRole'), 'case');
 
+/** Every change of a card asks again, so those that wait, were read or are blocked must not be read for it. */
+function readyCards({ workspaceId, sessionId }: Room, isBlocked: boolean): ReadyCard[] {
+  const openRun = getDb()
+    .select({ id: runs.id })
+    .from(runs)
+    .where(and(eq(runs.roomItemId, feedItems.id), inArray(runs.status, [...IN_PROGRESS_RUN_STATUSES])));
+  const isReady = isBlocked
+    ? eq(cardField('resolutionBlocker.kind'), 'connection')
+    : and(isNull(cardField('resolutionBlocker')), isNull(cardField('lastResolution')));
+  const where = and(eq(cardField('workType'), 'expense_candidate'), isReady, notExists(openRun));
+  return openCardIds(workspaceId, sessionId, where).map((id) => ({ id, isBlocked }));
+}
+
 /** A card that cannot be admitted does not hold up those behind it. */
-function admitEach(ids: readonly string[], admit: (id: string) => boolean): number {
-  return ids.filter((id) => {
+function admit({ workspaceId, programId }: Room, playbookId: string, { id, isBlocked }: ReadyCard): boolean {
+  try {
+    return admitCard(workspaceId, programId, playbookId, id, isBlocked, isBlocked);
+  } catch (err) {
+    log.warn({ err, cardId: id }, 'A card could not be admitted to its room’s queue');
+    return false;
+  }
+}
+
+/**
+ * Admits the first card at once and each other in a turn of its own: hundreds may be ready when QuickBooks is back.
+ * If Tavrin ends meanwhile, those that are left are still ready, and the next start takes them up.
+ */
+function admitInTurns(room: Room, playbookId: string, row: Row): number {
+  const goOn = () => {
     try {
-      return admit(id);
+      if (roomRow(room.workspaceId, room.programId)?.queueProcessingEnabled)
+        return void admitInTurns(room, playbookId, row);
     } catch (err) {
-      log.warn({ err, cardId: id }, 'A card could not be admitted to its room’s queue');
-      return false;
+      log.warn({ err, programId: room.programId }, 'Room queue refill failed');
     }
-  }).length;
+    row.next = undefined;
+  };
+  const card = row.cards.shift();
+  const admitted = card && admit(room, playbookId, card) ? 1 : 0;
+  if (row.cards.length > 0) row.next = setImmediate(goOn);
+  else {
+    rows.delete(keyOf(room));
+    if (row.again !== undefined) refillSoon(room, row.again);
+  }
+  return admitted;
+}
+
+function admitReady(room: Room, playbookId: string, withBlocked: boolean): number {
+  wakeHeldCases(room);
+  const earlier = rows.get(keyOf(room));
+  if (earlier?.next) {
+    earlier.again ||= withBlocked;
+    return 0;
+  }
+  const takesBlocked = withBlocked || earlier?.again || earlier?.cards.some(({ isBlocked }) => isBlocked);
+  const row: Row = { cards: [...(takesBlocked ? readyCards(room, true) : []), ...readyCards(room, false)] };
+  rows.set(keyOf(room), row);
+  return admitInTurns(room, playbookId, row);
 }
 
 /** Nothing else tells the engine that the switch, the plan or the connection no longer holds a case. */
-function wakeHeldCases(room: typeof rooms.$inferSelect): void {
+function wakeHeldCases(room: Room): void {
   const held = getDb()
     .select({ id: runs.id })
     .from(runs)
@@ -59,19 +131,16 @@ function wakeHeldCases(room: typeof rooms.$inferSelect): void {
       ),
     )
     .get();
-  // What holds one holds them all, and the engine would look at each. A busy room goes on by itself.
+  // What holds one holds them all. A busy room goes on by itself.
   if (held && !room.activeRunId && automaticCaseMayStart(held.id))
     executionEngine.dequeueNext(room.workspaceId);
 }
 
+/** Answers how many cards it has admitted at once; the others follow. */
 export function refillRoomCases(workspaceId: string, programId: string): number {
   const room = roomRow(workspaceId, programId);
   if (!room?.queueProcessingEnabled) return 0;
-  const playbookId = ensureResolverPlan(workspaceId, programId);
-  wakeHeldCases(room);
-  return admitEach(openCardIds(workspaceId, room.sessionId), (id) =>
-    admitCard(workspaceId, programId, playbookId, id),
-  );
+  return admitReady(room, ensureResolverPlan(workspaceId, programId), false);
 }
 
 export function switchRoomCaseQueue(workspaceId: string, programId: string, enabled: boolean) {
@@ -88,24 +157,29 @@ export function recoverVerifiedRoomConnectionCases(
 ): number {
   const room = roomRow(workspaceId, programId);
   if (!room?.queueAdopted) return 0;
-  const ids = room.queueProcessingEnabled
-    ? openCardIds(workspaceId, room.sessionId)
-    : [targetItemId ?? []].flat();
   const playbookId = ensureResolverPlan(workspaceId, programId);
-  const admitted = admitEach(ids, (id) => admitCard(workspaceId, programId, playbookId, id, true, true));
+  if (room.queueProcessingEnabled) return admitReady(room, playbookId, true);
+  const target = targetItemId !== undefined && { id: targetItemId, isBlocked: true };
+  const admitted = target && admit(room, playbookId, target) ? 1 : 0;
   wakeHeldCases(room);
-  refillRoomCases(workspaceId, programId);
   return admitted;
 }
 
-function refillSoon({ workspaceId, programId }: DomainEvent<'program.room.work_changed'>): void {
-  const key = `${workspaceId}:${programId}`;
-  if (scheduled.has(key)) return;
+function refillSoon(
+  { workspaceId, programId }: Pick<Room, 'workspaceId' | 'programId'>,
+  withBlocked = false,
+): void {
+  const key = keyOf({ workspaceId, programId });
+  const row = rows.get(key);
+  if (row?.next) row.again ||= withBlocked;
+  if (row?.next || (scheduled.has(key) && !withBlocked)) return;
+  clearImmediate(scheduled.get(key));
   const refill = () => {
     // Freed first: a change during the refill brings one more.
     scheduled.delete(key);
     try {
-      refillRoomCases(workspaceId, programId);
+      if (withBlocked) recoverVerifiedRoomConnectionCases(workspaceId, programId);
+      else refillRoomCases(workspaceId, programId);
     } catch (err) {
       log.warn({ err, programId }, 'Room queue refill failed');
     }
@@ -115,10 +189,13 @@ function refillSoon({ workspaceId, programId }: DomainEvent<'program.room.work_c
 
 /** Answers what stops all refills. */
 export function registerRoomCaseRefill(): () => void {
-  eventBus.on('program.room.work_changed', refillSoon);
+  const onWorkChanged = (event: DomainEvent<'program.room.work_changed'>) => refillSoon(event);
+  eventBus.on('program.room.work_changed', onWorkChanged);
   return () => {
-    eventBus.off('program.room.work_changed', refillSoon);
+    eventBus.off('program.room.work_changed', onWorkChanged);
     for (const refill of scheduled.values()) clearImmediate(refill);
+    for (const { next } of rows.values()) clearImmediate(next);
+    rows.clear();
     for (const wait of waits) clearTimeout(wait);
     scheduled.clear();
     waits.clear();

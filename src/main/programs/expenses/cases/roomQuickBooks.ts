@@ -110,7 +110,7 @@ export async function selectExpenseRoomQuickBooks(
       ...verified,
     });
   }
-  forgetOtherCompanies(workspaceId, programId);
+  await forgetOtherCompanies(workspaceId, programId);
   recoverVerifiedRoomConnectionCases(workspaceId, programId);
 }
 
@@ -168,7 +168,7 @@ export async function resumeRoomCases(workspaceId: string, programId: string): P
     // Signed in to another company: the owner must not approve an import under the old one's name.
     if (known && known !== company)
       return await selectExpenseRoomQuickBooks(workspaceId, programId, connectionId);
-    forgetOtherCompanies(workspaceId, programId);
+    await forgetOtherCompanies(workspaceId, programId);
     recoverVerifiedRoomConnectionCases(workspaceId, programId);
   } catch (err) {
     log.info({ err, programId }, 'The cases of a room go on waiting for QuickBooks');

@@ -1,5 +1,6 @@
 /** A forwarded receipt becomes one expense card. */
 import { hash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, inArray, isNull, notLike } from 'drizzle-orm';
 import {
   emailChannelMessages as messages,
@@ -7,10 +8,16 @@ import {
   getDb,
   type ChannelAttachment,
 } from '#main/db/index.ts';
-import { splitOwnerEmail, updateEmailChannel, type EmailChannel } from '#main/email/index.ts';
+import {
+  requireEmailChannel,
+  splitOwnerEmail,
+  updateEmailChannel,
+  type EmailChannel,
+} from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   announceCard,
+  cardField,
   findRoomRecord,
   idUnderKey,
   openCardIds,
@@ -104,7 +111,7 @@ function closeSupersededScoutCards(
   sessionId: string,
   threadId: string,
 ) {
-  for (const id of openCardIds(workspaceId, sessionId)) {
+  for (const id of openCardIds(workspaceId, sessionId, eq(cardField('gmail.threadId'), threadId))) {
     try {
       const card = findRoomRecord(workspaceId, programId, id)?.result;
       if (!card || !isExpenseCard(card) || card.source.kind !== 'gmail' || card.gmail?.threadId !== threadId)
@@ -186,9 +193,11 @@ function separateJoinedForwards(channel: EmailChannel): void {
   }
 }
 
-export function admitExpenseIntakes(channel: EmailChannel): number {
+export async function admitExpenseIntakes(channel: EmailChannel): Promise<number> {
   let admitted = 0;
   for (const intake of readMessages(messagesIn(channel, 'intake', 'pending'), INTAKES_A_CYCLE)) {
+    // The owner may have switched it off since the last one.
+    if (!requireEmailChannel(channel.id).enabled) return admitted;
     try {
       const resultId = createEmailExpenseCard(channel, intake).id;
       if (changeMessage(intake, { resultId, state: 'processed', error: null })) admitted++;
@@ -198,6 +207,7 @@ export function admitExpenseIntakes(channel: EmailChannel): number {
       updateEmailChannel(channel.id, { error });
       log.warn({ err, intakeId: intake.id }, 'Forwarded expense not staged');
     }
+    await nextTurn();
   }
   separateJoinedForwards(channel);
   return admitted;

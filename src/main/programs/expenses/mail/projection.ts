@@ -1,5 +1,6 @@
 /** Keeps whoever forwarded a receipt informed as its card moves on. */
 import { hash, randomInt } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, inArray, isNull, or } from 'drizzle-orm';
 import {
   emailChannelMessages as messages,
@@ -7,7 +8,7 @@ import {
   feedItems,
   getDb,
 } from '#main/db/index.ts';
-import type { EmailChannel } from '#main/email/index.ts';
+import { requireEmailChannel, type EmailChannel } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { findRoomRecord } from '#main/rooms/index.ts';
 import { cardIsClosed } from '#shared/rooms/index.ts';
@@ -100,7 +101,8 @@ function projectIntake(channel: EmailChannel, intake: Message): void {
     changeMessage(intake, { commandJson: isSettled ? SETTLED : null });
 }
 
-export function projectExpenseIntakes(channel: EmailChannel): void {
+/** Hundreds may be open, and every change of one brings a pass: each has a turn of its own. */
+export async function projectExpenseIntakes(channel: EmailChannel): Promise<void> {
   // A closed card is archived, so this finds the settled ones that were opened again.
   const open = getDb()
     .select({ id: feedItems.id })
@@ -108,10 +110,14 @@ export function projectExpenseIntakes(channel: EmailChannel): void {
     .where(and(eq(feedItems.workspaceId, channel.workspaceId), eq(feedItems.state, 'active')));
   const isUnsettled = or(isNull(messages.commandJson), inArray(messages.resultId, open));
   for (const intake of readMessages(and(messagesIn(channel, 'intake', 'processed'), isUnsettled))) {
+    // The owner may have switched it off since the last one.
+    const current = requireEmailChannel(channel.id);
+    if (!current.enabled) return;
     try {
-      projectIntake(channel, intake);
+      projectIntake(current, intake);
     } catch (err) {
       log.warn({ err, intakeId: intake.id }, 'Could not project an expense intake to email');
     }
+    await nextTurn();
   }
 }

@@ -1,10 +1,19 @@
 /** The ids of accounts and vendors mean others in another company, so a card is good for one company only. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { sql } from 'drizzle-orm';
 import { ServiceError } from '#main/lib/index.ts';
-import { openCardIds, quickBooksCompanyOf, roomQuickBooksCompany, roomRow } from '#main/rooms/index.ts';
+import {
+  cardField,
+  findRoomRecord,
+  openCardIds,
+  quickBooksCompanyOf,
+  roomQuickBooksCompany,
+  roomRow,
+} from '#main/rooms/index.ts';
 import { NEVER_SENT } from '#shared/expenses/index.ts';
 import { programCardIsLocked } from '#shared/rooms/index.ts';
 import { withoutImport } from './closeUnposted.ts';
-import { isExpenseCard, readCard, writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
+import { isExpenseCard, writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
 
 export const OTHER_COMPANY =
   'The accounts on this expense are not from the QuickBooks company that the room uses now, so nothing was posted.';
@@ -26,8 +35,8 @@ export const isReadFor = ({ expenseCandidate: { companyId } }: ExpenseCard, conn
 
 /** Leaves a card of another company unread, for the queue to take up. Answers whether it was one. */
 export function forgetOtherCompany(at: CardAddress): boolean {
-  const card = readCard(at);
-  if (!isExpenseCard(card) || programCardIsLocked(card.status)) return false;
+  const card = findRoomRecord(at.workspaceId, at.programId, at.id)?.result;
+  if (!card || !isExpenseCard(card) || programCardIsLocked(card.status)) return false;
   const { companyId, action, vendorRef, sourceAccountRef, categoryAccountRef } = card.expenseCandidate;
   const hasIds = Boolean(companyId ?? vendorRef ?? sourceAccountRef ?? categoryAccountRef);
   const live = roomQuickBooksCompany(at.workspaceId, at.programId);
@@ -48,11 +57,16 @@ export function forgetOtherCompany(at: CardAddress): boolean {
   return true;
 }
 
-/** Spares the owner the refusal below; nothing relies on it. */
-export function forgetOtherCompanies(workspaceId: string, programId: string): void {
+/** Spares the owner the refusal below; nothing relies on it. Of hundreds of cards each has a turn of its own. */
+export async function forgetOtherCompanies(workspaceId: string, programId: string): Promise<void> {
   const room = roomRow(workspaceId, programId);
-  for (const id of room ? openCardIds(workspaceId, room.sessionId) : [])
+  const live = roomQuickBooksCompany(workspaceId, programId);
+  if (!room || !live) return;
+  const isOfAnother = sql`${cardField('expenseCandidate.companyId')} IS NOT ${live}`;
+  for (const id of openCardIds(workspaceId, room.sessionId, isOfAnother)) {
     forgetOtherCompany({ workspaceId, programId, id });
+    await nextTurn();
+  }
 }
 
 /** Writes on the card before it refuses, so it must not be called inside a transaction. */

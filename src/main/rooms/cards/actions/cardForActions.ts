@@ -1,7 +1,9 @@
+import { and, ne, notInArray } from 'drizzle-orm';
+import { feedItems } from '#main/db/index.ts';
 import type { ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
 import { programModule } from '../../definitions/programModules.ts';
-import { listRoomRecords } from '../store/records.ts';
+import { cardField, listRoomRecords } from '../store/records.ts';
 import { linksIn } from './buttonWords.ts';
 import { CARD_ACTIONS_SKIPPED_STATUSES, type ActionCatalog, type CatalogOption } from './generatedAction.ts';
 import type { RoomActionContext } from './roomActionContext.ts';
@@ -61,10 +63,13 @@ export function buildCardForActions(
       ...currentCardButtons(result),
       ...[...ofModule, ...result.proposedActions].map(({ label }) => label),
     ],
-    otherOpenCards: listRoomRecords(workspaceId, programId)
-      .filter((other) => other.row.id !== cardId && !CARD_ACTIONS_SKIPPED_STATUSES.has(other.result.status))
-      .slice(0, MAX_OTHER_CARDS)
-      .map((other) => other.result.title),
+    // Every change of a card comes here: to read all others for ten titles would hold up everything else.
+    otherOpenCards: listRoomRecords(
+      workspaceId,
+      programId,
+      and(ne(feedItems.id, cardId), notInArray(cardField('status'), [...CARD_ACTIONS_SKIPPED_STATUSES])),
+      MAX_OTHER_CARDS,
+    ).map((other) => other.result.title),
     catalog: { ...room.catalog, ...(links.length > 0 && { open_link: links }) },
   };
   const answers = card.ownerAnswers.flatMap(({ question, answer }) => [question, answer]);

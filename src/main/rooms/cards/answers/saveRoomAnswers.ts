@@ -28,7 +28,7 @@ const changed = () => new ServiceError('CONFLICT', 'This result changed. Reload 
 /** Lays answers over the saved ones, in the caller's transaction. The caller announces the change. */
 export function saveRoomAnswers(tx: CardStore, input: RoomAnswers): RoomResult {
   const { workspaceId, programId, revision } = input;
-  const stored = findRecordOfSession(tx, input)?.result;
+  const stored = findRecordOfSession(input)?.result;
   if (!stored) throw resultNotFound();
   if (stored.revision !== revision) throw changed();
   const isExpense = stored.workType === 'expense_candidate';

@@ -1,5 +1,5 @@
 import { and, desc, eq, inArray, sql, type SQL } from 'drizzle-orm';
-import { feedItems, getDb, type QueryBuilder } from '#main/db/index.ts';
+import { feedItems, getDb, perConnection, type QueryBuilder } from '#main/db/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
 import { expenseActionTransitionProblem } from '#shared/expenses/expenseActions.ts';
 import type { ListedCard } from '#shared/rooms/listedCard.ts';
@@ -33,7 +33,18 @@ export const cardsOf = (workspaceId: string) =>
 
 /** A field of the stored card, spelled as the table's index spells it. Null for a payload that is no JSON. */
 export const cardField = (
-  path: 'programId' | 'sessionId' | 'revision' | 'status' | 'workType' | 'source.kind',
+  path:
+    | 'programId'
+    | 'sessionId'
+    | 'revision'
+    | 'status'
+    | 'workType'
+    | 'source.kind'
+    | 'gmail.threadId'
+    | 'lastResolution'
+    | 'resolutionBlocker'
+    | 'resolutionBlocker.kind'
+    | 'expenseCandidate.companyId',
 ): SQL => sql.raw(`CASE WHEN json_valid(payload) THEN payload ->> '$.${path}' END`);
 
 /** Undefined for a row that holds no valid card. */
@@ -41,6 +52,20 @@ export function recordOf(row: RoomRecord['row'] | undefined): RoomRecord | undef
   const parsed = roomResultSchema.safeParse(row?.payload);
   return row && parsed.success ? { row, result: parsed.data } : undefined;
 }
+
+const findCard = perConnection((db) =>
+  db
+    .select()
+    .from(feedItems)
+    .where(
+      and(
+        eq(feedItems.id, sql.placeholder('id')),
+        eq(feedItems.workspaceId, sql.placeholder('workspaceId')),
+        eq(feedItems.recordType, ROOM_RESULT),
+      ),
+    )
+    .prepare(),
+);
 
 interface CardOfSession {
   workspaceId: string;
@@ -50,14 +75,8 @@ interface CardOfSession {
 }
 
 /** For a caller that knows the room's session already. */
-export function findRecordOfSession(db: CardStore, card: CardOfSession): RoomRecord | undefined {
-  const record = recordOf(
-    db
-      .select()
-      .from(feedItems)
-      .where(and(eq(feedItems.id, card.id), cardsOf(card.workspaceId)))
-      .get(),
-  );
+export function findRecordOfSession(card: CardOfSession): RoomRecord | undefined {
+  const record = recordOf(findCard().get({ id: card.id, workspaceId: card.workspaceId }));
   const isOurs = record?.result.programId === card.programId && record.result.sessionId === card.sessionId;
   return isOurs ? record : undefined;
 }
@@ -67,7 +86,7 @@ export const resultNotFound = () => new ServiceError('NOT_FOUND', 'Room result n
 /** A card belongs to its room only while the room keeps the session that it was written in. */
 export function findRoomRecord(workspaceId: string, programId: string, id: string): RoomRecord | undefined {
   const sessionId = readStoredRoom(workspaceId, programId).session?.id;
-  return findRecordOfSession(getDb(), { workspaceId, programId, sessionId, id });
+  return findRecordOfSession({ workspaceId, programId, sessionId, id });
 }
 
 export function getRoomRecord(workspaceId: string, programId: string, id: string): RoomRecord {
@@ -77,7 +96,12 @@ export function getRoomRecord(workspaceId: string, programId: string, id: string
 }
 
 /** Open and closed ones; the most important first, then the newest. */
-export function listRoomRecords(workspaceId: string, programId: string, where?: SQL): RoomRecord[] {
+export function listRoomRecords(
+  workspaceId: string,
+  programId: string,
+  where?: SQL,
+  limit = -1,
+): RoomRecord[] {
   const { session } = readStoredRoom(workspaceId, programId);
   if (!session) return [];
   return getDb()
@@ -85,19 +109,25 @@ export function listRoomRecords(workspaceId: string, programId: string, where?: 
     .from(feedItems)
     .where(and(cardsOf(workspaceId), eq(cardField('sessionId'), session.id), where))
     .orderBy(desc(feedItems.importance), desc(feedItems.createdAt))
+    .limit(limit)
     .all()
     .flatMap((row) => recordOf(row) ?? [])
     .filter(({ result }) => result.programId === programId);
 }
 
 /** Without reading the cards, of which a room may have closed thousands. */
-export function openCardIds(workspaceId: string, sessionId: string): string[] {
+export function openCardIds(workspaceId: string, sessionId: string, where?: SQL): string[] {
   const open = roomResultStatusSchema.options.filter((status) => !cardIsClosed(status));
   return getDb()
     .select({ id: feedItems.id })
     .from(feedItems)
     .where(
-      and(cardsOf(workspaceId), eq(cardField('sessionId'), sessionId), inArray(cardField('status'), open)),
+      and(
+        cardsOf(workspaceId),
+        eq(cardField('sessionId'), sessionId),
+        inArray(cardField('status'), open),
+        where,
+      ),
     )
     .all()
     .map(({ id }) => id);
