@@ -89,9 +89,9 @@ export async function run(): Promise<Figure[]> {
     const twins = await timed('twin search, 2,000 cards', 200, search);
 
     addIntakes(CARDS, INTAKES);
-    projectExpenseIntakes(channel);
+    await projectExpenseIntakes(channel);
     getDb().update(emailChannelOutbox).set({ state: 'sent' }).run();
-    projectExpenseIntakes(channel);
+    await projectExpenseIntakes(channel);
     return [twins, await timed('projection, 5,000 intakes', 50, () => projectExpenseIntakes(channel))];
   } finally {
     connection.sqlite.close();

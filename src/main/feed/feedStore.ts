@@ -1,4 +1,5 @@
-import { and, eq, inArray, isNotNull, isNull, lt, or } from 'drizzle-orm';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { and, eq, inArray, isNotNull, isNull, lt, or, sql } from 'drizzle-orm';
 import { feedRanking } from '#main/contracts/feed.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -76,26 +77,31 @@ export const archiveStaleFeedItems = (workspaceId: string): number =>
     )
     .run().changes;
 
-/** Gives every card of the installation that has no category one; returns how many. */
-export function backfillFeedItemCategories(): number {
-  const db = getDb();
-  const cards = db
-    .select({
-      id: feedItems.id,
-      topic: feedItems.topic,
-      headline: feedItems.headline,
-      teaser: feedItems.teaser,
-    })
-    .from(feedItems)
-    .where(isNull(feedItems.category))
-    .all();
-  if (cards.length === 0) return 0;
-  db.transaction(() => {
-    for (const { id, topic, headline, teaser } of cards) {
-      const category = classifyFeedCategory(topic, headline, teaser);
-      db.update(feedItems).set({ category }).where(eq(feedItems.id, id)).run();
-    }
-  });
-  log.info({ count: cards.length }, 'backfilled feed item categories');
-  return cards.length;
+const CLASSIFIED_AT_ONCE = 50;
+
+/** Gives every card of the installation that has no category one; returns how many. Thousands take a while. */
+export async function backfillFeedItemCategories(): Promise<number> {
+  const { id, topic, headline, teaser } = feedItems;
+  let count = 0;
+  for (let last = 0; ; await nextTurn()) {
+    const db = getDb();
+    const cards = db
+      .select({ rowid: sql<number>`rowid`, id, topic, headline, teaser })
+      .from(feedItems)
+      .where(and(isNull(feedItems.category), sql`rowid > ${last}`))
+      .orderBy(sql`rowid`)
+      .limit(CLASSIFIED_AT_ONCE)
+      .all();
+    if (cards.length === 0) break;
+    db.transaction(() => {
+      for (const card of cards) {
+        const category = classifyFeedCategory(card.topic, card.headline, card.teaser);
+        db.update(feedItems).set({ category }).where(eq(id, card.id)).run();
+      }
+    });
+    count += cards.length;
+    last = cards.at(-1)?.rowid ?? last;
+  }
+  if (count > 0) log.info({ count }, 'backfilled feed item categories');
+  return count;
 }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getDb, getSetting, projects, runEpisodicMigration, upsertSetting } from '#main/db/index.ts';
 import { backfillFeedItemCategories } from '#main/feed/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -8,14 +9,10 @@ import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 const log = createLogger('migration');
 
 /** Runs a task in a later turn of the event loop, after those that were queued before it. */
-function queue(warning: string, task: () => void): void {
-  setImmediate(() => {
-    try {
-      task();
-    } catch (err) {
-      log.warn({ err }, warning);
-    }
-  });
+function queue(warning: string, task: () => void | Promise<void>): void {
+  nextTurn()
+    .then(task)
+    .catch((err: unknown) => log.warn({ err }, warning));
 }
 
 /** Tries it once for an installation, whatever comes of it: what the owner has removed must not come back. */
@@ -46,8 +43,8 @@ export function runDataMigrations(workspaceId: string): void {
     autoConnectFilesystem,
     'Startup filesystem auto-connect failed (non-fatal)',
   );
-  queue('Feed category backfill failed (non-fatal — cards still readable unfiltered)', () => {
-    const count = backfillFeedItemCategories();
+  queue('Feed category backfill failed (non-fatal — cards still readable unfiltered)', async () => {
+    const count = await backfillFeedItemCategories();
     if (count > 0) log.info({ workspaceId, count }, 'Classified legacy feed cards');
   });
   queue('RFP domain backfill failed (non-fatal — cards unaffected)', () => {

@@ -9,7 +9,7 @@ import { endLeftovers } from './endLeftovers.ts';
 
 const log = createLogger('shell-path');
 
-const UNGUARDED_MS = 500;
+const UNGUARDED_MS = 2_000;
 
 /** Around the value, because start-up files of shells print what they like. */
 const MARKER = '__TAVRIN_SHELL_PATH__';
