@@ -62,14 +62,25 @@ async function open(list: string, place: string): Promise<void> {
   const link = `${list} a[href=${JSON.stringify(place)}]`;
   await page.waitForSelector(link);
   const name = await page.$eval(link, ({ textContent }) => textContent);
-  await page.focus(link);
-  await page.keyboard.press('Enter');
-  await page.waitForFunction(
-    (places, chosen) => document.querySelector(`${places} [aria-current=page]`)?.textContent === chosen,
-    {},
-    list,
-    name,
-  );
+  const isOpen = () =>
+    page
+      .waitForFunction(
+        (places, address, text) => {
+          const current = document.querySelector(`${places} [aria-current=page]`);
+          // Its text may count what waits, which is read meanwhile.
+          return current?.getAttribute('href') === address || current?.textContent === text;
+        },
+        { timeout: 10_000 },
+        list,
+        place,
+        name,
+      )
+      .catch(() => null);
+  // A list that is drawn anew just then, with a room that has come, may take the focus away before the key.
+  do {
+    await page.focus(link);
+    await page.keyboard.press('Enter');
+  } while (!(await isOpen()));
   await expectSound(place);
 }
 

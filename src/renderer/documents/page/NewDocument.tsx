@@ -82,7 +82,10 @@ function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
           onChange={(typed) => unsaved.setState({ content: typed })}
           onRefusedChange={setIsRefused}
           syncNameFromFirstHeading={!isNamed}
-          onDerivedTitleChange={(title) => unsaved.setState({ name: title ?? UNTITLED })}
+          onDerivedTitleChange={(title) => {
+            // The editor may tell a moment after the owner has given a name.
+            if (!unsaved.getState().isNamed) unsaved.setState({ name: title ?? UNTITLED });
+          }}
         />
       </Suspense>
     </>
