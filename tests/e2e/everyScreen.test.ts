@@ -76,7 +76,7 @@ async function open(list: string, place: string): Promise<void> {
         name,
       )
       .catch(() => null);
-  // A list that is drawn anew just then, with a room that has come, may take the focus away before the key.
+  // The place before may settle its address late, and takes the focus with it once more.
   do {
     await page.focus(link);
     await page.keyboard.press('Enter');
