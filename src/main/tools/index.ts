@@ -33,7 +33,9 @@ export {
 } from './permissions/agentPermissions.ts';
 export { assertTaskProjectBindings } from './permissions/assertTaskProjectBindings.ts';
 export type { PermissionCategory } from './permissions/permissionCategories.ts';
+export { defineTool } from './registry/defineTool.ts';
 export { sideEffectToClass } from './registry/sideEffectClasses.ts';
+export { toolSchemaOf } from './registry/toolSchemaOf.ts';
 export type {
   AuthoringMode,
   SideEffectClass,
@@ -45,7 +47,6 @@ export type {
 export { toolRegistry, type ToolOfferOptions, editDistance } from './registry/ToolRegistry.ts';
 export { getMaxTracePayloadCharsForTool, isReadOnlyModeTool } from './registry/toolRules.ts';
 export { connectionState, waitWhileReconnecting, type RoomConnectionState } from './rooms/connectionState.ts';
-export { laneAllowsTool } from './rooms/laneRules.ts';
 export { parseContextRefs, type ContextRef } from './rooms/parseContextRefs.ts';
 export { resolveRoomRunTools, type RoomRunTools } from './rooms/resolveRoomRunTools.ts';
 export {

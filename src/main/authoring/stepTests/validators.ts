@@ -3,6 +3,7 @@ import { isEmptyValue } from '#shared/isEmptyValue.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticDiagnostic } from '#shared/schemas/stepTest.ts';
+import { toolFacts, type ToolFacts } from '#shared/tools/index.ts';
 import type { Args } from './inputs.ts';
 import { isTruncated } from './outputs.ts';
 import {
@@ -18,14 +19,12 @@ import {
 
 const words = (text: string) => text.trim().split(/\s+/);
 
-const SEARCH_TOOL_NAMES = words('web_search tavily_search brave_web_search');
-const CODE_TOOL_NAMES = new Set(['run_code']);
-const JUDGMENT_TOOL_NAMES = new Set(['request_review']);
-/** They answer with data and not with a decision, whichever operation they serve. */
-const TRANSFORM_TOOL_NAMES = words(`
-  llm_judgment verify_records merge_records fold_records normalize_json normalize_text query_records
-  stage_record stage_opportunities finalize_records render_opportunities_digest render_stock_brief
-  output save_file create_attachable draft_document_section export_excel`);
+/** Tools of connections that answer as the built-in search does, or with the draft that they have made. */
+const CONNECTION_ANSWERS: ReadonlyMap<string, ToolFacts['answersWith']> = new Map([
+  ['tavily_search', 'hits'],
+  ['brave_web_search', 'hits'],
+  ['create_attachable', 'data'],
+]);
 /** A service that is asked for a draft answers with the draft or with its id. */
 const DECISION_FIELDS = words('decision verdict status result summary draft body text content id');
 const JUDGMENT_OPERATIONS = words(
@@ -289,10 +288,12 @@ function selectValidator({
   const type = operation?.type ?? '';
   // What is left of a cut output says nothing of its shape.
   if (isTruncated(toolOutput)) return fallbackValidator;
-  if (SEARCH_TOOL_NAMES.includes(tool)) return searchValidator;
-  if (CODE_TOOL_NAMES.has(tool)) return codeValidator;
-  if (JUDGMENT_TOOL_NAMES.has(tool)) return judgmentValidator;
-  if (TRANSFORM_TOOL_NAMES.includes(tool)) return fallbackValidator;
+  const answersWith = toolFacts(tool)?.answersWith ?? CONNECTION_ANSWERS.get(tool);
+  if (answersWith === 'hits') return searchValidator;
+  if (answersWith === 'code_result') return codeValidator;
+  if (answersWith === 'decision') return judgmentValidator;
+  // Data is no decision, whichever operation it serves.
+  if (answersWith === 'data') return fallbackValidator;
   if (type === 'search_records') return recordsValidator;
   if (type === 'fetch_records') return fetchValidator;
   if (type === 'send_message') return sendValidator;

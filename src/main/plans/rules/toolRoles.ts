@@ -1,25 +1,18 @@
 import type { ToolDefinition } from '#main/tools/index.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { ToolContract } from '#shared/schemas/toolContract.ts';
+import { toolFacts, toolsWhere, type PlanRole } from '#shared/tools/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { CatalogTool } from '../context/toolCatalog.ts';
 import { toSnakeCase } from './fieldRules.ts';
 
-/** They search what the workspace already holds. */
-const INTERNAL_SEARCH_TOOLS: ReadonlySet<string> = new Set([
-  'fetch_linked_content',
-  'find_in_text',
-  'query_dataset',
-  'query_records',
-  'search_artifact_content',
-  'search_evidence',
-  'search_integration_tools',
-  'search_workspace',
-]);
+const toolsFor = (role: PlanRole): ReadonlySet<string> =>
+  new Set(toolsWhere(({ inPlans }) => inPlans?.includes(role)));
 
 const FETCH_NAME = /(?:^|_)(?:crawl|discover|fetch|find|lookup|query|scrape|search)(?:_|$)/;
 
-export const isInternalSearchTool = (name: string): boolean => INTERNAL_SEARCH_TOOLS.has(name);
+export const isInternalSearchTool = (name: string): boolean =>
+  Boolean(toolFacts(name)?.inPlans?.includes('internal_search'));
 
 /** Whether the tool returns records from outside the workspace. What it declares wins over its name. */
 export function isFetchTool({
@@ -49,21 +42,11 @@ export function outputClassOf(tool: CatalogTool): 'structural' | 'raw' {
 }
 
 /** They give raw output a shape. `llm_judgment` is what an operation that normalises records is bound to. */
-export const EXTRACTOR_TOOLS: ReadonlySet<string> = new Set([
-  'llm_judgment',
-  'normalize_json',
-  'normalize_text',
-  'stage_record',
-]);
+export const EXTRACTOR_TOOLS = toolsFor('extractor');
 
-export const STAGING_CONSUMER_TOOLS: ReadonlySet<string> = new Set([
-  'filter_unseen',
-  'finalize_records',
-  'llm_judgment',
-  'query_records',
-]);
+export const STAGING_CONSUMER_TOOLS = toolsFor('staging_consumer');
 
-export const MERGE_TOOLS: ReadonlySet<string> = new Set(['merge_records', 'merge_records_v2']);
+export const MERGE_TOOLS = toolsFor('merge');
 
 /** `output_artifact` is the name in older plans. */
 export const isArtifactStep = ({ toolName }: PhysicalStep): boolean =>

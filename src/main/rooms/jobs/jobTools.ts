@@ -3,25 +3,12 @@ import { refusal } from '#main/lib/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { ProgramRoomResponsibility } from '#shared/rooms/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { toolsWhere } from '#shared/tools/index.ts';
 import { findAccount } from '../setup/accounts.ts';
 import { listSetupBindings } from '../setup/drafts.ts';
 
 /** A job runs with nobody watching, so it only reads what its room may read and stages what it finds. */
-export const BUILTIN_WORK_TOOLS: readonly string[] = [
-  'search_workspace',
-  'get_entity',
-  'list_entities',
-  'search_artifact_content',
-  'list_evidence',
-  'search_evidence',
-  'read_evidence',
-  'filter_unseen',
-  'begin_program_work_session',
-  'commit_program_work_batch',
-  'complete_program_work_session',
-  'publish_room_result',
-  'propose_workflow_web_access',
-];
+export const BUILTIN_WORK_TOOLS: readonly string[] = toolsWhere(({ isForJobs }) => isForJobs);
 
 /** Of any other integration a job gets the tools that are declared to change nothing. */
 const INTEGRATION_READ_TOOLS: ReadonlyMap<string, readonly string[]> = new Map([

@@ -3,19 +3,10 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { RoomConversationSource } from '#shared/rooms/index.ts';
 import type { PlanArchetype } from '#shared/schemas/planVocabulary.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { toolFacts } from '#shared/tools/index.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { cadenceFromAsk, computeSignature, instanceMarkers } from './signature.ts';
 
-const INTERNAL_TOOLS: ReadonlySet<string> = new Set(
-  `activate_tools search_integration_tools create_plan update_plan report_progress remember_rule open_wall_tab
-  search_workspace get_entity list_entities search_artifact_content list_evidence search_evidence read_evidence
-  note_evidence stage_record query_records list_collections mark_seen begin_program_work_session
-  commit_program_work_batch complete_program_work_session`.split(/\s+/),
-);
-const RESULT_TOOLS: ReadonlySet<string> = new Set(
-  'publish_room_result publish_room_artifact finalize_records emit_pack_record'.split(' '),
-);
-const RANK_TOOLS: ReadonlySet<string> = new Set(['llm_judgment', 'verify_records']);
 const SEARCH_SUFFIX = /(?:^|_)(?:search|list|find|query)(?:_|$)/;
 const READ_SUFFIX = /(?:^|_)(?:read|get|fetch)(?:_|$)/;
 const QUERY_KEYS = ['query', 'queries', 'q', 'search', 'keyword', 'keywords'];
@@ -75,12 +66,7 @@ function normalizeToolName(qualified: string): ToolIdentity {
 }
 
 function roleOf({ name, kind }: ToolIdentity) {
-  if (INTERNAL_TOOLS.has(name) || name === 'filter_unseen') return 'internal';
-  if (RESULT_TOOLS.has(name)) return 'result';
-  if (RANK_TOOLS.has(name)) return 'rank';
-  if (name === 'web_search') return 'search';
-  if (name === 'fetch_web' || name === 'fetch_linked_content') return 'fetch';
-  if (kind !== 'mcp_tool') return 'unknown';
+  if (kind !== 'mcp_tool') return toolFacts(name)?.inLearnedWork ?? 'unknown';
   if (SEARCH_SUFFIX.test(name)) return 'search';
   return READ_SUFFIX.test(name) ? 'fetch' : 'unknown';
 }

@@ -2,40 +2,23 @@ import { mcpBridge } from '#main/connections/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { toolFacts, toolsWhere } from '#shared/tools/index.ts';
 import { sideEffectToClass, SIDE_EFFECT_CLASS_OVERRIDES } from './sideEffectClasses.ts';
 import type { AuthoringMode, SideEffectClass, ToolDefinition, ToolReliability } from './toolDefinition.ts';
 
 const log = createLogger('tool-registry');
 
 /** Names that models and planners write, and the tool they mean: a built-in one or a connection's bare name. */
-const TOOL_NAME_SYNONYMS: Readonly<Record<string, string>> = {
-  browse_web: 'fetch_web',
-  fetch_url: 'fetch_web',
-  read_url: 'fetch_web',
-  web_fetch: 'fetch_web',
-  google_search: 'web_search',
-  internet_search: 'web_search',
-  search_web: 'web_search',
-  search_documents: 'search_workspace',
-  workspace_search: 'search_workspace',
-  execute_code: 'run_code',
-  run_script: 'run_code',
-  execute_playbook: 'run_playbook',
-  start_playbook: 'run_playbook',
-  ask_owner: 'ask_user',
-  request_input: 'ask_user',
-  ask_for_review: 'request_review',
-  delegate: 'spawn_sub_agent',
-  spawn_subagent: 'spawn_sub_agent',
-  get_credential: 'use_credential',
-  find_tools: 'search_integration_tools',
-  search_tools: 'search_integration_tools',
-  read_email: 'gmail_read',
-  search_email: 'gmail_search',
-  search_emails: 'gmail_search',
-  send_email: 'gmail_send',
-  list_calendar_events: 'calendar_list_events',
-};
+const TOOL_NAME_SYNONYMS: ReadonlyMap<string, string> = new Map([
+  ...toolsWhere(({ synonyms }) => synonyms).flatMap((name) =>
+    (toolFacts(name)?.synonyms ?? []).map((synonym) => [synonym, name] as const),
+  ),
+  ['read_email', 'gmail_read'],
+  ['search_email', 'gmail_search'],
+  ['search_emails', 'gmail_search'],
+  ['send_email', 'gmail_send'],
+  ['list_calendar_events', 'calendar_list_events'],
+]);
 
 /** What the registry asks about the tools of the owner's connections, which are never registered one by one. */
 type ConnectionToolLookup = Pick<
@@ -85,7 +68,7 @@ export class ToolRegistry {
 
   /** The name that is meant, whether or not there is such a tool. */
   resolveSynonym(name: string): string | null {
-    return Object.hasOwn(TOOL_NAME_SYNONYMS, name) ? (TOOL_NAME_SYNONYMS[name] ?? null) : null;
+    return TOOL_NAME_SYNONYMS.get(name) ?? null;
   }
 
   /** For names that a planner or a model wrote. Without a match `resolved` is the name asked for. */

@@ -11,10 +11,10 @@ import type {
   ToolFailureMode,
   ToolRepairStrategy,
 } from '#shared/schemas/toolContract.ts';
+import type { ToolClass } from '#shared/tools/index.ts';
 import type { PermissionCategory } from '../permissions/permissionCategories.ts';
 
-/** How far a call reaches: `event` tools only steer the turn and change nothing outside it. */
-export type SideEffectClass = 'read' | 'write' | 'event';
+export type SideEffectClass = ToolClass;
 
 export type ToolReliability = 'idempotent_read' | 'idempotent_write' | 'non_idempotent';
 

@@ -43,8 +43,8 @@ export function roomRunAllowsTool(
   return (
     (programRoomCanUseTool(access, toolName) || modules.adds(toolName) || isOfWorkflow) &&
     modules.allows(toolName) &&
-    laneAllowsTool(kind, true, toolName, cardBound) &&
-    setupToolAllowed(true, kind, interviewEnabled, toolName) &&
+    laneAllowsTool(kind, toolName, cardBound) &&
+    setupToolAllowed(interviewEnabled, toolName) &&
     rfpToolAllowed(programId, toolName)
   );
 }

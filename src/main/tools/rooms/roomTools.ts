@@ -1,86 +1,27 @@
-/** The built-in tools that a room's run may use at all, in the order in which they are listed. */
-export const PROGRAM_ROOM_BUILTIN_TOOLS: readonly string[] = [
-  'activate_tools',
-  'ask_user',
-  'request_review',
-  'spawn_sub_agent',
-  'create_plan',
-  'update_plan',
-  'report_progress',
-  'complete_step',
-  'cite_sources',
-  'search_workspace',
-  'get_entity',
-  'list_entities',
-  'search_artifact_content',
-  'list_evidence',
-  'search_evidence',
-  'read_evidence',
-  'note_evidence',
-  'fetch_web',
-  'web_search',
-  'filter_unseen',
-  'normalize_json',
-  'normalize_text',
-  'fold_records',
-  'merge_records',
-  'merge_records_v2',
-  'stage_record',
-  'query_records',
-  'list_collections',
-  'finalize_records',
-  'verify_records',
-  'summarize_output',
-  'remember_rule',
-  'open_wall_tab',
-  'publish_room_artifact',
-  'propose_room_goal_task',
-  // Only proposes: the owner grants web access from the room's card.
-  'propose_workflow_web_access',
-  'begin_program_work_session',
-  'commit_program_work_batch',
-  'complete_program_work_session',
-  'publish_room_result',
-  'save_room_next_action',
-  'record_room_answers',
-  'send_room_reply',
-  'leave_card_unchanged',
-  'finish_card_action',
-  'consult_room_specialist',
-  'scan_source',
-  'start_source_review',
-  'render_opportunities_digest',
-  'render_stock_brief',
-  'stage_opportunities',
-  'start_rfp_proposal',
-  // No planner picks it: the runs that prepare an expense name it among their own tools.
-  'submit_expense_action',
-  'ask_setup_question',
-  'request_room_connection',
-  'propose_room_settings',
-  'end_room_setup',
-  'propose_company_facts',
-];
+import { EVERY_ROOM, toolsWhere, type ToolFacts } from '#shared/tools/index.ts';
+import type { ProgramRoomRequestKind } from '#main/contracts/rooms.ts';
+
+/** The kinds of request in which a room has the tool. */
+export const lanesOf = ({ atHand = [], onCall = [] }: ToolFacts): ProgramRoomRequestKind[] =>
+  EVERY_ROOM.filter((lane) => atHand.includes(lane) || onCall.includes(lane));
+
+const isOnlyForWorkflows = (lanes: readonly string[]) => lanes.length === 1 && lanes[0] === 'workflow';
+
+/** The built-in tools that a room's run may use at all. A program's own tools join them in its room. */
+export const PROGRAM_ROOM_BUILTIN_TOOLS: readonly string[] = toolsWhere((tool) => {
+  const lanes = lanesOf(tool);
+  return lanes.length > 0 && !isOnlyForWorkflows(lanes) && !tool.isOfProgram;
+});
 
 /** What the plan of a room's own workflow works with besides: judging, one document, and what was seen before. */
-export const PROGRAM_ROOM_WORKFLOW_TOOLS: ReadonlySet<string> = new Set([
-  'llm_judgment',
-  'output',
-  'mark_seen',
-  'emit_pack_record',
-]);
+export const PROGRAM_ROOM_WORKFLOW_TOOLS: ReadonlySet<string> = new Set(
+  toolsWhere((tool) => isOnlyForWorkflows(lanesOf(tool))),
+);
 
 /** What a review of the room's source works with. */
-export const PROGRAM_ROOM_SESSION_TOOLS: ReadonlySet<string> = new Set([
-  'begin_program_work_session',
-  'commit_program_work_batch',
-  'complete_program_work_session',
-  'scan_source',
-]);
+export const PROGRAM_ROOM_SESSION_TOOLS: ReadonlySet<string> = new Set(
+  toolsWhere(({ roomPart }) => roomPart === 'source_review'),
+);
 
-export const PROGRAM_ROOM_SETUP_TOOLS = [
-  'ask_setup_question',
-  'request_room_connection',
-  'propose_room_settings',
-  'end_room_setup',
-] as const;
+/** What the interview works with that sets a room up. */
+export const PROGRAM_ROOM_SETUP_TOOLS: readonly string[] = toolsWhere(({ roomPart }) => roomPart === 'setup');

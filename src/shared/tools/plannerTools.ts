@@ -1,0 +1,21 @@
+import type { ToolFacts } from './toolFacts.ts';
+
+export const plannerTools = {
+  get_authoring_state: { class: 'read', atHand: ['planner'] },
+  propose_output_preview: { class: 'event', atHand: ['planner'], needsNoPermission: true },
+  propose_sample_input: { class: 'event' },
+  propose_semantic_plan: { class: 'write', atHand: ['planner'] },
+  revise_semantic_operation: { class: 'write', atHand: ['planner'] },
+  add_semantic_operation: { class: 'write', atHand: ['planner'] },
+  remove_semantic_operation: { class: 'write', atHand: ['planner'] },
+  compile_semantic_plan: { class: 'write', atHand: ['planner'] },
+  answer_compile_question: { class: 'write', atHand: ['planner'] },
+  get_latest_compile_report: { class: 'read', atHand: ['planner'] },
+  build_step: { class: 'write', atHand: ['planner'] },
+  get_build_status: { class: 'read', atHand: ['planner'] },
+  get_rehearsal_result: { class: 'read', atHand: ['planner'] },
+  revise_draft_playbook: { class: 'write', atHand: ['planner'] },
+  build_playbook: { class: 'write', onCall: ['planner'] },
+  compile_plan: { class: 'write', onCall: ['planner'] },
+  review_plan: { class: 'event', onCall: ['planner'], needsNoPermission: true },
+} as const satisfies Record<string, ToolFacts>;
