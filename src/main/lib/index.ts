@@ -10,6 +10,7 @@ export { countRows, hasRow } from './countRows.ts';
 export { hashJson, sha256 } from './hash.ts';
 export { keptUntilWrite } from './keptUntilWrite.ts';
 export { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from './net/publicAddress.ts';
+export { holdOutsideText, markOutsideText, unmarkOutsideText, type TextHolder } from './outsideTexts.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
 export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';
 export {

@@ -31,6 +31,7 @@ import {
 import { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from '#main/runtime/index.ts';
 import { ConnectionSchema } from '#shared/schemas/connection.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { procedure, router } from './procedure.ts';
 
 // A template that contradicts itself is a fault of the build: no connection is made with it.
@@ -112,6 +113,16 @@ export const connectionsRouter = router({
     })),
   listTools: byId.query(({ input }) =>
     mcpBridge.getToolsForConnection(input.id).map(({ name, description }) => ({ name, description })),
+  ),
+  /** What an agent can be given of the services that are connected now. */
+  listAgentTools: procedure.query(() =>
+    Object.entries(
+      Object.groupBy(mcpBridge.getCachedTools(), ({ name }) => connectionIdOfTool(name) ?? ''),
+    ).map(([id, tools = []]) => ({
+      id,
+      connection: mcpBridge.connectionDisplayName(id),
+      tools: tools.map(({ name }) => bareToolName(name)),
+    })),
   ),
 
   getStats: procedure.input(byConnectionId).query(({ input }) => getConnectionCallStats(input.connectionId)),

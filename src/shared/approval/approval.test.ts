@@ -90,6 +90,15 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     { title: 'Send this email?', confirmLabel: 'Send email' },
   ],
   [
+    'an answer to an email',
+    {
+      toolName: 'mcp_1_gmail_send',
+      integrationId: 'google-workspace',
+      args: { to: 'ann@b.example', inReplyTo: '18c' },
+    },
+    { title: 'Send this answer to ann@b.example?', unshown: ['inReplyTo'] },
+  ],
+  [
     "a stranger's tool of the same name",
     { toolName: 'mcp_1_gmail_send' },
     { title: 'Review gmail send request' },

@@ -56,7 +56,8 @@ export type ApprovalPresentation = Card &
     | { kind: 'mailbox'; mailbox: MailboxActionSummary }
     | { kind: 'browser'; browser: BrowserDetail }
     | { kind: 'document'; document: { name: string; type: string } }
-    | { kind: 'request' }
+    /** `unshown`: arguments that are no matter of the owner's. The raw request has them. */
+    | { kind: 'request'; unshown?: string[] }
   );
 
 /** Describes the calls of one kind; undefined for all others. */

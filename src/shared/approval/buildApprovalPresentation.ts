@@ -67,18 +67,20 @@ const SENDING = new Set([
 ]);
 
 /** Of Tavrin's own servers only: another one may call anything by these names. */
-export const presentEmail: Presenter = (input) =>
-  SENDING.has(`${input.integrationId} ${bareToolName(input.toolName)}`)
-    ? {
-        version: 1,
-        kind: 'request',
-        recognized: true,
-        title: 'Send this email?',
-        consequence: 'It leaves right away, exactly as it stands here, and cannot be called back.',
-        confirmLabel: 'Send email',
-        ...toConnection(input),
-      }
-    : undefined;
+export const presentEmail: Presenter = (input) => {
+  if (!SENDING.has(`${input.integrationId} ${bareToolName(input.toolName)}`)) return undefined;
+  const answered = textOf(input.args.inReplyTo) && textOf(input.args.to);
+  return {
+    version: 1,
+    kind: 'request',
+    recognized: true,
+    title: answered ? `Send this answer to ${answered}?` : 'Send this email?',
+    consequence: `It leaves right away, exactly as it stands here${answered ? ', in the conversation that it answers' : ''}, and cannot be called back.`,
+    confirmLabel: 'Send email',
+    ...(answered && { unshown: ['inReplyTo'] }),
+    ...toConnection(input),
+  };
+};
 
 export const presentDocument: Presenter = ({ toolName, args }) => {
   if (toolName !== 'output' || args.kind !== 'artifact') return undefined;

@@ -20,6 +20,7 @@ export * from './inbox.ts';
 export * from './knowledge.ts';
 export * from './knowledgeGraph.ts';
 export * from './knowledgeLinks.ts';
+export * from './outsideTexts.ts';
 export * from './playbooks.ts';
 export * from './projects.ts';
 export * from './rfpEmail.ts';

@@ -113,6 +113,7 @@ export const tableNames = [
   'run_step_executions',
   'run_steps',
   'run_workbench_evidence',
+  'outside_texts',
   'seen_items',
   'skills',
   'sourced_claims',

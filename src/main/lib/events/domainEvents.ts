@@ -5,6 +5,8 @@ interface DomainEventFields {
   'chat.session_deleted': { sessionId: string };
   'chat.turn_completed': { sessionId: string; messageId: string };
   'memory.saved': { sessionId: string };
+  /** The owner has had something forgotten or put right. */
+  'memory.forgotten': object;
   'connection.connected': { connectionId: string; toolCount: number };
   'context_file.created': { contextFileId: string };
   'hook.low_value': {

@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import { useCatalog } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -27,11 +28,18 @@ const BUILT_IN = BUILT_IN_TOOL_CATALOG.filter(({ contextual }) => !contextual).m
 
 export function ToolChoices({ form, change }: FormProps) {
   const { data } = api.customTools.list.useQuery({ workspaceId: useActiveProjectId() });
+  const { data: connected } = api.connections.listAgentTools.useQuery();
+  const services = (connected ?? []).map(({ id, connection, tools }) => ({
+    id,
+    connection,
+    choices: tools.map((tool) => ({ id: tool, label: readableName(tool) })),
+  }));
   const custom =
     data?.map(({ id, name, description }) => ({ id: `custom_${id}`, label: name, description })) ?? [];
+  const known = [...BUILT_IN, ...custom, ...services.flatMap(({ choices }) => choices)];
   // A tool that is not on offer any more still limits the agent, so it must be possible to untick it.
   const others = form.tools
-    .filter((tool) => data && ![...BUILT_IN, ...custom].some(({ id }) => id === tool))
+    .filter((tool) => data && connected && !known.some(({ id }) => id === tool))
     .map((id) => ({ id, label: id.startsWith('custom_') ? 'Deleted tool' : readableName(id) }));
 
   const checklist = (
@@ -79,6 +87,16 @@ export function ToolChoices({ form, change }: FormProps) {
           'tools',
           [...BUILT_IN, ...others],
         )}
+        {services.map(({ id, connection, choices }) => (
+          <Fragment key={id}>
+            {checklist(
+              `Tools of ${connection}`,
+              'Ticking one limits the agent to the ticked tools, here and above.',
+              'tools',
+              choices,
+            )}
+          </Fragment>
+        ))}
         {custom.length > 0 &&
           checklist(
             'Custom tools',

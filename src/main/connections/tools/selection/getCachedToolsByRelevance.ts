@@ -77,12 +77,22 @@ export async function getCachedToolsByRelevance(
   });
   const scored =
     matches.length > 0
-      ? scoreMatches(trimByRelevance(matches, connections[0]?.workspaceId), candidates)
+      ? scoreMatches(
+          trimByRelevance(namedIds.length > 0 ? goodMatches(matches) : matches, connections[0]?.workspaceId),
+          candidates,
+        )
       : scoreKeywords(userMessage, candidates);
   const forced = forceNamed(namedIds, candidates, matches);
   return uniqueByName([...forced, ...scored])
     .slice(0, budget)
     .map(({ tool, score }) => ({ tool, score }));
+}
+
+/** Beside the connection that the message names, only tools that match it about as well as the best one help. */
+function goodMatches(matches: FtsMatch[]): FtsMatch[] {
+  // Ranks are negative, and the smallest is the best.
+  const best = matches[0]?.rank ?? 0;
+  return matches.filter(({ rank }) => rank <= best / 2);
 }
 
 const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(/[a-z\d]+/g));

@@ -92,6 +92,7 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.programSourceClaims,
     tables.emailChannels,
     tables.rfpEmailPilots,
+    tables.outsideTexts,
     tables.seenItems,
     tables.runWorkbenchEvidence,
     tables.stagedRecords,
