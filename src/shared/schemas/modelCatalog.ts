@@ -106,8 +106,17 @@ export function modelCacheMinChars(id: string): number {
   return modelCacheMinTokens(id) * CHARS_PER_TOKEN;
 }
 
+/** The id by which the provider is asked: that of the successor, once a model is retired. */
+export function modelWireId(id: string): string {
+  return getCatalogEntry(id)?.successor ?? id;
+}
+
 export function modelThinkingApi(id: string): 'adaptive' | 'budget_tokens' {
   return getCatalogEntry(id)?.requestShape?.thinking ?? 'budget_tokens';
+}
+
+export function modelThinksUnasked(id: string): 'unless_disabled' | 'always' | undefined {
+  return getCatalogEntry(id)?.requestShape?.thinksUnasked;
 }
 
 export function modelAcceptsSampling(id: string): boolean {
@@ -120,4 +129,8 @@ export function modelMaxTokensParam(id: string): 'max_tokens' | 'max_completion_
 
 export function modelReasoningEffortNone(id: string): boolean {
   return getCatalogEntry(id)?.requestShape?.reasoningEffortNone ?? false;
+}
+
+export function modelTakesCacheBreakpoints(id: string): boolean {
+  return getCatalogEntry(id)?.requestShape?.cacheBreakpoints ?? false;
 }

@@ -32,14 +32,20 @@ export interface ModelCatalogEntry {
   price?: ModelPrice;
   /** The shortest prefix that the provider caches. */
   cacheMinTokens?: number;
+  /** The model that its provider answers with since this one is retired, at that one's price. */
+  successor?: string;
   capabilities: { thinking: boolean };
   requestShape?: {
     thinking?: 'adaptive' | 'budget_tokens';
+    /** For models that think although nobody asked: whether they can be told not to. Others think only when asked. */
+    thinksUnasked?: 'unless_disabled' | 'always';
     /** False when the model rejects a temperature. */
     sampling?: boolean;
     maxTokensParam?: 'max_tokens' | 'max_completion_tokens';
     /** The request must ask for no reasoning effort. */
     reasoningEffortNone?: boolean;
+    /** A request may mark where a prefix ends that others will repeat. */
+    cacheBreakpoints?: boolean;
   };
 }
 
@@ -59,11 +65,23 @@ const offered = { kind: 'chat', selectable: true, managed: true, byok: true } as
 const kept = { ...offered, selectable: false } as const;
 const speech = { ...kept, kind: 'transcription', capabilities: { thinking: false } } as const;
 
+const anthropicReasoning = {
+  provider: 'anthropic',
+  contextWindow: 1_000_000,
+  capabilities: { thinking: true },
+  requestShape: { thinking: 'adaptive', thinksUnasked: 'unless_disabled', sampling: false },
+} as const;
+
 const openaiReasoning = {
   provider: 'openai',
   contextWindow: 1_050_000,
   capabilities: { thinking: false },
-  requestShape: { sampling: false, maxTokensParam: 'max_completion_tokens', reasoningEffortNone: true },
+  requestShape: {
+    sampling: false,
+    maxTokensParam: 'max_completion_tokens',
+    reasoningEffortNone: true,
+    cacheBreakpoints: true,
+  },
 } as const;
 
 function openaiPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
@@ -85,27 +103,23 @@ function anthropicPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
   };
 }
 
+const GEMINI_FLASH_PRICE: ModelPrice = { inputPer1M: 1.5, outputPer1M: 7.5, cachedInputPer1M: 0.15 };
+
 /** Every model that Tavrin knows, in the order in which they are offered. */
 export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
   {
     ...offered,
+    ...anthropicReasoning,
     id: 'claude-opus-5',
-    provider: 'anthropic',
     displayName: 'Claude Opus 5',
-    contextWindow: 1_000_000,
     price: anthropicPrice(5, 25),
-    capabilities: { thinking: true },
-    requestShape: { thinking: 'adaptive', sampling: false },
   },
   {
     ...offered,
+    ...anthropicReasoning,
     id: 'claude-sonnet-5',
-    provider: 'anthropic',
     displayName: 'Claude Sonnet 5',
-    contextWindow: 1_000_000,
     price: anthropicPrice(2, 10),
-    capabilities: { thinking: true },
-    requestShape: { thinking: 'adaptive', sampling: false },
   },
   {
     ...offered,
@@ -174,7 +188,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'google',
     displayName: 'Gemini 3.8 Flash',
     contextWindow: 1_000_000,
-    price: { inputPer1M: 0.75, outputPer1M: 3.75, cachedInputPer1M: 0.075 },
+    price: GEMINI_FLASH_PRICE,
     capabilities: { thinking: false },
   },
   {
@@ -198,6 +212,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     displayName: 'Gemini 2.5 Flash',
     contextWindow: 1_048_576,
     price: { inputPer1M: 0.3, outputPer1M: 2.5, cachedInputPer1M: 0.03 },
+    successor: 'gemini-3.5-flash-lite',
     capabilities: { thinking: false },
   },
   {
@@ -206,12 +221,8 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'google',
     displayName: 'Gemini 2.5 Pro',
     contextWindow: 1_048_576,
-    price: {
-      inputPer1M: 1.25,
-      outputPer1M: 10,
-      cachedInputPer1M: 0.125,
-      longContext: GEMINI_PRO_LONG_CONTEXT,
-    },
+    price: GEMINI_FLASH_PRICE,
+    successor: 'gemini-3.8-flash',
     capabilities: { thinking: false },
   },
   {

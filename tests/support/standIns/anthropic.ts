@@ -27,8 +27,9 @@ const refusals: Record<FailureKind, [status: number, type: string, message: stri
   unscripted: [400, 'invalid_request_error', 'No reply is scripted for this request'],
 };
 
-function refuse(kind: FailureKind, retryAfter: number): Refusal {
-  const [status, type, message] = refusals[kind];
+function refuse(kind: FailureKind, retryAfter: number, reason?: string): Refusal {
+  const [status, type, usual] = refusals[kind];
+  const message = reason ?? usual;
   return {
     status,
     body: { type: 'error', error: { type, message }, request_id: 'req_011CStandIn' },

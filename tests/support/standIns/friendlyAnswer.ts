@@ -61,6 +61,9 @@ function pick(list: string[], seed: number): string {
   return list[seed % list.length] ?? '';
 }
 
+/** Tavrin's own notes stand before a message. */
+const withoutNotes = (text: string): string => text.replace(/^<notes>.*?<\/notes>/s, '');
+
 /** The owner's last words and the results of the calls since, in whichever vendor's form they come. */
 function lastExchange({ messages, input, contents }: Json): { said: string; results: string[] } {
   const results: string[] = [];
@@ -71,7 +74,7 @@ function lastExchange({ messages, input, contents }: Json): { said: string; resu
         role === 'tool' || type === 'tool_result' || type === 'function_call_output' || functionResponse,
     );
     results.unshift(...given.map((result) => JSON.stringify(result)));
-    const said = message.role === 'user' ? textOf(content).trim() : '';
+    const said = message.role === 'user' ? withoutNotes(textOf(content)).trim() : '';
     if (said && (!said.startsWith('[') || isBuildNotice(said))) return { said, results };
   }
   return { said: '', results };
@@ -113,7 +116,7 @@ export function answerFriendly(request: ModelRequest): Part[] {
     answerAsTailor({ prompt, body }) ??
     answerAboutDraft({ prompt, body }) ??
     answerAboutRun({ prompt, body }) ??
-    answerAboutMemory({ prompt, body }) ??
+    answerAboutMemory({ prompt }) ??
     answerAboutRelevance({ prompt }) ??
     answerAboutHome({ prompt }) ??
     answerInRoomVoice({ prompt }) ??

@@ -19,8 +19,9 @@ const refusals: Record<FailureKind, [code: number, status: string, message: stri
 };
 
 /** Gemini names the wait in the body, twice; there is no header for it. */
-function refuse(kind: FailureKind, retryAfter: number): Refusal {
-  const [code, status, reason] = refusals[kind];
+function refuse(kind: FailureKind, retryAfter: number, said?: string): Refusal {
+  const [code, status, usual] = refusals[kind];
+  const reason = said ?? usual;
   const message = kind === 'rateLimited' ? `${reason} Please retry in ${retryAfter}s.` : reason;
   const type = (name: string) => `type.googleapis.com/google.rpc.${name}`;
   const details = {

@@ -5,6 +5,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { anthropicMessages } from './anthropic.ts';
 import { gemini } from './gemini.ts';
+import { objectTo } from './objections.ts';
 import { openaiChat } from './openaiChat.ts';
 import { openaiResponses } from './openaiResponses.ts';
 import type { Json, Protocol, Question, Refusal } from './protocol.ts';
@@ -132,6 +133,8 @@ export async function startModelStandIns({
 
     const streamed = protocol.vendor === 'google' || body.stream === true;
     if (!request.key) return refuse(response, protocol.refuse('invalidKey', 0));
+    const objection = objectTo[protocol.vendor](body);
+    if (objection) return refuse(response, protocol.refuse('unscripted', 0, objection));
     const reply = streamed && (request.tools.length > 0 || !repliesForTurns) ? replies.shift() : undefined;
     const parts = streamed ? (reply ?? answer?.(request)) : undefined;
     await send(response, protocol, request, parts ?? [{ fail: 'unscripted' }], () => `call_${++callCount}`);

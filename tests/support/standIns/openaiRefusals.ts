@@ -50,8 +50,9 @@ const reasons: Record<FailureKind, Reason> = {
   },
 };
 
-export function refuseAsOpenai(kind: FailureKind, retryAfter: number): Refusal {
-  const { status, message, type, code, param = null } = reasons[kind];
+export function refuseAsOpenai(kind: FailureKind, retryAfter: number, reason?: string): Refusal {
+  const { status, type, code, param = null, ...usual } = reasons[kind];
+  const message = reason ?? usual.message;
   return {
     status,
     body: { error: { message, type, param, code } },

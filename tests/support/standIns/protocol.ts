@@ -27,7 +27,8 @@ export interface Protocol {
   readKey: (headers: Record<string, string | undefined>) => string | undefined;
   readQuestion: (body: Json, path: string) => Question;
   write: (script: Script, question: Question, body: Json) => Iterable<Frame>;
-  refuse: (kind: FailureKind, retryAfter: number) => Refusal;
+  /** The reason stands in place of what the vendor usually says. */
+  refuse: (kind: FailureKind, retryAfter: number, reason?: string) => Refusal;
   /** The event that reports a failure inside a stream that has begun. */
   breakOff: (refusal: Refusal) => string;
 }

@@ -1,4 +1,6 @@
 import { startApi, type ApiAnswer, type ApiRequest } from '#main/mcp-servers/common/serverProgram.fixture.ts';
+import { localDate } from '#shared/localDate.ts';
+import { agedReceivables } from './openInvoices.ts';
 
 type Row = Record<string, unknown>;
 type Entity = 'Account' | 'Vendor' | 'Purchase' | 'Invoice' | 'Attachable';
@@ -134,7 +136,10 @@ export async function startQuickbooksStandIn() {
     if (path === `companyinfo/${realm}`)
       return { body: { CompanyInfo: { CompanyName: company.name, LegalName: `${company.name} LLC` } } };
     if (!path.startsWith('reports/')) return undefined;
-    const { start_date: StartPeriod, end_date: EndPeriod } = request.query;
+    const { start_date: StartPeriod, end_date: EndPeriod, report_date: onDay } = request.query;
+    if (path === 'reports/AgedReceivables') {
+      return { body: agedReceivables(books.Invoice, onDay ?? localDate(new Date())) };
+    }
     return {
       body: { Header: { ReportName: path.replace('reports/', ''), StartPeriod, EndPeriod }, Rows: {} },
     };

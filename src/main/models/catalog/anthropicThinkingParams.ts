@@ -1,5 +1,5 @@
 import type Anthropic from '@anthropic-ai/sdk';
-import { modelThinkingApi } from '#shared/schemas/modelCatalog.ts';
+import { modelThinkingApi, modelThinksUnasked } from '#shared/schemas/modelCatalog.ts';
 
 /** The effort of models that think as they see fit, when no thinking was asked for. */
 export const CHAT_EFFORT = 'low';
@@ -14,7 +14,12 @@ export function anthropicThinkingParams(
   budgetTokens: number | null,
 ): Pick<Anthropic.MessageCreateParams, 'thinking' | 'output_config'> {
   const isAdaptive = modelThinkingApi(model) === 'adaptive';
-  if (budgetTokens === null) return isAdaptive ? { output_config: { effort: CHAT_EFFORT } } : {};
+  if (budgetTokens === null) {
+    return {
+      ...(modelThinksUnasked(model) === 'unless_disabled' && { thinking: { type: 'disabled' } }),
+      ...(isAdaptive && { output_config: { effort: CHAT_EFFORT } }),
+    };
+  }
   if (!isAdaptive) return { thinking: { type: 'enabled', budget_tokens: budgetTokens } };
   return {
     thinking: { type: 'adaptive', display: 'summarized' },

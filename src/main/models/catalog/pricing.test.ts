@@ -71,15 +71,15 @@ test('lookups answer for models that the catalog lacks', () => {
 });
 
 test.each([
-  ['claude-sonnet-5', null, 'low'],
-  ['claude-sonnet-5', 3999, 'low'],
-  ['claude-sonnet-5', 4000, 'medium'],
-  ['claude-sonnet-5', 15_999, 'medium'],
-  ['claude-sonnet-5', 16_000, 'high'],
-  ['claude-haiku-4-5', null, undefined],
-  ['claude-haiku-4-5', 4000, undefined],
-])('%s with a budget of %s thinks with effort %s', (model, budget, effort) => {
+  ['claude-sonnet-5', null, 'disabled', 'low'],
+  ['claude-sonnet-5', 3999, 'adaptive', 'low'],
+  ['claude-sonnet-5', 4000, 'adaptive', 'medium'],
+  ['claude-sonnet-5', 15_999, 'adaptive', 'medium'],
+  ['claude-sonnet-5', 16_000, 'adaptive', 'high'],
+  ['claude-sonnet-4-6', null, undefined, 'low'],
+  ['claude-haiku-4-5', null, undefined, undefined],
+  ['claude-haiku-4-5', 4000, 'enabled', undefined],
+])('%s with a budget of %s thinks: %s, with effort %s', (model, budget, type, effort) => {
   const { thinking, output_config } = anthropicThinkingParams(model, budget);
-  expect(output_config?.effort).toBe(effort);
-  expect(Boolean(thinking)).toBe(budget !== null);
+  expect([thinking?.type, output_config?.effort]).toEqual([type, effort]);
 });

@@ -413,6 +413,12 @@ test('OpenAI gets what each of its models takes', async () => {
   });
 });
 
+test('a choice of a retired model goes to its successor', async () => {
+  models.reply('Yes');
+  await listen({ model: 'gemini-2.5-pro' });
+  expect(models.requests[0]?.model).toBe('gemini-3.8-flash');
+});
+
 test('a stalled call can be told by its silence', async () => {
   models.reply('Two of', { stall: true });
   const controller = new AbortController();

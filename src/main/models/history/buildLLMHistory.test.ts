@@ -78,10 +78,10 @@ test('results are text, cut to the limit of their tool', () => {
     '{"a":1}',
   ]);
   expect(serializeResult(circular, 'find')).toContain('Circular');
-  expect(serializeResult('x'.repeat(5000), 'find')).toHaveLength(2000);
+  expect(serializeResult('x'.repeat(5000), 'find')).toMatch(/^x{2000}… \[Shortened for history/);
   const takeBack = provide(toolTraceLimits, {
     getMaxTracePayloadCharsForTool: (name) => (name === 'long' ? 3000 : 10),
   });
-  expect(serializeResult('x'.repeat(5000), 'long')).toHaveLength(3000);
+  expect(serializeResult('x'.repeat(5000), 'long')).toMatch(/^x{3000}…/);
   takeBack();
 });

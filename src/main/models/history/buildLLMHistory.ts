@@ -72,10 +72,14 @@ function pairCalls(calls: LlmToolCall[], results: LlmToolResult[]) {
   });
 }
 
+/** Without it a list that breaks off would pass for the whole list. */
+const SHORTENED = '… [Shortened for history. The original result went on.]';
+
 /** A tool's output as text, cut to what the tool's traces may hold. */
 export function serializeResult(output: unknown, toolName: string): string {
   const limit = toolTraceLimits.getMaxTracePayloadCharsForTool(toolName);
-  return toText(output).slice(0, limit);
+  const text = toText(output);
+  return text.length > limit ? text.slice(0, limit) + SHORTENED : text;
 }
 
 function toText(output: unknown): string {

@@ -71,7 +71,8 @@ async function askModel(model: string, newKey: string | undefined): Promise<Fail
   const answer = llmGateway.stream({
     model,
     messages: [{ role: 'user', content: 'Hi' }],
-    maxTokens: 1,
+    // Some models refuse to be asked for less.
+    maxTokens: 16,
     signal: AbortSignal.timeout(TIMEOUT_MS),
     newKey,
   });

@@ -14,7 +14,7 @@ const policies = {
   agent_routing: tier('economy'),
   artifact_generate: tier('balanced'),
   authoring_alternatives: tier('balanced'),
-  card_actions: tier('normal'),
+  card_actions: tier('economy'),
   compile_repair: { strategy: 'compile' },
   context_compression: fixed('claude-haiku-4-5'),
   context_light: tier('economy'),

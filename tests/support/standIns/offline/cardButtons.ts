@@ -27,7 +27,5 @@ const BRIEF = {
 export function answerAsPressedButton(results: string[]): Part[] {
   if (results.length === 0) return [{ calls: [{ name: 'publish_room_artifact', input: BRIEF }] }];
   const input = { outcome: 'done', summary: 'The brief is among the room’s documents.' };
-  return results.length === 1
-    ? [{ calls: [{ name: 'finish_card_action', input }] }]
-    : ['I have written the brief.'];
+  return ['I have written the brief.', { calls: [{ name: 'finish_card_action', input }] }];
 }

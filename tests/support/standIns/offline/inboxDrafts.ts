@@ -13,6 +13,11 @@ export function answerWithDraft({ prompt }: Pick<ModelRequest, 'prompt'>): strin
   const name = /^(\p{L}+) [^<]*</u.exec(from)?.[1];
   const who = name ?? 'the sender';
   const ask = (question: object) => JSON.stringify({ reply: '', missing: [question] });
+  const [, answer] = /"answers":\[\{"question":".*?","answer":"(.*?)"/.exec(prompt) ?? [];
+  if (answer) {
+    const reply = `${name ? `Hi ${name}` : 'Hello'},\n\nThe answer is: ${answer}.\n\nBest regards`;
+    return JSON.stringify({ reply, missing: [] });
+  }
 
   const days = [...new Set(text.match(/\b(?:Mon|Tues|Wednes|Thurs|Fri|Satur)day\b/g))].slice(0, 3);
   if (/how much|price|quote|presupuesto/i.test(`${subject} ${text}`)) {

@@ -3,11 +3,18 @@ import type { ModelRequest } from '../modelStandIns.ts';
 /** "Our supplier for vinyl is Nordfolie", "I prefer short mails" */
 const LASTING = /\b(?:(?:our|my) .+ (?:is|are) |(?:I|we) (?:prefer|like|always|never) )/i;
 
-const lasting = (text: string): string[] =>
+/** "Nordfolie" in "Our supplier for vinyl is Nordfolie." */
+const NAMED = /(?:is|are) ((?:[A-Z][\p{L}\d&'-]*\s?)+)\.?$/u;
+
+const isLasting = (sentence: string): boolean => LASTING.test(sentence) && !sentence.endsWith('?');
+
+const sentencesOf = (text: string): string[] =>
   text
     .split(/\n|(?<=[.!?])\s+/)
     .map((sentence) => sentence.replace(/^[\s•-]+/, '').trim())
-    .filter((sentence) => LASTING.test(sentence) && !sentence.endsWith('?'));
+    .filter(Boolean);
+
+const lasting = (text: string): string[] => sentencesOf(text).filter(isLasting);
 
 const titleOf = (sentence: string): string => sentence.split(' ').slice(0, 4).join(' ');
 const categoryOf = (sentence: string): string =>
@@ -18,17 +25,22 @@ const ownersTurns = (conversation: string): string[] =>
     .split(/^(?=User:|Assistant:)/m)
     .flatMap((turn) => /^User: ([^]*)/.exec(turn)?.[1]?.trim() ?? []);
 
-function noteOfExchange(conversation: string): string {
-  const bullets = lasting(ownersTurns(conversation).at(-1) ?? '');
-  const [first] = bullets;
-  if (!first) return 'NO_LEARNING';
-  return JSON.stringify({ title: titleOf(first), tags: [], category: categoryOf(first), bullets });
-}
-
-function summaryOfChat(conversation: string): string {
-  const turns = ownersTurns(conversation).map((turn) => turn.slice(0, 200));
-  const summary = `The owner wrote: ${turns.slice(-5).join(' ')}`;
-  return JSON.stringify({ title: titleOf(turns[0] ?? 'A chat'), tags: [], category: 'workflows', summary });
+/** What follows an exchange: the facts that the owner told in it, and a record of what else he has written. */
+function afterExchange(before: string, exchange: string): string {
+  const [, soFar] = /^Summary so far: (.*)$/m.exec(before) ?? [];
+  const told = ownersTurns(exchange).flatMap(sentencesOf);
+  const read = soFar ? told : [...ownersTurns(before).flatMap(sentencesOf), ...told];
+  const asked = read.filter((sentence) => !isLasting(sentence));
+  const [first] = asked;
+  return JSON.stringify({
+    facts: told
+      .filter((sentence) => isLasting(sentence) && !before.includes(`. ${sentence}`))
+      .map((fact) => ({ fact, about: NAMED.exec(fact)?.[1], kind: 'organization' })),
+    ...(first && {
+      title: titleOf(first),
+      summary: [soFar ?? 'The owner wrote:', ...asked].join(' '),
+    }),
+  });
 }
 
 function learnings(memories: string): string {
@@ -50,17 +62,14 @@ const portrait = (known: string): string =>
   known
     .split('\n')
     .slice(1)
+    .map((line) => line.replace(/^- /, ''))
     .filter((line) => /^(?!Tags:)\p{L}/u.test(line))
     .join(' ');
 
 /** What the memory's models say, in the owner's own words. Nothing for other questions. */
-export function answerAboutMemory({
-  prompt,
-  body,
-}: Pick<ModelRequest, 'prompt' | 'body'>): string | undefined {
-  const asksFor = (word: string) => JSON.stringify(body).includes(word);
-  if (prompt.startsWith('Conversation:\n\n') && asksFor('NO_LEARNING')) return noteOfExchange(prompt);
-  if (/^(?:User|Assistant): /.test(prompt) && asksFor('NO_SUMMARY')) return summaryOfChat(prompt);
+export function answerAboutMemory({ prompt }: Pick<ModelRequest, 'prompt'>): string | undefined {
+  const [before = '', exchange] = prompt.split('The last exchange:\n\n');
+  if (exchange !== undefined) return afterExchange(before, exchange);
   if (prompt.startsWith('Episodic memories:\n\n')) return learnings(prompt);
   if (prompt.startsWith('Here is what is known about the user')) return portrait(prompt);
   const [, result] = /^Playbook: .*\n\nResult:\n([^]*)$/.exec(prompt) ?? [];

@@ -9,7 +9,7 @@ export const FOLDER_SUMMARY_WORDS = 'Every Monday, list the files in a folder an
 /** The file server's own, whichever that is. */
 const OWN_FOLDER = '.';
 const SUMMARY_GOAL = 'Write a short summary that names each file.';
-const BUILD_NOTICE = /^\[System notice\] (The build cannot get step|Build complete)/;
+const BUILD_NOTICE = /^\[System notice\] The build cannot get step/;
 
 /** The arguments of `propose_semantic_plan` for that sentence. Its steps: list_files, summarize, mail. */
 export const folderSummaryProposal = (folder: string) => ({
@@ -103,7 +103,6 @@ function* repair(): Work {
 export const isBuildNotice = (said: string): boolean => BUILD_NOTICE.test(said);
 
 export function answerBuildNotice(said: string, results: readonly string[]): Part[] {
-  if (said.includes('Build complete')) return ['Steps are tested.'];
   return said.includes('`list_files`') ? replay(repair(), results) : ['What should this step do instead?'];
 }
 

@@ -1,6 +1,6 @@
 import type { Json } from '../protocol.ts';
 
-const REMEMBERED = /^# What you remember\n((?:- .*\n?)+)/m;
+const REMEMBERED = /^# What (?:you remember|the owner has told).*\n((?:- .*\n?)+)/gm;
 const FILLERS = new Set(
   'about and are can did does for how our the was what when where which who you'.split(' '),
 );
@@ -17,8 +17,9 @@ const tellingWords = (text: string): string[] =>
 
 /** The sentences that the prompt remembers, without their titles. */
 function factsIn(body: Json): string[] {
-  const [, list = ''] = REMEMBERED.exec(textsIn(body).join('\n\n')) ?? [];
-  return list
+  return [...textsIn(body).join('\n\n').matchAll(REMEMBERED)]
+    .map(([, list]) => list)
+    .join('\n')
     .split(/\n|•|(?<=[.!?])\s+/)
     .map((sentence) => sentence.replace(/^- |^.*: /g, '').trim())
     .filter((sentence) => sentence.endsWith('.'));

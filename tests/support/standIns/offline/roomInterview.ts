@@ -54,11 +54,13 @@ export function answerAsInterviewer(
 ): Part[] | undefined {
   const { tools, body } = request;
   const hasCalled = results.length > 0;
+  // A card ends the turn, unless something was wrong with it.
+  const withCard = (words: string, card: Part): Part[] => (hasCalled ? [words] : [words, card]);
   const asked = JSON.stringify(body);
   if (!tools.includes('ask_setup_question')) {
     const company = tools.includes('propose_room_settings') && companyIn(asked, said);
     if (company && /^(?:we|i) (?:sell|make|offer|install|do)\b/i.test(company.products))
-      return [hasCalled ? SUGGESTION : call('propose_room_settings', { company, firstPass: true })];
+      return withCard(SUGGESTION, call('propose_room_settings', { company, firstPass: true }));
     if (!tools.includes('publish_room_result') || !isFirstTask(said)) return undefined;
     return [hasCalled ? 'One thing is open. It is on a card.' : call('publish_room_result', FIRST_CARD)];
   }
@@ -69,19 +71,13 @@ export function answerAsInterviewer(
     const question = isForBids
       ? { question: 'What does your company sell, and to whom?' }
       : { question: 'What should I look at first?', options: [...RULES.keys()] };
-    return [
-      hasCalled
-        ? 'Hello, I look after this room. One question, and we are nearly there.'
-        : call('ask_setup_question', question),
-    ];
+    const hello = 'Hello, I look after this room. One question, and we are nearly there.';
+    return withCard(hello, call('ask_setup_question', question));
   }
   if (asked.includes('- source: open (') && !isForBids) {
     const reason = 'I read what comes in there, and send nothing without you.';
-    return [
-      hasCalled
-        ? 'Thank you. Next I need the account that I work from.'
-        : call('request_room_connection', { reason }),
-    ];
+    const next = 'Thank you. Next I need the account that I work from.';
+    return withCard(next, call('request_room_connection', { reason }));
   }
-  return [hasCalled ? SUGGESTION : proposeSettings(request, asked, said)];
+  return withCard(SUGGESTION, proposeSettings(request, asked, said));
 }

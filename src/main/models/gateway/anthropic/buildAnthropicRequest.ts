@@ -1,8 +1,10 @@
 import type Anthropic from '@anthropic-ai/sdk';
-import { modelAcceptsSampling, modelThinkingApi } from '#shared/schemas/modelCatalog.ts';
+import { modelAcceptsSampling, modelThinkingApi, modelThinksUnasked } from '#shared/schemas/modelCatalog.ts';
 import { anthropicThinkingParams } from '../../catalog/anthropicThinkingParams.ts';
+import { isRepeated } from '../isRepeated.ts';
 import type { LlmImage, LlmMessage, LlmStreamRequest, LlmToolResult } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
+import { toWireTools } from '../wireTools.ts';
 import { withUniqueCallIds } from '../withUniqueCallIds.ts';
 import { CACHE_CONTROL, cacheMessageBreakpoint } from './promptCache.ts';
 import { thinkingFrom } from './replayedThinking.ts';
@@ -11,31 +13,33 @@ type Block = Anthropic.ContentBlockParam;
 
 const DEFAULT_MAX_TOKENS = 8192;
 const MIN_THINKING_BUDGET = 1024;
+/** Left to a model that thinks a little whatever it is told: most caps are smaller than that. */
+const UNASKED_THINKING_TOKENS = 4096;
 
 export function buildAnthropicRequest(
   request: LlmStreamRequest,
   names: WireToolNames,
 ): Anthropic.MessageCreateParamsStreaming {
-  const { model, systemPrompt, tools = [], temperature } = request;
+  const { model, systemPrompt = '', temperature } = request;
+  const tools = toWireTools(request.tools ?? [], names);
   const messages = toMessages(request, names);
   const budget = thinkingBudget(request, messages);
-  // A single question is not repeated, and writing to the cache costs more than reading plain input.
-  const isRepeated = tools.length > 0 || messages.length > 1;
+  const unasked = modelThinksUnasked(model) === 'always' ? UNASKED_THINKING_TOKENS : 0;
+  const mark = isRepeated(request) ? CACHE_CONTROL : undefined;
   return {
     model,
     stream: true,
     // The vendor counts reasoning towards the cap, the caller's cap is meant for the answer.
-    max_tokens: (request.maxTokens ?? DEFAULT_MAX_TOKENS) + (budget ?? 0),
-    messages: cacheMessageBreakpoint(messages, model),
-    ...(systemPrompt?.trim() && {
-      system: [{ type: 'text', text: systemPrompt, cache_control: isRepeated ? CACHE_CONTROL : undefined }],
-    }),
+    max_tokens: (request.maxTokens ?? DEFAULT_MAX_TOKENS) + (budget ?? unasked),
+    messages: mark
+      ? cacheMessageBreakpoint(messages, model, JSON.stringify(tools).length + systemPrompt.length)
+      : messages,
+    ...(systemPrompt.trim() && { system: [{ type: 'text', text: systemPrompt, cache_control: mark }] }),
     ...(tools.length > 0 && {
-      tools: tools.map(({ name, description, inputSchema }, index) => ({
-        name: names.toWire(name),
-        description,
+      tools: tools.map(({ inputSchema, ...tool }, index) => ({
+        ...tool,
         input_schema: { type: 'object' as const, ...inputSchema },
-        cache_control: index === tools.length - 1 ? CACHE_CONTROL : undefined,
+        cache_control: index === tools.length - 1 ? mark : undefined,
       })),
     }),
     ...anthropicThinkingParams(model, budget),

@@ -4,7 +4,6 @@ import { modelCacheMinChars } from '#shared/schemas/modelCatalog.ts';
 type Message = Anthropic.MessageParam;
 type Block = Anthropic.ContentBlockParam;
 
-const MIN_MESSAGES = 4;
 export const CACHE_CONTROL = { type: 'ephemeral' } as const;
 
 /** For each position the characters of all messages up to and including it. */
@@ -37,22 +36,23 @@ export function withCacheControl<Marked extends Message>(message: Marked): Marke
   };
 }
 
-/** Where the call before set its breakpoint: each round of tool use adds two messages. */
-function anchorIndexFor(target: number): number | undefined {
-  return target >= 2 ? target - 2 : undefined;
+/**
+ * Where the call before this one ended: with the message that the model answered last. Its entry is found there however
+ * much a round of tool use has added since; from a later mark the vendor looks back over 20 blocks only.
+ */
+function anchorIndexFor(messages: readonly Message[]): number {
+  return messages.findLastIndex(({ role }) => role === 'assistant') - 1;
 }
 
-/** Marks what the next call will repeat, once it is long enough to be cached. */
-export function cacheMessageBreakpoint(messages: Message[], model: string): Message[] {
-  if (messages.length < MIN_MESSAGES) return messages;
-  const target = messages.length - 2;
-  const floor = modelCacheMinChars(model);
+/**
+ * Marks what the call before has written to the cache, and what this one writes for the next, once the prompt is long
+ * enough to be cached. The tools and the system prompt stand before the messages and count towards that.
+ */
+export function cacheMessageBreakpoint(messages: Message[], model: string, charsBefore = 0): Message[] {
+  const floor = modelCacheMinChars(model) - charsBefore;
   const prefixChars = cumulativePrefixChars(messages);
-  const isLongEnough = (index: number) => (prefixChars[index] ?? 0) >= floor;
-  if (!isLongEnough(target)) return messages;
-
-  const anchor = anchorIndexFor(target);
+  const marked = new Set([anchorIndexFor(messages), messages.length - 1]);
   return messages.map((message, index) =>
-    index === target || (index === anchor && isLongEnough(index)) ? withCacheControl(message) : message,
+    marked.has(index) && (prefixChars[index] ?? 0) >= floor ? withCacheControl(message) : message,
   );
 }

@@ -1,7 +1,9 @@
 import type { Content, GenerateContentParameters, Part } from '@google/genai';
 import { isRecord } from '#shared/isRecord.ts';
+import { modelWireId } from '#shared/schemas/modelCatalog.ts';
 import type { LlmMessage, LlmStreamRequest, LlmToolCall } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
+import { toWireTools } from '../wireTools.ts';
 
 /** What Gemini takes in place of a signature for a call that it did not make itself. */
 const NO_SIGNATURE = 'skip_thought_signature_validator';
@@ -13,10 +15,10 @@ export function buildGoogleRequest(
   names: WireToolNames,
 ): GenerateContentParameters {
   return {
-    model,
+    model: modelWireId(model),
     contents: messages.map((message): Content => ({
       role: message.role === 'assistant' ? 'model' : 'user',
-      parts: toParts(message, model, names),
+      parts: toParts(message, names),
     })),
     config: {
       abortSignal: signal,
@@ -24,9 +26,8 @@ export function buildGoogleRequest(
       ...(tools.length > 0 && {
         tools: [
           {
-            functionDeclarations: tools.map(({ name, description, inputSchema }) => ({
-              name: names.toWire(name),
-              description,
+            functionDeclarations: toWireTools(tools, names).map(({ inputSchema, ...tool }) => ({
+              ...tool,
               parametersJsonSchema: inputSchema,
             })),
           },
@@ -38,14 +39,13 @@ export function buildGoogleRequest(
 
 function toParts(
   { role, content, toolCalls = [], toolResults = [] }: LlmMessage,
-  model: string,
   names: WireToolNames,
 ): Part[] {
   if (role === 'assistant' && toolCalls.length > 0) {
     return [
       ...(content ? [{ text: content }] : []),
       ...toolCalls.map(({ name, input }, index) => {
-        const thoughtSignature = geminiReplaySignature(model, toolCalls, index);
+        const thoughtSignature = geminiReplaySignature(toolCalls, index);
         return {
           functionCall: { name: names.toWire(name), args: input },
           ...(thoughtSignature && { thoughtSignature }),
@@ -62,16 +62,12 @@ function toParts(
 }
 
 /** The thought signature to send with one call of a replayed answer. */
-function geminiReplaySignature(
-  model: string,
-  toolCalls: readonly LlmToolCall[],
-  index: number,
-): string | undefined {
+function geminiReplaySignature(toolCalls: readonly LlmToolCall[], index: number): string | undefined {
   const signature = toolCalls[index]?.signature;
   // Other vendors' signatures are no base64.
   if (signature && BASE64.test(signature)) return signature;
-  // From the third generation on, the first call of an answer must carry one.
-  return index === 0 && !model.startsWith('gemini-2') ? NO_SIGNATURE : undefined;
+  // The first call of an answer must carry one.
+  return index === 0 ? NO_SIGNATURE : undefined;
 }
 
 /** Gemini takes nothing but an object, and tools also answer with lists, numbers and text. */

@@ -3,14 +3,19 @@ import {
   modelAcceptsSampling,
   modelMaxTokensParam,
   modelReasoningEffortNone,
+  modelTakesCacheBreakpoints,
 } from '#shared/schemas/modelCatalog.ts';
+import { isRepeated } from '../isRepeated.ts';
 import type { LlmMessage, LlmStreamRequest } from '../types.ts';
 import type { WireToolNames } from '../wireToolNames.ts';
+import { toWireTools } from '../wireTools.ts';
 import { withUniqueCallIds } from '../withUniqueCallIds.ts';
 
 type Message = OpenAI.ChatCompletionMessageParam;
 
 const DEFAULT_MAX_TOKENS = 8192;
+/** More are refused. Callers name the most important ones first. */
+const MAX_TOOLS = 128;
 
 export function buildOpenaiRequest(
   request: LlmStreamRequest,
@@ -20,7 +25,7 @@ export function buildOpenaiRequest(
   return {
     model,
     messages: [
-      ...(systemPrompt ? [{ role: 'system' as const, content: systemPrompt }] : []),
+      ...(systemPrompt ? [toSystemMessage(request, systemPrompt)] : []),
       ...withUniqueCallIds(messages).flatMap((message) => toMessages(message, names)),
     ],
     [modelMaxTokensParam(model)]: maxTokens ?? DEFAULT_MAX_TOKENS,
@@ -28,18 +33,24 @@ export function buildOpenaiRequest(
     stream: true,
     stream_options: { include_usage: true },
     ...(tools.length > 0 && {
-      tools: tools.map(({ name, description, inputSchema }) => ({
+      tools: toWireTools(tools.slice(0, MAX_TOOLS), names).map(({ inputSchema, ...tool }) => ({
         type: 'function' as const,
-        function: {
-          name: names.toWire(name),
-          description,
-          // An object schema that names no properties is refused.
-          parameters: { type: 'object', properties: {}, ...inputSchema },
-        },
+        function: { ...tool, parameters: inputSchema },
       })),
       tool_choice: 'auto' as const,
     }),
     ...(modelReasoningEffortNone(model) && { reasoning_effort: 'none' as const }),
+  };
+}
+
+/** Other conversations begin with the same tools and the same prompt, but the vendor itself looks only at their ends. */
+function toSystemMessage(request: LlmStreamRequest, text: string): OpenAI.ChatCompletionSystemMessageParam {
+  if (!isRepeated(request) || !modelTakesCacheBreakpoints(request.model)) {
+    return { role: 'system', content: text };
+  }
+  return {
+    role: 'system',
+    content: [{ type: 'text', text, prompt_cache_breakpoint: { mode: 'explicit' } }],
   };
 }
 
