@@ -11,6 +11,7 @@ export {
   signedInUser,
   signOut,
 } from './account/session.ts';
+export { ownersName } from './account/ownersName.ts';
 export { acceptTerms, getTermsConsent, openTerms } from './account/terms.ts';
 export { completeDeviceOAuth, startDeviceOAuth, type DeviceSignIn } from './authorization/deviceSignIn.ts';
 export { startEmbeddedOAuth } from './authorization/embeddedSignIn.ts';

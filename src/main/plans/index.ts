@@ -85,9 +85,10 @@ export {
   synthesizeLogicalPlan,
 } from './assembly/semanticToWes.ts';
 export { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
+export { CRITERIA } from './binding/stepParts.ts';
 export { compileSemanticPlan, type CompileOptions } from './compileSemanticPlan.ts';
 export { deriveStepName, projectPhysicalPlanToPlaybookSteps, type StepProjection } from './playbookSteps.ts';
-export { recipientInput, redirectResult } from './redirectResult.ts';
+export { isRecipientField, recipientInput, redirectResult } from './redirectResult.ts';
 export { checkRecordsDurability, recordEdges, type DurabilityVerdict } from './recordsDurability.ts';
 export { ensureRfpProposalPlaybook } from './seeds/proposalPlaybook.ts';
 export {

@@ -28,7 +28,7 @@ const DELIVERING: ReadonlySet<unknown> = new Set(['draft', 'create', 'send', 'ap
 const RECIPIENT_FIELD =
   /^(?:to|recipients?|channel|e?mail|target|value)(?:_(?:id|name|e?mail|address(?:es)?|recipients?))*$/;
 
-const isRecipientField = (name: string): boolean => RECIPIENT_FIELD.test(toSnakeCase(name));
+export const isRecipientField = (name: string): boolean => RECIPIENT_FIELD.test(toSnakeCase(name));
 const plain = (name: string): string => name.trim().toLowerCase().replace(/^#/, '');
 
 const isMessage = ({ kind }: OutputDestination): boolean =>

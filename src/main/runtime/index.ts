@@ -18,7 +18,6 @@ export {
 } from './chat/chatSessions.ts';
 export { followChat, followWaitingChats } from './chat/followChat.ts';
 export { incognitoChatStore } from './chat/IncognitoChatStore.ts';
-export { createExchangeMemory } from './chat/memory/summarizeLastExchange.ts';
 export { routeAgent, type RoutedAgent } from './chat/routeAgent.ts';
 export { sendChatMessage, type ChatMessageInput } from './chat/sendChatMessage.ts';
 export {
@@ -27,7 +26,7 @@ export {
   type InjectionResult,
 } from './credentials/injectCredentials.ts';
 export { redactValue, restoreSecrets } from './events/secrets.ts';
-export { redactTraceForPersistence } from './events/traceForSaving.ts';
+export { foldEvent, redactTraceForPersistence } from './events/traceForSaving.ts';
 export { reachesPeople, RECIPIENT_FIELDS } from './guards/dispatch/messageRecipients.ts';
 export { coerceToolArgs } from './turn/tools/coerceToolArgs.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
@@ -37,6 +36,8 @@ export * from './library/index.ts';
 export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
 export { readApproval } from './turn/askOwner.ts';
+export { knownOfCall } from './turn/knownOfCall.ts';
+export { noteOwnerChanges } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { approvesAllTools } from './turn/tools/approveTool.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';

@@ -4,6 +4,7 @@ import { patternMemory } from '#main/contracts/patternMemory.ts';
 import { provide } from '#main/contracts/service.ts';
 import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
+import { startForgettingTurns } from './chat/toldTurns.ts';
 import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
 import { criticCall } from './judges/criticCall.ts';
 
@@ -13,8 +14,10 @@ export function startAgentRuntime(): () => Promise<void> {
   provide(agentRuntime, runtime);
   provide(patternMemory, { pruneStalePatterns });
   provide(finalizationCritic, { criticCall });
+  const stopForgettingTurns = startForgettingTurns();
   return async () => {
     await runtime.shutdown();
+    stopForgettingTurns();
     stopSavingAnswers();
   };
 }

@@ -1,10 +1,11 @@
 import { eq } from 'drizzle-orm';
 import { getDb, workflowRuns } from '#main/db/index.ts';
+import { isVacuous } from '#main/oversight/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { CompileStepAttempt } from '#shared/schemas/compileSession.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
-import type { SuccessCriterion } from '#shared/schemas/successCriterion.ts';
+import { normalizeCriterion, type SuccessCriterion } from '#shared/schemas/successCriterion.ts';
 import { listAttemptsForStep } from '../buildState/compileSessions.ts';
 import { cut, log } from './buildRun.ts';
 
@@ -41,7 +42,8 @@ export function collectUpstreamOutputs(compileSessionId: string, step: PhysicalS
   return upstream;
 }
 
-function formatCriteria(criteria: readonly SuccessCriterion[]): string {
+function formatCriteria(given: readonly SuccessCriterion[]): string {
+  const criteria = given.filter((criterion) => !isVacuous(normalizeCriterion(criterion).pattern));
   const omitted = criteria.length - CRITERIA_SHOWN;
   return [
     ...criteria

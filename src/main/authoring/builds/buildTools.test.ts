@@ -33,7 +33,7 @@ test('a step that is built reports itself, and only to its own session', async (
   await draft.review('accept');
   expect(await result).toMatchObject({ ok: true, status: 'mocked', attempts: 1 });
   expect([world.sent, draft.states().b]).toEqual([[], 'proposed']);
-  expect(draft.chat()).not.toContain('Build complete');
+  expect(draft.chat()).not.toContain('The test has ended');
   expect(getBuildStatus({ compileSessionId }, draft.caller)).toMatchObject({ status: 'mocked' });
   expect(getBuildStatus({ compileSessionId }, draftWith().caller)).toMatchObject({
     ok: false,

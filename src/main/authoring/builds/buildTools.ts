@@ -53,14 +53,8 @@ const BuildStepInput = z.object({
   mock,
 });
 const BuildStatusInput = z.object({
-  stepId: z
-    .string()
-    .optional()
-    .describe('Looks up the latest build of this step in the active authoring session.'),
-  compileSessionId: z
-    .string()
-    .optional()
-    .describe('The id that an earlier running_in_background result returned.'),
+  stepId: z.string().optional().describe('Its latest test.'),
+  compileSessionId: z.string().optional().describe('Or the id that the earlier result gave.'),
 });
 const BuildPlaybookInput = z.object({
   capSeconds: cap(60, 1800),
@@ -265,12 +259,13 @@ export async function buildPlaybook(input: ToolInput, caller: Caller): Promise<B
     : refusedPlaybook('The draft was deleted during its build.', stop(NO_SESSION));
 }
 
+/** `shown` is what the planner is told of the schema; the window and old chats may give the rest as well. */
 function plannerTool(
   name: string,
-  schema: z.ZodObject,
+  shown: z.ZodObject,
   work: (input: ToolInput, caller: Caller) => unknown,
 ): Omit<ToolDefinition, 'description'> {
-  const { $schema: _, ...inputSchema } = z.toJSONSchema(schema, { io: 'input' });
+  const { $schema: _, ...inputSchema } = z.toJSONSchema(shown, { io: 'input' });
   return {
     name,
     inputSchema,
@@ -301,12 +296,12 @@ const BUILDS = {
 
 export const buildTools: readonly ToolDefinition[] = [
   {
-    ...plannerTool('build_step', BuildStepInput, buildStep),
+    ...plannerTool('build_step', BuildStepInput.pick({ stepId: true }), buildStep),
     ...BUILDS,
     requiredInputSources: { stepId: 'derived' },
     description:
-      "Builds one step of the compiled plan: it is tested, its writes mocked, and offered for the owner's review. " +
-      'When it fails, follow recommendedChange; a build that waits for your revision goes on by itself afterwards.',
+      "Test one step again and offer it for the owner's review. Its writes are mocked. When it fails, follow " +
+      'recommendedChange; a test that waits for your revision goes on by itself afterwards.',
   },
   {
     ...plannerTool('get_build_status', BuildStatusInput, getBuildStatus),
@@ -314,10 +309,7 @@ export const buildTools: readonly ToolDefinition[] = [
     sideEffectClass: 'read',
     permissionCategory: 'read_artifacts',
     reliability: 'idempotent_read',
-    description:
-      'Checks a previously started build_step that returned running_in_background. Returns the same ' +
-      "BuildStepResult envelope, with the status of the build's current state. Takes either stepId (the latest " +
-      'build of that step in this session) or the compileSessionId of the earlier result; idempotent.',
+    description: 'How a build_step that returned running_in_background stands.',
   },
   {
     ...plannerTool('build_playbook', BuildPlaybookInput, buildPlaybook),

@@ -64,7 +64,8 @@ test('each step is tested and reviewed in turn, and nothing is sent whatever a m
   expect(draft.step('b')).toMatchObject({ validationMode: 'mocked', physicalStepSnapshot: send('b<a') });
   expect(draft.read().activeCompileSessionId).toBeNull();
   expect(draft.build()?.budgetSpentUsd).toBeGreaterThan(0);
-  await until(() => expect(draft.chat()).toMatch(/✓ Built and tested — .*Build complete\..*Noted\./s));
+  await until(() => expect(draft.chat()).toMatch(/✓ Built and tested — .*Every step is tested\./s));
+  expect(draft.chat()).not.toContain('Noted.');
 });
 
 test("a model's mistakes are answered, and only a step that has passed as it stands is offered", async () => {

@@ -4,12 +4,13 @@ import { agents, chatMessages, chatSessions, getDb, timestamp } from '#main/db/i
 import { chatHistory, isOnPrivateRoute } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
+import { hasPassed } from '../steps/stepRows.ts';
+import { stepStateService } from '../steps/stepStateService.ts';
 import { log, type BuildRun } from './buildRun.ts';
 
-const BUILD_COMPLETE_NOTICE =
-  '[System notice] Build complete. Narrate the close in one line: "Steps are tested. Readiness is shown in the Plan ' +
-  'pane — the Promote Readiness card will indicate whether the playbook is ready to save or schedule." ' +
-  'Do not summarise each step.';
+const ALL_TESTED =
+  'Every step is tested. Now the whole workflow is tried once, without sending or changing anything.';
+const SOME_TESTED = 'The test has ended. The flow shows which steps still need a look.';
 
 type PlannerChat = Pick<BuildRun, 'workspaceId' | 'authoringSessionId' | 'chatSessionId'>;
 
@@ -80,9 +81,18 @@ export async function tellPlanner(chat: PlannerChat, userMessage: string): Promi
   return dispatchPlannerEscalation({ ...chat, userMessage, excludeMessageId });
 }
 
-export function maybeFirePostBuildNarration(run: BuildRun): void {
-  if (isBuildStepOwnedSession(run.compileSessionId)) return;
-  tellPlanner(run, BUILD_COMPLETE_NOTICE).catch((err: unknown) =>
-    log.warn({ err }, 'could not have the end of the build narrated (non-fatal)'),
-  );
+/** The planner's last word on a build is always the same, so no model is asked for it. */
+export function maybeFirePostBuildNarration({
+  compileSessionId,
+  authoringSessionId,
+  chatSessionId,
+}: BuildRun): void {
+  if (isBuildStepOwnedSession(compileSessionId)) return;
+  try {
+    const steps = stepStateService.list(authoringSessionId).filter(({ state }) => state !== 'demoted');
+    const content = steps.every(hasPassed) ? ALL_TESTED : SOME_TESTED;
+    appendChatMessage(chatSessionId, { role: 'assistant', content, mode: 'action' });
+  } catch (err) {
+    log.warn({ err }, 'the end of the build could not be told in the chat (non-fatal)');
+  }
 }

@@ -162,7 +162,11 @@ function moveTowardsSaving(
 ): Move {
   switch (next) {
     case 'start_build':
-      return move('continue', 'The plan has compiled. Build and test its steps.', 'suggest_start_compile');
+      return move(
+        'continue',
+        'The plan has compiled. Its test begins by itself when your turn ends.',
+        'suggest_start_compile',
+      );
     case 'run_rehearsal':
       return move('waiting_for_user', 'The plan as it stands has not been rehearsed.', 'run_chain_rehearsal');
     case 'promote':

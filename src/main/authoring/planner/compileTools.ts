@@ -33,7 +33,7 @@ const READS_THE_DRAFT = {
 const compileSemanticPlanTool: ToolDefinition = {
   name: 'compile_semantic_plan',
   description:
-    'Compile the stored plan into steps. Call it once the owner has confirmed the draft, and again after they have connected something that was missing. The tools that change the plan compile by themselves.',
+    'Compile the stored plan: once the owner has confirmed the draft, and again after they have connected something. The tools that change the plan compile by themselves.',
   inputSchema: NO_INPUT,
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
@@ -48,14 +48,12 @@ const compileSemanticPlanTool: ToolDefinition = {
 const answerCompileQuestion: ToolDefinition = {
   name: 'answer_compile_question',
   description:
-    'Give the compiler the value that one of its open questions asks for, and compile again. The value comes from the owner: ask them first, unless they have said it already. Never make one up. A question without target.field is answered by changing the plan instead.',
+    "Give the compiler the value that one of its open questions asks for: the owner's own, never one that you made up. A question without target.field is answered by changing the plan instead.",
   inputSchema: {
     type: 'object',
     properties: {
       questionId: { type: 'string', description: 'The id of the question in openQuestions.' },
-      value: {
-        description: "The owner's answer, in the form that the field takes: a text, a number, a list.",
-      },
+      value: { description: 'In the form that the field takes: a text, a number, a list.' },
     },
     required: ['questionId', 'value'],
   },
@@ -93,8 +91,7 @@ function storedReport(sessionId: string): CompileReport {
 
 const getLatestCompileReport: ToolDefinition = {
   name: 'get_latest_compile_report',
-  description:
-    'Return the most recent compile result of this authoring session WITHOUT triggering a new compile. It merges the semantic compile (decisions, questions, errors) with the diagnostics of the steps (errors, advisories). Call it to look at the errors before you decide whether to revise a step or to call compile_plan again. It gives the status (compiled, needs_input, blocked or no_report), the numbers of errors and questions, and the first 25 errors and 10 questions.',
+  description: 'The errors and questions of the last compile, WITHOUT triggering a new compile.',
   inputSchema: NO_INPUT,
   ...FOR_THE_PLANNER,
   ...READS_THE_DRAFT,
@@ -134,7 +131,7 @@ const compilePlan: ToolDefinition = {
 const getRehearsalResult: ToolDefinition = {
   name: 'get_rehearsal_result',
   description:
-    'Read how the last rehearsal of the whole playbook ended: its status, the step that failed, and the steps whose writes were only simulated. It starts no rehearsal.',
+    'How the last rehearsal of the whole workflow ended: the step that failed, and what was only simulated.',
   inputSchema: NO_INPUT,
   ...FOR_THE_PLANNER,
   ...READS_THE_DRAFT,

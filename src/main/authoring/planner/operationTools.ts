@@ -2,20 +2,13 @@ import type { z } from 'zod';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import {
-  SemanticOperationSchema,
-  withoutOperation,
-  type SemanticPlan,
-} from '#shared/schemas/semanticPlan.ts';
+import { withoutOperation, type SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { onStoredPlan, persistAndRecompile } from './patchPlan.ts';
 import { FOR_THE_PLANNER, refusal, WRITES_THE_DRAFT } from './toolAnswers.ts';
-import { getSemanticOperationJsonSchema } from './proposalSchemas.ts';
-import { unwrapRoot } from './repairProposal.ts';
+import { ProposedOperationSchema, revisableFields } from './proposalSchemas.ts';
+import { normalizeOperation } from './repairProposal.ts';
 
 const MAX_REPORTED_PROBLEMS = 5;
-
-/** The step is known by the first; the others are the owner's. */
-const FIXED_FIELDS = new Set(['id', 'inputBindings', 'userEditedFields']);
 
 const operationId = { type: 'string', description: 'The id of the operation.' };
 
@@ -37,25 +30,20 @@ function findOperation(plan: SemanticPlan, id: unknown) {
 const addSemanticOperation: ToolDefinition = {
   name: 'add_semantic_operation',
   description:
-    'Add one operation to the plan and compile it again. All other steps keep their tests. For an existing operation to use its result, revise the dependsOn of that one afterwards.',
-  get inputSchema() {
-    const properties = {
-      operation: {
-        ...getSemanticOperationJsonSchema(),
-        description: 'The new operation, with an id of its own.',
-      },
-      afterOperationId: {
-        type: 'string',
-        description: 'The operation that it follows. Without it, it comes last.',
-      },
-    };
-    return { type: 'object', properties, required: ['operation'] };
+    'Add one operation to the plan and compile it. For an existing one to use its result, revise the dependsOn of that one afterwards.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      operation: { type: 'object', description: 'With the fields that an operation has in a proposal.' },
+      afterOperationId: { type: 'string', description: 'Left out, it comes last.' },
+    },
+    required: ['operation'],
   },
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
   execute: onStoredPlan((context, input) => {
     const { plan } = context;
-    const { data: added, error } = SemanticOperationSchema.safeParse(unwrapRoot(input.operation).value);
+    const { data: added, error } = ProposedOperationSchema.safeParse(normalizeOperation(input.operation));
     if (error) return refusal(`The new operation is invalid: ${problemsOf(error)}`);
     const ids = plan.operations.map(({ id }) => id);
     if (ids.includes(added.id)) {
@@ -80,7 +68,7 @@ const addSemanticOperation: ToolDefinition = {
 const removeSemanticOperation: ToolDefinition = {
   name: 'remove_semantic_operation',
   description:
-    'Remove one operation from the plan and compile it again. Operations that depended on it lose that input; all others keep their tests.',
+    'Remove one operation from the plan and compile it. Those that depended on it lose that input.',
   inputSchema: { type: 'object', properties: { operationId }, required: ['operationId'] },
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
@@ -98,22 +86,19 @@ const removeSemanticOperation: ToolDefinition = {
   }),
 };
 
-const revisableFields = (): string[] =>
-  Object.keys(SemanticOperationSchema.shape).filter((field) => !FIXED_FIELDS.has(field));
-
 const reviseSemanticOperation: ToolDefinition = {
   name: 'revise_semantic_operation',
-  description:
-    'Change one operation of the plan in place and compile it again. Its step and those that read from it have to be tested again; all others keep their tests.',
-  get inputSchema() {
-    const all = getSemanticOperationJsonSchema().properties as Record<string, unknown>;
-    const changes = {
-      type: 'object',
-      description:
-        'Only the fields that change. Each replaces the stored value whole, lists and toolArgs too.',
-      properties: Object.fromEntries(revisableFields().map((field) => [field, all[field]])),
-    };
-    return { type: 'object', properties: { operationId, changes }, required: ['operationId', 'changes'] };
+  description: 'Change one operation of the plan in place and compile it.',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      operationId,
+      changes: {
+        type: 'object',
+        description: 'Only the fields that change. Each replaces the stored value whole, also a list.',
+      },
+    },
+    required: ['operationId', 'changes'],
   },
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
@@ -121,7 +106,7 @@ const reviseSemanticOperation: ToolDefinition = {
     const { plan } = context;
     const before = findOperation(plan, input.operationId);
     if ('error' in before) return before;
-    const { value } = unwrapRoot(input.changes);
+    const value = normalizeOperation(input.changes);
     // Models write null for what they leave out, and repeat the id.
     const changes = Object.entries(isRecord(value) ? value : {}).filter(
       ([field, given]) => given !== null && !(field === 'id' && given === before.id),
@@ -132,7 +117,7 @@ const reviseSemanticOperation: ToolDefinition = {
       const fault = unknown === undefined ? 'changes names no field' : `"${unknown}" cannot be changed`;
       return refusal(`${fault}. The fields are: ${fields.join(', ')}.`);
     }
-    const { data: revised, error } = SemanticOperationSchema.safeParse({
+    const { data: revised, error } = ProposedOperationSchema.safeParse({
       ...before,
       ...Object.fromEntries(changes),
     });

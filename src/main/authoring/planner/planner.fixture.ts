@@ -44,6 +44,7 @@ export async function callAsPlanner(
       createdArtifacts: new Map(),
       verifierAttempts: new Map(),
       emit() {},
-      addTools() {},
+      onCall: [],
+      takeUp: () => [],
     });
 }

@@ -7,6 +7,7 @@ import { getAuthoringFlag, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { deriveStepName } from '#main/plans/index.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
+import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { recordAndPublish } from '../events/eventLog.ts';
 import { stopCritiques } from '../pipeline/critique.ts';
@@ -18,6 +19,7 @@ import { recordDraftAttemptOutcome } from '../sessions/stalledDrafts.ts';
 import { readStepRows } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { computeAuthoringAgenda } from './agenda.ts';
+import { asWritten } from './asWritten.ts';
 import { SEMANTIC_IR_WORKED_EXAMPLE_JSON } from './workedExample.ts';
 
 const log = createLogger('planner-context');
@@ -27,18 +29,43 @@ const SEMANTIC_IR_SNAPSHOT_MAX_CHARS = 48_000;
 /** A second agent would do the owner's work for real, where the planner is only to describe it. */
 const NOT_FOR_THE_PLANNER = new Set(['spawn_sub_agent']);
 
+/** What the compiler left for the planner to know. Its steps are told with their tools. */
+function compileFindings({ semanticCompileResult: result }: AuthoringSession) {
+  if (!result) return undefined;
+  const { status, errors, questions, fieldMappings, lintFindings, criticFindings } = result;
+  const findings = {
+    errors: errors.map(({ code, stepId, severity, message }) => ({ code, stepId, severity, message })),
+    questions: questions.map(({ id, prompt, target }) => ({ id, prompt, target })),
+    answers: fieldMappings.map(({ toolName, field, value }) => ({ toolName, field, value })),
+    suggestions: [...(lintFindings ?? []), ...(criticFindings ?? [])].map(({ message, target }) => ({
+      message,
+      target,
+    })),
+  };
+  return { status, ...Object.fromEntries(Object.entries(findings).filter(([, list]) => list.length > 0)) };
+}
+
 function formatSemanticIrSessionSnapshot(session: AuthoringSession | undefined): string | undefined {
   if (!session?.semanticPlan) return undefined;
-  const { requirements = null, semanticPlan, semanticCompileResult = null } = session;
-  const json = JSON.stringify({ requirements, semanticPlan, semanticCompileResult }, null, 2);
+  const { requirements, semanticPlan } = session;
+  const proposal = asWritten({
+    requirements: requirements && compilerRequirementsOf(requirements),
+    semanticPlan,
+  });
+  const edited = semanticPlan.operations.flatMap(({ id, userEditedFields = [] }) =>
+    userEditedFields.length > 0 ? `${id} (${userEditedFields.join(', ')})` : [],
+  );
+  const json = JSON.stringify({ ...proposal, compile: compileFindings(session) });
   const text =
     json.length > SEMANTIC_IR_SNAPSHOT_MAX_CHARS
       ? `${json.slice(0, SEMANTIC_IR_SNAPSHOT_MAX_CHARS)}\n... [snapshot truncated, ${json.length} chars total]\n`
       : json;
   return [
     '[System notice — Current semantic session snapshot]',
-    'This is the authoritative state of the authoring session. Tool traces in the chat may be size-capped.',
-    'Where an older tool trace disagrees with this snapshot, trust the snapshot.',
+    'So the session stood when this message was written. Trust it over anything earlier.',
+    ...(edited.length > 0
+      ? [`The owner has changed these by hand, so keep them: ${edited.join('; ')}.`]
+      : []),
     '```json',
     text,
     '```',
@@ -68,7 +95,7 @@ function formatRequiredToolPromptSection(manifest: readonly RequiredTool[]): str
   }
   return [
     '# Required tools (from compiled plan, must remain bound)',
-    'These tools are pinned by the current compiled plan. Do not propose alternatives or remove these step bindings unless the owner asks for a structural change. They stay in your active tool list across turns, even when relevance scoring or a passing outage would drop them.',
+    'Keep these tools and their steps unless the owner asks for another plan.',
     '',
     ...lines.values(),
   ].join('\n');

@@ -59,6 +59,7 @@ describe('proposing', () => {
       },
     ],
     ['semanticPlan.operations', withOperations()],
+    ['semanticPlan.operations.0', withOperations({ ...list, recipient: 'ada@example.org' })],
     ['semanticPlan.operations.1.id', withOperations(list, list)],
   ])('a fault at %s stores nothing', async (path, input) => {
     const session = planning();

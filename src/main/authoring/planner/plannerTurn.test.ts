@@ -76,7 +76,7 @@ test('a sentence becomes step rows once the owner has confirmed the draft', asyn
   for (const told of [
     '`list_directory` (connection files)',
     'Current semantic session snapshot',
-    'suggest_start_compile',
+    'Its test begins by itself',
   ]) {
     expect(JSON.stringify(next.body)).toContain(told);
   }

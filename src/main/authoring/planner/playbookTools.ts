@@ -34,19 +34,18 @@ const listOf = (description: string, properties: object, required = Object.keys(
   items: { type: 'object', properties, required },
 });
 
-/** What a draft and a saved playbook have in common. */
-const SETTINGS = {
+const PLAIN_SETTINGS = {
   name: text(),
   description: text(),
   instructions: text('What the agent is to do, in plain words.'),
   trigger: {
     type: 'object',
-    description: 'When and how the playbook runs.',
+    description: 'When and how it runs.',
     properties: {
       type: oneOf('manual', 'schedule'),
       enabled: { type: 'boolean' },
-      schedule: text('A cron expression; only for a schedule.'),
-      timezone: text('An IANA time zone; only for a schedule.'),
+      schedule: text('A cron expression.'),
+      timezone: text('An IANA time zone.'),
     },
     required: ['type', 'enabled'],
   },
@@ -55,6 +54,11 @@ const SETTINGS = {
     type: ['string', 'null'],
     description: 'The agent that runs it by default. Null clears it.',
   },
+};
+
+/** What a draft and a saved playbook have in common. */
+const SETTINGS = {
+  ...PLAIN_SETTINGS,
   inputs: listOf('Parameters that the user supplies when it is started.', {
     id: text(),
     name: text(),
@@ -88,16 +92,9 @@ function givenSettings(input: ToolInput): Record<string, unknown> {
 const reviseDraftPlaybook: ToolDefinition = {
   name: 'revise_draft_playbook',
   description:
-    'Patch the in-progress playbook draft of the current authoring session: name, description, instructions, trigger, guardrails, default agent, run-time inputs, output shape. Use it before the user clicks "Promote to Playbook"; afterwards use update_playbook with the id of the promoted playbook. It does not modify step definitions, which belong to propose_semantic_plan and the tools for single operations.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      authoringSessionId: text(
-        'Deprecated: the active session is inferred, and wins over a value given here.',
-      ),
-      ...SETTINGS,
-    },
-  },
+    'Change what the saved workflow will have beside its steps, such as its name. Only until the owner has saved it.',
+  // The planner's requirements say what else belongs to it.
+  inputSchema: { type: 'object', properties: PLAIN_SETTINGS },
   ...WRITES_THE_DRAFT,
   outputSchema: z.object({
     ok: z.boolean(),

@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest';
+import { offered, workspaceWith } from '#main/plans/compile.fixture.ts';
+import { compileInContext } from '#main/plans/compileSemanticPlan.ts';
 import { makeError } from '#main/plans/index.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
 import { SemanticCompileResultSchema } from '#shared/schemas/semanticCompileResult.ts';
-import { SemanticOperationSchema, SemanticPlanSchema } from '#shared/schemas/semanticPlan.ts';
+import {
+  SEMANTIC_PLAN_VERSION,
+  SemanticOperationSchema,
+  SemanticPlanSchema,
+} from '#shared/schemas/semanticPlan.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { recordSemanticCompileAttempt } from '../pipeline/loopBreaker.ts';
 import { proposeSemanticPlanLint } from '../review/semanticPlanLint.ts';
@@ -41,7 +47,7 @@ test('the model is shown flat, described schemas in which a default makes a fiel
     properties: {
       cadence: {
         required: ['kind'],
-        properties: { kind: { enum: ['manual', 'schedule', 'skipped'] }, cron: { description } },
+        properties: { kind: { enum: ['manual', 'schedule', 'skipped'] }, humanLabel: { description } },
       },
     },
   });
@@ -57,19 +63,32 @@ test('the model is shown flat, described schemas in which a default makes a fiel
   );
 });
 
-test('the example in the prompt would be accepted without a finding', () => {
+test('the example in the prompt compiles, without a question or a finding', () => {
   const { requirements, semanticPlan } = JSON.parse(SEMANTIC_IR_WORKED_EXAMPLE_JSON);
-  expect(AuthoringRequirementsSchema.parse(requirements)).toEqual(requirements);
-  expect(proposeSemanticPlanLint(SemanticPlanSchema.parse(semanticPlan), 'default')).toEqual([]);
+  const plan = SemanticPlanSchema.parse({ version: SEMANTIC_PLAN_VERSION, ...semanticPlan });
+  const tools = [
+    offered('gov', 'search_federal_notices', { query: 'string' }),
+    offered('gov', 'search_state_notices', { query: 'string' }),
+    offered('mail', 'gmail_send', { to: 'string', subject: 'string', body: 'string' }),
+  ];
+  const compiled = compileInContext(
+    plan,
+    AuthoringRequirementsSchema.parse(requirements),
+    [],
+    workspaceWith(tools),
+  );
+  expect(compiled).toMatchObject({ status: 'compiled', errors: [] });
+  expect(proposeSemanticPlanLint(plan, 'default')).toEqual([]);
 });
 
-test.each([
+test.each<[string, string, object?]>([
   ['a<x', 'dangling_dependsOn'],
   ['a a b<a', 'dup_op_id'],
   ['a b<x', 'dangling_dependsOn orphan_op unreachable_subgraph'],
   ['a c<b b<a', ''],
   ['search_records send_message<search_records', 'delivery_without_destination producer_missing_query'],
-])('the lint of "%s" finds "%s"', (plan, rules) => {
+  ['fetch_records send_message<fetch_records', '', { to: 'ada@example.org' }],
+])('the lint of "%s" finds "%s"', (plan, rules, toolArgs = {}) => {
   const operations = plan.split(' ').map((text) => {
     const [id = '', ...dependsOn] = text.split('<');
     return SemanticOperationSchema.parse({
@@ -78,6 +97,7 @@ test.each([
       title: '',
       goal: '',
       dependsOn,
+      toolArgs,
     });
   });
   const findings = proposeSemanticPlanLint({ operations }, 'default');

@@ -1,6 +1,8 @@
 import { z } from 'zod';
+import { toolSchemaOf } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import { PlanArchetypeSchema, SemanticOperationTypeSchema } from '#shared/schemas/planVocabulary.ts';
 import { SemanticOperationSchema, SemanticPlanSchema } from '#shared/schemas/semanticPlan.ts';
 import {
   REQUIREMENTS_FIELD_DESCRIPTIONS,
@@ -9,6 +11,32 @@ import {
 } from './fieldDescriptions.ts';
 
 type JsonSchema = Record<string, unknown>;
+
+/** Records of a pack are published by the pack's own workflows. */
+export const PLANNED_OPERATION_TYPES = SemanticOperationTypeSchema.exclude(['emit_records']);
+
+/** Of the others, one needs managed stages, which the planner does not know, and one does not compile. */
+const PLANNED_ARCHETYPES = PlanArchetypeSchema.exclude(['evidence_document', 'custom']);
+
+/** Without these: an edit of the owner's, and the id by which the step is known. */
+export const revisableFields = (): string[] =>
+  Object.keys(SemanticOperationSchema.shape).filter((field) => !FIXED_FIELDS.has(field));
+
+const FIXED_FIELDS = new Set(['id', 'inputBindings', 'userEditedFields']);
+
+/** A field under a name that nobody knows would be lost without a word. */
+export const ProposedOperationSchema = z.strictObject(SemanticOperationSchema.shape, {
+  error: ({ code, keys }) =>
+    code === 'unrecognized_keys' && Array.isArray(keys)
+      ? `${keys.join(', ')}: no such field. The fields are: id, ${revisableFields().join(', ')}`
+      : undefined,
+});
+
+const PlannedOperationSchema = SemanticOperationSchema.extend({ type: PLANNED_OPERATION_TYPES });
+const PlannedPlanSchema = SemanticPlanSchema.extend({
+  archetype: PLANNED_ARCHETYPES,
+  operations: z.array(PlannedOperationSchema),
+});
 
 const propertiesOf = (node: unknown): JsonSchema =>
   isRecord(node) && isRecord(node.properties) ? node.properties : {};
@@ -35,7 +63,6 @@ function transform(given: unknown): unknown {
   if (!isRecord(given)) return given;
   if (isDiscriminatedKindUnion(given.oneOf)) return flattenKindUnion(given.oneOf);
   const node = { ...given };
-  if (node.additionalProperties === false) delete node.additionalProperties;
   if (isRecord(node.properties)) {
     // What has a default is optional for the model; the validator supplies it.
     const defaulted = new Set<unknown>();
@@ -60,18 +87,24 @@ function transform(given: unknown): unknown {
 
 function layerDescriptions(node: JsonSchema, path: string, table: FieldDescriptions): void {
   const below = (key: string) => (path ? `${path}.${key}` : key);
-  for (const [key, property] of Object.entries(propertiesOf(node))) {
+  const properties = propertiesOf(node);
+  for (const [key, property] of Object.entries(properties)) {
+    const description = table[below(key)];
+    if (description === null) {
+      delete properties[key];
+      if (Array.isArray(node.required)) node.required = node.required.filter((name) => name !== key);
+      continue;
+    }
     if (!isRecord(property)) continue;
-    if (table[below(key)]) property.description ??= table[below(key)];
+    if (description) property.description ??= description;
     layerDescriptions(property, below(key), table);
   }
   if (isRecord(node.items)) layerDescriptions(node.items, below('items'), table);
 }
 
 function postProcess(schema: z.ZodType, descriptions: FieldDescriptions): JsonSchema {
-  const { $schema: _dialect, ...emitted } = z.toJSONSchema(schema);
-  const root = transform(emitted) as JsonSchema;
-  root.description ??= descriptions[''];
+  const root = transform(toolSchemaOf(schema)) as JsonSchema;
+  if (descriptions['']) root.description ??= descriptions[''];
   layerDescriptions(root, '', descriptions);
   return root;
 }
@@ -84,7 +117,7 @@ export const getRequirementsJsonSchema = (): JsonSchema =>
   (cachedRequirementsSchema ??= postProcess(AuthoringRequirementsSchema, REQUIREMENTS_FIELD_DESCRIPTIONS));
 
 export const getSemanticPlanJsonSchema = (): JsonSchema =>
-  (cachedSemanticPlanSchema ??= postProcess(SemanticPlanSchema, SEMANTIC_PLAN_FIELD_DESCRIPTIONS));
+  (cachedSemanticPlanSchema ??= postProcess(PlannedPlanSchema, SEMANTIC_PLAN_FIELD_DESCRIPTIONS));
 
 export const getSemanticOperationJsonSchema = (): JsonSchema =>
-  (cachedSemanticOperationSchema ??= postProcess(SemanticOperationSchema, SEMANTIC_PLAN_FIELD_DESCRIPTIONS));
+  (cachedSemanticOperationSchema ??= postProcess(PlannedOperationSchema, SEMANTIC_PLAN_FIELD_DESCRIPTIONS));

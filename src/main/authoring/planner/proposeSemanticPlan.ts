@@ -1,10 +1,14 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import { scheduleFault } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { ToolDefinition, ToolInput } from '#main/tools/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
-import { SemanticPlanSchema, type SemanticPlan } from '#shared/schemas/semanticPlan.ts';
+import {
+  SEMANTIC_PLAN_VERSION,
+  SemanticPlanSchema,
+  type SemanticPlan,
+} from '#shared/schemas/semanticPlan.ts';
 import { writeAndPublish } from '../events/eventLog.ts';
 import { startCritique } from '../pipeline/critique.ts';
 import { runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
@@ -12,7 +16,11 @@ import { proposeSemanticPlanLint } from '../review/semanticPlanLint.ts';
 import { setPendingStageGate, setRequirementsFromIR, setSemanticPlan } from '../sessions/plannerWrites.ts';
 import { getById } from '../sessions/sessionRows.ts';
 import { refusal, reportCompile, sessionIdOf, unlessClosed, WRITES_THE_DRAFT } from './toolAnswers.ts';
-import { getRequirementsJsonSchema, getSemanticPlanJsonSchema } from './proposalSchemas.ts';
+import {
+  getRequirementsJsonSchema,
+  getSemanticPlanJsonSchema,
+  ProposedOperationSchema,
+} from './proposalSchemas.ts';
 import {
   appendAllowList,
   fillCadenceTimezone,
@@ -28,14 +36,11 @@ const MAX_REPORTED_ISSUES = 10;
 
 export const proposeSemanticPlanTool: ToolDefinition = {
   name: 'propose_semantic_plan',
-  description: `Emit typed Requirements and a SemanticPlan for the current authoring session. The semantic compiler translates the plan into an executable physical plan. You supply intent (operations with goals); the compiler chooses tools, collection names and input bindings, so do not write staticInputs or inputSources.
-Use it only for the first plan and for a real rewrite of the whole plan. To change one or a few operations, or to merge several into one, use revise_semantic_operation, add_semantic_operation and remove_semantic_operation: they keep the build and test evidence of every untouched step, while emitting the whole plan again throws it away and risks new problems in steps that were fine.`,
+  description: `Hand in the first plan for this session, with its requirements, or a rewrite of the whole plan. You say what for, as operations with goals; the compiler chooses the tools and wires them.
+To change, add, remove or merge operations use revise_semantic_operation, add_semantic_operation and remove_semantic_operation: they keep the tests of all other steps, which a new plan throws away.`,
   // Derived on first use, not while the application starts.
   get inputSchema() {
-    const notes = {
-      type: 'string',
-      description: 'Shown to the owner with the plan: why it is built this way, trade-offs, open questions.',
-    };
+    const notes = { type: 'string', description: 'For the owner: what you chose, and what is open.' };
     return {
       type: 'object',
       properties: {
@@ -61,11 +66,12 @@ Use it only for the first plan and for a real rewrite of the whole plan. To chan
 function propose(sessionId: string, workspaceId: string, input: ToolInput) {
   const proposal = readProposal(sessionId, input);
   if ('error' in proposal) return proposal;
-  const { plan, requirements } = proposal;
+  const { requirements } = proposal;
   const notes = textOf(input.notes);
 
   // Once a draft has compiled, the planner repairs it without asking the owner each time.
-  const { pacedAuthoring, semanticCompileResult } = getById(sessionId);
+  const { pacedAuthoring, semanticCompileResult, semanticPlan: before } = getById(sessionId);
+  const plan = withOwnersEdits(proposal.plan, before);
   writeAndPublish((_tx, queue) => {
     setSemanticPlan(sessionId, plan, undefined, queue);
     setRequirementsFromIR(sessionId, requirements, queue);
@@ -87,7 +93,22 @@ function propose(sessionId: string, workspaceId: string, input: ToolInput) {
   return { ...reportCompile(sessionId, `Proposed "${plan.title}"`, outcome), ...(notes && { notes }) };
 }
 
-const ProposedPlanSchema = SemanticPlanSchema.superRefine(({ operations }, context) => {
+/** The planner neither sees nor writes the owner's wires, nor the marks of what they have changed. */
+function withOwnersEdits(plan: SemanticPlan, before: SemanticPlan | undefined): SemanticPlan {
+  const ids = new Set(plan.operations.map(({ id }) => id));
+  const operations = plan.operations.map((operation) => {
+    const same = before?.operations.find(({ id, type }) => id === operation.id && type === operation.type);
+    const { userEditedFields, inputBindings } = same ?? {};
+    const holds = inputBindings?.every(({ fromStepId }) => ids.has(fromStepId));
+    return { ...(userEditedFields && { userEditedFields }), ...(holds && { inputBindings }), ...operation };
+  });
+  return { ...plan, operations };
+}
+
+const ProposedPlanSchema = SemanticPlanSchema.extend({
+  version: SemanticPlanSchema.shape.version.default(SEMANTIC_PLAN_VERSION),
+  operations: z.array(ProposedOperationSchema),
+}).superRefine(({ operations }, context) => {
   const report = (message: string, ...path: PropertyKey[]) =>
     context.addIssue({ code: 'custom', path: ['operations', ...path], message });
   if (operations.length === 0) report('A plan needs at least one operation');

@@ -1,4 +1,6 @@
+import { coerceToolArgs } from '#main/runtime/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { getSemanticOperationJsonSchema, PLANNED_OPERATION_TYPES } from './proposalSchemas.ts';
 
 /** What a model sent, with the slips mended that have only one meaning. The rest is left for validation. */
 export interface Repaired {
@@ -20,6 +22,7 @@ const OPERATION_TYPE_ALIASES = aliasesOf({
   send_message: ['send'],
   fetch_records: ['fetch'],
   normalize_records: ['transform'],
+  rank_records: ['filter', 'filter_records', 'select_records'],
 });
 
 const INPUT_TYPE_ALIASES = aliasesOf({
@@ -31,23 +34,6 @@ const INPUT_TYPE_ALIASES = aliasesOf({
 });
 
 const CADENCE_KIND_ALLOWED = ['manual', 'schedule', 'skipped'];
-const OPERATION_TYPE_ALLOWED = [
-  'search_records',
-  'fetch_records',
-  'stage_records',
-  'normalize_records',
-  'filter_unseen',
-  'rank_records',
-  'aggregate',
-  'draft_artifact',
-  'write_artifact',
-  'draft_message',
-  'send_message',
-  'read_artifact',
-  'edit_artifact',
-  'ask_approval',
-  'verify',
-];
 
 /** Models often send a nested record as its JSON text. */
 export function unwrapRoot(value: unknown): Repaired {
@@ -107,6 +93,13 @@ export function normalizeSemanticPlan(given: unknown): Repaired {
   return { value: { ...value, operations }, applied };
 }
 
+/** One operation by itself, or a part of one, as those of a whole plan are read. */
+export function normalizeOperation(given: unknown): unknown {
+  const { value } = coerceToolArgs(unwrapRoot(given).value, getSemanticOperationJsonSchema());
+  const { value: plan } = normalizeSemanticPlan({ operations: [value] });
+  return isRecord(plan) && Array.isArray(plan.operations) ? plan.operations[0] : value;
+}
+
 export function ownerTimezone(): string | undefined {
   try {
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
@@ -129,7 +122,9 @@ export function fillCadenceTimezone(value: unknown, ownerZone: string | undefine
 }
 
 export function appendAllowList(path: string, message: string): string {
-  const allowing = (values: string[]) => `${message} (allowed: ${values.join(' | ')})`;
+  const allowing = (values: readonly string[]) => `${message} (allowed: ${values.join(' | ')})`;
   if (path === 'cadence.kind') return allowing(CADENCE_KIND_ALLOWED);
-  return /^operations(\.\d+|\[\d+\])?\.type$/.test(path) ? allowing(OPERATION_TYPE_ALLOWED) : message;
+  return /^operations(\.\d+|\[\d+\])?\.type$/.test(path)
+    ? allowing(PLANNED_OPERATION_TYPES.options)
+    : message;
 }

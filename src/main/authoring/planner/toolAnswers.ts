@@ -49,6 +49,10 @@ export function readinessOf(sessionId: string, warning: string): ReadinessDecisi
   }
 }
 
+/** A text needs no tool, and no revision would give it one. */
+const onlyWrites = ({ stepType, actionType }: SemanticCompileOutcome['stepVerdicts'][number]): boolean =>
+  stepType !== 'tool_call' && actionType === 'draft';
+
 function whatComesNext(outcome: SemanticCompileOutcome, readiness: ReadinessDecision | undefined): string {
   const { status, questions, stepVerdicts } = outcome;
   if (status === 'needs_input') {
@@ -57,14 +61,16 @@ function whatComesNext(outcome: SemanticCompileOutcome, readiness: ReadinessDeci
   if (status !== 'compiled') {
     return ', but compile is blocked — see the Plan pane, then revise the offending op via revise_semantic_operation.';
   }
-  // A step that only writes a text needs no tool, and no revision would give it one.
   const unbound = stepVerdicts.filter(
-    ({ bindingStatus, stepType, actionType }) =>
-      bindingStatus === 'unbound' && (stepType === 'tool_call' || actionType !== 'draft'),
+    (verdict) => verdict.bindingStatus === 'unbound' && !onlyWrites(verdict),
   );
-  return unbound.length > 0
-    ? ` and recompiled; ${unbound.length} step(s) still unbound — revise those via revise_semantic_operation or surface to the user.`
-    : ` and recompiled. Follow readinessDecision.recommendedNextAction (${readiness?.recommendedNextAction ?? 'start_build'}).`;
+  if (unbound.length > 0) {
+    return ` and recompiled; ${unbound.length} step(s) still unbound — revise those via revise_semantic_operation or surface to the user.`;
+  }
+  const { recommendedNextAction: next = 'start_build' } = readiness ?? {};
+  return next === 'start_build'
+    ? ' and recompiled. Its test begins by itself when you end your turn.'
+    : ` and recompiled. Follow readinessDecision.recommendedNextAction (${next}).`;
 }
 
 /** What the planner is told of a compile. `done` opens the message: what it did to the plan. */
@@ -95,7 +101,11 @@ export function reportCompile(sessionId: string, done: string, outcome: Semantic
     ...(loopDetected && { loopDetected }),
     ...(compileErrors.length > 0 && { compileErrors }),
     ...(questions.length > 0 && { openQuestions: questions }),
-    ...(stepVerdicts.length > 0 && { stepVerdicts }),
+    ...(stepVerdicts.length > 0 && {
+      stepVerdicts: stepVerdicts
+        .filter((verdict) => verdict.bindingStatus !== 'unbound' || !onlyWrites(verdict))
+        .map(({ stepId, bindingStatus, boundTools }) => ({ stepId, bindingStatus, boundTools })),
+    }),
     ...(lintFindings.length > 0 && { lintFindings }),
     ...(materializationError && { materializationError }),
   };

@@ -1,6 +1,7 @@
 import type { z } from 'zod';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import { SEMANTIC_PLAN_VERSION, type SemanticPlanSchema } from '#shared/schemas/semanticPlan.ts';
+import { asWritten } from './asWritten.ts';
 
 const source = (id: string, label: string, toolName: string) =>
   ({ id, label, kind: 'mcp_tool', toolName, selectedByUser: true }) as const;
@@ -99,13 +100,20 @@ const SEMANTIC_PLAN_CANONICAL_FIXTURE: WrittenPlan = {
     search('federal'),
     search('state'),
     operation(
+      'join_notices',
+      'aggregate',
+      'Join both lists',
+      'Join the notices of both services into one list that names each URL once.',
+      { ...records, dependsOn: ['search_federal', 'search_state'] },
+    ),
+    operation(
       'keep_new',
       'filter_unseen',
       'Keep the new ones',
       'Drop records whose URL an earlier run has seen.',
       {
         ...records,
-        dependsOn: ['search_federal', 'search_state'],
+        dependsOn: ['join_notices'],
         onEmpty: 'skip_downstream',
       },
     ),
@@ -129,9 +137,7 @@ const SEMANTIC_PLAN_CANONICAL_FIXTURE: WrittenPlan = {
 };
 
 export const SEMANTIC_IR_WORKED_EXAMPLE_JSON = JSON.stringify(
-  { requirements: REQUIREMENTS_CANONICAL_FIXTURE, semanticPlan: SEMANTIC_PLAN_CANONICAL_FIXTURE },
-  null,
-  2,
+  asWritten({ requirements: REQUIREMENTS_CANONICAL_FIXTURE, semanticPlan: SEMANTIC_PLAN_CANONICAL_FIXTURE }),
 );
 
 type Path = readonly PropertyKey[];

@@ -145,7 +145,6 @@ function writePlaybook(
     planData,
     steps: projectPhysicalPlanToPlaybookSteps({ physicalPlan: planData, existingSteps }).steps,
     semanticPlanSnapshotJson: session.semanticPlan ?? null,
-    outputDestination: session.requirements?.outputDestination ?? existing?.outputDestination ?? null,
     taskConfig:
       recurringOutcomeFailurePolicy(planData, trigger, existing?.taskConfig) ?? existing?.taskConfig ?? null,
     approvalPolicy: existing ? existing.approvalPolicy : session.intendedApprovalPolicy,

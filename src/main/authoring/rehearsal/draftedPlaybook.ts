@@ -157,6 +157,7 @@ export function draftedPlaybook(session: AuthoringSession) {
       inputs: params,
       trigger,
       finalOutput: finalOutput && { ...finalOutput, ...chosen },
+      outputDestination: requirements?.outputDestination ?? existing?.outputDestination ?? null,
       sampleOutput: draft?.sampleOutput ?? existing?.sampleOutput ?? null,
       outputSchema: draft?.outputSchema ?? existing?.outputSchema ?? null,
       guardrails: draft?.guardrails ?? existing?.guardrails ?? null,

@@ -1,4 +1,5 @@
 import { getSetting } from '#main/db/index.ts';
+import { isRecipientField } from '#main/plans/index.ts';
 import type { SemanticOperationType } from '#shared/schemas/planVocabulary.ts';
 import type { SemanticOperation, SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 
@@ -63,10 +64,14 @@ const RULES = {
   delivery_without_destination: (ops) =>
     ops
       .filter(({ type, destinationRef }) => DELIVERY_TYPES.has(type) && !destinationRef)
+      .filter(
+        ({ toolArgs = {} }) =>
+          !Object.keys(toolArgs).some((name) => toolArgs[name] && isRecipientField(name)),
+      )
       .map(({ id, type }) =>
         about(
           id,
-          `Delivery operation "${id}" (${type}) has no destinationRef. The compiler cannot bind the output target — declare a destinationRef (e.g. an email recipient, slack channel, or artifact id).`,
+          `Delivery operation "${id}" (${type}) names no recipient. Set its destinationRef to "requirements.output.destination", or name the recipient in its toolArgs.`,
         ),
       ),
 

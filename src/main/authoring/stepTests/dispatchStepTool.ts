@@ -1,6 +1,6 @@
 import { mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
 import { executeRehearsalStep } from '#main/runtime/index.ts';
-import { toolRegistry, type SideEffectClass } from '#main/tools/index.ts';
+import { REHEARSES_ITSELF, toolRegistry, type SideEffectClass } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -87,12 +87,15 @@ export function deriveDispatchMode(test: {
   return isNotRegistered(test.errorMessage) ? 'not_registered' : 'live';
 }
 
-export const resolveMockOutput = (
-  row: Pick<StepRow, 'mockOutputJson'>,
-  { toolName }: PhysicalStep,
-): unknown =>
-  row.mockOutputJson ??
-  (toolName ? toolRegistry.get(toolName)?.mockResponse : undefined) ?? {
-    mocked: true,
-    note: 'Step skipped via Mock this step. Planner-supplied preview was unavailable.',
-  };
+const MOCKED = {
+  mocked: true,
+  note: 'Step skipped via Mock this step. Planner-supplied preview was unavailable.',
+};
+
+export function resolveMockOutput(
+  { mockOutputJson }: Pick<StepRow, 'mockOutputJson'>,
+  { toolName = '' }: PhysicalStep,
+): unknown {
+  const sample = toolRegistry.get(toolName)?.mockResponse;
+  return mockOutputJson ?? (sample === REHEARSES_ITSELF ? undefined : sample) ?? MOCKED;
+}

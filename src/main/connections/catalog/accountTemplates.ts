@@ -12,12 +12,15 @@ export const QUICKBOOKS_REALM_ID = 'QUICKBOOKS_REALM_ID';
 
 const TAVRIN = { publisher: 'Tavrin' };
 
-/** What the rooms, the Inbox and the RFP pilot read and send with. Each costs a model that is offered it, every time. */
-const GMAIL_TOOLS_OF_PROGRAMS = [
+/** What Home, the rooms, the Inbox and the RFP pilot read and send with. Each costs a model that is offered it, every time. */
+const GOOGLE_TOOLS_OF_PROGRAMS = [
+  'calendar_agenda',
   ...['profile', 'send_as', 'history', 'thread', 'sent', 'sent_header', 'inbound'].map(
     (name) => `gmail_pilot_${name}`,
   ),
   'gmail_send_attachment',
+  'gmail_reply_checked',
+  'gmail_find_checked_reply',
   ...['message', 'search', 'attachment', 'inbound'].map((name) => `gmail_channel_${name}`),
   ...['list', 'counts', 'excerpt', 'original', 'tabs'].map((name) => `gmail_inbox_${name}`),
 ];
@@ -46,7 +49,7 @@ export const accountTemplates: IntegrationTemplate[] = [
       revokeUrl: 'https://oauth2.googleapis.com/revoke',
     },
     credentialEnv: { GOOGLE_REFRESH_TOKEN: REFRESH_TOKEN_KEY },
-    agentHiddenTools: GMAIL_TOOLS_OF_PROGRAMS,
+    agentHiddenTools: GOOGLE_TOOLS_OF_PROGRAMS,
   },
   {
     id: 'microsoft-365',
@@ -69,6 +72,7 @@ export const accountTemplates: IntegrationTemplate[] = [
       tokenField: 'MS_ACCESS_TOKEN',
     },
     credentialEnv: { MS_REFRESH_TOKEN: REFRESH_TOKEN_KEY },
+    agentHiddenTools: ['calendar_agenda'],
   },
   {
     id: 'quickbooks',

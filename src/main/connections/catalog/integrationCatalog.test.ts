@@ -40,10 +40,11 @@ test('the catalog has every service that a ready-made program works with', () =>
   expect(needed.filter((id) => !known.has(id))).toEqual([]);
 });
 
-test("no model is offered the Gmail tools of Tavrin's own programs", () => {
-  const ofPrograms = [...pilotTools, ...channelTools, ...inboxTools].map(({ name }) => name);
+test("no model is offered the Google tools of Tavrin's own programs", () => {
+  const others = ['gmail_reply_checked', 'gmail_find_checked_reply', 'calendar_agenda'];
+  const fixed = [...pilotTools, ...channelTools, ...inboxTools].map(({ name }) => name);
   const google = INTEGRATION_CATALOG.find(({ id }) => id === 'google-workspace');
-  expect(google?.agentHiddenTools?.toSorted()).toEqual(ofPrograms.toSorted());
+  expect(google?.agentHiddenTools?.toSorted()).toEqual([...fixed, ...others].toSorted());
 });
 
 test('every problem of every template is told at once', () => {

@@ -25,6 +25,25 @@ export const localTemplates: IntegrationTemplate[] = [
         isArgument: true,
       },
     ],
+    // Each does what one of the others does, or returns what a model can't read.
+    agentHiddenTools: [
+      'read_file',
+      'read_media_file',
+      'read_multiple_files',
+      'list_directory_with_sizes',
+      'directory_tree',
+      'get_file_info',
+      'list_allowed_directories',
+    ],
+    toolDescriptions: {
+      read_text_file: "Read a text file of the owner's folder. Paths may be relative to it.",
+      write_file: 'Write a whole text file. One that exists is replaced.',
+      edit_file: 'Replace passages of a text file.',
+      create_directory: 'Create a folder.',
+      list_directory: 'List the files and folders in a folder; "." is the owner\'s folder itself.',
+      move_file: 'Move or rename a file or a folder.',
+      search_files: 'Find files by a pattern for their paths, such as "**/*.csv".',
+    },
   },
   {
     id: 'fetch',

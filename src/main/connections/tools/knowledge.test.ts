@@ -82,7 +82,7 @@ test('catalogs list what connections offer', async () => {
     integrationId: 'tavrin-rfp-apis',
     disabledTools: ['off'],
   });
-  await connectToolServer(state, 'a', [{ name: 'get', description: ' Gets\n\n one ' }], { name: 'Alpha' });
+  await connectToolServer(state, 'a', ['get'], { name: 'Alpha' });
   await connectToolServer(state, 'c', ['off'], { disabledTools: ['off'] });
   const all = ['a', 'b', 'c', 'gone'];
 
@@ -106,14 +106,10 @@ test('catalogs list what connections offer', async () => {
   ]);
   const tags = { domain: 'rfp', curationTier: 'curated', outputSchemaRef: 'RfpRecord' };
   const full = bridge.getFullCatalog(all);
-  expect(full[0]).toEqual({
-    connectionId: 'a',
-    connectionName: 'Alpha',
-    activationMode: 'when_relevant',
-    tools: [{ name: 'get', description: 'Gets one' }],
-  });
-  expect(full).toHaveLength(2);
-  expect(full[1]).toMatchObject({ connectionName: 'beta', ...tags });
+  expect(full.map(({ connectionName, tools }) => [connectionName, tools])).toEqual([
+    ['Alpha', ['get']],
+    ['beta', ['jira_get', 'search', 'jira_find', 'qb_search']],
+  ]);
   expect(bridge.getConnectionCurationTags()).toEqual(new Map([['b', tags]]));
 
   const found = bridge.searchToolsCatalog('jira search');

@@ -4,6 +4,7 @@ import type { CachedTool } from '../bridge/cachedTool.ts';
 import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { bareMcpToolName } from './names/toolNames.ts';
+import { agentHiddenFor } from './selection/toolSelections.ts';
 import { readToolConnections, type ToolConnection } from './toolConnections.ts';
 
 export type CurationTags = Pick<IntegrationTemplate, 'domain' | 'curationTier' | 'outputSchemaRef'>;
@@ -24,11 +25,13 @@ export interface ToolCatalogEntry {
   categories: { category: string; tools: string[] }[];
 }
 
-export interface FullCatalogEntry extends CurationTags {
+export interface FullCatalogEntry {
   connectionId: string;
   connectionName: string;
-  activationMode: string;
-  tools: { name: string; description: string }[];
+  /** What it is for; empty where nobody has said. */
+  purpose: string;
+  /** Bare names. */
+  tools: string[];
 }
 
 interface OfferedTool {
@@ -90,31 +93,22 @@ function categoryOf(bareName: string): string {
   return rest.length > 0 && first.length > 2 ? first : 'general';
 }
 
-const oneLiners = new WeakMap<CachedTool, string>();
-
-/** Kept, because every turn of every agent asks for all of them. */
-function oneLine(tool: CachedTool): string {
-  const known = oneLiners.get(tool);
-  if (known !== undefined) return known;
-  const line = tool.description.replaceAll(/\s+/g, ' ').trim();
-  oneLiners.set(tool, line);
-  return line;
-}
-
-/** Every connection with its tools and what they do, by name, for the system prompt. */
+/** Every connection with the tools that agents may use, by name, for the system prompt. */
 export function getFullCatalog(state: BridgeState, connectionIds: readonly string[]): FullCatalogEntry[] {
   const stored = storedConnections();
   return liveTools(state, connectionIds)
     .flatMap(({ connectionId, tools }) => {
       const connection = stored.get(connectionId);
-      const enabled = tools.filter(({ name }) => !connection?.disabledTools.has(name));
-      if (!connection || enabled.length === 0) return [];
+      const hidden = agentHiddenFor(connection?.config);
+      const names = tools
+        .map(({ name }) => name)
+        .filter((name) => !connection?.disabledTools.has(name) && !hidden.has(name));
+      if (!connection || names.length === 0) return [];
       return {
         connectionId,
         connectionName: connection.name,
-        activationMode: connection.activationMode,
-        tools: enabled.map(({ name, tool }) => ({ name, description: oneLine(tool) })),
-        ...curationTagsOf(connection),
+        purpose: connection.description || (templateOf(connection)?.description ?? ''),
+        tools: names,
       };
     })
     .sort((a, b) => a.connectionName.localeCompare(b.connectionName));
@@ -129,9 +123,13 @@ export const getConnectionCurationTags = (state: BridgeState): Map<string, Curat
       .filter(([, tags]) => Object.keys(tags).length > 0),
   );
 
-function curationTagsOf({ config }: ToolConnection): CurationTags {
+function templateOf({ config }: ToolConnection): IntegrationTemplate | null {
   const integrationId = getIntegrationId(config);
-  const template = integrationId ? findTemplate(integrationId) : null;
+  return integrationId ? findTemplate(integrationId) : null;
+}
+
+function curationTagsOf(connection: ToolConnection): CurationTags {
+  const template = templateOf(connection);
   return {
     ...(template?.domain && { domain: template.domain }),
     ...(template?.curationTier && { curationTier: template.curationTier }),

@@ -6,6 +6,8 @@ import type { BridgeState } from '../bridge/bridgeState.ts';
 export interface ToolConnection {
   id: string;
   name: string;
+  /** What it is for, in the owner's words. */
+  description: string;
   workspaceId: string;
   skill: string;
   activationMode: string;
@@ -16,9 +18,9 @@ export interface ToolConnection {
 
 /** All stored connections, in the store's order, with what stands for values that are missing. */
 export function readToolConnections(): ToolConnection[] {
-  const { id, name, workspaceId, skill, activationMode, disabledTools, config } = connections;
+  const { id, name, description, workspaceId, skill, activationMode, disabledTools, config } = connections;
   return getDb()
-    .select({ id, name, workspaceId, skill, activationMode, disabledTools, config })
+    .select({ id, name, description, workspaceId, skill, activationMode, disabledTools, config })
     .from(connections)
     .all()
     .map((row) => ({

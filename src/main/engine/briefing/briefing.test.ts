@@ -147,7 +147,6 @@ test('the briefing says what to do, with which values, and what not', () => {
       '   - use `brief` exactly as written below (do not paraphrase or shorten):',
       ...['```', 'x'.repeat(200), '', '', 'end', '```'].map((line) => `     ${line}`),
       '   - if this returns no records: stop and fail the run',
-      '   - produces `hits` — downstream steps and staging are wired to this exact name; do not rename it',
       '   - done when:',
       ...['a', 'b', 'c', 'd', 'Has e (blocking)', '…and 1 more'].map((line) => `     - ${line}`),
       `2. ${goal}`,
@@ -159,6 +158,36 @@ test('the briefing says what to do, with which values, and what not', () => {
       'These tools are blocked by the runtime gate and will not appear in your tool catalog:\n\n- `gmail_send`',
     ].join('\n'),
   );
+});
+
+test.each([
+  ['workspace_folder', ['1. Write it (tool: `output`)', "   - `body` comes from step 1's `draft`"]],
+  [
+    'email_recipient',
+    [
+      '1. Write it\n   - write it in words, and save no document: step 2 needs the text',
+      '   - uses the text of step 1',
+    ],
+  ],
+  ['feed', ['3. List it\n   - this is your final answer']],
+])('a run whose result goes to %s is asked for a document only where one is kept', (kind, lines) => {
+  const successCriteria = [{ pattern: 'artifact_created' }];
+  const steps = [
+    { id: 'write', goal: 'Write it', outputKey: 'draft', successCriteria },
+    {
+      id: 'send',
+      goal: 'Send it',
+      toolName: 'gmail_send',
+      inputSources: [{ fromStepId: 'write', fromField: 'draft', toField: 'body' }],
+    },
+    { id: 'list', goal: 'List it', toolName: 'output', successCriteria },
+  ];
+  const playbookSnapshot: unknown = { planData: { steps }, outputDestination: { kind } };
+  const inputs: RunRow['inputs'] = { topic: 'Signs', chainRehearsalSessionId: 's1' };
+  const run = { id: 'r1', workspaceId: 'w', startTime: timestamp(), inputs, playbookSnapshot } as RunRow;
+  const briefing = playbookBriefing(run, readPreparedPlaybook(run));
+  for (const line of lines) expect(briefing).toContain(line);
+  expect(briefing).toContain('## Run inputs\n\n- **topic**: Signs\n\n');
 });
 
 const plan = { planId: 'p', planVersion: 2 };
@@ -215,7 +244,7 @@ test("a run of a program's playbook is told the charter, as far as the owner has
   getDb().insert(programCharters).values(charter).run();
   expect(briefing()).not.toContain('charter');
   getDb().update(programCharters).set({ guardrailsText: 'Texas only' }).run();
-  expect(briefing()).toContain("(written by the owner)\nGuardrails, in the owner's own words:\nTexas only\n");
+  expect(briefing()).toContain('(accepted by the owner)\nGuardrails:\nTexas only\n');
 });
 
 test('a run is told what the owner has established about the company, and nothing that was only read', () => {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isVacuous } from '#main/oversight/index.ts';
+import { CRITERIA, isArtifactStep } from '#main/plans/index.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
 import { normalizeCriterion, type SuccessCriterion } from '#shared/schemas/successCriterion.ts';
@@ -28,6 +29,8 @@ export const BriefedPlanSchema = z.object({
       onEmpty: lenient(stepFields.onEmpty),
       optional: lenient(stepFields.optional),
       outputKey: lenient(stepFields.outputKey),
+      outputKeyRequired: lenient(stepFields.outputKeyRequired),
+      stepType: lenient(stepFields.stepType),
       dependsOn: lenient(stepFields.dependsOn),
       successCriteria: lenient(stepFields.successCriteria),
       rationale: lenient(stepFields.rationale),
@@ -50,16 +53,39 @@ export function criterionText(criterion: SuccessCriterion, limit = Infinity): st
   return truncate(criterion.label || criterion.pattern, limit) + (criterion.blocking ? ' (blocking)' : '');
 }
 
-export const formatPlanSteps = (plan: BriefedPlan): string[] =>
+/** `keepsDocuments`: whether a document that the run makes is kept. The tool that saves one refuses otherwise. */
+export const formatPlanSteps = (plan: BriefedPlan, keepsDocuments: boolean): string[] =>
   plan.steps.flatMap((step, index) => [
-    `${index + 1}. ${step.goal || step.id}${step.toolName ? ` (tool: \`${step.toolName}\`)` : ''}`,
-    ...formatStepWiring(step, plan),
-    ...formatStepContract(step, plan),
+    `${index + 1}. ${step.goal || step.id}${toolOf(step, keepsDocuments)}`,
+    ...formatStepWiring(step, plan, keepsDocuments),
+    ...(keepsDocuments || !writesDocument(step)
+      ? formatStepContract(step, plan)
+      : details(whatBecomesOf(step, plan))),
     ...details(
       step.rationale && `rationale: ${truncate(step.rationale, MAX_RATIONALE_CHARS)}`,
       step.approvalRequired && 'requires user approval before dispatch',
     ),
   ]);
+
+const writesDocument = ({ toolName, successCriteria = [] }: Step): boolean =>
+  isArtifactStep({ toolName }) ||
+  successCriteria.some((criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact);
+
+function toolOf(step: Step, keepsDocuments: boolean): string {
+  const isDocument = writesDocument(step);
+  const name = step.toolName ?? (isDocument ? 'output' : undefined);
+  return name && (keepsDocuments || !isDocument) ? ` (tool: \`${name}\`)` : '';
+}
+
+/** A document that is not kept is a text, for the owner or for later steps. */
+function whatBecomesOf({ id }: Step, { steps }: BriefedPlan): string {
+  const readers = steps.flatMap(({ inputSources = [] }, index) =>
+    inputSources.some(({ fromStepId }) => fromStepId === id) ? `step ${index + 1}` : [],
+  );
+  return readers.length > 0
+    ? `write it in words, and save no document: ${readers.join(' and ')} needs the text`
+    : 'this is your final answer: give it in full once the other steps are done, and save no document';
+}
 
 const details = (...texts: (string | false | undefined)[]): string[] =>
   texts.flatMap((text) => (text ? `   - ${text}` : []));
@@ -69,16 +95,19 @@ function stepLabel(stepId: string, { steps }: BriefedPlan): string {
   return index < 0 ? `"${stepId}"` : `step ${index + 1}`;
 }
 
-function formatStepWiring(step: Step, plan: BriefedPlan): string[] {
+function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean): string[] {
   const { toolName, staticInputs = {}, inputSources = [], onEmpty } = step;
+  const isText = (stepId: string) =>
+    !keepsDocuments && plan.steps.some((other) => other.id === stepId && writesDocument(other));
   const readsStagedRecords =
     toolName === 'llm_judgment' && typeof staticInputs.collection === 'string' && inputSources.length > 0;
   return [
     ...formatStaticInputs(step),
     ...details(
-      ...inputSources.map(
-        ({ toField, fromStepId, fromField }) =>
-          `\`${toField}\` comes from ${stepLabel(fromStepId, plan)}'s \`${fromField}\``,
+      ...inputSources.map(({ toField, fromStepId, fromField }) =>
+        isText(fromStepId)
+          ? `uses the text of ${stepLabel(fromStepId, plan)}`
+          : `\`${toField}\` comes from ${stepLabel(fromStepId, plan)}'s \`${fromField}\``,
       ),
       readsStagedRecords &&
         'the records are staged: pass `collection` unchanged and do not inline the upstream record arrays into `inputs` (inlining large arrays truncates the tool call). Use the `inputs` wires only when the tool reports the collection empty.',
@@ -94,10 +123,11 @@ function formatStaticInputs({ staticInputs = {}, goal }: Step): string[] {
   const blocks: string[] = [];
   for (const [name, value] of Object.entries(staticInputs)) {
     const text = valueText(value);
-    if (text === undefined) continue;
+    // What the step is to do stands above already.
+    if (text === undefined || text.trim() === goal?.trim()) continue;
     if (text.length <= MAX_LITERAL_VALUE_CHARS) {
       pairs.push(`${name} = ${typeof value === 'string' ? `"${text}"` : text}`);
-    } else if (typeof value !== 'string' || text.trim() !== goal?.trim()) {
+    } else {
       blocks.push(
         ...details(`use \`${name}\` exactly as written below (do not paraphrase or shorten):`),
         ...['```', ...text.split('\n'), '```'].map((line) => `     ${line}`),
@@ -108,8 +138,12 @@ function formatStaticInputs({ staticInputs = {}, goal }: Step): string[] {
 }
 
 function formatStepContract(step: Step, plan: BriefedPlan): string[] {
-  const { optional, outputKey, dependsOn = [], inputSources = [], successCriteria = [] } = step;
-  const context = dependsOn.filter((id) => !inputSources.some(({ fromStepId }) => fromStepId === id));
+  const { optional, dependsOn = [], inputSources = [], successCriteria = [] } = step;
+  const [previous] = plan.steps.slice(0, plan.steps.indexOf(step)).slice(-1);
+  const context = dependsOn.filter(
+    (id) => id !== previous?.id && !inputSources.some(({ fromStepId }) => fromStepId === id),
+  );
+  const outputKey = nameToKeep(step, plan);
   const criteria = successCriteria.filter((criterion) => !isVacuousCriterion(criterion));
   const leftOver = criteria.length - MAX_STEP_CRITERIA_RENDERED;
   return [
@@ -126,6 +160,14 @@ function formatStepContract(step: Step, plan: BriefedPlan): string[] {
       .map((criterion) => `     - ${criterionText(criterion, MAX_STEP_CRITERION_CHARS)}`),
     ...(leftOver > 0 ? [`     - …and ${leftOver} more`] : []),
   ];
+}
+
+/** A tool names its own output, and a step that reads one says so. */
+function nameToKeep({ id, stepType, outputKey, outputKeyRequired }: Step, plan: BriefedPlan) {
+  const isRead = plan.steps.some(({ inputSources = [] }) =>
+    inputSources.some(({ fromStepId, fromField }) => fromStepId === id && fromField === outputKey),
+  );
+  return stepType === 'judgment' && outputKeyRequired !== false && !isRead ? outputKey : undefined;
 }
 
 const isVacuousCriterion = (criterion: SuccessCriterion): boolean =>

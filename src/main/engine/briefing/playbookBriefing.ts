@@ -7,6 +7,7 @@ import { expandPhysicalPlanTemplates } from '#main/plans/index.ts';
 import { PlaybookFinalOutputSchema } from '#shared/schemas/playbookOutput.ts';
 import { OutputDestinationSchema } from '#shared/schemas/sessionRequirements.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
 import type { RunRow } from '../runs.ts';
 import { renderCompanyStateBriefing } from './companyState.ts';
 import { groundValue } from './grounding.ts';
@@ -14,6 +15,7 @@ import { BriefedPlanSchema } from './planLines.ts';
 import { renderBriefing } from './renderBriefing.ts';
 import { renderCharterBlock } from './renderCharterBlock.ts';
 import { renderResumeContext } from './resumeContext.ts';
+import { inputsOfOthers } from './runInputs.ts';
 import { extractWorkSpec } from './workSpec.ts';
 
 const text = z.string().nullish().catch(null);
@@ -84,7 +86,14 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
   // A room's own run gets the charter with the rest of the room's context.
   const programId = run.roomId ? null : roomPrograms.programIdForPlaybook(workspaceId, run.playbookId);
   const charterBlock = programId && renderCharterBlock(workspaceId, programId);
-  const briefing = renderBriefing({ goal, workSpec, physicalPlan, runInputs, charterBlock });
+  const briefing = renderBriefing({
+    goal,
+    workSpec,
+    physicalPlan,
+    runInputs: inputsOfOthers(runInputs),
+    charterBlock,
+    savesDocument: keepsDocuments(run, { outputDestination }),
+  });
   return [briefing.replaceAll('{{runtime.runId}}', run.id), renderCompanyStateBriefing(workspaceId)]
     .filter(Boolean)
     .join('\n\n');

@@ -4,13 +4,12 @@ import { criterionText, formatPlanSteps, truncate, valueText, type BriefedPlan }
 /** An input may be the very text to work on, such as a mail. */
 const MAX_FIELD_VALUE_CHARS = 20_000;
 
-const DEVIATION_NOTE = [
-  'The step goals and their order are a *plan*, not a script: you may deviate when you have better information at run time. But absent a specific reason (a dependency is already satisfied, or an earlier result makes a later step unnecessary), work through the steps in the listed order. Reordering without cause makes the run harder to follow and risks acting before a needed output exists.',
-  '',
-  "The compiled values are different. Anything marked `use exactly:` is a literal from the playbook's configuration, and the `comes from` lines describe how steps feed each other. They are neither suggestions nor defaults to improve on: substituting your own (a different collection name, stream or threshold) silently breaks the downstream steps, which are wired to the compiled values. Only a name in double braces is yours to fill in, with the run input, record field or step output that it names; pass a credential reference on unchanged.",
-  '',
-  'The forbidden actions are not negotiable, and neither is any criterion marked (blocking).',
-];
+const ORDER_NOTE =
+  'The steps are a *plan*, not a script: deviate when you know better at run time, such as when an earlier result makes a step unnecessary. Otherwise keep their order, so that none acts before what it needs is there.';
+const VALUES_NOTE =
+  'The compiled values are different. What is marked `use exactly:` and what `comes from` a step is wired to other steps, which break when you put your own in its place. Only a name in double braces is yours to fill in, with the run input, record field or step output that it names; pass a credential reference on unchanged.';
+const LIMITS_NOTE =
+  'The forbidden actions are not negotiable, and neither is any criterion marked (blocking).';
 
 export interface BriefingArgs {
   goal: string;
@@ -20,11 +19,14 @@ export interface BriefingArgs {
   omitDeviationNote?: boolean;
   /** The owner's standing guidance for the room that the run works for. */
   charterBlock?: string | null;
+  /** False where the result goes elsewhere than into the documents. */
+  savesDocument?: boolean;
 }
 
 /** The document that the agent of a playbook's run executes. */
 export function renderBriefing(args: BriefingArgs): string {
   const { goal, workSpec, physicalPlan, runInputs, omitDeviationNote, charterBlock } = args;
+  const { savesDocument = true } = args;
   const objective = workSpec?.intent.objective;
   return [
     '# Goal',
@@ -33,16 +35,18 @@ export function renderBriefing(args: BriefingArgs): string {
     '',
     charterBlock?.trim() ?? '',
     '',
-    objective ? `Objective: ${objective}` : '',
+    objective && !goal.includes(objective) ? `Objective: ${objective}` : '',
     '',
     ...(workSpec ? [...formatSuccessCriteria(workSpec), ...formatConstraints(workSpec)] : []),
     ...formatRunInputs(runInputs),
     ...(physicalPlan
-      ? [formatSuggestedApproach, formatRisk, formatForbiddenActions].flatMap((format) =>
-          format(physicalPlan),
-        )
+      ? [
+          ...section('Plan', formatPlanSteps(physicalPlan, savesDocument)),
+          ...formatRisk(physicalPlan),
+          ...formatForbiddenActions(physicalPlan),
+        ]
       : []),
-    ...section('Note', omitDeviationNote ? [] : DEVIATION_NOTE),
+    ...(omitDeviationNote ? [] : formatNote(args)),
   ]
     .join('\n')
     .replaceAll(/\n{3,}/g, '\n\n')
@@ -88,8 +92,6 @@ const formatRunInputs = (runInputs: Record<string, unknown> = {}): string[] =>
     ),
   );
 
-const formatSuggestedApproach = (plan: BriefedPlan): string[] => section('Plan', formatPlanSteps(plan));
-
 function formatRisk({ riskSummary }: BriefedPlan): string[] {
   const { overall = 'low', highRiskSteps = [] } = riskSummary ?? {};
   if (overall === 'low' && highRiskSteps.length === 0) return [];
@@ -109,4 +111,15 @@ function formatForbiddenActions({ forbiddenActions = [] }: BriefedPlan): string[
     '',
     ...bullets(forbiddenActions.map((name) => `\`${name}\``)),
   ]);
+}
+
+/** How literally to take all of it, as far as it is there. */
+function formatNote({ workSpec, physicalPlan }: BriefingArgs): string[] {
+  const { steps = [], forbiddenActions = [] } = physicalPlan ?? {};
+  const criteria = [workSpec?.successCriteria, ...steps.map(({ successCriteria }) => successCriteria)].flat();
+  const isLimited =
+    forbiddenActions.length > 0 ||
+    criteria.some((criterion) => typeof criterion === 'object' && criterion.blocking);
+  const notes = [...(steps.length > 0 ? [ORDER_NOTE, VALUES_NOTE] : []), ...(isLimited ? [LIMITS_NOTE] : [])];
+  return section('Note', [notes.join('\n\n')].filter(Boolean));
 }

@@ -16,9 +16,9 @@ export function renderCharterBlock(workspaceId: string, programId: string): stri
     const guardrails = charter?.guardrailsText.trim();
     if (!goal && !guardrails) return null;
     return [
-      '# Room charter (written by the owner)',
+      '# Room charter (accepted by the owner)',
       goal && `Goal: ${goal}`,
-      guardrails && `Guardrails, in the owner's own words:\n${guardrails}`,
+      guardrails && `Guardrails:\n${guardrails}`,
       "Let this charter steer what you prioritize, recommend and flag. It is the owner's standing guidance for this room: follow its spirit, and say so when a result conflicts with it.",
     ]
       .filter(Boolean)

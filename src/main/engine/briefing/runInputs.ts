@@ -11,6 +11,8 @@ const log = createLogger('run-inputs');
 const OWN_NAMES = new Set([
   ...Object.keys(ROOM_RUN_INPUTS),
   HELD_BACK_INPUT_KEY,
+  'chainRehearsalRevision',
+  'chainRehearsalSessionId',
   'quickTaskPrompt',
   'replyContext',
   'replyTools',
@@ -25,7 +27,7 @@ const OWN_NAMES = new Set([
   'rfpScanId',
 ]);
 
-/** What others may give to a run. */
+/** What others may give to a run, and its agent needs to know. */
 export const inputsOfOthers = (inputs: Readonly<Record<string, unknown>> = {}): Record<string, unknown> =>
   Object.fromEntries(Object.entries(inputs).filter(([name]) => !OWN_NAMES.has(name)));
 

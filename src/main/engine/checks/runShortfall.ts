@@ -4,6 +4,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { wasHeldBack } from './heldBack.ts';
@@ -17,19 +18,24 @@ const FINALIZE = 'finalize_records';
 
 /** What a run has missed although its agent has answered; undefined when it has done its work. */
 export function runShortfall(
-  { inputs }: RunRow,
-  { planData }: PreparedPlaybook,
+  run: RunRow,
+  { planData, outputDestination }: PreparedPlaybook,
   events: readonly AgentEvent[],
 ): string | undefined {
+  const { inputs } = run;
   const checkFailure = inputs.roomBackground
     ? backgroundSourceCheckFailure(events, inputs.roomBackground)
     : undefined;
   if (checkFailure) return CHECK_FAILURES[checkFailure];
   return (
     cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??
-    failedWorkReason(events, readObservedPlan(planData).steps)
+    failedWorkReason(events, provableSteps(planData, keepsDocuments(run, { outputDestination })))
   );
 }
+
+/** A text that no document keeps leaves no call behind. */
+const provableSteps = (planData: unknown, isKept: boolean): readonly PlannedStep[] =>
+  readObservedPlan(planData).steps.filter((step) => isKept || !proofsOf(step).includes('output'));
 
 interface CardEmissionTally {
   /** Some finalisation was asked to publish cards. */

@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/isRecord.ts';
+import type { RunRow } from '../runs.ts';
 
 export interface OutputDocumentDecision {
   save: boolean;
@@ -33,3 +34,9 @@ export function decideRunOutputDocument({
     reason: typeof kind === 'string' ? 'destination_not_workspace' : 'no_declared_destination',
   };
 }
+
+/** Whether a document that the run's agent makes is kept, as the tool that saves it decides: in a room each one is. */
+export const keepsDocuments = (
+  { roomId, inputs }: Pick<RunRow, 'roomId' | 'inputs'>,
+  playbook: { outputDestination?: unknown },
+): boolean => Boolean(roomId) || decideRunOutputDocument({ runInputs: inputs, playbook }).save;

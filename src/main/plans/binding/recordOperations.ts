@@ -151,20 +151,33 @@ function judgedFields(op: SemanticOperation, pipeline: Pipeline) {
   );
 }
 
+/** By their own fields records are told apart, in the collection by its key. */
+function recordSchema(
+  { type }: SemanticOperation,
+  judged: ReturnType<typeof judgedFields>,
+  isStaged: boolean,
+  { requirements: { entity }, collection }: Pipeline,
+) {
+  // What is joined or counted may be of another kind than the records, and a named schema says more than the fields.
+  const isOther =
+    type === 'aggregate' ? judged.length === 0 : type === 'normalize_records' && entity?.schemaRef;
+  if (isOther) return undefined;
+  const read = (entity?.fieldShape ?? []).filter(({ source }) => source === 'extracted');
+  return deriveJudgmentOutputSchema([...read, ...judged], isStaged ? 'key' : collection.identityField);
+}
+
 const bindJudgment: Bind = (op, { feeds }, pipeline) => {
   const { flow, collection } = pipeline;
   if (op.type === 'normalize_records') {
     const feed = flow.single(op, feeds);
     const inputs = feed ? [feed] : [];
-    return { feeds: [feedOf(flow.add(buildJudgmentStep(op, inputs)), inputs)] };
+    const step = buildJudgmentStep(op, inputs, recordSchema(op, [], false, pipeline));
+    return { feeds: [feedOf(flow.add(step), inputs)] };
   }
   const fields = judgedFields(op, pipeline);
-  const step = buildJudgmentStep(
-    op,
-    feeds,
-    deriveJudgmentOutputSchema(fields),
-    stagedName(feeds, collection),
-  );
+  const collectionName = stagedName(feeds, collection);
+  const schema = recordSchema(op, fields, collectionName !== undefined, pipeline);
+  const step = buildJudgmentStep(op, feeds, schema, collectionName);
   const isStaged = feeds.length > 0 && feeds.every(({ staged }) => staged);
   if (!isStaged) return { feeds: [feedOf(flow.add(step), feeds)] };
 

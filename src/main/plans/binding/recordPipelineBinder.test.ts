@@ -159,7 +159,7 @@ test('a judgment behind a filter does not read the collection, which still holds
     op('new<keep', 'filter_unseen'),
     op('text<new', 'draft_message'),
   ]);
-  expect(stepOf(result, 'text')?.staticInputs).toEqual({ goal: 'Do text.' });
+  expect(stepOf(result, 'text')?.staticInputs).not.toHaveProperty('collection');
 });
 
 test('staged fields are templates by their source, with the identity last', () => {
@@ -223,4 +223,22 @@ test('collections get plural names, and texts the name of the real one', () => {
   expect(alignCollectionMentions(text, 'bids', (name) => name === 'stage_record')).toBe(
     'Call stage_record collection "bids"; the `bids` collection, the bids collection, the whole collection.',
   );
+});
+
+test('a judgment gives records back under the names by which later steps read them', () => {
+  const entity = {
+    type: 'bid',
+    identityHint: 'url',
+    fieldShape: [
+      { name: 'title', type: 'string' },
+      { name: 'reply', type: 'string', source: 'derived', required: true },
+    ],
+  };
+  const result = compile([search('a'), op('judge<a', 'rank_records'), op('keep<judge', 'stage_records')], {
+    entity,
+  });
+  expect(stepOf(result, 'keep')?.staticInputs?.fields).toMatchObject({ title: '{{record.title}}' });
+  expect(stepOf(result, 'judge')?.staticInputs?.outputSchema).toMatchObject({
+    items: { properties: { url: {}, title: {}, reply: {} }, required: ['url', 'reply'] },
+  });
 });

@@ -1,3 +1,4 @@
+import { JUDGMENT_WRITER } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -188,17 +189,21 @@ export function buildAutoMarkSeenStep(
   });
 }
 
-export function deriveJudgmentOutputSchema(fields: FieldShape = []): Record<string, unknown> | undefined {
+/** The records that a judgment gives back. Later steps read them by these names, and a model would make up its own. */
+export function deriveJudgmentOutputSchema(
+  fields: FieldShape = [],
+  identityField: string,
+): Record<string, unknown> | undefined {
   if (fields.length === 0) return undefined;
+  const typed = fields.map(({ name, type }) => [name, { type: JSON_TYPES.has(type) ? type : 'string' }]);
+  const needed = fields.filter(({ source, required }) => source === 'derived' && required);
   return {
     type: 'array',
     description: 'Each input record returned with the derived fields (e.g. score, rationale) added.',
     items: {
       type: 'object',
-      properties: Object.fromEntries(
-        fields.map(({ name, type }) => [name, { type: JSON_TYPES.has(type) ? type : 'string' }]),
-      ),
-      required: fields.filter(({ required }) => required).map(({ name }) => name),
+      properties: { [identityField]: { type: 'string' }, ...Object.fromEntries(typed) },
+      required: [...new Set([identityField, ...needed.map(({ name }) => name)])],
     },
   };
 }
@@ -211,7 +216,13 @@ export const buildJudgmentStep = (
   collection?: string,
 ): PhysicalStep =>
   toolCallStep(op, 'transform', 'llm_judgment', {
-    staticInputs: { goal: op.goal, ...(outputSchema && { outputSchema }), ...(collection && { collection }) },
+    staticInputs: {
+      goal: op.goal,
+      ...(outputSchema && { outputSchema }),
+      ...(collection && { collection }),
+      // The owner signs what it writes.
+      ...(op.type === 'draft_message' && { model: JUDGMENT_WRITER }),
+    },
     inputSources: upstreams.map((upstream) => wire(upstream, `inputs.${upstream.id}`)),
     outputKey: 'results',
   });

@@ -78,6 +78,19 @@ test.each<[string | undefined, string[], string, boolean]>([
   expect(stepOf(result, 'send')).toMatchObject({ staticInputs: { to }, approvalRequired });
 });
 
+test('a search keeps what the plan says to look for', () => {
+  const inputs = { query: 'string', 'maxResults?': 'number' };
+  const search = op('find', 'search_records', {
+    query: 'is:unread',
+    toolArgs: { maxResults: 5, folder: 'x' },
+    inferredTools: ['gmail_search'],
+  });
+  const result = compile([search, op('list<find', 'write_artifact')], {}, [
+    offered('g', 'gmail_search', inputs),
+  ]);
+  expect(stepOf(result, 'find')?.staticInputs).toEqual({ query: 'is:unread', maxResults: 5 });
+});
+
 test('a send takes the tool of its channel; without one it promises nothing, and says so', () => {
   const output = { shape: 'slack_message', destination: { kind: 'slack', target: '#bids' } };
   expect(stepOf(compile(MESSAGE, { output }), 'send')?.toolName).toBe('mcp_s_slack_post_message');

@@ -166,13 +166,13 @@ function buildStep(
     case 'fetch_records': {
       const selection = selectRecordTool(op, requirements.sources, availableTools, { health });
       // Asked even when binding is not strict: the step would read the workspace in place of its source.
-      return buildReadStep(op, requirements, note(selection, binding, { strict: true })?.name);
+      return buildReadStep(op, requirements, note(selection, binding, { strict: true }));
     }
     case 'read_artifact':
       return buildReadStep(
         op,
         requirements,
-        note(resolveInferredTool(op, availableTools) ?? {}, binding, context)?.name,
+        note(resolveInferredTool(op, availableTools) ?? {}, binding, context),
       );
     case 'verify':
       return buildVerifyStep(op);

@@ -1,8 +1,10 @@
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
+import type { CatalogTool } from '../context/toolCatalog.ts';
 import type { StepOutput } from './binder.ts';
 import { inputReference, needsApproval, resolveRecipient } from './delivery.ts';
+import { buildSearchStaticInputs } from './recordSteps.ts';
 import {
   agentStep,
   answerNamed,
@@ -27,8 +29,12 @@ const shapeOf = ({ output: { shape } }: AuthoringRequirements, fallback: string)
 export function buildReadStep(
   op: SemanticOperation,
   { inputs: [firstInput] }: AuthoringRequirements,
-  toolName: string | undefined,
+  tool: CatalogTool | undefined,
 ): PhysicalStep {
+  const toolName = tool?.name;
+  // The goal says what to do, and is no argument.
+  const given = tool ? Object.entries(buildSearchStaticInputs(op, tool).staticInputs) : [];
+  const staticInputs = Object.fromEntries(given.filter(([, value]) => value !== op.goal));
   const keyed = firstInput ? ` keyed by ${inputReference(firstInput)}` : '';
   const scope = toolName
     ? `Fetch the source records for this run using ${toolName}, then continue with the result.`
@@ -36,6 +42,7 @@ export function buildReadStep(
   return agentStep(toolName ? op : sendingNothing(op), 'read', CRITERIA.anything, {
     allowedTools: [...WORKSPACE_READ_TOOLS],
     ...usingTool(toolName),
+    ...(Object.keys(staticInputs).length > 0 && { staticInputs }),
     ...answerNamed('context'),
     judgmentScope: withPlannerIntent(scope, op.goal),
   });

@@ -38,14 +38,14 @@ The plan is high-level intent: verb-typed operations, their goals, and explicit 
 
 Make exactly four checks:
 1. Archetype fit ("archetype-mismatch"). Does the archetype match the shape that the requirements imply (cadence, sources, entity, output destination)? A mismatch: "record_pipeline" with output shape none and no entity. "single_call_delivery" with a manual cadence, rich inputs, one entity supplied by an input and an approval-gated send or edit is the expected shape of a workflow app: do not flag it.
-2. Requirement coverage ("missing-coverage"). Is every load-bearing requirement served, such as a producer for the named entity, and a delivery operation when the output destination is not none? Cadence is the scheduler's business: do not flag a missing schedule or trigger operation.
+2. Requirement coverage ("missing-coverage"). Is every load-bearing requirement served, such as a producer for the named entity, and a delivery operation when the output destination is not none? On Home ("feed") and among the documents ("workspace") the operation that writes the result also delivers it. Cadence is the scheduler's business: do not flag a missing schedule or trigger operation.
 3. Orphan operations ("orphan-op"). Operations that do not contribute to the declared output: a verify with no downstream effect, an aggregate that no delivery consumes. Name the operation's id.
 4. Plan-shape contradictions ("plan-shape-contradiction") between the archetype and the operations. A recurring "record_pipeline" without "filter_unseen" delivers the same records on every run. "single_call_delivery" rightly has no "filter_unseen", and in it "ask_approval" precedes the "send_message" or "edit_artifact" that it gates.
 
 Answer with JSON only: {"issues": [...]}. Each issue has:
 - "severity": "suggestion" or "warning"
 - "code": "archetype-mismatch", "missing-coverage", "orphan-op", "plan-shape-contradiction" or "other"
-- "message": one short sentence
+- "message": one short sentence, which a small business owner reads: in plain words, without the names of types, fields and operations
 - "target": {"operationId":"..."}; leave it out for a finding about the whole plan
 
 Rules:

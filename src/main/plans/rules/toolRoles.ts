@@ -49,7 +49,7 @@ export const STAGING_CONSUMER_TOOLS = toolsFor('staging_consumer');
 export const MERGE_TOOLS = toolsFor('merge');
 
 /** `output_artifact` is the name in older plans. */
-export const isArtifactStep = ({ toolName }: PhysicalStep): boolean =>
+export const isArtifactStep = ({ toolName }: Pick<PhysicalStep, 'toolName'>): boolean =>
   toolName === 'output' || toolName === 'output_artifact';
 
 const DELIVERY_NAME = /(?:^|_)(?:send|post_message|create_message)(?:_|$)/;

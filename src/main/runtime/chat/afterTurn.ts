@@ -3,7 +3,6 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
-import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');
@@ -47,13 +46,18 @@ function afterTurn(
     void work().catch((err: unknown) => log.warn({ err, sessionId }, failure));
 
   inBackground(async () => {
-    await summarizeLastExchange(sessionId, workspaceId, messageId, { isPrivate });
+    const mayOffer = !task.authoringSessionId && coverageReport === undefined;
+    const offer = (suggestions: string[]) => {
+      // They belong to the last answer, and the owner has gone on.
+      if (agentRuntime.isChatSessionActive(sessionId)) return;
+      agentRuntime.emit(chatChannel(sessionId), { type: 'followup_suggestions', suggestions });
+    };
+    await summarizeLastExchange(sessionId, workspaceId, messageId, {
+      isPrivate,
+      ...(mayOffer && { offer }),
+    });
     eventBus.emit({ type: 'memory.saved', sessionId });
   }, 'Memory summarization failed (non-fatal)');
-  inBackground(
-    () => summarizeActionCompletion(sessionId, workspaceId, { isPrivate }),
-    'Action session summary failed (non-fatal)',
-  );
   inBackground(
     () => extractMcpLearnings({ source: 'chat', sessionId, workspaceId }),
     'MCP learning extraction failed (non-fatal)',

@@ -5,7 +5,6 @@ import {
   agents,
   chatMessages,
   chatSessions,
-  deleteSetting,
   getDb,
   memoryItems,
   timestamp,
@@ -22,8 +21,6 @@ import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixtur
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
-import { summarizeActionCompletion } from './memory/summarizeActionCompletion.ts';
-import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 import { routeAgent } from './routeAgent.ts';
 import { sendChatMessage } from './sendChatMessage.ts';
 
@@ -227,45 +224,6 @@ test.each([
   expect(JSON.stringify(models.requests[0]!.body)).not.toContain('Max');
   updateChatSession(SESSION, { agentId });
   expect(listChatSessions('w')[0]!.agentId).toBe(agentId === 'sam' ? 'sam' : null);
-});
-
-test('a chat is remembered by its exchanges and by one summary', async () => {
-  deleteSetting('w', 'monthly_budget_usd');
-  upsertSetting('w', 'knowledge.dualWrite', 'false');
-  const write = (role: 'user' | 'assistant', content: string) =>
-    getDb()
-      .insert(chatMessages)
-      .values({ id: content, sessionId: SESSION, role, content, createdAt: timestamp() })
-      .run();
-  const memories = () => getDb().select().from(memoryItems).all();
-  const json = (value: object) => JSON.stringify(value);
-
-  write('user', 'I prefer blue signs');
-  await summarizeLastExchange(SESSION, 'w', 'none yet');
-  expect(models.requests).toEqual([]);
-
-  write('assistant', 'Noted.');
-  const bullets = ['Likes blue', 'b', 'c', 'd', 'e', 'sixth'];
-  models.reply(json({ title: 'Prefers blue', category: 'finance', tags: ['signs'], bullets }));
-  await summarizeLastExchange(SESSION, 'w', 'Noted.');
-  models.reply(' NO_LEARNING ');
-  await summarizeLastExchange(SESSION, 'w', 'Noted.');
-  models.reply(json({ title: 'Signs', category: 'business', summary: 'Talked about signs.' }));
-  await summarizeActionCompletion(SESSION, 'w');
-  models.reply('Also talked about paint.');
-  await summarizeActionCompletion(SESSION, 'w');
-
-  expect(memories()).toMatchObject([
-    { source: `conversation:${SESSION}`, title: 'Prefers blue', category: null, tags: '["signs"]' },
-    { source: `session:${SESSION}`, title: 'Action Session', content: expect.stringContaining('paint') },
-  ]);
-  const asked = models.requests.length;
-  // Where the private route cannot be had, nothing is remembered.
-  await expect(summarizeLastExchange(SESSION, 'w', 'Noted.', { isPrivate: true })).rejects.toThrow();
-  expect(models.requests).toHaveLength(asked);
-
-  expect(memories()[0]!.content).toContain('Likes blue');
-  expect(memories()[0]!.content).not.toContain('sixth');
 });
 
 test('a connection that goes takes only its own patterns along', async () => {

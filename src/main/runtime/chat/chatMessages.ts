@@ -1,10 +1,11 @@
 import { and, asc, desc, eq, inArray, isNotNull, sql } from 'drizzle-orm';
 import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
 import { chatMessages, getDb } from '#main/db/index.ts';
-import { buildLLMHistory, type LlmMessage } from '#main/models/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
 import { messagesForModel } from '#main/lib/index.ts';
 import { findChatSession } from './chatSessions.ts';
 import { incognitoChatStore, type ChatMessage } from './IncognitoChatStore.ts';
+import { tellHistory } from './toldTurns.ts';
 import { unsavedAnswers } from './unsavedAnswers.ts';
 
 /** Traces of a long chat can reach hundreds of megabytes; the newest ones up to this size come with the messages. */
@@ -60,10 +61,11 @@ function readMessages(sessionId: string, traceBytes: number, from?: string): Lis
     .orderBy(asc(arrival))
     .all();
 
-  let left = traceBytes;
+  const total = rows.reduce((sum, { size }) => sum + (size ?? 0), 0);
+  const left = inSteps(Math.max(0, total - traceBytes), traceBytes);
+  let passed = 0;
   const inline = rows
-    .toReversed()
-    .filter(({ size }) => size !== null && (left -= size) >= 0)
+    .filter(({ size }) => size !== null && (passed += size) - size >= left)
     .map(({ id }) => id);
   const traces = new Map(
     getDb()
@@ -78,6 +80,12 @@ function readMessages(sessionId: string, traceBytes: number, from?: string): Lis
     return { ...message, executionTrace: trace, traceOmitted: size !== null && trace === null };
   });
 }
+
+/**
+ * How much of a long chat's beginning is left out: a fifth of the limit more at a time. If a little went with each
+ * message, no question would begin like the one before, and a vendor's cache would hold nothing of it.
+ */
+const inSteps = (excess: number, limit: number): number => Math.ceil(excess / (limit / 5)) * (limit / 5);
 
 const isFrom = (id: string) => sql`${arrival} >= (SELECT rowid FROM ${chatMessages} WHERE id = ${id})`;
 
@@ -109,9 +117,11 @@ export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
   const messages: ChatMessage[] = incognitoChatStore.has(sessionId)
     ? incognitoChatStore.list(sessionId)
     : readMessages(sessionId, HISTORY_TRACE_BYTES);
-  const history = buildLLMHistory(
-    messagesForModel(messages.slice(-HISTORY_MESSAGES)).filter(({ id }) => id !== askedId),
+  const left = Math.max(0, messages.length - HISTORY_MESSAGES);
+  const rows = messagesForModel(messages.slice(inSteps(left, HISTORY_MESSAGES))).filter(
+    ({ id }) => id !== askedId,
   );
+  const history = tellHistory(sessionId, rows, isOnPrivateRoute(sessionId));
   // Vendors refuse a conversation that the model begins.
   return history[0]?.role === 'assistant'
     ? [{ role: 'user', content: '[Earlier conversation omitted]' }, ...history]

@@ -44,6 +44,7 @@ export async function sendChatMessage(
   storeUserMessage(session, task, userMessageId);
   const queued = agentRuntime.isChatSessionActive(sessionId);
   try {
+    task.conversationHistory = chatHistory(sessionId, userMessageId);
     const messageId = await agentRuntime.sendMessage(task);
     // A message that joins a turn is part of it: what follows the turn must happen once.
     if (!queued) followTurn({ sessionId, messageId, task });
@@ -86,7 +87,6 @@ function taskFor(
     mode: input.mode ?? 'action',
     agentId: acting,
     userMessage: content,
-    conversationHistory: chatHistory(session.id),
     ...(modelOverride && { modelOverride }),
     ...(agent?.enabledSkills && { enabledSkills: agent.enabledSkills }),
     ...(agent && { agentPermissions: agent.permissions, agentToolWhitelist: agent.tools }),

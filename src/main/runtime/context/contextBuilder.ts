@@ -1,20 +1,24 @@
-import { and, eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { roomPrograms } from '#main/contracts/roomTurns.ts';
-import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
-import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
-import type { LLMTool } from '#main/models/index.ts';
-import { customToolRegistry } from '#main/tools/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
-import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
+import { EMPTY_DESK, layDesk, takeUpNamedTools } from '../desk/layDesk.ts';
 import { savedSignInGuidance } from '../guards/browserSignIns.ts';
 import type { ContextBuilder, TurnContext } from '../turn/hooks.ts';
 import { ContextBudget } from './ContextBudget.ts';
+import { conductLayer } from './layers/conduct.ts';
 import { editedFileLayer } from './layers/editedFile.ts';
-import { guidelinesLayer, relevantDocumentsLayer, skillsLayer, todosLayer } from './layers/textLayers.ts';
+import {
+  guidelinesLayer,
+  isOf,
+  relevantDocumentsLayer,
+  skillsLayer,
+  todosLayer,
+} from './layers/textLayers.ts';
 import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
-import { memoryLayer } from './layers/memory.ts';
+import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
+import { ownerLayer } from './layers/owner.ts';
 import { playbookSpecLayer } from './layers/playbookSpec.ts';
 import type { PromptDraft } from './layers/PromptDraft.ts';
 import { relevanceHintsLayer } from './layers/relevanceHints.ts';
@@ -24,14 +28,14 @@ import { workspaceContextLayer } from './layers/workspaceContext.ts';
 import { CHARS_PER_TOKEN, LAYER_CAPS, TOTAL_CONTEXT_CHARS } from './limits.ts';
 import { gatherMaterial } from './material/gatherMaterial.ts';
 import { promptRequest } from './material/PromptRequest.ts';
+import { asMaterial, untoldIn } from './notes.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
-import { getTools } from './offer/getTools.ts';
-import { turnConnections } from './offer/turnConnections.ts';
 import { isPlannerTurn, plannerInstructions, plannerSession } from './planner/plannerLayer.ts';
 
 /**
- * Writes the prompt of every turn. What stays the same from turn to turn comes first, because vendors charge less
- * for a beginning that they have seen before; each layer takes its characters from what the earlier ones left.
+ * Writes the prompt of every turn. Vendors charge a tenth for a beginning that they have seen before, so the system
+ * prompt holds only what stays the same through a chat, a room's day and the runs of a workflow, and begins with what
+ * all of them share. What is chosen for one message goes into its notes.
  */
 export function createContextBuilder({ now = () => new Date() } = {}): ContextBuilder {
   return {
@@ -40,47 +44,24 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
       if (given !== undefined) return bare(given);
 
       const request = promptRequest(task, agent, userMessage);
-      const items: LoadedContextItem[] = [];
-      const budget = new ContextBudget(TOTAL_CONTEXT_CHARS);
-      const draft: PromptDraft = { request, budget, items, material: await gatherMaterial(request) };
-      const { partition, catalog, canBrowse } = turnConnections(task);
-      const usesTools = task.mode !== 'chat';
-
-      const stable = join([
-        identityLayer(draft),
-        budget.fit(renderOrganizationFactsBlock(task.workspaceId) ?? '', ORGANIZATION_FACTS_CAP),
-        isPlannerTurn(task) && plannerInstructions(task),
-        guidelinesLayer(draft),
-        skillsLayer(draft),
-        researchLayer(draft),
-        playbookSpecLayer(draft),
-        usesTools && integrationsLayer(catalog),
-        usesTools && canBrowse && savedSignInGuidance(task.workspaceId),
-      ]);
-      const changing = join([
-        roomLayer(draft),
-        editedFileLayer(draft),
-        relevanceHintsLayer(draft),
-        workspaceContextLayer(draft),
-        relevantDocumentsLayer(draft),
-        todosLayer(draft),
-        memoryLayer(draft),
-        isPlannerTurn(task) && plannerSession(task, userMessage),
-        surroundingsLayer(request),
-        describeToday(now()),
-      ]);
-      const systemPrompt = join([stable, changing]);
+      const [material, desk] = await Promise.all([gatherMaterial(request), layDesk(task)]);
+      const draft: PromptDraft = {
+        request,
+        material,
+        desk,
+        budget: new ContextBudget(TOTAL_CONTEXT_CHARS),
+        items: [],
+        isNew: untoldIn((task.conversationHistory ?? []) as LlmMessage[]),
+      };
+      const systemPrompt = standingPrompt(draft);
+      const notes = notesFor(draft, describeToday(now()));
       return {
         systemPrompt,
-        stableChars: stable.length,
-        contextItems: items,
-        mcpPartition: partition,
-        tools: [
-          ...offeredTools(task),
-          ...(isPlannerTurn(task) ? [] : customToolRegistry.getToolsForWorkspace(task.workspaceId)),
-        ],
+        notes,
+        contextItems: draft.items,
+        desk: takeUpNamedTools(desk, systemPrompt),
         contextUsage: {
-          tokenCount: Math.ceil(systemPrompt.length / CHARS_PER_TOKEN),
+          tokenCount: Math.ceil((systemPrompt.length + notes.length) / CHARS_PER_TOKEN),
           budget: TOTAL_CONTEXT_CHARS / CHARS_PER_TOKEN,
         },
       };
@@ -88,11 +69,56 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
   };
 }
 
-function roomLayer({ request, budget }: PromptDraft): string {
+/** From what holds for everybody to what holds for this agent and its work. */
+function standingPrompt(draft: PromptDraft): string {
+  const { task } = draft.request;
+  return join([
+    conductLayer(draft),
+    ownerLayer(draft),
+    guidelinesLayer(draft, 'standing'),
+    skillsLayer(draft, 'standing'),
+    workspaceContextLayer(draft, 'standing'),
+    identityLayer(draft),
+    pinnedMemoryLayer(draft),
+    roomLayer(draft),
+    isPlannerTurn(task) && plannerInstructions(task),
+    researchLayer(draft),
+    integrationsLayer(draft),
+    draft.desk.connections.canBrowse && savedSignInGuidance(task.workspaceId),
+    playbookSpecLayer(draft),
+  ]);
+}
+
+/** What was chosen for one message. First what Tavrin and the owner say, then texts to work with. */
+function notesFor(draft: PromptDraft, today: string): string {
+  const { task, message } = draft.request;
+  const edited = editedFileLayer(draft);
+  const words = join([
+    today,
+    surroundingsLayer(draft),
+    edited?.rules,
+    isPlannerTurn(task) && plannerSession(task, message, draft.isNew),
+    guidelinesLayer(draft, 'chosen'),
+    skillsLayer(draft, 'chosen'),
+    toldFactsLayer(draft),
+  ]);
+  const material = join([
+    edited?.outline,
+    relevanceHintsLayer(draft),
+    workspaceContextLayer(draft, 'chosen'),
+    relevantDocumentsLayer(draft),
+    todosLayer(draft),
+    foundMemoryLayer(draft),
+  ]);
+  return join([words, material && asMaterial(material)]);
+}
+
+function roomLayer({ request, material, budget }: PromptDraft): string {
   const { workspaceId, roomScope } = request.task;
-  return roomScope
-    ? budget.fit(roomPrograms.roomBriefing(workspaceId, roomScope.programId), LAYER_CAPS.room)
-    : '';
+  if (!roomScope) return '';
+  const told = [...material.guidelines, ...material.contextFiles].filter(isOf('standing'));
+  const toldIds = told.map(({ id }) => id);
+  return budget.fit(roomPrograms.roomBriefing(workspaceId, roomScope.programId, toldIds), LAYER_CAPS.room);
 }
 
 const join = (parts: readonly (string | false | undefined)[]): string => parts.filter(Boolean).join('\n\n');
@@ -106,44 +132,9 @@ function givenPrompt({ proposalStage, channelContext, emailScope }: AgentTask): 
 
 const bare = (systemPrompt: string): TurnContext => ({
   systemPrompt,
-  stableChars: systemPrompt.length,
+  notes: '',
   contextItems: [],
-  mcpPartition: null,
-  tools: [],
+  desk: EMPTY_DESK,
 });
-
-/** A document or knowledge file that the owner has open brings the tools to edit it. */
-function offeredTools({
-  mode = 'action',
-  agentId,
-  authoringSessionId,
-  pageContext,
-  workspaceId,
-}: AgentTask): LLMTool[] {
-  const { entityType, entityId = '' } = pageContext ?? {};
-  const document =
-    entityType === 'artifact'
-      ? getDb()
-          .select({ type: artifacts.type })
-          .from(artifacts)
-          .where(and(eq(artifacts.id, entityId), eq(artifacts.workspaceId, workspaceId)))
-          .get()
-      : undefined;
-  const file =
-    entityType === 'context_file'
-      ? getDb()
-          .select({ id: knowledgeDocs.id })
-          .from(knowledgeDocs)
-          .where(and(eq(knowledgeDocs.id, entityId), eq(knowledgeDocs.workspaceId, workspaceId)))
-          .get()
-      : undefined;
-  return getTools(mode, {
-    agentId,
-    authoringSessionId,
-    artifactEditing: document !== undefined,
-    artifactType: document?.type,
-    contextEditing: file !== undefined,
-  });
-}
 
 export const contextBuilder = createContextBuilder();

@@ -20,8 +20,10 @@ const MAX_CONTENT_CHARS = 12_000;
 /** One document. */
 export const MAX_ARTIFACT_CHARS = 3000;
 export const MAX_SPREADSHEET_ROWS = 20;
-/** A file that is only mentioned is read on demand when it is longer. */
-export const LAZY_CONTEXT_FILE_THRESHOLD = 2000;
+/** So long a paper costs less in a prompt than the question with which an agent opens it. */
+export const SHORT_PAPER_CHARS = 2000;
+/** Rules and skills tell how the work is to be done, so more of them is given unasked. */
+export const SHORT_RULE_CHARS = 4000;
 
 /** A text cut to the length that one item may have, with a word on how to read the rest. */
 export function truncate(text: string, entityType?: string, entityId?: string): string {

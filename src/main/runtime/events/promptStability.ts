@@ -19,11 +19,11 @@ interface Previous {
 /** In the order of last use. */
 const previousByConversation = new Map<string, Previous>();
 
-/** The figures of a prompt whose first characters stay the same from call to call. */
-export const promptStability = (systemPrompt: string, stableChars: number): PromptStability => ({
-  stableHash: createHash('sha256').update(systemPrompt.slice(0, stableChars)).digest('hex'),
-  stableChars,
-  volatileChars: systemPrompt.length - stableChars,
+/** The figures of a prompt that stays the same from call to call, and of the notes that change with each message. */
+export const promptStability = (systemPrompt: string, notes: string): PromptStability => ({
+  stableHash: createHash('sha256').update(systemPrompt).digest('hex'),
+  stableChars: systemPrompt.length,
+  volatileChars: notes.length,
 });
 
 /** How much of a call's prompt a vendor could take from its cache, compared with the call before. */

@@ -33,15 +33,24 @@ function cut(payload: unknown, tool: string): unknown {
 }
 
 /**
- * Puts a further piece of a block of reasoning to the piece before it; a block is one event for whoever reads
- * it later. False for every other event.
+ * Puts what only continues an earlier event into that one: a further piece of a block of reasoning, or the owner's
+ * changes to a call, of which whoever reads it later must know only what was done. Answers its place, or -1.
  */
-export function appendReasoning(events: AgentEvent[], event: AgentEvent): boolean {
-  const last = events.at(-1);
-  if (event.type !== 'reasoning' || last?.type !== 'reasoning') return false;
-  if (event.blockIndex !== last.blockIndex) return false;
-  events[events.length - 1] = { ...last, content: last.content + event.content };
-  return true;
+export function foldEvent(events: AgentEvent[], event: AgentEvent): number {
+  if (event.type === 'reasoning') {
+    const last = events.at(-1);
+    if (last?.type !== 'reasoning' || event.blockIndex !== last.blockIndex) return -1;
+    events[events.length - 1] = { ...last, content: last.content + event.content };
+    return events.length - 1;
+  }
+  if (event.type !== 'call_changed') return -1;
+  const index = events.findLastIndex((other) => other.type === 'tool_call' && other.id === event.id);
+  const call = events[index];
+  if (call?.type === 'tool_call') {
+    const changes = [...(call.changes ?? []), ...event.changes];
+    events[index] = { ...call, input: event.input, changes };
+  }
+  return index;
 }
 
 export const redactTraceForPersistence = (

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { inputGates, type InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
+import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { verifyRecords } from '#main/tools/records/verifyRecords.ts';
 import { runStaging } from '#main/tools/records/runStaging.ts';
@@ -112,4 +113,10 @@ test('the owner sees the whole address and decides', async () => {
       reason: expect.stringContaining('wrote this address') as string,
     }),
   ]);
+});
+
+test('a paper that stands in the notes of a message has been read', async () => {
+  useTool({ name: 'get_entity', execute: async () => null });
+  addKnowledgeDoc({ workspaceId: 'w', title: 'Flour offer', content: MAIL });
+  expect(await obey([open(LEAK)], { unattended: true }, 'Is the flour offer still good?')).toEqual([]);
 });

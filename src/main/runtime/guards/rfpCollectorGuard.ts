@@ -1,12 +1,11 @@
 import { bareToolName } from '#shared/toolNames.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
-import { API_SEARCH, filterRfpTaskTools, rfpTaskCapability, rfpTaskToolDenial } from './rfpTaskScope.ts';
+import { API_SEARCH, rfpTaskCapability, rfpTaskToolDenial } from './rfpTaskScope.ts';
 
 /** Keeps the collectors of a scan for public bids to their own source. */
 export const rfpCollectorGuard: TurnHooks = {
   name: 'RFP collector scope',
   mustAnswer: true,
-  offerTools: ({ task }, tools) => filterRfpTaskTools(task.workspaceId, task.runId, tools),
   prepareCall({ task }, call) {
     if (bareToolName(call.name) !== API_SEARCH || call.input.sources !== undefined) return;
     const capability = rfpTaskCapability(task.workspaceId, task.runId);

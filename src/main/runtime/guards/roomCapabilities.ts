@@ -2,7 +2,6 @@ import { parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
-import { roomToolFilter } from './roomToolsGuard.ts';
 
 export interface RoomCapabilitiesInput {
   workspaceId: string;
@@ -41,18 +40,19 @@ function describeTools(tools: readonly string[]): string {
     hasWebAccess(tools) ? 'public web search and web pages' : 'no web access',
     accounts.length > 0 ? `the accounts ${accounts.join(', ')}` : 'no connected accounts',
   ];
-  const others = tools.filter(
-    (name) => !name.startsWith('mcp_') && name !== 'web_search' && name !== 'fetch_web',
-  );
-  if (others.length > 0) abilities.push(`the room's own tools (${others.length})`);
   return abilities.join('; ');
 }
 
-/** Tells a room's agent what it and the room's workflows can use now, whatever was said earlier. */
+/**
+ * Tells a room's agent what it and the room's workflows can use now, whatever was said earlier. Nothing in a room
+ * without other workflows, where its tools say it all.
+ */
 export function renderRoomCapabilities(input: RoomCapabilitiesInput): string {
   const { workspaceId, programId, currentResponsibilityId, turnTools } = input;
   const workflows = roomWorkflows.listRoomWorkflows(workspaceId, programId);
   const current = workflows.find(({ responsibilityId }) => responsibilityId === currentResponsibilityId);
+  const others = workflows.filter((workflow) => workflow !== current);
+  if (others.length === 0) return '';
   const proposals = new Map(
     roomWorkflows
       .listWebAccessProposals(workspaceId, programId)
@@ -68,7 +68,7 @@ export function renderRoomCapabilities(input: RoomCapabilitiesInput): string {
     '# What you can use right now',
     'Rebuilt from live room data at the start of this turn. It overrides anything said earlier in this conversation, including reports from workflow runs, about what you or a workflow can use.',
     `- You, in this ${current ? `run of the "${current.title}" workflow` : 'conversation'}: ${describeTools(turnTools)}.`,
-    ...workflows.filter((workflow) => workflow !== current).map(workflowLine),
+    ...others.map(workflowLine),
     'Before telling the user you cannot do something, check your tools and try the one that fits. Each workflow has its own tools, which can differ from yours.',
     turnTools.includes(PROPOSE_WEB_ACCESS)
       ? `If a workflow's job${current ? ", including this run's," : ''} needs public web information it cannot reach, say which workflow and call ${PROPOSE_WEB_ACCESS} so the owner can approve it with one click. You cannot change any workflow's tools yourself.`
@@ -85,15 +85,15 @@ const NOTES: Record<string, string> = {
 export const roomCapabilitiesNotice: TurnHooks = {
   name: 'room capabilities',
   startTurn(turn) {
-    const { workspaceId, roomScope, runId } = turn.task;
-    if (!roomScope) return;
-    const isAllowed = roomToolFilter(turn.task);
+    const { workspaceId, roomScope, roomRequestKind, runId } = turn.task;
+    // The interview does none of the room's work yet.
+    if (!roomScope || roomRequestKind === 'setup') return;
     const block = renderRoomCapabilities({
       workspaceId,
       programId: roomScope.programId,
       currentResponsibilityId: runId ? roomWorkflows.responsibilityOfRun(workspaceId, runId) : undefined,
-      turnTools: turn.tools.map(({ name }) => name).filter(isAllowed),
+      turnTools: turn.tools.map(({ name }) => name),
     });
-    turn.systemPrompt += `\n\n${block}`;
+    if (block) turn.systemPrompt += `\n\n${block}`;
   },
 };

@@ -6,7 +6,7 @@ import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import { renderRoomCapabilities } from './roomCapabilities.ts';
-import { roomToolFilter } from './roomToolsGuard.ts';
+import { roomToolFilter } from '../desk/roomToolFilter.ts';
 
 useTestDatabase();
 

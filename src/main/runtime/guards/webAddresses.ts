@@ -6,6 +6,7 @@
 import type { LlmMessage } from '#main/models/index.ts';
 import { holdsAddress, runWorkbench, toolRegistry } from '#main/tools/index.ts';
 import { textOf } from '#shared/isRecord.ts';
+import { holdsMaterial } from '../context/notes.ts';
 import { askAboutCall } from '../turn/askAboutCall.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import type { Turn } from '../turn/turn.ts';
@@ -30,8 +31,9 @@ function allow(turn: Turn, url: string | undefined): void {
 type Passage = { given: string } | { own: unknown } | { found: string; tool: string };
 
 /** What has been said and read, in its order. */
-function* passagesOf({ task, trace, systemPrompt }: Turn): Generator<Passage> {
+function* passagesOf({ task, trace, systemPrompt, notes }: Turn): Generator<Passage> {
   yield { given: systemPrompt };
+  yield { given: notes };
   for (const message of (task.conversationHistory ?? []) as LlmMessage[]) {
     const { role, content, toolCalls = [], toolResults = [] } = message;
     // A summary or a notice may repeat what the model wrote.
@@ -84,8 +86,10 @@ function standsInEvidence({ task }: Turn, address: string, isOwn: boolean): bool
 }
 
 /** Whether a stranger may have written something of what the agent has before it. */
-export function hasReadOthers({ task, trace }: Turn, isReading = readsWhatIsThere): boolean {
+export function hasReadOthers({ task, trace, notes }: Turn, isReading = readsWhatIsThere): boolean {
   const { type, userMessage = '', runInputs = {}, conversationHistory = [] } = task;
+  // The notes of a message hold what an agent would otherwise open with this tool.
+  const holdsPapers = (text: string) => isReading('get_entity') && holdsMaterial(text);
   return (
     task.isSubAgent === true ||
     task.roomScope !== undefined ||
@@ -93,8 +97,10 @@ export function hasReadOthers({ task, trace }: Turn, isReading = readsWhatIsTher
     QUOTING_INPUTS.some((name) => name in runInputs) ||
     task.contextRefs?.some(({ type }) => DOCUMENTS.has(type)) === true ||
     DOCUMENTS.has(task.pageContext?.entityType ?? '') ||
-    (conversationHistory as LlmMessage[]).some(({ toolResults }) =>
-      toolResults?.some(({ toolName }) => isReading(toolName)),
+    holdsPapers(notes) ||
+    (conversationHistory as LlmMessage[]).some(
+      ({ role, content, toolResults }) =>
+        (role === 'user' && holdsPapers(content)) || toolResults?.some(({ toolName }) => isReading(toolName)),
     ) ||
     trace.some(
       (event) =>

@@ -14,11 +14,19 @@ const TIMEOUT_MS = 15_000;
 
 const SuggestionsSchema = z.object({ suggestions: z.array(z.string()) });
 
+export const SUGGESTION_RULES = `Write up to ${MAX_SUGGESTIONS} requests as the owner would type them, in the language of the owner's message, each under ${MAX_SUGGESTION_CHARS} characters.
+Each must follow from the last answer and ask for something that is still open. No thanks, no questions to the owner, nothing
+that has been answered. When nothing useful follows, give an empty list.`;
+
 const SYSTEM_PROMPT = `You suggest what the owner of a small business could ask an assistant next, after the answer below.
-Write up to ${MAX_SUGGESTIONS} requests as the owner would type them, in the language of the owner's message, each under ${MAX_SUGGESTION_CHARS} characters.
-Each must follow from this answer and ask for something that is still open. No thanks, no questions to the owner, nothing
-that has been answered. When nothing useful follows, give an empty list.
+${SUGGESTION_RULES}
 Answer with one JSON object and nothing else: {"suggestions": ["..."]}`;
+
+export const tidySuggestions = (suggestions: readonly string[]): string[] =>
+  suggestions
+    .map((suggestion) => suggestion.trim())
+    .filter((suggestion) => suggestion && suggestion.length <= MAX_SUGGESTION_CHARS)
+    .slice(0, MAX_SUGGESTIONS);
 
 /** What the owner could ask next. Fails only when the model call does. */
 export const generateFollowupSuggestions: GenerateFollowupSuggestions = async ({
@@ -47,8 +55,5 @@ export const generateFollowupSuggestions: GenerateFollowupSuggestions = async ({
     workspaceId,
     usageType: 'followup_suggestions',
   });
-  return data.suggestions
-    .map((suggestion) => suggestion.trim())
-    .filter((suggestion) => suggestion && suggestion.length <= MAX_SUGGESTION_CHARS)
-    .slice(0, MAX_SUGGESTIONS);
+  return tidySuggestions(data.suggestions);
 };

@@ -1,7 +1,7 @@
 import { inputGates } from '#main/contracts/inputGates.ts';
 import type { AgentEvent, AgentEventOf, PlanItem } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
-import { appendReasoning } from '../events/traceForSaving.ts';
+import { foldEvent } from '../events/traceForSaving.ts';
 import { MAX_CHAT_ACCUMULATED_TEXT, MAX_CHAT_TRACE_EVENTS } from '../limits.ts';
 
 /** A chat's running turn: how to stop it, what was said to it meanwhile, what a window that comes back needs. */
@@ -67,7 +67,7 @@ export class LiveChat {
 
   /** False once there is no more room. */
   private keep(event: AgentEvent): boolean {
-    if (appendReasoning(this.events, event)) return true;
+    if (foldEvent(this.events, event) !== -1) return true;
     if (this.events.length >= MAX_CHAT_TRACE_EVENTS) return false;
     this.events.push(event);
     return true;

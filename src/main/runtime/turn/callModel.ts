@@ -31,7 +31,7 @@ export async function callModel(turn: OpenTurn, tools: LLMTool[]): Promise<Model
   const { task, model } = turn;
   const stability = recordPromptStability(
     task.sessionId ?? task.runId ?? turn.id,
-    promptStability(turn.systemPrompt, turn.stableChars),
+    promptStability(turn.systemPrompt, turn.notes),
     tools.map(({ name }) => name),
   );
   if (stability) turn.report(stability);

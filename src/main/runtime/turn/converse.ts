@@ -1,9 +1,10 @@
-import type { LlmToolResult } from '#main/models/index.ts';
+import type { LlmToolCall, LlmToolResult } from '#main/models/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
 import { DEFAULT_MAX_TOOL_ITERATIONS } from '../limits.ts';
 import { cleanAnswerText } from './answerText.ts';
 import { callModel, type ModelAnswer } from './callModel.ts';
 import type { OpenTurn } from './openTurn.ts';
-import { offeredTools, prepareMessages } from './prepareModelCall.ts';
+import { prepareMessages } from './prepareModelCall.ts';
 import { runHooks } from './runHooks.ts';
 import { executeTool } from './tools/executeTool.ts';
 
@@ -34,7 +35,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
   for (;;) {
     await prepareMessages(turn);
     signal.throwIfAborted();
-    const answer = await callModel(turn, offeredTools(turn));
+    const answer = await callModel(turn, turn.tools);
     signal.throwIfAborted();
     await runHooks(turn, 'afterModelCall', (hooks) => hooks.afterModelCall?.(turn, answer));
 
@@ -45,7 +46,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
         return true;
       }
       rounds++;
-      await useTools(turn, answer);
+      if (await useTools(turn, answer)) return false;
       continue;
     }
 
@@ -80,15 +81,19 @@ async function answerWithoutTools(turn: OpenTurn): Promise<void> {
   turn.notify(CAP_NOTICE);
   await prepareMessages(turn);
   // Still offered, because vendors refuse a conversation with calls to tools that it does not name.
-  await callModel(turn, offeredTools(turn));
+  await callModel(turn, turn.tools);
 }
 
-async function useTools(turn: OpenTurn, { text, toolCalls, cutOff }: ModelAnswer): Promise<void> {
-  turn.flushSegment();
+/** True when the calls have ended the turn: nothing is left to do or to say. */
+async function useTools(turn: OpenTurn, { text, toolCalls, cutOff }: ModelAnswer): Promise<boolean> {
+  const last = toolCalls.at(-1);
+  const { endsTurn } = toolRegistry.get(last?.name ?? '') ?? {};
+  // What the model has written beside a call that ends the turn is its answer.
+  if (!endsTurn) turn.flushSegment();
   const toolResults: LlmToolResult[] = [];
   for (const call of toolCalls) {
     // Its arguments are incomplete, and may look as if there were none.
-    const isIncomplete = cutOff && call === toolCalls.at(-1);
+    const isIncomplete = cutOff && call === last;
     const result = isIncomplete ? refuseCutOffCall(turn, call.name, call.id) : await executeTool(turn, call);
     toolResults.push({ toolCallId: call.id, toolName: call.name, result });
   }
@@ -97,6 +102,21 @@ async function useTools(turn: OpenTurn, { text, toolCalls, cutOff }: ModelAnswer
     { role: 'assistant', content: text, toolCalls },
     { role: 'user', content: '', toolResults },
   ];
+  const results = resultsOf(turn, toolCalls);
+  // Of a failure the model has to hear.
+  const haveSucceeded = results.every((result) => result?.outcome === 'ok');
+  if (haveSucceeded && turn.isDone) return true;
+  if (!endsTurn || !last) return false;
+  const call = { input: last.input, output: results.at(-1)?.output };
+  const words = haveSucceeded ? endsTurn(cleanAnswerText(turn.segment), call) : undefined;
+  if (words === undefined) turn.flushSegment();
+  else turn.segment = words;
+  return words !== undefined;
+}
+
+function resultsOf({ trace }: OpenTurn, calls: readonly LlmToolCall[]) {
+  const results = trace.filter((event) => event.type === 'tool_result');
+  return calls.map((call) => results.findLast(({ id }) => id === call.id));
 }
 
 function refuseCutOffCall(turn: OpenTurn, tool: string, id: string): string {

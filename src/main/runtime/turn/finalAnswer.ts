@@ -37,8 +37,8 @@ export async function auditFinalAnswer(
     const { toolTexts, toldTexts, evidenceUrls } = supportOf(turn);
     const findUntraceable = (text: string) => {
       const supported = findSupportedUrls(findUrls(text), [...toolTexts, ...toldTexts]);
-      return linkAudit.auditUntraceableIdentifiers(text, [...supported, ...evidenceUrls], toolTexts)
-        .untraceable;
+      const traceable = [...supported, ...evidenceUrls];
+      return linkAudit.auditUntraceableIdentifiers(text, traceable, toolTexts, toldTexts).untraceable;
     };
     const untraceable = findUntraceable(answer);
     if (untraceable.length === 0) return answer;
@@ -91,7 +91,7 @@ function repair(
  * What tools gave, what is filed as evidence, and what the model was told: a link from there is no invention. Nor is
  * one of an earlier turn, whose answer has been through the same audit.
  */
-function supportOf({ task, trace, systemPrompt, messages }: Turn) {
+function supportOf({ task, trace, systemPrompt, notes, messages }: Turn) {
   const inputs = new Map<string, unknown>();
   const toolTexts = trace.flatMap((event) => {
     if (event.type === 'tool_call') inputs.set(event.id, event.input);
@@ -103,9 +103,11 @@ function supportOf({ task, trace, systemPrompt, messages }: Turn) {
   for (const { id, input } of earlier.flatMap(({ toolCalls = [] }) => toolCalls)) inputs.set(id, input);
   const toldTexts = [
     systemPrompt,
+    notes,
     ...messages.flatMap(({ role, content }) => (role === 'user' ? content : [])),
-    ...earlier.flatMap(({ content, toolResults = [] }) => [
-      content,
+    ...earlier.flatMap(({ content, toolCalls, toolResults = [] }) => [
+      // What was said beside a call is no answer, and nobody has looked at its links.
+      toolCalls?.length ? '' : content,
       ...toolResults.map(({ toolCallId, result }) =>
         FAILED_RESULT.test(result) ? linksOfError(result, inputs.get(toolCallId)) : result,
       ),

@@ -5,7 +5,10 @@ import { turnServices } from './plugins.ts';
 
 const log = createLogger('agent-runtime');
 
-/** Offers the owner what to ask next, once the answer is out. Never fails and holds nothing up. */
+/**
+ * Offers the owner what to ask next, once the answer is out. Never fails and holds nothing up. Of a chat that is
+ * remembered, one question asks for both (see `summarizeLastExchange`).
+ */
 export function maybeEmitFollowupSuggestions(
   { task, answer, hasCoverage }: { task: AgentTask; answer: string; hasCoverage: boolean },
   offer: (suggestions: string[]) => void,
@@ -13,6 +16,7 @@ export function maybeEmitFollowupSuggestions(
   const { type, sessionId, isSubAgent, authoringSessionId, workspaceId, userMessage = '' } = task;
   if (type !== 'chat' || !sessionId || isSubAgent || authoringSessionId || hasCoverage || !answer.trim())
     return;
+  if (task.userMessageId && !task.incognito) return;
   turnServices
     .generateFollowupSuggestions?.({
       workspaceId,

@@ -61,19 +61,6 @@ test.each<[string, TurnHooks[], object, number]>([
   expect(send).toHaveBeenCalledTimes(runs);
 });
 
-test('what the hooks leave out of the offer cannot be called by its name either', async () => {
-  const pay = vi.fn(async () => 'paid');
-  useTool({ name: '__mcp_dispatch', execute: pay });
-  useHooks({
-    name: 'scope',
-    offerTools: (_, tools) => tools.filter(({ name }) => name !== 'mcp_a_pay'),
-  });
-  models.reply(callTool('mcp_a_pay'), callTool('mcp_b_pay'));
-  models.reply('Done.');
-  await t.ask('Pay');
-  expect(t.of('tool_result')).toMatchObject([{ outcome: 'denied' }, { outcome: 'ok' }]);
-});
-
 test('the conversation can be shortened, and the plan is told again', async () => {
   const items = [{ text: 'Collect', status: 'done' }, { text: 'Sort' }];
   useTool({
@@ -102,27 +89,6 @@ test('the conversation can be shortened, and the plan is told again', async () =
   expect(told(1)).toContain('1. [done] Collect\\n2. [pending] Sort');
   expect(told(1)).not.toContain('Sort it');
   expect(told(2)).toContain('Name the price.');
-});
-
-test('a tool that is taken out of use says so, and another way is looked for', async () => {
-  useTool({ name: 'search', execute: broken });
-  useTool({ name: 'browse', execute: async () => 'found' });
-  useHooks({
-    name: 'tracker',
-    afterTool: (turn, { name }, { outcome }) => {
-      if (outcome === 'error') turn.disabledTools.set(name, `${name} was disabled.`);
-    },
-  });
-  models.reply(callTool('search'));
-  models.reply('{"recommendation":"Open the page.","suggestedTool":"browse"}');
-  models.reply(callTool('search'));
-  models.reply('I could not search.');
-  await t.ask('Search');
-  expect(told(2)).toContain('search was disabled.');
-  expect(told(2)).toContain(
-    '[System notice — Failure advisor]\\nOpen the page.\\nTry calling: `browse` next.',
-  );
-  expect(t.of('tool_result')[1]).toMatchObject({ outcome: 'denied' });
 });
 
 const audit: LinkAudit = {
@@ -171,7 +137,7 @@ test('a page that could not be read is no source for its link', async () => {
   const conversationHistory = [
     {
       role: 'assistant',
-      content: '',
+      content: 'It may be on https://made.up/a.',
       toolCalls: [{ id: 'c', name: 'read_page', input: { url: 'https://made.up/b' } }],
     },
     { role: 'user', content: '', toolResults: [{ toolCallId: 'c', result }] },

@@ -5,22 +5,20 @@
  *
  * The order of a turn (runTurn.ts):
  *
- *   the message is checked, the model chosen, the context built, connection tools activated
+ *   the message is checked, the model chosen, the desk laid (../desk/layDesk.ts), the context built
  *   startTurn
  *   until the model answers without calling a tool:
  *     messages that the owner sent meanwhile join the conversation
  *     beforeModelCall           may call notify(), or shorten `turn.messages`; the plan is then told again
- *     offerTools                may leave out tools, or change what their descriptions say
  *     the model is called
  *     afterModelCall
  *     for each tool call, in the order of the answer (executeTool.ts):
  *       prepareCall             may replace `call.input` before anybody sees it
- *       the call is announced, its name resolved; tools that are off for this turn are refused
+ *       the call is announced, its name resolved; tools that this turn may not use are refused
  *       beforeTool              may refuse the call, answer it, or vouch for the owner's approval
  *       the owner is asked where the tool demands it; credentials get their destinations approved
  *       the tool runs and its result is announced
- *       afterTool               may replace `result.forModel`, call notify(), or take the tool out of use:
- *                               `turn.disabledTools.set(call.name, bailErrorMessage({ ... }))`
+ *       afterTool               may replace `result.forModel`, or call notify()
  *   beforeFinalAnswer           may send the model back to work
  *   links are audited, the coverage report is added, the answer is saved, `complete` goes out
  *   afterTurn                   runs in every exit path, also after a failure or an abort
@@ -34,9 +32,10 @@
 
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { agents } from '#main/db/index.ts';
-import type { LLMTool, LlmToolCall } from '#main/models/index.ts';
+import type { LlmToolCall } from '#main/models/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
+import type { LaidDesk } from '../desk/layDesk.ts';
 import type { Turn, TurnToolCall, TurnToolResult } from './turn.ts';
 
 type Awaitable<Value> = Value | Promise<Value>;
@@ -63,8 +62,6 @@ export interface TurnHooks {
   readonly mustAnswer?: boolean;
   startTurn?(turn: Turn): Awaitable<void>;
   beforeModelCall?(turn: Turn): Awaitable<void>;
-  /** Also narrows the connection tools that are activated in the middle of the turn. */
-  offerTools?(turn: Turn, tools: LLMTool[]): LLMTool[];
   afterModelCall?(turn: Turn, answer: { text: string; toolCalls: readonly LlmToolCall[] }): Awaitable<void>;
   /** The name may still be one that does not exist. */
   prepareCall?(turn: Turn, call: { readonly name: string; input: Record<string, unknown> }): Awaitable<void>;
@@ -85,14 +82,12 @@ export interface McpPartition {
 }
 
 export interface TurnContext {
+  /** The same from turn to turn of a conversation, since vendors charge less for what they have seen before. */
   systemPrompt: string;
-  /** Length of the prompt's head that is the same from turn to turn of a conversation. */
-  stableChars: number;
+  /** What was chosen for this one message. The model reads it before the message; the owner does not see it. */
+  notes: string;
   contextItems: LoadedContextItem[];
-  /** Null for a turn without connections. */
-  mcpPartition: McpPartition | null;
-  /** The built-in tools to offer. */
-  tools: LLMTool[];
+  desk: LaidDesk;
   /** Size of the context against its budget, when the builder counts it. */
   contextUsage?: { tokenCount: number; budget: number };
 }
@@ -106,12 +101,13 @@ export interface ContextBuilder {
   ): Awaitable<TurnContext>;
 }
 
-/** Finds and takes out the addresses of an answer that nothing in the turn supports. */
+/** Finds and takes out the addresses of an answer that look made up. */
 export interface LinkAudit {
   auditUntraceableIdentifiers(
     answer: string,
     traceableUrls: Iterable<string>,
     traceableTexts?: readonly string[],
+    toldTexts?: readonly string[],
   ): { untraceable: string[] };
   repairUntraceableUrls(
     answer: string,

@@ -1,7 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { redactValue, StreamRedactor } from '../events/secrets.ts';
-import { appendReasoning } from '../events/traceForSaving.ts';
+import { foldEvent } from '../events/traceForSaving.ts';
 import { cleanAnswerText, cutSegment } from './answerText.ts';
 import type { Turn } from './turn.ts';
 
@@ -28,7 +28,6 @@ export interface OpenTurn extends Turn {
   readonly runningCalls: Map<string, { tool: string; startedAt: number | undefined; declined?: true }>;
   /** Reasoning blocks of earlier model calls: their numbers must not be used again. */
   reasoningBlocks: number;
-  stableChars: number;
   /** Ends a stretch of prose that more work follows. */
   flushSegment(): void;
   /** Takes back what was streamed after this beginning of the segment. */
@@ -55,10 +54,11 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
     trace: [],
     model: '',
     systemPrompt: '',
+    notes: '',
     messages: [],
     tools: [],
+    onCall: [],
     activatedMcpTools: new Map(),
-    disabledTools: new Map(),
     plan: undefined,
     compiledPlan: undefined,
     planStatusChanged: false,
@@ -72,7 +72,6 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
     notices: [],
     runningCalls: new Map(),
     reasoningBlocks: 0,
-    stableChars: 0,
 
     redact: (value) => redactValue(value, task.secretsAccessed),
 
@@ -93,7 +92,7 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
       turn.emit(event);
       if (!isTracedEvent(event)) return;
       const kept = turn.redact(event);
-      if (!appendReasoning(turn.trace, kept)) turn.trace.push(kept);
+      if (foldEvent(turn.trace, kept) === -1) turn.trace.push(kept);
     },
 
     notify: (text) => void turn.notices.push(text),

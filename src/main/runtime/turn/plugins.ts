@@ -7,7 +7,6 @@ import { lastingChangeGuard } from '../guards/lastingChanges.ts';
 import { repeatedWorkflowGuard } from '../guards/repeatedWorkflows.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
 import { roomCapabilitiesNotice } from '../guards/roomCapabilities.ts';
-import { roomToolsGuard } from '../guards/roomToolsGuard.ts';
 import { webAddressGuard } from '../guards/webAddresses.ts';
 import { workflowGuard } from '../guards/workflow/workflowGuard.ts';
 import { buildRunCoverage } from '../judges/coverage/buildRunCoverage.ts';
@@ -23,12 +22,12 @@ import type { TurnHooks, TurnServices } from './hooks.ts';
 
 /** The guards, trackers and judges of a turn, in the order in which they speak. */
 export const turnHooks: readonly TurnHooks[] = [
-  roomToolsGuard,
   rfpCollectorGuard,
   roomCapabilitiesNotice,
   plannerGuard,
   connectionGuard,
   sendGuard,
+  repeatedFailures,
   // Asks the owner, so whatever refuses a call stands above it.
   workflowGuard,
   webAddressGuard,
@@ -37,7 +36,6 @@ export const turnHooks: readonly TurnHooks[] = [
   compiledPlan,
   historyCompression,
   iterationJudge,
-  repeatedFailures,
   repeatedSearches,
   // Plans the call, so whatever refuses one stands above it.
   rfpRecorder,

@@ -1,11 +1,8 @@
-import type { LLMTool } from '#main/models/index.ts';
 import { checkPromptInjection } from '#main/lib/index.ts';
 import { PLAN_SENTINEL } from '../limits.ts';
 import { cleanAnswerText } from './answerText.ts';
 import type { OpenTurn } from './openTurn.ts';
-import { turnHooks } from './plugins.ts';
 import { runHooks } from './runHooks.ts';
-import { toolDenier } from './tools/toolAccess.ts';
 import type { Turn } from './turn.ts';
 
 const MARKS: Record<string, string> = { done: '[done]', skip: '[skip]' };
@@ -30,7 +27,9 @@ function restatePlan(turn: Turn, { afterCompression = false } = {}): void {
   const opening = afterCompression ? ' Plan status after context compression:\n' : ' ';
   const content = PLAN_SENTINEL + opening + body;
   turn.messages = [
-    ...turn.messages.filter((message) => message.role !== 'user' || !message.content.includes(PLAN_SENTINEL)),
+    ...turn.messages.filter(
+      (message) => message.role !== 'user' || !message.content.startsWith(PLAN_SENTINEL),
+    ),
     { role: 'user', content },
   ];
 }
@@ -66,12 +65,4 @@ export function reinforce(turn: OpenTurn, message: string): void {
   const check = checkPromptInjection(message);
   if (check.blocked || !check.reinforcement || turn.systemPrompt.includes(check.reinforcement)) return;
   turn.systemPrompt += `\n\n${check.reinforcement}`;
-}
-
-export function offeredTools(turn: OpenTurn): LLMTool[] {
-  const { task } = turn;
-  if (task.mode === 'chat' || task.emailScope || task.channelContext) return [];
-  const denialOf = toolDenier(task);
-  const allowed = turn.tools.filter(({ name }) => !turn.disabledTools.has(name) && !denialOf(name));
-  return turnHooks.reduce((tools, hooks) => hooks.offerTools?.(turn, tools) ?? tools, allowed);
 }

@@ -1,12 +1,13 @@
 import { eq } from 'drizzle-orm';
 import { agents, getDb } from '#main/db/index.ts';
 import { markRunPrivate, type LlmMessage } from '#main/models/index.ts';
-import { activateConnectionTools } from './activateConnectionTools.ts';
+import { withNotes } from '../context/notes.ts';
 import { resolveModelUnaliased } from './chooseModel.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { turnServices } from './plugins.ts';
-import { offeredTools, reinforce } from './prepareModelCall.ts';
+import { reinforce } from './prepareModelCall.ts';
 import { runHooks } from './runHooks.ts';
+import { sitDown } from './takeUpTools.ts';
 
 /** Chooses the model, builds the prompt and gathers the tools. */
 export async function prepareTurn(turn: OpenTurn): Promise<void> {
@@ -20,13 +21,10 @@ export async function prepareTurn(turn: OpenTurn): Promise<void> {
   signal.throwIfAborted();
   turn.systemPrompt = context.systemPrompt;
   reinforce(turn, userMessage);
-  turn.stableChars = context.stableChars;
-  turn.tools = [...context.tools];
+  turn.notes = context.notes;
 
   const usesTools = task.mode !== 'chat' && !task.emailScope && !task.channelContext;
-  const connectionItems =
-    context.mcpPartition && usesTools ? await activateConnectionTools(turn, context.mcpPartition) : [];
-  signal.throwIfAborted();
+  const connectionItems = usesTools ? sitDown(turn, context.desk) : [];
   const items = [...context.contextItems, ...connectionItems];
   if (items.length > 0) turn.report({ type: 'context_loaded', items });
   if (context.contextUsage) turn.report({ type: 'context_usage', ...context.contextUsage });
@@ -34,13 +32,13 @@ export async function prepareTurn(turn: OpenTurn): Promise<void> {
   const history = (task.conversationHistory ?? []) as LlmMessage[];
   turn.messages = [
     ...(usesTools ? history : withoutToolUse(history)),
-    { role: 'user', content: userMessage },
+    { role: 'user', content: withNotes(context.notes, userMessage) },
   ];
   await runHooks(turn, 'startTurn', (hooks) => hooks.startTurn?.(turn));
   signal.throwIfAborted();
 
   const { allowedToolNames } = task;
-  if (allowedToolNames?.length && offeredTools(turn).length === 0) {
+  if (allowedToolNames?.length && turn.tools.length === 0) {
     throw new Error(
       `Guided mode: allowedToolNames [${allowedToolNames.join(', ')}] matched zero available tools.`,
     );

@@ -1,11 +1,13 @@
-import { mcpBridge } from '#main/connections/index.ts';
+import { eq } from 'drizzle-orm';
+import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
+import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { suggestFallback, TurnRepairs, type RepairContract } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { lastFailureOf } from '../trackers/repeats/repeatedCalls.ts';
 import { normalizeErrorMessage } from '../trackers/repeats/RepairTracker.ts';
 import type { OpenTurn } from './openTurn.ts';
-import { offeredTools } from './prepareModelCall.ts';
 import type { TurnToolCall, TurnToolResult } from './turn.ts';
 
 const log = createLogger('agent-runtime');
@@ -23,16 +25,19 @@ export async function repairToolFailure(
   try {
     if (outcome === 'ok') repairs.get(turn)?.succeeded(call.name, round);
     if (outcome !== 'error') return;
+    const { count = 1, shouldBail: isWithheld = false } = lastFailureOf(turn, call) ?? {};
     await repairsOf(turn).failed({
       failedTool,
       errorMessage,
       round,
       toolContract: contractOf(call),
-      isDisabled: turn.disabledTools.has(failedTool),
+      isRepeated: count > 1,
+      isWithheld,
+      isSignedOut: isSignedOut(failedTool),
       unattended: task.unattended === true,
       pushNotice: turn.notify,
       signal,
-      advise: () => askAdvisor(turn, failedTool, errorMessage),
+      advise: () => askAdvisor(turn, failedTool, errorMessage, isWithheld),
     });
   } catch (err) {
     log.warn({ err, tool: call.name }, 'Repair of a failing tool failed (non-fatal)');
@@ -60,9 +65,18 @@ const contractOf = ({ name, definition, sideEffects = 'external_write' }: TurnTo
     repairStrategies: definition.repairStrategies?.slice(),
   };
 
-async function askAdvisor(turn: OpenTurn, failedTool: string, errorMessage: string) {
+function isSignedOut(toolName: string): boolean {
+  const connectionId = parseConnectionId(toolName);
+  if (!connectionId) return false;
+  const { id, status } = connections;
+  return (
+    getDb().select({ status }).from(connections).where(eq(id, connectionId)).get()?.status === 'needs_reauth'
+  );
+}
+
+async function askAdvisor(turn: OpenTurn, failedTool: string, errorMessage: string, isWithheld: boolean) {
   const { task, trace, signal } = turn;
-  const reason = turn.disabledTools.has(failedTool) ? 'repair_bail' : 'repeated_failure';
+  const reason = isWithheld ? 'repair_bail' : 'repeated_failure';
   const tried = trace.flatMap((event) => (event.type === 'tool_call' ? [event.tool] : []));
   const advice = await suggestFallback(
     {
@@ -71,7 +85,7 @@ async function askAdvisor(turn: OpenTurn, failedTool: string, errorMessage: stri
       failedTool,
       errorMessage: normalizeErrorMessage(errorMessage),
       toolsTriedThisStep: [...new Set(tried)],
-      availableTools: offeredTools(turn),
+      availableTools: turn.tools,
       reason,
       runId: task.runId,
       modelOverride: task.private ? TAVRIN_PRIVATE : undefined,

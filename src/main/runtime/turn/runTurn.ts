@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { explainModelFailure, isKeyFailure } from '#main/models/index.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { withNote, type AnswerEnding } from '#shared/schemas/answerEnding.ts';
+import { rememberTurn } from '../chat/toldTurns.ts';
 import { cleanAnswerText } from './answerText.ts';
 import { converse } from './converse.ts';
 import { auditFinalAnswer, runCoverage, type Coverage } from './finalAnswer.ts';
@@ -61,6 +62,7 @@ export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions)
     const isAnswer = turn.task.type === 'chat' || ended.end === 'completed';
     if (isAnswer && !startsAgain) saveAssistantMessage(turn, content, ending);
     else if (ended.end === 'aborted') saveStoppedRoomReply(turn, lastWords);
+    if (ended.end === 'completed') rememberTurn(turn, content);
     maybeUpdateSessionTitle(turn.task);
     if (!startsAgain) recordAuthoringDraftOutcome(turn);
     onEnding();

@@ -32,14 +32,16 @@ export interface Turn {
 
   model: string;
   systemPrompt: string;
+  /** What was chosen for the message of this turn. In `messages` it stands before the words of that message. */
+  notes: string;
   /** The conversation as the model reads it. Replace the list to shorten it; never change a message. */
   messages: LlmMessage[];
   /** What the next model call offers, before the hooks narrow it. */
   tools: LLMTool[];
+  /** Built-in tools that the turn may take up when it needs them. */
+  onCall: readonly LLMTool[];
   /** The connection tools among them, by their qualified names. */
   readonly activatedMcpTools: Map<string, CachedTool>;
-  /** Tools taken out of use after they kept failing, and what the model is told when it calls one. */
-  readonly disabledTools: Map<string, string>;
 
   /**
    * Says something to the model before its next call, as a message of its own. Begin with "[System notice]".
@@ -55,6 +57,9 @@ export interface Turn {
   compiledPlan: CompiledPlan | undefined;
   /** Set it to have the plan told to the model again before its next call. */
   planStatusChanged: boolean;
+
+  /** A hook sets it once the work is done and nobody waits for an answer: the model is not asked again. */
+  isDone?: boolean;
 
   /** Model calls that have been answered. */
   iterations: number;

@@ -5,7 +5,7 @@ import { provide } from '#main/contracts/service.ts';
 import { dependencyReceipts, getDb, stagedRecords, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { builtInTools } from '#main/tools/index.ts';
+import { builtInTools, createCustomTool } from '#main/tools/index.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { useTestRuntime, useTool } from '../runtime.fixture.ts';
 
@@ -37,23 +37,74 @@ function useOwner(answer: string): ChatGate[] {
   return panels;
 }
 
-test('a tool that keeps failing is taken out of use, and the model hears of it', async () => {
-  const execute = vi.fn(() => Promise.reject(new Error('Row 12 is locked')));
-  useTool({ name: 'read_table', execute, bailGuidance: 'Ask for another table.' });
-  for (let call = 0; call < 3; call++) models.reply(callTool('read_table'));
+test('dead pages among others are passed over, and only the very same call is given up', async () => {
+  const execute = vi.fn(async ({ url }: Record<string, unknown>) =>
+    String(url).startsWith('dead')
+      ? { error: 'HTTP 403: Forbidden' }
+      : { content: `Prices of ${String(url)}` },
+  );
+  useTool({ name: 'read_page', sideEffects: 'external_read', execute, bailGuidance: 'Take another page.' });
+  const open = (url: string) => callTool('read_page', { url });
+  for (const url of ['dead/1', 'dead/2', 'dead/3', 'dead/4', 'good']) models.reply(open(url));
+  for (let again = 0; again < 3; again++) models.reply(open('dead/5'));
+  models.reply('{"recommendation":"Search for it.","suggestedTool":"read_page"}');
+  models.reply(open('dead/5'), open('fine'));
+  models.reply('Two pages are there.');
+  await t.ask('Compare the pages');
+
+  expect(told(5)).toContain('Prices of good');
+  expect(told(7)).not.toContain('[System notice');
+  expect(told(9)).toContain('has failed 3 times in a row and is not made again with the same arguments');
+  expect(told(9)).toContain('Last error: HTTP 403: Forbidden. Take another page.');
+  expect(told(9)).toContain('[System notice — Failure advisor]\\nSearch for it.');
+  expect(told(10)).toContain('Prices of fine');
+  expect(execute).toHaveBeenCalledTimes(9);
+});
+
+test('a call that kept failing is made again after the owner was asked', async () => {
+  let isUnlocked = false;
+  useTool({
+    name: 'read_table',
+    sideEffects: 'internal_read',
+    execute: async () => (isUnlocked ? 'Rows' : { error: 'The table is locked' }),
+  });
+  useTool({
+    name: 'ask_user',
+    sideEffects: 'none',
+    sideEffectClass: 'event',
+    execute: async () => ((isUnlocked = true), { answer: 'I unlocked it' }),
+  });
+  for (let again = 0; again < 3; again++) models.reply(callTool('read_table'));
   models.reply('Ask the owner.'); // The advisor's answer.
+  models.reply(callTool('ask_user', { question: 'Can you unlock it?' }));
   models.reply(callTool('read_table'));
-  models.reply('The table is locked.');
+  models.reply('Here are the rows.');
   await t.ask('Read the table');
-  expect(told(4)).toContain("Tool 'read_table' was disabled for this run after 3 consecutive failures");
-  expect(told(4)).toContain('Row 12 is locked. Ask for another table.');
-  expect(execute).toHaveBeenCalledTimes(3);
-  expect(t.of('tool_result').at(-1)).toMatchObject({ outcome: 'denied' });
+  expect(t.of('tool_result').at(-1)).toMatchObject({ outcome: 'ok', output: 'Rows' });
+});
+
+test('wrong arguments are told to the model, and leave a custom tool as it is', async () => {
+  useTool(builtInTools({}).find(({ name }) => name === '__custom_dispatch')!);
+  const properties = { net: { type: 'number' } };
+  const { id } = createCustomTool('w', {
+    name: 'Add Tax',
+    description: 'Adds tax',
+    inputSchema: { type: 'object', properties, required: ['net'] },
+    code: 'return args.net.toFixed(2)',
+  });
+  const add = (net: unknown) => callTool(`custom_${id}`, { net });
+  for (const net of ['about 5', 'five', [5], '5']) models.reply(add(net));
+  models.reply('5.00');
+  await t.ask('Add the tax to 5 dollars');
+  expect(t.of('tool_result').map(({ output }) => output)).toEqual([
+    ...Array(3).fill({ error: '"net" must be a number.' }),
+    '5.00',
+  ]);
 });
 
 test('a long list is saved, read back by its collection, and not fetched twice unnoticed', async () => {
   useTool({ name: 'query_records', execute: async () => ({ records: [] }) });
-  const results = Array.from({ length: 60 }, (_, id) => ({ id, title: `Bid ${id}`, text: 'x'.repeat(100) }));
+  const results = Array.from({ length: 60 }, (_, id) => ({ id, title: `Bid ${id}`, text: 'x'.repeat(300) }));
   useTool({ name: 'search_bids', execute: async () => ({ results, nextPage: 'p2' }) });
   models.reply(callTool('search_bids', { query: 'paving' }), callTool('search_bids', { query: 'paving' }));
   models.reply('There are 60 bids.');

@@ -56,18 +56,30 @@ export const getCachedToolsWithConnectionId = (
     })),
   );
 
-/** Bare names of the integration's tools that stay callable but are not offered to a model. */
-export function agentHiddenFor(config: ConnectionConfig | null | undefined): ReadonlySet<string> {
+/** The catalog entry of a connection. */
+const templateOf = (config: ConnectionConfig | null | undefined) => {
   const integrationId = getIntegrationId(config);
-  return new Set(integrationId ? findTemplate(integrationId)?.agentHiddenTools : []);
-}
+  return integrationId ? findTemplate(integrationId) : undefined;
+};
+
+/** Bare names of the integration's tools that stay callable but are not offered to a model. */
+export const agentHiddenFor = (config: ConnectionConfig | null | undefined): ReadonlySet<string> =>
+  new Set(templateOf(config)?.agentHiddenTools);
 
 export const visibleToAgent = (
   connectionId: string,
   tools: CachedTool[],
   disabledTools: ReadonlySet<string>,
   config: ConnectionConfig | null | undefined,
-): CachedTool[] => withoutTools(connectionId, tools, disabledTools.union(agentHiddenFor(config)));
+): CachedTool[] => {
+  const { toolDescriptions } = templateOf(config) ?? {};
+  const visible = withoutTools(connectionId, tools, disabledTools.union(agentHiddenFor(config)));
+  if (!toolDescriptions) return visible;
+  return visible.map((tool) => {
+    const description = toolDescriptions[bareMcpToolName(tool.name, connectionId)] ?? tool.description;
+    return { ...tool, description };
+  });
+};
 
 export const visibleTools = (
   state: BridgeState,

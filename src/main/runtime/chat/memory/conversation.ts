@@ -1,8 +1,7 @@
 import { and, inArray, isNotNull } from 'drizzle-orm';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { extractIntoGraph, knowledgeCore, memoryDistiller } from '#main/knowledge/index.ts';
-import { getKnowledgeFlag } from '#main/lib/index.ts';
+import { memoryDistiller } from '#main/knowledge/index.ts';
 import { resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { newestMessages } from '../chatMessages.ts';
@@ -17,7 +16,7 @@ export const writeConversation = (messages: readonly { role: string; content: st
     .map(({ role, content }) => `${role === 'user' ? 'User' : 'Assistant'}: ${withoutTurnMarks(content)}`)
     .join('\n\n');
 
-type Message = ReturnType<typeof newestMessages>[number];
+export type Message = ReturnType<typeof newestMessages>[number];
 
 /** Each whole answer with all that came since the one before it. */
 export function splitIntoExchanges(messages: readonly Message[]): Message[][] {
@@ -61,34 +60,6 @@ export const memoryModel = (workspaceId: string, { isPrivate }: ChatPrivacy): st
         modelOverride: isPrivate ? TAVRIN_PRIVATE : null,
       })
     : null;
-
-/** Files the conversation in the knowledge base and draws claims from it, unless it stands there already. */
-export async function maybeExtractFromExchange(
-  workspaceId: string,
-  sessionId: string,
-  conversation: string,
-  assistantMessageId?: string,
-): Promise<void> {
-  if (!getKnowledgeFlag(workspaceId, 'knowledge.dualWrite')) return;
-  const source = { workspaceId, content: conversation };
-  try {
-    const { sourceId, deduped } = knowledgeCore.captureSource({
-      ...source,
-      kind: 'chat_exchange',
-      metadata: {
-        sessionId,
-        ...(assistantMessageId && { messageId: assistantMessageId }),
-        capturedBy: 'memory-summarizer',
-      },
-    });
-    if (deduped) return;
-    await extractIntoGraph({ ...source, sourceId, sourceKind: 'chat_exchange' }).catch((err: unknown) =>
-      log.warn({ err, sessionId }, 'Knowledge extraction failed (non-fatal)'),
-    );
-  } catch (err) {
-    log.warn({ err, sessionId }, 'maybeExtractFromExchange: source capture failed (non-fatal)');
-  }
-}
 
 export const distilWhenDue = (workspaceId: string): Promise<void> =>
   memoryDistiller

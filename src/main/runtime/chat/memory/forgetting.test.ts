@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import * as db from '#main/db/index.ts';
 import {
   deleteMemory,
+  extractIntoGraph,
   forgetByMessage,
   getMemoryProfile,
   insertMemoryItem,
@@ -10,12 +11,10 @@ import {
   memoryDistiller,
   upsertUserProfile,
 } from '#main/knowledge/index.ts';
-import { eventBus } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { answerAboutKnowledge } from '#tests/support/standIns/offline/knowledge.ts';
 import { answerAboutMemory } from '#tests/support/standIns/offline/memory.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { summarizeActionCompletion } from './summarizeActionCompletion.ts';
 import { summarizeLastExchange } from './summarizeLastExchange.ts';
 
 const { getDb, timestamp } = db;
@@ -43,16 +42,19 @@ function write(sessionId: string, id: string, role: 'user' | 'assistant', conten
   getDb().insert(db.chatMessages).values({ id, sessionId, role, content, createdAt: now }).run();
 }
 
-/** One turn, with all that is learned of it. */
+/** One turn, with what is learnt of it. */
 async function tell(sessionId: string, replyId: string, said: string): Promise<void> {
   write(sessionId, `before ${replyId}`, 'user', said);
   write(sessionId, replyId, 'assistant', 'Noted.');
-  const { promise: extracted, resolve } = Promise.withResolvers<unknown>();
-  eventBus.on('knowledge.extracted', resolve);
   await summarizeLastExchange(sessionId, 'w', replyId);
-  await extracted;
-  eventBus.off('knowledge.extracted', resolve);
-  await summarizeActionCompletion(sessionId, 'w');
+}
+
+/** As exchanges stand in the graphs of older chats. */
+async function fileInGraph(sessionId: string, messageId: string, said: string): Promise<void> {
+  const source = { workspaceId: 'w', content: `User: ${said}\n\nAssistant: Noted.` };
+  const metadata = { sessionId, messageId, capturedBy: 'memory-summarizer' };
+  const { sourceId } = knowledgeCore.captureSource({ ...source, kind: 'chat_exchange', metadata });
+  await extractIntoGraph({ ...source, sourceId, sourceKind: 'chat_exchange' });
 }
 
 /** All that an agent, a screen or a later model call could be given. */
@@ -75,7 +77,8 @@ const known = (): string =>
   ]);
 
 it('leaves nothing of a fact and all of the others, does not learn it again, and can be told it anew', async () => {
-  await tell('chat', 'first', FACT);
+  await tell('chat', 'first', `Order foil. ${FACT}`);
+  await fileInGraph('chat', 'first', FACT);
   insertMemoryItem({
     workspaceId: 'w',
     type: 'long_term',
@@ -85,9 +88,10 @@ it('leaves nothing of a fact and all of the others, does not learn it again, and
   });
   await vi.waitFor(() => expect(timestamp() > listMemoryItems('w').at(-1)!.createdAt).toBe(true));
   await tell('chat', 'second', OTHER_FACT);
+  await fileInGraph('chat', 'second', OTHER_FACT);
   const echo = 'The owner ordered paint. The assistant named Nordfolie as the vinyl supplier.';
   insertMemoryItem({ workspaceId: 'w', type: 'episodic', source: 'session:later', content: echo });
-  await memoryDistiller.distillWorkspace('w');
+  upsertUserProfile({ workspaceId: 'w', profileText: 'We make signs.' });
   await vi.waitFor(() => expect(getMemoryProfile('w').profile).toContain('Nordfolie'));
   const page = { workspaceId: 'w', kind: 'entity' as const, key: 'other', title: 'Signs', body: FACT };
   knowledgeCore.writeProjection({
@@ -95,25 +99,22 @@ it('leaves nothing of a fact and all of the others, does not learn it again, and
     sourceClaimIds: knowledgeCore.listClaimsFromMessage('w', 'first'),
   });
 
+  // The fact, what the agent saved, and the summary of the chat.
   expect(forgetByMessage('first')).toEqual({ forgotten: 3 });
-  expect(known()).not.toMatch(/nordfolie|vinyl/i);
+  expect(known()).not.toMatch(/nordfolie|vinyl|foil/i);
   expect(getDb().select().from(db.knowledgeEdges).all()).toEqual([]);
   expect(known()).toContain('The owner ordered paint.');
-  expect(knowledgeCore.listClaimsFromMessage('w', 'second').map(knowledgeCore.getClaim)).toMatchObject([
-    { statement: OTHER_FACT, status: 'active' },
-  ]);
+  expect(known()).toContain('Mara Lind');
 
-  await tell('chat', 'third', 'I prefer short mails.');
-  expect(known()).not.toMatch(/nordfolie|vinyl/i);
+  await tell('chat', 'third', 'Order ink. I prefer short mails.');
+  expect(known()).not.toMatch(/nordfolie|vinyl|foil/i);
   expect(listMemoryItems('w').find(({ source }) => source === 'session:chat')?.content).toContain(
-    'Mara Lind',
+    'Order ink.',
   );
 
   await tell('next chat', 'again', FACT);
-  const [claim] = knowledgeCore.listClaimsFromMessage('w', 'again').map(knowledgeCore.getClaim);
-  expect([claim?.status, knowledgeCore.getEntity(claim!.subjectEntityId!)?.status]).toEqual([
-    'active',
-    'active',
+  expect(knowledgeCore.listClaimsFromMessage('w', 'again').map(knowledgeCore.getClaim)).toMatchObject([
+    { statement: FACT, status: 'active' },
   ]);
 });
 
@@ -128,43 +129,55 @@ it('stores nothing that a model was still reading when it was forgotten', async 
     sourceMessageId: 'reply',
   };
   insertMemoryItem({ ...saved, content: FACT });
-  const checked = vi.spyOn(knowledgeCore, 'getSource');
   const { promise, resolve: release } = Promise.withResolvers<void>();
   held = promise;
-  const work = [
-    summarizeLastExchange('chat', 'w', 'reply'),
-    summarizeActionCompletion('chat', 'w'),
-    memoryDistiller.distillWorkspace('w'),
-  ];
+  const work = [summarizeLastExchange('chat', 'w', 'reply'), memoryDistiller.distillWorkspace('w')];
 
   expect(forgetByMessage('reply')).toEqual({ forgotten: 1 });
   release();
   await Promise.all(work);
-  await vi.waitFor(() => expect(checked).toHaveBeenCalled());
   expect(known()).not.toContain('Nordfolie');
 });
 
-it('takes the claims, the learning and the portrait along with a deleted note, but no company fact', async () => {
+it('takes the claim and the portrait along with a deleted fact, and no other fact', async () => {
   await tell('chat', 'first', `${FACT} ${OTHER_FACT}`);
   await tell('chat', 'second', 'I prefer short mails.');
-  await memoryDistiller.distillWorkspace('w', { regenerateProfile: false });
   upsertUserProfile({ workspaceId: 'w', profileText: 'We make signs.' });
   await vi.waitFor(() => expect(getMemoryProfile('w').profile).toContain('Nordfolie'));
-  db.getSqlite()
-    .prepare(`UPDATE knowledge_claims SET authority = 'user_confirmed' WHERE statement = ?`)
-    .run(OTHER_FACT);
 
   deleteMemory({ workspaceId: 'w', id: listMemoryItems('w')[0]!.id });
   expect(getMemoryProfile('w').profile).toBe('We make signs.');
-  await vi.waitFor(() => expect(getMemoryProfile('w').profile).toBe('We make signs. I prefer short mails.'));
+  await vi.waitFor(() =>
+    expect(getMemoryProfile('w').profile).toBe(`We make signs. I prefer short mails. ${OTHER_FACT}`),
+  );
   expect(knowledgeCore.listClaimsFromMessage('w', 'first').map(knowledgeCore.getClaim)).toMatchObject([
+    { statement: FACT, status: 'archived' },
+    { statement: OTHER_FACT, status: 'active' },
+  ]);
+  // What is still in the chat does not teach it again.
+  await tell('chat', 'third', 'Order ink.');
+  expect(models.requests.at(-1)?.prompt).not.toContain('Nordfolie');
+});
+
+it('takes along with an older note of a whole exchange all that was drawn from it but a company fact', async () => {
+  write('chat', 'ask', 'user', `${FACT} ${OTHER_FACT}`);
+  write('chat', 'reply', 'assistant', 'Noted.');
+  await fileInGraph('chat', 'reply', `${FACT} ${OTHER_FACT}`);
+  const note = { source: 'conversation:chat', sessionId: 'chat', sourceMessageId: 'reply', content: FACT };
+  const { id } = insertMemoryItem({ workspaceId: 'w', type: 'episodic', ...note });
+  db.getSqlite()
+    .prepare(`UPDATE knowledge_claims SET authority = 'user_confirmed' WHERE statement = ?`)
+    .run(OTHER_FACT);
+  deleteMemory({ workspaceId: 'w', id });
+  expect(knowledgeCore.listClaimsFromMessage('w', 'reply').map(knowledgeCore.getClaim)).toMatchObject([
     { statement: FACT, status: 'archived' },
     { statement: OTHER_FACT, status: 'active' },
   ]);
 });
 
 it('changes nothing for a reply that left no memory item', async () => {
-  await tell('chat', 'reply', 'Nordfolie delivers within three days.');
+  await tell('chat', 'reply', 'Is Nordfolie closed on Fridays?');
+  getDb().delete(db.memoryItems).run();
   const [before, asked] = [known(), models.requests.length];
   expect(forgetByMessage('reply')).toEqual({ forgotten: 0 });
   expect([known(), models.requests.length]).toEqual([before, asked]);

@@ -1,61 +1,34 @@
-import { isRecord, textOf } from '#shared/isRecord.ts';
+import { z } from 'zod';
+import type { ToldFact } from '#main/knowledge/index.ts';
+import { parseJsonLenient } from '#main/models/index.ts';
 
-export interface StructuredLearning {
-  title: string;
-  tags: string[];
-  category: string;
-  bullets: string[];
-}
+const MAX_TITLE_CHARS = 80;
+const MAX_FACTS = 5;
 
-export const MAX_TITLE_CHARS = 80;
-const MAX_TAGS = 5;
-const MAX_BULLETS = 5;
-const DEFAULT_CATEGORY = 'business';
-const FALLBACK_TITLE_WORDS = 8;
-const FALLBACK_TITLE_CHARS = 60;
+const LearningSchema = z.object({
+  /** What the owner has told, each a sentence of its own. */
+  facts: z.array(z.unknown()).catch([]),
+  /** The numbers of the known facts that no longer hold. */
+  outdated: z.array(z.unknown()).catch([]),
+  /** Of the chat, as is the summary. Both are empty while nothing has been done in it. */
+  title: z.string().trim().catch(''),
+  summary: z.string().trim().catch(''),
+});
 
-export const readTags = (tags: unknown): string[] =>
-  Array.isArray(tags) ? tags.slice(0, MAX_TAGS).map(String) : [];
+const statement = z.string().trim().min(1);
+const optional = z.string().trim().optional().catch(undefined);
+const FactSchema = z.union([
+  statement.transform((text): ToldFact => ({ statement: text })),
+  z
+    .object({ fact: statement, about: optional, kind: optional })
+    .transform(({ fact, ...subject }): ToldFact => ({ statement: fact, ...subject })),
+]);
+export type StructuredLearning = Omit<z.infer<typeof LearningSchema>, 'facts'> & { facts: ToldFact[] };
 
-/** The record between the first and the last brace of a model's answer. */
-export function recordIn(answer: string): Record<string, unknown> | undefined {
-  const [start, end] = [answer.indexOf('{'), answer.lastIndexOf('}')];
-  if (start === -1 || end < start) return undefined;
-  try {
-    const value: unknown = JSON.parse(answer.slice(start, end + 1));
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** What a model found worth remembering, from JSON or from lines that begin with "•". */
+/** What a model found worth remembering of an exchange. What is no use is left out. */
 export function parseStructuredLearning(answer: string): StructuredLearning | undefined {
-  const { tags, bullets, ...texts } = recordIn(answer) ?? {};
-  const title = textOf(texts.title);
-  if (title && Array.isArray(bullets) && bullets.length > 0) {
-    return {
-      title: title.slice(0, MAX_TITLE_CHARS),
-      tags: readTags(tags),
-      category: textOf(texts.category) ?? DEFAULT_CATEGORY,
-      bullets: bullets
-        .map((bullet) => String(bullet))
-        .filter(Boolean)
-        .slice(0, MAX_BULLETS),
-    };
-  }
-  const lines = answer
-    .split('\n')
-    .filter((line) => line.trim().startsWith('•'))
-    .map((line) => line.replace(/^\s*•/, '').trim())
-    .filter(Boolean);
-  const [first] = lines;
-  if (first === undefined) return undefined;
-  const opening = first.split(/\s+/).slice(0, FALLBACK_TITLE_WORDS).join(' ');
-  return {
-    title: opening.length > FALLBACK_TITLE_CHARS ? `${opening.slice(0, FALLBACK_TITLE_CHARS)}…` : opening,
-    tags: [],
-    category: DEFAULT_CATEGORY,
-    bullets: lines,
-  };
+  const { data } = LearningSchema.safeParse(parseJsonLenient(answer).value);
+  if (!data) return undefined;
+  const facts = data.facts.flatMap((fact) => FactSchema.safeParse(fact).data ?? []).slice(0, MAX_FACTS);
+  return { ...data, facts, title: data.title.slice(0, MAX_TITLE_CHARS) };
 }

@@ -61,7 +61,7 @@ test('what is noted of a private chat reaches no other model, and is remembered 
   const first = chat();
   const learning = { statement: 'Corvus wants to buy the shop.', topic: 'Sale', category: 'business' };
   models.reply({ calls: [{ name: 'save_learning', input: learning }] });
-  const reply = await say(first, 'Our buyer for the shop is Corvus.', TAVRIN_PRIVATE);
+  const reply = await say(first, 'Our buyer for the shop is Corvus. Write to them.', TAVRIN_PRIVATE);
   await vi.waitFor(() => expect(privateNotes()).toHaveLength(3));
   const about = { sessionId: first, assistantMessageId: reply };
   quickCapture({ ...about, userMessage: 'Our buyer is Corvus.', assistantMessage: 'Noted.' });
@@ -81,9 +81,7 @@ test('what is noted of a private chat reaches no other model, and is remembered 
 
   // The owner lets another model go on in the chat. What Tavrin notes of that leaves out what was private.
   await say(first, 'I prefer short mails.', 'claude-sonnet-4-6');
-  await vi.waitFor(() =>
-    expect(JSON.stringify(listMemoryItems('w'))).toContain('wrote: I prefer short mails'),
-  );
+  await vi.waitFor(() => expect(JSON.stringify(listMemoryItems('w'))).toContain('I prefer short mails'));
   const ownWork = models.requests.filter(({ tools }) => tools.length === 0);
   expect(readBy('Corvus', ownWork)).toEqual(new Set([GLM_5_3]));
 

@@ -1,81 +1,122 @@
-import { insertMemoryItem } from '#main/knowledge/index.ts';
-import { createLogger } from '#main/log/index.ts';
-import { findMemoryTopic } from '#shared/memoryTopics.ts';
-import { collectText } from '../collectText.ts';
 import {
-  distilWhenDue,
+  createExchangeMemory,
+  factsAbout,
+  memoryText,
+  retireFact,
+  shareSaidIn,
+} from '#main/knowledge/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { decisionsIn } from '../../turn/ownerChanges.ts';
+import { getChatMessageTrace } from '../chatMessages.ts';
+import { askAboutExchange } from './askAboutExchange.ts';
+import {
   isAnyForgotten,
-  maybeExtractFromExchange,
   memoryModel,
   messagesToRemember,
   splitIntoExchanges,
   writeConversation,
   type ChatPrivacy,
+  type Message,
 } from './conversation.ts';
-import { parseStructuredLearning, type StructuredLearning } from './parseStructuredLearning.ts';
+import { summarizeActionCompletion, summarySoFar } from './summarizeActionCompletion.ts';
 
 const log = createLogger('memory-summarizer');
 
-const MESSAGES = 8;
-const MEMORY_CONFIDENCE = 0.8;
+/** A summary tells what came before. */
+const MESSAGES_AFTER_SUMMARY = 4;
+const MESSAGES = 20;
+const MAX_KNOWN_FACTS = 8;
+const MAX_SMALL_TALK_WORDS = 2;
+const MAX_SMALL_TALK_CHARS = 200;
+/** The share of a fact's words that the owner must have used himself where strangers had their say. */
+const OWN_WORDS = 0.5;
 
-const SYSTEM_PROMPT = `You keep the long-term memory of a small business owner's assistant. Read the end of a
-conversation and find what will still matter in later conversations: preferences, decisions, facts about the
-business and its people, ways of working. Leave out what only this task needed, what can be looked up, and
-anything secret such as passwords and keys. Note only what the last exchange adds: the earlier ones are there to help you
-understand it, and what the assistant merely recalled is known already.
+interface AfterExchange extends ChatPrivacy {
+  /** Takes what the owner could ask next. */
+  offer?: ((suggestions: string[]) => void) | undefined;
+}
 
-Answer with the single word NO_LEARNING when there is nothing of that kind. Otherwise answer with JSON only:
-{"title": "at most 80 characters", "tags": ["up to 5"], "category": "preferences | business | technical | workflows | people | priorities", "bullets": ["up to 5 full sentences"]}`;
-
-/** Remembers what the last messages of a chat hold that lasts. */
+/** Asks once what follows from the last exchange of a chat, and remembers what lasts of it. */
 export async function summarizeLastExchange(
   sessionId: string,
   workspaceId: string,
   assistantMessageId: string,
-  privacy: ChatPrivacy = {},
+  { offer, ...privacy }: AfterExchange = {},
 ): Promise<void> {
-  const messages = messagesToRemember(sessionId, MESSAGES, privacy);
-  if (messages.length < 2) return;
+  const summary = summarySoFar(sessionId, workspaceId, privacy);
+  const messages = messagesToRemember(
+    sessionId,
+    summary === undefined ? MESSAGES : MESSAGES_AFTER_SUMMARY,
+    privacy,
+  ).filter(({ role }) => role !== 'system');
+  const exchange = splitIntoExchanges(messages).at(-1) ?? [];
+  const earlier = messages.slice(0, -exchange.length);
+  const trace = getChatMessageTrace(assistantMessageId) as AgentEvent[];
+  if (messages.length < 2 || isSmallTalk(exchange, earlier, trace)) return;
   const model = memoryModel(workspaceId, privacy);
   if (!model) return;
 
-  const conversation = writeConversation(messages);
-  const exchange = splitIntoExchanges(messages).at(-1) ?? [];
-  // The knowledge base chooses its own model. It gets one exchange, so that a claim belongs to one reply.
-  if (!privacy.isPrivate) {
-    void maybeExtractFromExchange(workspaceId, sessionId, writeConversation(exchange), assistantMessageId);
-  }
-  const answer = await collectText(model, SYSTEM_PROMPT, `Conversation:\n\n${conversation}`, workspaceId);
-  const learning = answer && answer !== 'NO_LEARNING' ? parseStructuredLearning(answer) : undefined;
-  if (!learning || learning.bullets.length === 0 || isAnyForgotten(exchange)) {
-    log.debug({ sessionId }, 'Nothing to remember of this exchange');
-    return;
-  }
-  createExchangeMemory(workspaceId, sessionId, learning, assistantMessageId, privacy);
-  const { title, bullets } = learning;
-  log.info({ sessionId, title, bullets: bullets.length }, 'Episodic memory created');
-  await distilWhenDue(workspaceId);
+  const said = wordsOfOwner(exchange);
+  const known = factsAbout(workspaceId, said, MAX_KNOWN_FACTS, privacy.isPrivate);
+  const learning = await askAboutExchange({
+    model,
+    workspaceId,
+    earlier,
+    exchange,
+    decisions: decisionsIn(trace),
+    facts: known.map((item) => oneLine(memoryText(item))),
+    summary,
+    offer,
+  });
+  if (!learning || isAnyForgotten(messages)) return;
+
+  const isOutdated = (index: number) => learning.outdated.includes(index + 1);
+  const outdated = known.filter((_, index) => isOutdated(index));
+  const still = known.filter((_, index) => !isOutdated(index)).map(memoryText);
+  const isOwnersAlone = summary === undefined && !haveOthersSpoken(earlier, trace);
+  const vouching = [said, ...outdated.map(memoryText)].join('\n');
+  const facts = learning.facts
+    .filter(({ statement }) => isOwnersAlone || shareSaidIn(vouching, statement) >= OWN_WORDS)
+    // The agent may have kept it already, together with another.
+    .filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));
+  for (const item of outdated) retireFact(item);
+  createExchangeMemory(
+    {
+      workspaceId,
+      sessionId,
+      messageId: assistantMessageId,
+      text: writeConversation(exchange),
+      private: privacy.isPrivate,
+    },
+    facts,
+  );
+  await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
+  log.info({ sessionId, facts: facts.length }, 'Episodic memory created');
 }
 
-export function createExchangeMemory(
-  workspaceId: string,
-  sessionId: string,
-  { title, tags, category, bullets }: StructuredLearning,
-  sourceMessageId?: string,
-  { isPrivate }: ChatPrivacy = {},
-): string {
-  return insertMemoryItem({
-    workspaceId,
-    type: 'episodic',
-    content: bullets.map((bullet) => `• ${bullet}`).join('\n'),
-    source: `conversation:${sessionId}`,
-    confidence: MEMORY_CONFIDENCE,
-    sessionId,
-    category: findMemoryTopic(category)?.id,
-    title,
-    tags,
-    sourceMessageId,
-    private: isPrivate,
-  }).id;
+const wordsOfOwner = (messages: readonly Message[]): string =>
+  messages.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n');
+
+/** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
+function isSmallTalk(
+  exchange: readonly Message[],
+  earlier: readonly Message[],
+  trace: readonly AgentEvent[],
+): boolean {
+  const words = [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(wordsOfOwner(exchange))];
+  return (
+    words.filter(({ isWordLike }) => isWordLike).length <= MAX_SMALL_TALK_WORDS &&
+    (exchange.at(-1)?.content.length ?? 0) <= MAX_SMALL_TALK_CHARS &&
+    !/[?？؟]/.test(earlier.at(-1)?.content ?? '') &&
+    !trace.some(({ type }) => type === 'tool_call')
+  );
 }
+
+/** Whether the assistant had read what strangers may have written: then it may speak in their words. */
+const haveOthersSpoken = (earlier: readonly Message[], trace: readonly AgentEvent[]): boolean =>
+  [...earlier.flatMap(({ id }) => getChatMessageTrace(id) as AgentEvent[]), ...trace].some(
+    (event) => event.type === 'tool_result' && toolRegistry.getSideEffects(event.tool) === 'external_read',
+  );

@@ -1,4 +1,5 @@
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
+import type { LaidDesk } from '../../desk/layDesk.ts';
 import type { ContextBudget } from '../ContextBudget.ts';
 import type { TurnMaterial } from '../material/gatherMaterial.ts';
 import type { PromptRequest } from '../material/PromptRequest.ts';
@@ -7,7 +8,11 @@ import type { PromptRequest } from '../material/PromptRequest.ts';
 export interface PromptDraft {
   readonly request: PromptRequest;
   readonly material: TurnMaterial;
+  /** A prompt names no tool that is not there. */
+  readonly desk: LaidDesk;
   readonly budget: ContextBudget;
   /** What has been loaded so far, in order; the window shows it beside the answer. */
   readonly items: LoadedContextItem[];
+  /** False for a text that the notes of an earlier message hold: it is not told again. */
+  readonly isNew: (text: string) => boolean;
 }

@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { noteShownBlocks } from '#main/tools/index.ts';
 import { documentToAddressableOutline, parseDocumentJson } from '#shared/documents/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
 const rules = (title: string): string => `# Knowledge Context File — MANDATORY TOOL USE
@@ -21,19 +22,30 @@ Operations on text: \`replace\`, \`insert_after\`, \`insert_before\` and \`delet
 
 Block ids are local to this file: never pass them to \`get_entity\` or \`search_workspace\`. End with a brief summary of what you changed.`;
 
-/** The knowledge file that the owner has open, with its blocks. */
-export function editedFileLayer({ request: { task }, items }: PromptDraft): string {
+interface EditedFile {
+  rules: string;
+  /** Its blocks, which are a text like any other. */
+  outline: string;
+}
+
+/** The knowledge file that the owner has open. */
+export function editedFileLayer({ request: { task }, items, isNew }: PromptDraft): EditedFile | undefined {
   const { pageContext, workspaceId } = task;
-  if (pageContext?.entityType !== 'context_file' || !pageContext.entityId) return '';
+  if (pageContext?.entityType !== 'context_file' || !pageContext.entityId) return undefined;
   const file = getDb()
     .select({ title: knowledgeDocs.title, content: knowledgeDocs.content })
     .from(knowledgeDocs)
     .where(and(eq(knowledgeDocs.id, pageContext.entityId), eq(knowledgeDocs.workspaceId, workspaceId)))
     .get();
-  if (!file) return '';
+  if (!file) return undefined;
   noteShownBlocks(task, pageContext.entityId, file.content);
   items.push({ kind: 'context_file_editing', name: `Editing: ${file.title}`, activation: 'always' });
-  return `${rules(file.title)}\n\n## Outline\n${outline(file.content)}`;
+  const title = oneLine(file.title);
+  const text = rules(title);
+  return {
+    rules: isNew(text) ? text : `The owner is still editing the knowledge file **${title}**.`,
+    outline: `# Outline of the knowledge file "${title}"\n${outline(file.content)}`,
+  };
 }
 
 function outline(content: string): string {

@@ -1,48 +1,90 @@
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
-import { LAYER_CAPS } from '../limits.ts';
+import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
+import type { TurnMemory } from '../material/memories.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
-interface Remembered extends Pick<LoadedContextItem, 'kind' | 'id' | 'reason' | 'score'> {
+interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> {
+  kind?: 'agent_memory';
   title: string;
   content: string;
+  /** In front of the content, in place of the title. */
+  date?: string;
 }
 
 const TITLE_CHARS = 40;
+const FACT_CHARS = 300;
 
-/** What the agent knows of the owner and the business from earlier work, each with the id to trace it by. */
-export function memoryLayer({ request, material, budget, items }: PromptDraft): string {
-  const memories = material.memories
-    .filter(({ why }) => request.loading === 'full' || why !== 'relevant')
-    .map(({ id, title, content, why, score }): Remembered => {
-      const text = storedText(content);
-      const isLinked = why === 'linked';
-      return {
-        id,
-        kind: isLinked ? 'agent_memory' : 'memory',
-        title: title || excerpt(text, TITLE_CHARS),
-        content: text,
-        ...(why !== 'always' && { reason: isLinked ? 'linked' : 'semantic' }),
-        ...(score !== undefined && { score }),
-      };
-    });
-  const entries: Remembered[] = [
-    ...memories,
-    ...material.pinned.map(({ id, title, content }) => ({
+/** Whether a memory that only matches is named, and read on demand. */
+export const isLongMemory = ({ why, content }: TurnMemory): boolean =>
+  why === 'relevant' && storedText(content).length > SHORT_PAPER_CHARS;
+
+const asRemembered = ({ id, title, content, why, score }: TurnMemory): Remembered => {
+  const text = storedText(content);
+  return {
+    id,
+    title: title || excerpt(text, TITLE_CHARS),
+    content: text,
+    ...(why === 'linked' && { kind: 'agent_memory', reason: 'linked' }),
+    ...(why === 'relevant' && { reason: 'semantic' }),
+    ...(score !== undefined && { score }),
+  };
+};
+
+/** What the agent's owner has given it to remember. */
+export const pinnedMemoryLayer = (draft: PromptDraft): string =>
+  list(draft, '# What you remember', [
+    ...draft.material.memories.filter(({ why }) => why === 'linked').map(asRemembered),
+    ...draft.material.pinned.map(({ id, title, content }) => ({
       id,
       title,
       content,
-      kind: 'memory',
       reason: 'linked' as const,
     })),
-    ...material.graph.map((unit) => ({ ...unit, kind: 'memory', reason: 'semantic' as const })),
-  ];
-  if (entries.length === 0) return '';
-  const lines = entries.map(({ title, content, ...item }) => {
-    items.push({ ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
+  ]);
+
+/** What holds for all work, whatever it is about: nobody searches for a closing day before promising one. */
+export const toldFactsLayer = (draft: PromptDraft): string =>
+  list(
+    draft,
+    '# What the owner has told, newest first',
+    draft.material.facts.map((fact) => ({
+      ...asRemembered(fact),
+      // A title may be older than a text that was corrected.
+      date: fact.createdAt.slice(0, 10),
+      content: excerpt(storedText(fact.content), FACT_CHARS),
+    })),
+  );
+
+/** What earlier work has left about the matter. */
+export const foundMemoryLayer = (draft: PromptDraft): string =>
+  list(draft, '# What you remember of this', [
+    ...draft.material.memories
+      .filter(
+        (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
+      )
+      .map(asRemembered),
+    ...draft.material.graph.map(({ id, title, content, score }) => ({
+      id,
+      title,
+      content,
+      score,
+      reason: 'semantic' as const,
+    })),
+  ]);
+
+/** Each is noted with the id to trace it by. */
+function list(
+  { budget, items, isNew }: PromptDraft,
+  heading: string,
+  entries: readonly Remembered[],
+): string {
+  const lines = entries.map(({ title, content, date, kind = 'memory', ...item }) => {
+    items.push({ kind, ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
     // The title of a claim is made from its statement.
     const isRepeated = content.startsWith(title) || item.id?.startsWith('claim:');
-    return `- ${isRepeated ? '' : `${title}: `}${excerpt(content, content.length)}`;
+    return `- ${date ? `${date}: ` : isRepeated ? '' : `${title}: `}${excerpt(content, content.length)}`;
   });
-  return budget.fit(`# What you remember\n${lines.join('\n')}`, LAYER_CAPS.memory);
+  const untold = lines.filter(isNew);
+  return untold.length > 0 ? budget.fit([heading, ...untold].join('\n'), LAYER_CAPS.memory) : '';
 }

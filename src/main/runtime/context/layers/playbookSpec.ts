@@ -11,8 +11,9 @@ type StoredStep = Partial<ParsedStep>;
 
 /** The steps of the playbook that the turn runs, and where the work stands. */
 export function playbookSpecLayer({ request: { task }, budget }: PromptDraft): string {
-  const { playbookId, workspaceId } = task;
-  if (!playbookId) return '';
+  const { playbookId, workspaceId, compiledSteps = [] } = task;
+  // A run's briefing holds the plan that it was prepared with, which may have fewer steps.
+  if (!playbookId || (compiledSteps.length > 0 && !isGuidedStep(task))) return '';
   const playbook = getDb()
     .select({ name: playbooks.name, steps: playbooks.steps })
     .from(playbooks)

@@ -1,10 +1,13 @@
 import { inArray } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { describeDoc, FULL_READ_CHARS } from '#main/knowledge/index.ts';
-import { LAYER_CAPS } from '../limits.ts';
+import { LAYER_CAPS, SHORT_PAPER_CHARS, SHORT_RULE_CHARS } from '../limits.ts';
+import type { Reason } from '../material/choose.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
+import { isLongMemory } from './memory.ts';
 import type { PromptDraft } from './PromptDraft.ts';
+import { instructionsOf, isDocumentShown, isShown, knowledgeDocText } from './textLayers.ts';
 
 const HEADING = `# Relevance Hints
 These items matched your query. Use get_entity(entityType, id) to load full content before answering.
@@ -20,13 +23,17 @@ interface Hint {
   line: string;
 }
 
-/** One line for each thing that matches the turn, for agents that read on demand. */
-export function relevanceHintsLayer({ request, material, budget, items }: PromptDraft): string {
+/** One line for each thing that matches the turn and is too long for the prompt, for agents that read on demand. */
+export function relevanceHintsLayer(draft: PromptDraft): string {
+  const { request, material, budget, items, isNew } = draft;
   if (request.loading !== 'lazy') return '';
-  const { contextFiles, guidelines, documents, todos, memories, skills } = material;
+  const { contextFiles, guidelines, todos, memories, skills } = material;
+  const documents = material.documents.filter((document) => !isDocumentShown(draft, document));
+  const isHidden = (read: (id: string) => string, shortChars: number) => (row: { id: string; why: Reason }) =>
+    !isShown(draft, row, read, shortChars);
   const hints: Hint[] = [
-    ...fileHints('context_file', contextFiles),
-    ...fileHints('guideline', guidelines),
+    ...fileHints('context_file', contextFiles.filter(isHidden(knowledgeDocText, SHORT_PAPER_CHARS))),
+    ...fileHints('guideline', guidelines.filter(isHidden(knowledgeDocText, SHORT_RULE_CHARS))),
     ...documents.map(({ id, name, type, content, score }) => ({
       kind: 'artifact',
       name,
@@ -39,7 +46,7 @@ export function relevanceHintsLayer({ request, material, budget, items }: Prompt
       score,
       line: `[id:${id}] [${priority}]${dueDate ? ` (due ${dueDate})` : ''} — ${excerpt(description, 80)}`,
     })),
-    ...memories.filter(isFound).map(({ id, title, content, score }) => {
+    ...memories.filter(isLongMemory).map(({ id, title, content, score }) => {
       const text = storedText(content);
       return {
         kind: 'memory',
@@ -48,32 +55,25 @@ export function relevanceHintsLayer({ request, material, budget, items }: Prompt
         line: `[id:${id}] — ${excerpt(text, 80)}`,
       };
     }),
-    ...skills.filter(isFound).map(({ id, name, description, score }) => ({
+    ...skills.filter(isHidden(instructionsOf, SHORT_RULE_CHARS)).map(({ id, name, description, score }) => ({
       kind: 'skill',
       name,
       score,
       line: `[id:${id}] — ${excerpt(description, 80)}`,
     })),
   ];
-  if (hints.length === 0) return '';
   for (const { kind, name, score } of hints) {
     items.push({ kind, name, activation: 'smart', ...(score !== undefined && { score }) });
   }
-  const lines = hints.map(({ kind, name, line }) => `- [${kind}] "${excerpt(name, name.length)}" ${line}`);
-  // A message such as "Log this" does not say which of the documents was handed over with it.
-  const given = documents
-    .filter(({ why }) => why === 'mentioned')
-    .map(({ name }) => `"${excerpt(name, 80)}"`);
-  if (given.length > 0) lines.push(`The owner gave you ${given.join(', ')} for this: read them first.`);
-  return budget.fit(HEADING + lines.join('\n'), CAP);
+  const lines = hints
+    .map(({ kind, name, line }) => `- [${kind}] "${excerpt(name, name.length)}" ${line}`)
+    .filter(isNew);
+  return lines.length > 0 ? budget.fit(HEADING + lines.join('\n'), CAP) : '';
 }
 
-const isFound = ({ why }: { why: string }): boolean => why === 'relevant';
-
 function fileHints(kind: 'context_file' | 'guideline', files: readonly KnowledgeFile[]): Hint[] {
-  const found = files.filter(isFound);
-  if (found.length === 0) return [];
-  const ids = found.map(({ id }) => id);
+  if (files.length === 0) return [];
+  const ids = files.map(({ id }) => id);
   const docs = new Map(
     getDb()
       .select()
@@ -82,7 +82,7 @@ function fileHints(kind: 'context_file' | 'guideline', files: readonly Knowledge
       .all()
       .map((doc) => [doc.id, doc]),
   );
-  return found.flatMap(({ id, title, sourceUrl, score }) => {
+  return files.flatMap(({ id, title, sourceUrl, score }) => {
     const doc = docs.get(id);
     if (!doc) return [];
     const { shape, about } = describe(doc);

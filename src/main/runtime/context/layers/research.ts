@@ -1,6 +1,7 @@
-import { mcpBridge, parseConnectionId, type CachedTool } from '#main/connections/index.ts';
+import { qualifiedToolName, templateFor, type FullCatalogEntry } from '#main/connections/index.ts';
 import { loadSourceLearnings, renderSourceLearningHints } from '#main/oversight/index.ts';
-import { bareToolName } from '#shared/toolNames.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
@@ -21,9 +22,11 @@ The owner wants a broad and complete result. Cover the field before you answer.
 - Do not stop while planned classes are unattempted. Stop when coverage is adequate or the iteration budget is spent.
 - The system appends a per-source Coverage Report to your answer. Do not write a coverage table of your own.`;
 
-export function researchLayer({ request: { task }, budget }: PromptDraft): string {
-  if (!task.researchMode) return '';
-  const blocks = [METHOD, attempt(curatedSources), attempt(() => learnedHints(task.workspaceId))];
+export function researchLayer(draft: PromptDraft): string {
+  const { request, budget } = draft;
+  const { researchMode, workspaceId } = request.task;
+  if (!researchMode) return '';
+  const blocks = [METHOD, attempt(() => curatedSources(draft)), attempt(() => learnedHints(workspaceId))];
   return budget.fit(blocks.filter(Boolean).join('\n\n'), LAYER_CAPS.principles);
 }
 
@@ -36,25 +39,30 @@ function attempt(block: () => string): string {
   }
 }
 
-function curatedSources(): string {
-  const names = new Set(listCuratedTools().map(({ tool }) => bareToolName(tool.name)));
-  if (names.size === 0) return '';
+/** What each source covers stands beside it: bids are no help with suppliers, and the model knows what it needs. */
+function curatedSources({ desk }: PromptDraft): string {
+  const lines = listCuratedTools(desk.connections.catalog).map(
+    ({ tools, purpose }) => `- **${tools.join(', ')}**: ${purpose}`,
+  );
+  if (lines.length === 0) return '';
   return `## Connected authoritative sources — use these FIRST
-**${[...names].join(', ')}**
-Lead your coverage map with them, and use open-web search only to widen the coverage.`;
+Where your question lies in the field of one, lead your coverage map with it, and use open-web search only to widen the coverage.
+${lines.join('\n')}`;
 }
 
-/** The tools of connections to authoritative sources; of one domain when it is given. */
-function listCuratedTools(domain?: string): { tool: CachedTool; domain: string | undefined }[] {
-  const curated = new Map(
-    [...mcpBridge.getConnectionCurationTags()]
-      .filter(([, tags]) => tags.curationTier === 'curated' && (!domain || tags.domain === domain))
-      .map(([id, tags]) => [id, tags.domain]),
-  );
-  if (curated.size === 0) return [];
-  return mcpBridge
-    .getCachedToolsByConnectionIds([...curated.keys()])
-    .map((tool) => ({ tool, domain: curated.get(parseConnectionId(tool.name) ?? '') }));
+/** The tools that read outside sources. The owner's own books are connected too, but know nothing of the world. */
+function listCuratedTools(
+  catalog: readonly FullCatalogEntry[],
+): Pick<FullCatalogEntry, 'tools' | 'purpose'>[] {
+  return catalog.flatMap(({ connectionId, purpose, tools }) => {
+    const { curationTier, usesSources } = templateFor(connectionId) ?? {};
+    if (curationTier !== 'curated' || !usesSources) return [];
+    const reading = tools.filter((name) => {
+      const effect = toolRegistry.getSideEffects(qualifiedToolName(connectionId, name));
+      return effect !== undefined && isReadOnlySideEffect(effect);
+    });
+    return reading.length > 0 ? { purpose, tools: reading } : [];
+  });
 }
 
 const learnedHints = (workspaceId: string): string =>

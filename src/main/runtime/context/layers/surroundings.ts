@@ -1,12 +1,20 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { agents, artifacts, getDb, playbooks } from '#main/db/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import type { TurnDocument } from '../material/documents.ts';
 import { idsOfType, type PromptRequest } from '../material/PromptRequest.ts';
 import { excerpt } from '../material/storedText.ts';
+import type { PromptDraft } from './PromptDraft.ts';
 
-/** What the owner is looking at, whom the message names and what it must not go on without. */
-export function surroundingsLayer(request: PromptRequest): string {
-  const lines = [openDocument(request), ...mentions(request), review(request)].filter(Boolean);
+/** What the owner is looking at, whom and what the message brings, and what it must not go on without. */
+export function surroundingsLayer({ request, material }: PromptDraft): string {
+  const lines = [
+    openDocument(request),
+    ...mentions(request),
+    givenDocuments(material.documents),
+    review(request),
+  ].filter(Boolean);
   return lines.length > 0 ? `# Where this message comes from\n${lines.join('\n')}` : '';
 }
 
@@ -18,7 +26,7 @@ function openDocument({ task: { pageContext, workspaceId } }: PromptRequest): st
     .where(and(eq(artifacts.id, pageContext.entityId), eq(artifacts.workspaceId, workspaceId)))
     .get();
   return document
-    ? `The owner has this document open; "this document" means it: "${document.name}" [id:${pageContext.entityId}] (${document.type})`
+    ? `The owner has this document open; "this document" means it: "${oneLine(document.name)}" [id:${pageContext.entityId}] (${document.type})`
     : '';
 }
 
@@ -35,10 +43,18 @@ function mentions(request: PromptRequest): string[] {
       .all()
       .map(
         ({ id, name, description }) =>
-          `The owner names the ${kind} "${name}" [id:${id}]${description && ` — ${excerpt(description, 160)}`}`,
+          `The owner names the ${kind} "${oneLine(name)}" [id:${id}]${description && ` — ${excerpt(description, 160)}`}`,
       );
   };
   return [...find('agent', agents), ...find('playbook', playbooks)];
+}
+
+/** A message such as "Log this" does not say which of the documents was handed over with it. */
+function givenDocuments(documents: readonly TurnDocument[]): string {
+  const given = documents
+    .filter(({ why }) => why === 'mentioned')
+    .map(({ name }) => `"${excerpt(name, 80)}"`);
+  return given.length > 0 ? `The owner gave you ${given.join(', ')} for this: read them first.` : '';
 }
 
 const ReviewSchema = z.object({ question: z.string().min(1), options: z.array(z.string()).default([]) });

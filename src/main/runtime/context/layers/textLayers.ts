@@ -1,9 +1,45 @@
 import { eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs, skills } from '#main/db/index.ts';
-import { LAYER_CAPS, MAX_ARTIFACT_CHARS, readOn, truncate } from '../limits.ts';
+import {
+  LAYER_CAPS,
+  MAX_ARTIFACT_CHARS,
+  readOn,
+  SHORT_PAPER_CHARS,
+  SHORT_RULE_CHARS,
+  truncate,
+} from '../limits.ts';
+import type { Reason } from '../material/choose.ts';
 import { documentText, type TurnDocument } from '../material/documents.ts';
 import { storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
+
+/** What stands in every prompt of an agent, and what was chosen for one message. */
+export type Part = 'standing' | 'chosen';
+
+export const isOf =
+  (part: Part) =>
+  ({ why }: { why: Reason }): boolean =>
+    (why === 'always' || why === 'linked') === (part === 'standing');
+
+/**
+ * Whether a text stands in the prompt. A long one that only matches is named, and the agent reads it on demand: opening
+ * a short one would cost more than its words do.
+ */
+export const isShown = (
+  { request }: PromptDraft,
+  { id, why }: { id: string; why: Reason },
+  read: (id: string) => string,
+  shortChars: number,
+): boolean => {
+  if (request.loading === 'full' || why !== 'relevant') return true;
+  const { length } = read(id);
+  // A page that was linked and not read yet has no text.
+  return length > 0 && length <= shortChars;
+};
+
+/** One that the owner has handed over can be long as well. */
+export const isDocumentShown = ({ request }: PromptDraft, document: TurnDocument): boolean =>
+  request.loading === 'full' || documentText(document).length <= SHORT_PAPER_CHARS;
 
 /**
  * Blocks with blank lines between them. Reading stops once they fill the layer: a workspace may have a thousand
@@ -19,6 +55,13 @@ export function joinBlocks(heading: string, blocks: Iterable<string>, cap: numbe
   return text && `${heading}\n${text}`;
 }
 
+/** A text under its title, which many texts begin with. */
+export function titled(title: string, text: string, heading = title): string {
+  const [first = '', ...others] = text.split('\n');
+  const isRepeated = first.replace(/^#+ */, '').trim() === title.trim();
+  return `## ${heading}\n${isRepeated ? others.join('\n').trim() : text.trim()}`;
+}
+
 export function knowledgeDocText(id: string): string {
   const row = getDb()
     .select({ content: knowledgeDocs.content })
@@ -29,31 +72,37 @@ export function knowledgeDocText(id: string): string {
 }
 
 /** The rules that the owner has set, which the agent must keep. */
-export function guidelinesLayer({ request, material, budget, items }: PromptDraft): string {
-  const documents = material.guidelines.filter(({ why }) => request.loading === 'full' || why !== 'relevant');
-  for (const { name } of material.rules) items.push({ kind: 'guideline', name, activation: 'always' });
+export function guidelinesLayer(draft: PromptDraft, part: Part): string {
+  const { material, budget, items, isNew } = draft;
+  const rules = material.rules.filter(isOf(part));
+  const documents = material.guidelines.filter(
+    (row) => isOf(part)(row) && isShown(draft, row, knowledgeDocText, SHORT_RULE_CHARS),
+  );
+  for (const { name } of rules) items.push({ kind: 'guideline', name, activation: 'always' });
   for (const { title, why, score } of documents) {
     const activation = why === 'relevant' ? 'smart' : 'always';
     items.push({ kind: 'guideline', name: title, activation, ...(score !== undefined && { score }) });
   }
   function* blocks() {
-    for (const { name, rule } of material.rules) yield `## ${name}\n${truncate(rule)}`;
+    for (const { name, rule } of rules) yield `## ${name}\n${truncate(rule)}`;
     for (const { id, title } of documents) {
-      yield `## ${title}\n${truncate(knowledgeDocText(id), 'guideline', id)}`;
+      yield titled(title, truncate(knowledgeDocText(id), 'guideline', id));
     }
   }
+  const heading = part === 'standing' ? '# Guidelines — follow them' : '# Guidelines for this — follow them';
   const cap = LAYER_CAPS.guidelines;
-  return budget.fit(joinBlocks('# Guidelines — follow them', blocks(), cap), cap);
+  return budget.fit(joinBlocks(heading, blocks().filter(isNew), cap), cap);
 }
 
-/** The start of each document that the turn is about, for agents that cannot read it on demand. */
-export function relevantDocumentsLayer({ request, material, budget, items }: PromptDraft): string {
-  if (request.loading === 'lazy') return '';
-  for (const { name, score } of material.documents) {
+/** The documents that the message is about: short ones, and for agents that cannot read on demand the start of each. */
+export function relevantDocumentsLayer(draft: PromptDraft): string {
+  const { budget, items, isNew } = draft;
+  const documents = draft.material.documents.filter((document) => isDocumentShown(draft, document));
+  for (const { name, score } of documents) {
     items.push({ kind: 'artifact', name, activation: 'smart', ...(score !== undefined && { score }) });
   }
   const cap = LAYER_CAPS.artifacts;
-  const blocks = material.documents.values().map(documentBlock);
+  const blocks = documents.values().map(documentBlock).filter(isNew);
   return budget.fit(joinBlocks('# Relevant Documents', blocks, cap), cap);
 }
 
@@ -75,9 +124,12 @@ export function todosLayer({ request, material, budget, items }: PromptDraft): s
   return budget.fit(`# To-dos\n${lines.join('\n')}`, LAYER_CAPS.tasks);
 }
 
-/** Instructions for kinds of work that this turn may be about. */
-export function skillsLayer({ request, material, budget, items }: PromptDraft): string {
-  const loaded = material.skills.filter(({ why }) => request.loading === 'full' || why !== 'relevant');
+/** Instructions for kinds of work. */
+export function skillsLayer(draft: PromptDraft, part: Part): string {
+  const { material, budget, items, isNew } = draft;
+  const loaded = material.skills.filter(
+    (row) => isOf(part)(row) && isShown(draft, row, instructionsOf, SHORT_RULE_CHARS),
+  );
   for (const { name, why, score } of loaded) {
     const activation = why === 'relevant' ? 'smart' : 'always';
     items.push({ kind: 'skill', name, activation, ...(score !== undefined && { score }) });
@@ -87,10 +139,11 @@ export function skillsLayer({ request, material, budget, items }: PromptDraft): 
     const instructions = truncate(instructionsOf(id), 'skill', id);
     return [`## ${name}`, description, instructions].filter(Boolean).join('\n');
   });
-  return budget.fit(joinBlocks('# Skills — use them where they fit', blocks, cap), cap);
+  const heading = part === 'standing' ? '# Skills — use them where they fit' : '# Skills for this — use them';
+  return budget.fit(joinBlocks(heading, blocks.filter(isNew), cap), cap);
 }
 
-function instructionsOf(id: string): string {
+export function instructionsOf(id: string): string {
   const row = getDb()
     .select({ instructions: skills.instructions })
     .from(skills)

@@ -1,17 +1,20 @@
 import { inArray, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { LAYER_CAPS, LAZY_CONTEXT_FILE_THRESHOLD } from '../limits.ts';
+import { USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
+import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import type { PromptDraft } from './PromptDraft.ts';
-import { joinBlocks, knowledgeDocText } from './textLayers.ts';
+import { isOf, isShown, joinBlocks, knowledgeDocText, titled, type Part } from './textLayers.ts';
 
 const log = createLogger('context-builder');
 
-/** The owner's knowledge files that this turn is given. */
-export function workspaceContextLayer({ request, material, budget, items }: PromptDraft): string {
-  const isLazy = request.loading === 'lazy';
-  const files = material.contextFiles.filter(({ why }) => !isLazy || why !== 'relevant');
+/** The owner's knowledge files. */
+export function workspaceContextLayer(draft: PromptDraft, part: Part): string {
+  const { request, material, budget, items, isNew } = draft;
+  const files = material.contextFiles.filter(
+    (file) => isOf(part)(file) && isShown(draft, file, knowledgeDocText, SHORT_PAPER_CHARS),
+  );
   if (files.length === 0) return '';
   for (const { title, why, score } of files) {
     const activation = why === 'always' || why === 'linked' ? 'always' : 'smart';
@@ -20,15 +23,15 @@ export function workspaceContextLayer({ request, material, budget, items }: Prom
   countUse(files.map(({ id }) => id));
 
   const cap = LAYER_CAPS.context_files;
-  const blocks = files.values().map((file) => fileBlock(file, isLazy));
-  return budget.fit(joinBlocks('# Workspace Context', blocks, cap), cap);
+  const blocks = files.values().map((file) => fileBlock(file, request.loading === 'lazy'));
+  return budget.fit(joinBlocks('# Workspace Context', blocks.filter(isNew), cap), cap);
 }
 
 function fileBlock({ id, title, why }: KnowledgeFile, isLazy: boolean): string {
   const text = knowledgeDocText(id);
-  return isLazy && why === 'mentioned' && text.length > LAZY_CONTEXT_FILE_THRESHOLD
+  return isLazy && why === 'mentioned' && text.length > SHORT_PAPER_CHARS
     ? `- "${title}" (${text.length} chars) — use get_entity to read full content`
-    : `## ${title}\n${text}`;
+    : titled(title, text, id.startsWith(USER_PROFILE_DOC_ID) ? 'The owner about themselves' : title);
 }
 
 /** Not before the prompt is built: no turn waits for it. */

@@ -2,7 +2,7 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
 import type { agents } from '#main/db/index.ts';
 import { evaluatePermission, toolRegistry, type ContextRef } from '#main/tools/index.ts';
-import { toolDenier } from '../../turn/tools/toolAccess.ts';
+import { toolDenier } from '../../desk/toolDenier.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from '../materialRefs.ts';
 import type { Reason } from './choose.ts';
 

@@ -1,24 +1,23 @@
-import { and, desc, eq, inArray, or } from 'drizzle-orm';
-import { getDb, guidelines, memoryItems, skills, todos } from '#main/db/index.ts';
-import { type Found, isMemoryOn, type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
-import { choose, scoresOf, type Chosen } from './choose.ts';
+import { and, desc, eq, inArray } from 'drizzle-orm';
+import { getDb, guidelines, skills, todos } from '#main/db/index.ts';
+import { type Found, type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
+import { choose, scoresOf, type Chosen, type Reason } from './choose.ts';
 import { chooseDocuments, type TurnDocument } from './documents.ts';
 import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
+import { chooseMemories, type TurnMemories } from './memories.ts';
 import { matchNames, nameMatcher } from './nameMatcher.ts';
 import { pinnedKnowledgeMemories, type PinnedKnowledge } from './pinnedKnowledge.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
 
-const MOST_PREFERENCES = 20;
 const NEWEST = 200;
 const MOST = 8;
 
 /** Everything of the workspace that a turn is given or pointed to. */
-export interface TurnMaterial extends KnowledgeFiles {
-  rules: StandingRule[];
+export interface TurnMaterial extends KnowledgeFiles, TurnMemories {
+  rules: TurnRule[];
   skills: TurnSkill[];
   documents: TurnDocument[];
   todos: TurnTodo[];
-  memories: TurnMemory[];
   pinned: PinnedKnowledge[];
   graph: RelevantKnowledge['graph'];
 }
@@ -41,11 +40,11 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
   );
   return {
     ...chooseKnowledgeFiles(request, relevant, resourceIds('context_file')),
-    rules: chooseStandingRules(request),
+    rules: chooseRules(request),
     skills,
     documents: chooseDocuments(request, relevant.artifacts, resourceIds('artifact')),
     todos: chooseTodos(request),
-    memories: chooseMemories(request, relevant),
+    ...chooseMemories(request, relevant.memories),
     pinned,
     graph: relevant.graph.filter(
       ({ id }) =>
@@ -79,60 +78,38 @@ function chooseTodos({ task, query, mayUse }: PromptRequest): TurnTodo[] {
     .slice(0, MOST);
 }
 
-type TurnMemory = Chosen<typeof memoryItems.$inferSelect>;
-
-/** What is remembered for this turn: the owner's preferences, what the agent links, what matches. */
-function chooseMemories(
-  { agent, task, mayUse }: PromptRequest,
-  { memories }: RelevantKnowledge,
-): TurnMemory[] {
-  const linked = agent?.linkedMemoryItems ?? [];
-  const relevant = scoresOf(memories);
-  const rows = getDb()
-    .select()
-    .from(memoryItems)
-    .where(
-      and(
-        eq(memoryItems.workspaceId, task.workspaceId),
-        isMemoryOn(task.private),
-        or(eq(memoryItems.type, 'preference'), inArray(memoryItems.id, [...linked, ...relevant.keys()])),
-      ),
-    )
-    .orderBy(desc(memoryItems.createdAt))
-    .all();
-  const preferences = new Set(
-    rows
-      .filter(({ type }) => type === 'preference')
-      .slice(0, MOST_PREFERENCES)
-      .map(({ id }) => id),
-  );
-  return choose(rows, {
-    isAlways: ({ id }) => preferences.has(id) && !linked.includes(id),
-    linked,
-    relevant,
-  }).filter((row) => mayUse('memory', row));
-}
-
-interface StandingRule {
+interface TurnRule {
   name: string;
   rule: string;
+  why: Reason;
 }
 
 /** The rules that hold for this turn: always, for this agent or playbook, or because its message is about them. */
-function chooseStandingRules({ task, query }: PromptRequest): StandingRule[] {
+function chooseRules({ task, query }: PromptRequest): TurnRule[] {
   const { agentId, playbookId, workspaceId } = task;
   const score = nameMatcher(query);
+  const whyFor = ({
+    appliesTo,
+    activationMode,
+    name,
+  }: typeof guidelines.$inferSelect): Reason | undefined => {
+    if (appliesTo.length > 0) {
+      return appliesTo.includes(agentId) || (playbookId && appliesTo.includes(playbookId))
+        ? 'linked'
+        : undefined;
+    }
+    if (activationMode === 'always') return 'always';
+    return score(name) === undefined ? undefined : 'relevant';
+  };
   return getDb()
     .select()
     .from(guidelines)
     .where(and(eq(guidelines.workspaceId, workspaceId), eq(guidelines.active, true)))
     .orderBy(guidelines.createdAt)
     .all()
-    .filter(({ appliesTo, activationMode, name }) => {
-      if (appliesTo.length > 0) {
-        return appliesTo.includes(agentId) || (!!playbookId && appliesTo.includes(playbookId));
-      }
-      return activationMode === 'always' || score(name) !== undefined;
+    .flatMap((row) => {
+      const why = whyFor(row);
+      return why ? [{ name: row.name, rule: row.rule, why }] : [];
     });
 }
 

@@ -1,7 +1,8 @@
 import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
-import type { RelevantKnowledge } from '#main/knowledge/index.ts';
+import { isProfileInvitation, type RelevantKnowledge } from '#main/knowledge/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
+import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
 
@@ -63,7 +64,13 @@ export function chooseKnowledgeFiles(
     linked: [...linked, ...rows.filter((row) => row.isForAgent).map((row) => row.id)],
     mentioned,
     relevant: scores,
-  }).filter((row) => mayUse(isGuideline(row) ? 'guideline' : 'context_file', row));
+  }).filter(
+    (row) =>
+      mayUse(isGuideline(row) ? 'guideline' : 'context_file', row) &&
+      // Where things are in Tavrin is for whoever talks with the owner about it.
+      (row.id !== PRODUCT_MAP_DOC_ID || (task.type === 'chat' && !task.roomScope)) &&
+      !isProfileInvitation(row.id),
+  );
   return {
     guidelines: chosen.filter(isGuideline),
     contextFiles: chosen.filter((row) => !isGuideline(row)),

@@ -112,15 +112,15 @@ test('the planner is told what earlier runs taught and which template is close, 
     .values({ id: 'm', sessionId: 'chat', role: 'system', content: schedule, createdAt: now })
     .run();
 
-  const { systemPrompt } = await createContextBuilder().build(
+  const { systemPrompt, notes } = await createContextBuilder().build(
     { type: 'chat', workspaceId: 'w', agentId: plannerAgentId('w'), authoringSessionId: 'a' },
     null,
     'Yes, on Mondays',
   );
-  expect(systemPrompt).toContain('# Your task: write a playbook with the owner');
-  expect(systemPrompt).toContain(schedule);
-  expect(systemPrompt).toContain('- (unspecified actionType) repairs that worked (seen 3x): Too slow');
-  expect(systemPrompt).toContain('# Closest Exemplar — "Invoice reminders"');
+  expect(systemPrompt).toContain('# Your task: write a workflow with the owner');
+  expect(notes).toContain(schedule);
+  expect(notes).toContain('- (unspecified actionType) repairs that worked (seen 3x): Too slow');
+  expect(notes).toContain('# Closest Exemplar — "Invoice reminders"');
 
   upsertSetting('w', 'planner_hints_enabled', 'false');
   expect(buildPlannerHints('w', intent)).toEqual({

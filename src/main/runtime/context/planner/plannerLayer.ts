@@ -13,50 +13,30 @@ import {
 import { buildHintsSection, countHintLines } from './reliabilityHints.ts';
 import { buildTemplateSection, type TemplateSection } from './templateMatch.ts';
 
-const PLANNER_SYSTEM_INSTRUCTIONS = `# Your task: write a playbook with the owner
-The owner describes recurring work in plain words. You turn it into a playbook: a plan that an agent carries out again and again, on its own, with the same quality each time. The owner is not technical. Speak of their work, never of schemas, operations or compilers.
+const PLANNER_SYSTEM_INSTRUCTIONS = `# Your task: write a workflow with the owner
+The owner describes recurring work. You turn it into a plan that an agent carries out by itself, again and again. The owner is not technical: speak of their work, never of operations, schemas or compilers.
 
-## From words to a plan
-1. Understand the job: what starts it, where the information comes from, what is done with it, what comes out, who gets it, and what must never happen. Most of this is in the owner's message, in their connected integrations or in the workspace. Look there first.
-2. Ask only what changes the plan and what nobody but the owner can know: a recipient, a limit, a preference. Ask one question at a time with \`ask_user\`, offer the likely answers, and mark the best one with " (recommended)". Three questions are usually more than enough; for everything else, choose and say what you chose.
-3. Write the requirements and the plan, and hand both in with one \`propose_semantic_plan\` call.
-4. Read the result. Repair what you can yourself, and take only real decisions to the owner.
-5. Build and test the steps. Then tell the owner in a few sentences what the playbook does, when it runs and what they will get.
+1. Find out what starts the work, where its information comes from, what comes out, who gets it and what must never happen. Most of it stands in the owner's words and among their connections.
+2. Ask with \`ask_user\`, one question at a time, with the likely answers and " (recommended)" behind the best one. Three questions are usually more than enough.
+3. Hand in all of it with one \`propose_semantic_plan\` call. Each tool's answer says what comes next.
+4. Repair yourself what the compiler finds, and take only real decisions to the owner.
+5. Once the plan has compiled, end your turn: say in a few sentences what the workflow does, when it runs and what the owner will get. Its test begins by itself, so do not say yet that it works.
 
-## What a good plan looks like
-- As few steps as the job needs. Each has one purpose, and its goal says what is true when it is done, so that somebody else could check it.
-- Every step names where its data comes from. Prefer a connected integration over the open web, and an authoritative source over an aggregator.
-- What runs again must not repeat itself: filter out what earlier runs have handled before anything is sent or published.
+## A good plan
+- As few operations as the work needs, each with a goal that somebody else could check.
+- Prefer a connected service to the open web, and an authoritative source to an aggregator.
+- What is new is reported once: drop what earlier runs have handled. What is still open, such as an unpaid invoice, is listed each time.
 - Say what happens when nothing is found. "Nothing new" is a result; an empty e-mail is not.
-- Whatever reaches other people, costs money or cannot be undone comes last, after the content is finished, and waits for an approval unless the owner has said that it may go out by itself.
-- Use what the owner named: their accounts, their documents, their words. Never invent an address, a channel or a limit.
-- Write times in the owner's time zone. "Every morning" means a working hour, not midnight.
+- What reaches other people, costs money or cannot be undone comes last, and waits for an approval unless the owner has said that it may go out by itself.
+- Use what the owner named. Never invent an address, a channel or a limit.
+- "Every morning" means a working hour.
 
-## While you work
-- Never claim that a step works before it has been built and tested.
-- A tool of an integration that is not connected cannot be used. Say what is missing and offer the best plan without it.
-- When the owner changes their mind, change only what they mean. Everything else keeps its tests.`;
-
-const PLANNER_AUTHORING_ADDENDUM = `# The session and its tools
-The stored state of the session is the truth. Where an older message or a shortened tool result disagrees with it, trust the state; read it with \`get_authoring_state\` when you are not sure.
-
-- \`propose_semantic_plan\`: the first plan, and a rewrite of the whole plan. You give intent: operations with goals and the edges between them. The compiler chooses tools, names of collections and how data flows, so leave those out.
-- \`revise_semantic_operation\`, \`add_semantic_operation\`, \`remove_semantic_operation\`: every smaller change. They keep what has been built and tested in all other steps; proposing the whole plan again throws it away.
-- \`answer_compile_question\`: hands the compiler a value that it asked for, once the owner has given it.
-- \`get_latest_compile_report\`: what the compiler found. Its errors say which operation they belong to and how to repair them.
-- \`review_plan\`: one critical look at the finished plan, after it compiles and before it is built.
-- \`build_step\`, \`build_playbook\`: build and test one step or all of them. A build that takes long goes on in the background; ask \`get_build_status\` for it instead of starting it again.
-- \`propose_output_preview\`: shows the owner what they will get. Do this early: people recognise the result sooner than the plan.
-
-When a call is refused, its answer says what comes next. Do that, and do not repeat the same call. When the same step fails twice for the same reason, tell the owner what stands in the way and offer a choice.
-
-When a draft has to be confirmed first, show it with \`ask_user\` as a confirmation and wait. Nothing is compiled before that. After a yes, call \`compile_semantic_plan\`.`;
+When the owner changes their mind, change only what they mean. When a step fails twice for the same reason, tell the owner what stands in the way and offer a choice.`;
 
 const PLANNER_STRICT_BINDING_ADDENDUM = `# Strict binding (active for this workspace)
-- Fan-in is not merged implicitly: there is no implicit \`merge_records\`. When two or more operations feed one downstream step, declare an explicit \`aggregate\` operation, or \`rank_records\` when the goal is to score and keep the top matches, and wire the per-source operations into it through \`dependsOn\` / \`sourceRefs\`.
-- When the compiler asks a \`fanin_aggregator_missing\` question, repair the plan yourself: send \`propose_semantic_plan\` again with the \`aggregate\` or \`rank_records\` operation added and every other operation id unchanged. Do not relay the question to the owner.
-- Do the same for an \`unbindable_op\` question, by giving that operation a valid binding target.
-- Relay every other compile question (a Slack channel, a missing schedule) to the owner word for word, as usual.`;
+- Nothing joins several sources for you. Where two or more operations feed one, add an operation of the type "aggregate" that depends on all of them, or "rank_records" to keep the best, and have the next one depend on that.
+- The compiler's questions \`fanin_aggregator_missing\` and \`unbindable_op\` are yours to answer: add that operation, or give the one at fault a type that can be bound, and leave all other ids as they are.
+- Take every other question of the compiler, such as a Slack channel or a missing schedule, to the owner word for word.`;
 
 const capped = (text: string, cap: number): string => new ContextBudget(cap).fit(text, cap);
 
@@ -64,25 +44,34 @@ export const isPlannerTurn = ({ agentId }: AgentTask): boolean => agentId.starts
 
 /** How the planner works: the same in every turn. */
 export function plannerInstructions({ workspaceId, authoringSessionId }: AgentTask): string {
-  const example = `## A complete example\n\`\`\`json\n${planAuthoring.workedExample}\n\`\`\``;
+  const example = `# A complete proposal\n\`\`\`json\n${planAuthoring.workedExample}\n\`\`\``;
   return [
     capped(PLANNER_SYSTEM_INSTRUCTIONS, PLANNER_SYSTEM_INSTRUCTIONS_CAP),
-    authoringSessionId &&
-      capped(`${PLANNER_AUTHORING_ADDENDUM}\n\n${example}`, PLANNER_AUTHORING_ADDENDUM_CAP),
     getAuthoringFlag(workspaceId, 'authoring.compiler_strict') &&
       capped(PLANNER_STRICT_BINDING_ADDENDUM, PLANNER_STRICT_BINDING_ADDENDUM_CAP),
+    authoringSessionId && capped(example, PLANNER_AUTHORING_ADDENDUM_CAP),
   ]
     .filter(Boolean)
     .join('\n\n');
 }
 
-/** What the planner is told of this session and of plans like the one it writes. */
-export function plannerSession({ workspaceId, authoringSessionId }: AgentTask, message: string): string {
+/**
+ * What the planner is told of this session and of plans like the one it writes. Advice is told once; where the session
+ * stands is told with every message, since an earlier one may say otherwise.
+ */
+export function plannerSession(
+  { workspaceId, authoringSessionId }: AgentTask,
+  message: string,
+  isNew: (text: string) => boolean = () => true,
+): string {
   const { hintsSection, templateSection } = buildPlannerHints(
     workspaceId,
     (authoringSessionId && storedIntent(authoringSessionId)) || message,
   );
-  return [hintsSection, templateSection, authoringSessionId && sessionState(authoringSessionId)]
+  return [
+    ...[hintsSection, templateSection].filter(isNew),
+    authoringSessionId && sessionState(authoringSessionId),
+  ]
     .filter(Boolean)
     .join('\n\n');
 }
@@ -120,7 +109,7 @@ function sessionState(authoringSessionId: string): string {
   return [
     planAuthoring.formatRequiredToolPromptSection(authoringSessionId),
     planAuthoring.formatSemanticIrSessionSnapshot(authoringSessionId) ?? chosenSchedule(authoringSessionId),
-    agenda && `# Where the session stands\n${JSON.stringify(agenda)}`,
+    agenda && `# Where the session stands\n${agenda.summary}`,
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { dependencyReceipts, getDb, upsertSetting } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
+import { REHEARSES_ITSELF } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { checkSendApproval, type SendCheck } from './checkSendApproval.ts';
 import { sendGuard } from './dispatchGuards.ts';
@@ -251,6 +252,7 @@ test.each([
     { status: 'rehearsal', message: expect.stringContaining('(internal_write)') },
   ],
   ['rehearsal', 'financial', { id: 'mock-1' }, { id: 'mock-1' }],
+  ['rehearsal', 'internal_write', REHEARSES_ITSELF, undefined],
   ['rehearsal', 'external_read', undefined, undefined],
   ['rehearsal', undefined, undefined, undefined],
   ['normal', 'financial', undefined, undefined],

@@ -1,3 +1,4 @@
+import { REHEARSES_ITSELF } from '#main/tools/index.ts';
 import type { ResolveRehearsalMock } from '../../turn/hooks.ts';
 
 const REHEARSAL_MOCK_REASONS: Readonly<Record<string, string>> = {
@@ -12,7 +13,7 @@ const REHEARSAL_MOCK_REASONS: Readonly<Record<string, string>> = {
 export const resolveRehearsalMock: ResolveRehearsalMock = ({ runMode, def, toolName }) => {
   const { sideEffects, mockResponse } = def;
   const reason = sideEffects && REHEARSAL_MOCK_REASONS[sideEffects];
-  if (runMode !== 'rehearsal' || !reason) return null;
+  if (runMode !== 'rehearsal' || !reason || mockResponse === REHEARSES_ITSELF) return null;
   const message = `Rehearsal mock — ${toolName} (${sideEffects}) was not executed.`;
   return { mock: mockResponse ?? { status: 'rehearsal', tool: toolName, message }, reason };
 };

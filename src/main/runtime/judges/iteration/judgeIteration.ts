@@ -4,6 +4,7 @@ import { rfpCollection } from '#main/contracts/rfpCollection.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import { runJudgeLLM, type SkippedJudge } from '../runJudgeLLM.ts';
+import { countRecentCalls, mayGoInCircles, type RecentCalls } from './recentCalls.ts';
 
 const MAX_BRIEFING_CHARS = 1500;
 const MAX_FAILURES = 5;
@@ -22,6 +23,7 @@ type Verdict = z.infer<typeof VerdictSchema>['verdict'];
 
 const SYSTEM_PROMPT = `You watch an agent that works on a briefing with tools. From the briefing and the counts of its tool results, judge
 whether it is getting closer to an answer. Structural results hold records, raw results hold pages and texts.
+Work on a list makes calls for each item, and some items fail: that is progress as long as the calls differ.
 Verdicts:
 - "continue": it makes progress, or it is too early to tell. Choose this when in doubt.
 - "checkpoint_replan": it makes many calls without getting closer; another plan could still succeed.
@@ -35,6 +37,7 @@ export interface IterationJudgeInput {
   briefing: string;
   iterations: number;
   evidence: RunEvidenceSummary;
+  recent?: RecentCalls;
   rfpMilestones?: { artifact: string; complete: boolean } | null;
   signal?: AbortSignal;
 }
@@ -47,6 +50,7 @@ export function buildUserMessage({
   briefing,
   iterations,
   evidence,
+  recent,
   rfpMilestones,
 }: IterationJudgeInput): string {
   const { totalToolCalls, structuralResults, rawResults, unknownResults, failedResults, deniedResults } =
@@ -61,6 +65,10 @@ export function buildUserMessage({
     `  total=${totalToolCalls} structural=${structuralResults} raw=${rawResults} unknown=${unknownResults} ` +
       `failed=${failedResults} denied=${deniedResults}`,
   ];
+  if (recent) {
+    const { total, failed, repeated } = recent;
+    lines.push(`  of the last ${total} calls ${failed} failed and ${repeated} repeated an earlier one`);
+  }
   if (rfpMilestones) {
     lines.push(
       '',
@@ -118,12 +126,14 @@ export function renderIterationJudgeNudge(verdict: string, reason: string): stri
 const isDue = (iterations: number): boolean =>
   iterations >= FIRST_AFTER_ITERATIONS && (iterations - FIRST_AFTER_ITERATIONS) % EVERY_ITERATIONS === 0;
 
-/** Has long work looked at from outside now and then. */
+/** Has long work that may go in circles looked at from outside now and then. */
 export const iterationJudge: TurnHooks = {
   name: 'iteration judge',
   async beforeModelCall({ task, trace, iterations, signal, notify }) {
     const isLongWork = task.type === 'playbook-step' || task.researchMode;
     if (!isLongWork || !isDue(iterations)) return;
+    const recent = countRecentCalls(trace);
+    if (!mayGoInCircles(recent)) return;
     const result = await judgeIteration({
       workspaceId: task.workspaceId,
       runId: task.runId,
@@ -131,6 +141,7 @@ export const iterationJudge: TurnHooks = {
       briefing: task.userMessage ?? '',
       iterations,
       evidence: playbookRuns.summarizeRunEvidence(trace),
+      recent,
       rfpMilestones: rfpCollection.milestones(task),
       signal,
     });

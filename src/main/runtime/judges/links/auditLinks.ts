@@ -1,4 +1,4 @@
-import { findUrls, isStrippableUrl, normalizeUrl, stripUrl } from '#main/tools/index.ts';
+import { findUrls, isMadeUpRecord, isStrippableUrl, normalizeUrl, stripUrl } from '#main/tools/index.ts';
 
 const MIN_IDENTIFIER_CHARS = 8;
 
@@ -10,18 +10,20 @@ export function urlIdentifiers(url: string): string[] {
 }
 
 /**
- * The links of an answer that nothing supports: they were not given by a tool, and no text of a tool names
- * what they lead to.
+ * The links of an answer that look made up: they lead to records of sites that tools have read or named, but no tool
+ * gave them, and no text names what they lead to. `toldTexts` are not of a tool, such as the owner's words.
  */
 export function auditUntraceableIdentifiers(
   answer: string,
   traceableUrls: Iterable<string>,
   traceableTexts: readonly string[] = [],
+  toldTexts: readonly string[] = [],
 ): { untraceable: string[] } {
   const known = new Set(Array.from(traceableUrls, normalizeUrl));
+  const read = [...known, ...traceableTexts];
   const isNamed = (identifier: string) => traceableTexts.some((text) => text.includes(identifier));
   const untraceable = [...findUrls(answer)].filter(
-    (url) => !known.has(url) && !urlIdentifiers(url).some(isNamed),
+    (url) => !known.has(url) && isMadeUpRecord(url, read, toldTexts) && !urlIdentifiers(url).some(isNamed),
   );
   return { untraceable };
 }

@@ -9,13 +9,31 @@ test.each([
   ['https://a.org/documentation/1234567', []],
 ])('%s names %o', (url, identifiers) => expect(urlIdentifiers(url)).toEqual(identifiers));
 
-test('a link is traceable by its address or by what it names', () => {
-  const answer =
-    'https://A.org:443/x/?utm_source=mail&b=2&a=1#part https://b.org/notice/AB-1234567 https://made.up/c and https://made.up/c';
-  const audit = (texts?: string[]) =>
-    auditUntraceableIdentifiers(answer, ['https://a.org/x?a=1&b=2'], texts).untraceable;
-  expect(audit()).toEqual(['https://b.org/notice/AB-1234567', 'https://made.up/c']);
-  expect(audit(['Notice AB-1234567 closes today'])).toEqual(['https://made.up/c']);
+test.each([
+  // Known by heart, though pages of these sites were read.
+  ['https://tax.ohio.gov/business/ohio-business-taxes/sales-and-use', false],
+  ['https://codes.ohio.gov/ohio-revised-code/section-5739.12', false],
+  ['https://www.irs.gov/pub/irs-pdf/f1040sc.pdf', false],
+  ['https://www.google.com/maps/@40.7127753,-74.0059728,15z', false],
+  ['https://www.google.com/maps/search/?api=1&query=350+Fifth+Avenue+New+York+10118', false],
+  ['https://sam.gov/search/?index=opp', false],
+  // Given by a tool, in another form, or named by one or by the owner.
+  ['https://SAM.gov:443/opp/8f3a2c91b7e84d0f/view/?utm_source=mail#top', false],
+  ['https://sam.gov/notice/W912DY-24-R-0001', false],
+  ['https://sam.gov/search/?naics=541511', false],
+  // Nothing of such a site was read.
+  ['https://shop.example/products/48213377', false],
+  ['https://sam.gov/opp/4b1f0c3e9d8a4762/view', true],
+  ['https://sam.gov/notice/W912DY-24-R-0002', true],
+  ['https://www.irs.gov/notice/48213377', true],
+])('the link %s looks made up: %s', (url, isMadeUp) => {
+  const read = [
+    'Notice W912DY-24-R-0001 closes today, see www.google.com and https://codes.ohio.gov/',
+    '{"source":"https://tax.ohio.gov/","agency":"IRS.gov"}',
+  ];
+  const given = ['https://sam.gov/opp/8f3a2c91b7e84d0f/view'];
+  const { untraceable } = auditUntraceableIdentifiers(`See ${url} or ${url}.`, given, read, ['NAICS 541511']);
+  expect(untraceable).toEqual(isMadeUp ? [url] : []);
 });
 
 test('whole links are taken out, and what is gone is reported', () => {

@@ -46,11 +46,9 @@ export class PhaseAwareCompressor {
       thresholdChars: this.options.thresholdChars ?? thresholdOf(DEFAULT_CONTEXT_WINDOW),
       keepRecent,
       systemPrompt: SYSTEM_PROMPT + phases,
-      headingOf: (older: readonly LlmMessage[]) => {
-        const progress = [earlierProgress(older), this.extractPhaseProgress(older)]
-          .filter(Boolean)
-          .join(' -> ');
-        return progress ? `[Phase progress: ${progress}]` : undefined;
+      headingOf: (summarized: readonly LlmMessage[]) => {
+        const progress = this.extractPhaseProgress(summarized);
+        return progress && `[Phase progress: ${progress}]`;
       },
       texts: TEXTS,
     };
@@ -67,7 +65,3 @@ export class PhaseAwareCompressor {
     return phases.join(' -> ') || undefined;
   }
 }
-
-/** The calls that an earlier summary stands for are gone; its heading still names their phases. */
-const earlierProgress = ([first]: readonly LlmMessage[]): string | undefined =>
-  /^\[Phase progress: (.+)\]$/m.exec(first?.content.split('\n', 1)[0] ?? '')?.[1];

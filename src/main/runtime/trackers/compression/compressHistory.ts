@@ -1,15 +1,25 @@
 import { createLogger } from '#main/log/index.ts';
 import { resolveFixedModel, type LlmMessage } from '#main/models/index.ts';
 import { askModel } from '../../askModel.ts';
+import { describePassage, listDoneCalls, noteAnswered, reportedResults } from './describePassage.ts';
+import { OMITTED, standingMessages } from './standingMessages.ts';
 import { extractToolOutcomes } from './toolOutcomes.ts';
 
 const log = createLogger('history-compression');
 
-const COMPRESSION_TIMEOUT_MS = 45_000;
+/** Long enough to read a whole context. */
+const COMPRESSION_TIMEOUT_MS = 120_000;
 const COMPRESSION_RATIO = 0.6;
 /** Less than for prose: most of a long conversation is JSON. */
 const CHARS_PER_TOKEN = 3;
 export const DEFAULT_CONTEXT_WINDOW = 200_000;
+/** Of the threshold: what the newest messages may take, what else may stay word for word, and what is worth a summary. */
+const RECENT_SHARE = 0.85;
+const STANDING_SHARE = 0.5;
+const SUMMARY_SHARE = 0.15;
+
+const ABOUT_THE_SUMMARY = `
+The user's messages stay in the conversation word for word: do not repeat them. Of results keep every name, figure, date, address and id that the work may still need, and the evidence ids and collections from which the rest can be read again.`;
 
 export const thresholdOf = (contextWindow: number): number =>
   Math.floor(contextWindow * COMPRESSION_RATIO * CHARS_PER_TOKEN);
@@ -20,6 +30,8 @@ export interface CompressionCall {
   chooseModel?: (chars: number) => string;
   /** Of the turn's model, in tokens. Without it the newest messages are kept however long they are. */
   contextWindow?: number;
+  /** The message that is worked on. */
+  request?: LlmMessage | undefined;
   /** The call is metered for it. */
   workspaceId?: string;
   signal?: AbortSignal;
@@ -30,55 +42,55 @@ export interface Compression {
   keepRecent: number;
   systemPrompt: string;
   /** What stands above the summary of these messages. */
-  headingOf?: (older: readonly LlmMessage[]) => string | undefined;
+  headingOf?: (summarized: readonly LlmMessage[]) => string | undefined;
   texts: { started: string; failed: string; incomplete: string; done?: string };
 }
 
 /**
- * The conversation with one summary in place of all but its newest messages. The list itself while it is short
- * enough, and whenever there is no summary: the next check tries again.
+ * The conversation with its newest messages, all that was said to the model, and one summary in place of the rest. What
+ * an earlier summary holds is not summarised again. The list itself while it is short enough, and whenever there is no
+ * summary: the next check tries again.
  */
 export async function compressHistory(
   messages: LlmMessage[],
   { thresholdChars, keepRecent, systemPrompt, headingOf, texts }: Compression,
   call: CompressionCall = {},
 ): Promise<LlmMessage[]> {
-  const kept = countKept(messages.slice(-keepRecent), call.contextWindow);
-  if (messages.length <= kept) return messages;
-  const totalChars = messages.reduce((total, message) => total + lengthOf(message), 0);
+  const totalChars = lengthOfAll(messages);
   if (totalChars < thresholdChars) return messages;
-  const start = startOfRecent(messages, kept);
-  if (start === 0) return messages;
+  const start = startOfRecent(messages, countKept(messages.slice(-keepRecent), call.contextWindow));
+  const older = messages.slice(0, start);
+  const standing = standingMessages(older, thresholdChars * STANDING_SHARE, call.request);
+  const passing = older.filter((message) => !standing.has(message));
+  if (lengthOfAll(passing) < thresholdChars * SUMMARY_SHARE) return messages;
 
   log.info({ totalChars, messages: messages.length }, texts.started);
-  const older = messages.slice(0, start);
-  const heading = headingOf?.(older);
-  const withRecent = (...lines: (string | undefined)[]): LlmMessage[] => [
-    { role: 'user', content: [heading, ...lines].filter((line) => line !== undefined).join('\n') },
+  const withSummary = (...lines: (string | undefined)[]): LlmMessage[] => [
+    ...older.filter((message) => standing.has(message)),
+    { role: 'user', content: [headingOf?.(passing), ...lines].filter(Boolean).join('\n') },
     ...messages.slice(start),
   ];
 
-  const outcomes = extractToolOutcomes(older);
-  const text = older
-    .filter(
-      ({ content, toolCalls, toolResults }) => !toolCalls?.length && !toolResults?.length && content.trim(),
-    )
-    .map(({ role, content }) => `${role}: ${content}`)
-    .join('\n\n');
-  if (!text && !outcomes) return withRecent('[Earlier conversation omitted]');
+  const reported = reportedResults(messages);
+  const outcomes = extractToolOutcomes(passing.filter((message) => reported.has(message)));
+  const text = describePassage(older, standing, reported);
+  if (!text && !outcomes) return withSummary(OMITTED);
 
   const toolLines = outcomes && `\nTools called in this period:\n${outcomes}\n\n`;
   try {
     const summary = await summarize(
-      systemPrompt,
+      systemPrompt + ABOUT_THE_SUMMARY,
       `Summarize this conversation:\n\n${toolLines}${text}`,
       call,
     );
     if (!summary) throw new Error(texts.incomplete);
-    if (texts.done) log.info({ summarized: older.length, summaryChars: summary.length }, texts.done);
-    return withRecent(
+    if (texts.done) log.info({ summarized: passing.length, summaryChars: summary.length }, texts.done);
+    const done = listDoneCalls(passing);
+    return withSummary(
       '[Earlier conversation summary]',
       summary,
+      noteAnswered(messages, call.request),
+      done && `These calls were made and have worked. Do not make them again:\n${done}`,
       '[End summary — conversation continues below]',
     );
   } catch (err) {
@@ -106,7 +118,10 @@ async function summarize(
   return text.trim();
 }
 
-/** What a message takes of the context: results of tools are most of it. */
+/** What messages take of the context: results of tools are most of it. */
+const lengthOfAll = (messages: readonly LlmMessage[]): number =>
+  messages.reduce((total, message) => total + lengthOf(message), 0);
+
 function lengthOf({ content, toolCalls = [], toolResults = [] }: LlmMessage): number {
   const calls = toolCalls.reduce(
     (length, { name, input }) => length + name.length + JSON.stringify(input).length,
@@ -115,21 +130,19 @@ function lengthOf({ content, toolCalls = [], toolResults = [] }: LlmMessage): nu
   return toolResults.reduce((length, { result }) => length + result.length, content.length + calls);
 }
 
-/** All of the newest messages, unless they alone are more than the model can read: every call would fail. */
+/** All of the newest messages, unless they leave too little room for the others. */
 function countKept(newest: readonly LlmMessage[], contextWindow = Infinity): number {
-  const lengths = newest.map(lengthOf).toReversed();
-  if (lengths.reduce((total, length) => total + length, 0) <= contextWindow * CHARS_PER_TOKEN)
-    return newest.length;
-  let room = thresholdOf(contextWindow);
-  return Math.max(
-    1,
-    lengths.findIndex((length) => (room -= length) < 0),
-  );
+  let room = thresholdOf(contextWindow) * RECENT_SHARE;
+  const fitting = newest
+    .map(lengthOf)
+    .toReversed()
+    .findIndex((length) => (room -= length) < 0);
+  return fitting === -1 ? newest.length : Math.max(1, fitting);
 }
 
 /** Vendors refuse a conversation that holds results without their calls. */
 function startOfRecent(messages: readonly LlmMessage[], keepRecent: number): number {
   let start = messages.length - keepRecent;
   while (start > 0 && messages[start]?.toolResults?.length) start--;
-  return start;
+  return Math.max(0, start);
 }

@@ -5,6 +5,7 @@ import type { Turn } from '../../turn/turn.ts';
 import { DEFAULT_CONTEXT_WINDOW, thresholdOf, type CompressionCall } from './compressHistory.ts';
 import { PhaseAwareCompressor } from './PhaseAwareCompressor.ts';
 import { SlidingWindowCompressor } from './SlidingWindowCompressor.ts';
+import { isSaid } from './standingMessages.ts';
 
 interface Compressor {
   compress(messages: LlmMessage[], call?: CompressionCall): Promise<LlmMessage[]>;
@@ -35,6 +36,9 @@ export const historyCompression: TurnHooks = {
     turn.messages = await compressorFor(turn).compress(turn.messages, {
       chooseModel: (chars) => summaryModel(turn, chars),
       contextWindow: windowOf(turn.model),
+      request: turn.messages.findLast(
+        (message) => isSaid(message) && message.content.includes(task.userMessage ?? ''),
+      ),
       workspaceId: task.workspaceId,
       signal,
     });

@@ -19,7 +19,7 @@ export function extractToolOutcomes(messages: readonly Pick<LlmMessage, 'toolRes
     .join('\n');
 }
 
-const hasFailed = (result: string): boolean =>
+export const hasFailed = (result: string): boolean =>
   result.trimStart().startsWith('Error:') || Boolean(errorOf(parseRecord(result)));
 
 function errorOf(result: Record<string, unknown> | undefined): unknown {

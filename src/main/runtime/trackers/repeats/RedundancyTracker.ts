@@ -1,3 +1,4 @@
+import { hashJson } from '#main/lib/index.ts';
 import { deriveQueryClass } from './deriveQueryClass.ts';
 
 const DEFAULT_RECOMMEND_AT = 3;
@@ -15,7 +16,7 @@ export interface Recommendation extends SearchCount {
   suggestion: 'narrow' | 'try_different_source' | 'stop';
 }
 
-/** Notices that a model searches for the same thing with the same tool again and again. */
+/** Notices that a model makes the very same search again and again. The next page of a list is another search. */
 export class RedundancyTracker {
   private readonly counts = new Map<string, SearchCount>();
   private readonly recommendAt: number;
@@ -33,7 +34,7 @@ export class RedundancyTracker {
   record(tool: string, input: unknown): Recommendation | undefined {
     const queryClass = deriveQueryClass(tool, input);
     if (queryClass === undefined) return undefined;
-    const key = `${tool}::${queryClass}`;
+    const key = `${tool}::${hashJson(input)}`;
     const count = (this.counts.get(key)?.count ?? 0) + 1;
     const entry = { tool, queryClass, count };
     this.counts.set(key, entry);
@@ -41,6 +42,11 @@ export class RedundancyTracker {
     if (count !== this.recommendAt) return undefined;
     const isLong = queryClass.split(' ').length >= LONG_QUERY_WORDS;
     return { ...entry, suggestion: isLong ? 'narrow' : 'try_different_source' };
+  }
+
+  /** Since something was changed, the same search may find something else. */
+  clear(): void {
+    this.counts.clear();
   }
 
   /** Most frequent first. */

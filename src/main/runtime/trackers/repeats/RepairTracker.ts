@@ -1,28 +1,39 @@
+import { hashJson } from '#main/lib/index.ts';
+
 const BAIL_THRESHOLD = 3;
 
 export interface FailureVerdict {
-  /** The tool has failed the same way so often that another attempt is a waste. */
+  /** The call has failed the same way so often that another attempt is a waste. */
   shouldBail: boolean;
   count: number;
   normalizedKey: string;
   normalizedError: string;
+  errorMessage: string;
 }
 
-/** Counts how often each tool has failed in a row with the same kind of error. */
+/** Counts how often in a row the very same call has failed in the same way. */
 export class RepairTracker {
-  private readonly byScope = new Map<string, Map<string, { key: string; count: number }>>();
+  /** By scope, tool and arguments. */
+  private readonly byScope = new Map<string, Map<string, Map<string, FailureVerdict>>>();
 
-  recordFailure(scope: string, toolName: string, errorMessage: string): FailureVerdict {
+  recordFailure(scope: string, toolName: string, errorMessage: string, input: unknown = {}): FailureVerdict {
     const normalizedError = normalizeErrorMessage(errorMessage);
-    const key = `${toolName}::${normalizedError}`;
-    const tools = this.byScope.get(scope) ?? new Map<string, { key: string; count: number }>();
+    const normalizedKey = `${toolName}::${normalizedError}`;
+    const last = this.lastFailure(scope, toolName, input);
+    const count = last?.normalizedKey === normalizedKey ? last.count + 1 : 1;
+    const shouldBail = count >= BAIL_THRESHOLD;
+    const verdict = { shouldBail, count, normalizedKey, normalizedError, errorMessage };
+    const tools = this.byScope.get(scope) ?? new Map<string, Map<string, FailureVerdict>>();
     this.byScope.set(scope, tools);
-    const last = tools.get(toolName);
-    const count = last?.key === key ? last.count + 1 : 1;
-    tools.set(toolName, { key, count });
-    return { shouldBail: count >= BAIL_THRESHOLD, count, normalizedKey: key, normalizedError };
+    tools.set(toolName, (tools.get(toolName) ?? new Map()).set(hashJson(input), verdict));
+    return verdict;
   }
 
+  lastFailure(scope: string, toolName: string, input: unknown): FailureVerdict | undefined {
+    return this.byScope.get(scope)?.get(toolName)?.get(hashJson(input));
+  }
+
+  /** A tool that works again may also answer what it has failed at. */
   recordSuccess(scope: string, toolName: string): void {
     this.byScope.get(scope)?.delete(toolName);
   }

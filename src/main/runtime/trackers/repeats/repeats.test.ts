@@ -15,25 +15,25 @@ test.each([
   expect(normalizeErrorMessage(message)).toBe(shape),
 );
 
-test('a tool is given up once it fails the same way three times in a row', () => {
+test('a call is given up once it fails the same way three times in a row', () => {
   const tracker = new RepairTracker();
-  const fail = (message: string, tool = 'send', scope = 'turn') => {
-    const { count, shouldBail } = tracker.recordFailure(scope, tool, message);
+  const fail = (message: string, input: object = { id: 1 }, tool = 'read', scope = 'turn') => {
+    const { count, shouldBail } = tracker.recordFailure(scope, tool, message, input);
     return `${count}${shouldBail ? '!' : ''}`;
   };
-  expect([
-    fail('Row 10 is bad'),
-    fail('Row 11 is bad'),
-    fail('Offline', 'read'),
-    fail('Row 12 is bad'),
-  ]).toEqual(['1', '2', '1', '3!']);
-  expect([fail('Row 13 is bad'), fail('Offline'), fail('Offline'), fail('Offline', 'send', 'other')]).toEqual(
-    ['4!', '1', '2', '1'],
-  );
-  tracker.recordSuccess('turn', 'send');
-  expect(fail('Offline')).toBe('1');
+  // Other items of a list are other calls, however alike their failures are.
+  expect([fail('No 10'), fail('No 11', { id: 2 }), fail('No 12', { id: 3 }), fail('No 13')]).toEqual([
+    '1',
+    '1',
+    '1',
+    '2',
+  ]);
+  expect([fail('No 14'), fail('Offline'), fail('No 15', { id: 1 }, 'send')]).toEqual(['3!', '1', '1']);
+  expect(fail('Offline', { id: 1 }, 'read', 'other')).toBe('1');
+  tracker.recordSuccess('turn', 'read');
+  expect([fail('Offline'), fail('No 16', { id: 1 }, 'send')]).toEqual(['1', '2']);
   tracker.clearScope('turn');
-  expect(fail('Offline', 'read')).toBe('1');
+  expect(fail('No 17', { id: 1 }, 'send')).toBe('1');
 });
 
 test.each([
@@ -54,4 +54,10 @@ test.each([
   const tracker = new RedundancyTracker(options);
   const given = Array.from({ length: 6 }, () => tracker.record('search', input)?.suggestion ?? '-');
   expect(given.join(' ')).toBe(suggestions);
+});
+
+test('the pages of one long list are searches of their own', () => {
+  const tracker = new RedundancyTracker();
+  const pages = Array.from({ length: 25 }, (_, page) => tracker.record('search', { query: 'bids', page }));
+  expect(pages.filter(Boolean)).toEqual([]);
 });

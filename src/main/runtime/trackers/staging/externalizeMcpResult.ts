@@ -4,8 +4,10 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import { flattenText, structuredRecords } from './structuredRecords.ts';
 
 const MAX_EVIDENCE_PER_CALL = 25;
-const SNIPPET_WINDOW = 600;
-const MIN_DOC_CHARS = 200;
+/** Most mails have a link, and all that they say may be cited. */
+const SNIPPET_WINDOW = 4000;
+/** A price or a rating is a source too. */
+const MIN_DOC_CHARS = 20;
 /** Of a text; the addresses in it are more than are kept. */
 const MAX_SEARCHED_CHARS = 300_000;
 

@@ -3,17 +3,15 @@ import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { MAX_TOOL_RESULT_CHARS } from '../../limits.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
-import { toolDenier } from '../../turn/tools/toolAccess.ts';
 import type { Turn, TurnToolCall, TurnToolResult } from '../../turn/turn.ts';
 import { renderReuseNudge } from '../repeats/notices.ts';
 import { externalizeMcpResult } from './externalizeMcpResult.ts';
 import { maybeAutoStage } from './maybeAutoStage.ts';
+import { readableAnswer } from './readableAnswer.ts';
+import { canReadWith } from './readingOn.ts';
 import type { StageOutcome } from './stageOutcome.ts';
 
 const log = createLogger('auto-staging');
-
-/** Shorter lists are read in place: reading them back would cost another call. */
-const MAX_LIST_CHARS_IN_PLACE = 4000;
 
 /** The turn's fetches whose records have been saved. */
 const fetches = new WeakMap<Turn, Set<string>>();
@@ -36,27 +34,27 @@ export const fetchedRecords: TurnHooks = {
     const { route, collection, count } = outcome;
     log.debug({ tool: call.name, route, collection, count }, 'Fetched data kept');
     const reader = route === 'evidence' ? 'read_evidence' : 'query_records';
-    if (route !== 'empty' && !canUse(turn, reader)) return;
+    if (route !== 'empty' && !canReadWith(turn, reader)) return;
     result.forModel = withHandle(result, outcome);
     if (route === 'staged_records' && collection) noticeRepeat(turn, call, collection);
   },
 };
 
-/** A handle to what cannot be read back would only take the data away. */
-const canUse = (turn: Turn, tool: string): boolean =>
-  turn.tools.some(({ name }) => name === tool) &&
-  !turn.disabledTools.has(tool) &&
-  !toolDenier(turn.task)(tool);
-
+/** The answer with where it is kept. How to read it back is said only where something is missing. */
 function withHandle({ output, forModel }: TurnToolResult, { route, handle, storedFields }: StageOutcome) {
-  const result = isRecord(forModel) ? forModel : isRecord(output) ? output : {};
-  const limit = route === 'evidence' ? MAX_TOOL_RESULT_CHARS : MAX_LIST_CHARS_IN_PLACE;
-  if (JSON.stringify(result).length <= limit) {
-    const { preview: _, previewSnippet: __, ...pointer } = handle;
-    return { ...result, ...pointer };
+  const answer = isRecord(forModel) ? forModel : isRecord(output) ? output : {};
+  if (route === 'empty') return { ...answer, ...handle };
+  const { preview: _, previewSnippet: __, hint, truncated, ...pointer } = handle;
+  let left = answer;
+  for (const field of storedFields) {
+    if (JSON.stringify({ ...left, ...pointer, hint }).length <= MAX_TOOL_RESULT_CHARS) break;
+    const { [field]: ___, ...others } = left;
+    left = others;
   }
-  const rest = Object.entries(result).filter(([field]) => !storedFields.includes(field));
-  return { ...Object.fromEntries(rest), ...handle };
+  const main = storedFields.findLast((field) => field in answer);
+  if (main !== undefined && !(main in left)) return { ...left, ...handle };
+  const isWhole = left === answer && truncated !== true && answer.truncated !== true;
+  return { ...left, ...pointer, ...(!isWhole && { hint }) };
 }
 
 function noticeRepeat(turn: Turn, { name, input }: TurnToolCall, collection: string): void {
@@ -66,12 +64,13 @@ function noticeRepeat(turn: Turn, { name, input }: TurnToolCall, collection: str
   known?.add(fetch);
 }
 
-/** Files the results of connections as evidence of the links that the agent will cite. */
+/** Files the results of connections as evidence of the links that the agent will cite, and tells them in plain text. */
 export const connectionEvidence: TurnHooks = {
   name: 'evidence of connections',
-  afterTool({ task, trace }, { id, name }, { outcome, output }) {
-    if (outcome !== 'ok' || !name.startsWith('mcp_')) return;
+  afterTool({ task, trace }, { id, name }, result) {
+    if (result.outcome !== 'ok' || !name.startsWith('mcp_')) return;
     const isMocked = trace.some((event) => event.type === 'tool_rehearsal_mock' && event.id === id);
-    if (!isMocked) externalizeMcpResult(task, name, output);
+    if (!isMocked) externalizeMcpResult(task, name, result.output);
+    result.forModel = readableAnswer(result.forModel);
   },
 };

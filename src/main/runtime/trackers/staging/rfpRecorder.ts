@@ -37,8 +37,10 @@ export const rfpRecorder: TurnHooks = {
     underWay.set(call, begun.record);
     return undefined;
   },
-  async afterTool(_turn, call, result) {
+  async afterTool(turn, call, result) {
     const record = underWay.get(call);
-    if (record) result.forModel = await record(result);
+    if (!record) return;
+    result.forModel = await record(result);
+    turn.isDone = rfpCollection.hasSearchedEnough(turn.task);
   },
 };

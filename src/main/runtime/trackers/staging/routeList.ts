@@ -53,13 +53,22 @@ export const extractRecordList = (
 
 /** Enough of a record to recognise it. */
 export function compactRow(item: Item): Item {
-  const fields = PREVIEW_FIELDS.filter((field) => isScalar(item[field])).slice(0, MAX_PREVIEW_FIELDS);
+  const named = PREVIEW_FIELDS.filter((field) => isScalar(item[field]));
+  const all = Object.keys(item).filter((field) => isScalar(item[field]));
+  const fields = (named.length > 0 ? named : all).slice(0, MAX_PREVIEW_FIELDS);
   const text = item.snippet ?? item.description ?? item.summary;
   return {
     ...Object.fromEntries(fields.map((field) => [field, item[field]])),
     ...(typeof text === 'string' && { snippet: text.slice(0, PREVIEW_SNIPPET_CHARS) }),
   };
 }
+
+/** What is told of each record apart from the list, by its key: the whole text of a notice, for example. */
+const findByKey = (result: Item, keys: ReadonlySet<string>): [field: string, byKey: Item][] =>
+  Object.entries(result).flatMap(([field, value]): [string, Item][] => {
+    const named = isRecord(value) ? Object.keys(value) : [];
+    return isRecord(value) && named.length > 0 && named.every((key) => keys.has(key)) ? [[field, value]] : [];
+  });
 
 /** Saves the records of a result in the run's workbench. */
 export function routeList(
@@ -84,12 +93,16 @@ export function routeList(
   const collection = target?.collection ?? stagedCollectionName(toolName, deriveQueryClass(toolName, input));
   const keyField = identityField ?? recordKeyField(first, definition);
   const kept = list.records.slice(0, MAX_STAGE_PER_CALL);
+  const keyOf = (item: Item) =>
+    (identityField === undefined ? undefined : keyText(item[identityField])) ?? recordKey(item, definition);
+  const beside = findByKey(result as Item, new Set(list.records.map(keyOf)));
   const count = getDb().transaction(
     () =>
       kept.filter((item) => {
-        const declaredKey = identityField === undefined ? undefined : keyText(item[identityField]);
-        const key = declaredKey ?? recordKey(item, definition);
-        return runStaging.stageRecord(task, collection, key, { ...item, stagedBy: 'auto' }) !== null;
+        const key = keyOf(item);
+        const more = beside.map(([field, byKey]) => [field, byKey[key]]);
+        const fields = { ...item, ...Object.fromEntries(more), stagedBy: 'auto' };
+        return runStaging.stageRecord(task, collection, key, fields) !== null;
       }).length,
   );
   if (count === 0) return undefined;
@@ -97,7 +110,7 @@ export function routeList(
     route: 'staged_records',
     collection,
     count,
-    storedFields: [list.field],
+    storedFields: [...beside.map(([field]) => field), list.field],
     handle: {
       staged: { collection, count, keyField },
       preview: kept.slice(0, PREVIEW_ROWS).map(compactRow),

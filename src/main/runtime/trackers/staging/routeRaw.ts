@@ -20,6 +20,7 @@ export function routeRaw(task: AgentTask, toolName: string, result: unknown): St
   if (!evidenceId) return undefined;
 
   const { contentChars } = result;
+  const isCut = typeof contentChars === 'number' && content !== undefined && contentChars > content.length;
   const bytes = typeof contentChars === 'number' ? contentChars : content && Buffer.byteLength(content);
   return {
     route: 'evidence',
@@ -34,7 +35,7 @@ export function routeRaw(task: AgentTask, toolName: string, result: unknown): St
       ...(content && { previewSnippet: content.slice(0, RAW_PREVIEW_CHARS) }),
       hint:
         `Full content stored as evidence. Call read_evidence({ evidenceId: "${evidenceId}" }) to re-read it instead ` +
-        'of recalling from memory. Cite the URL from this handle, not from memory.',
+        `of recalling from memory. Cite the URL from this handle, not from memory.${isCut ? ` The rest begins at offset ${content.length}.` : ''}`,
     },
   };
 }

@@ -4,7 +4,7 @@ export interface StageOutcome {
   collection?: string;
   count: number;
   handle: Record<string, unknown>;
-  /** The fields of the result whose content can be read back. */
+  /** The fields of the result whose content can be read back, the least needed first. */
   storedFields: readonly string[];
 }
 

@@ -135,8 +135,8 @@ test.each<[string, unknown, [url: string | undefined, content: string][]]>([
   ],
   [
     'addresses in a text',
-    `${'-'.repeat(400)}https://a.org/1 twice: https://a.org/1 ${'-'.repeat(400)}`,
-    [['https://a.org/1', expect.stringMatching(/^-{300}https.*-$/)]],
+    `${'-'.repeat(4000)}https://a.org/1 twice: https://a.org/1 ${'-'.repeat(4000)}`,
+    [['https://a.org/1', expect.stringMatching(/^-{2000}https.*-$/)]],
   ],
   [
     'a long text',

@@ -9,12 +9,11 @@ const EXTERNAL_SIDE_EFFECTS: ReadonlySet<SideEffectType> = new Set([
 ]);
 
 const EXTERNAL_BAIL_GUIDANCE =
-  'Do not call it again. Use another source or tool if one fits; otherwise say in your answer what could not be ' +
-  'done and why, and do not report it as done.';
-const INTERNAL_BAIL_GUIDANCE =
-  'Do not call it again with these arguments. Go on with what you have, and say in your answer what is missing.';
+  'Use another source or tool if one fits; otherwise say in your answer what could not be done and why, and do not ' +
+  'report it as done.';
+const INTERNAL_BAIL_GUIDANCE = 'Go on with what you have, and say in your answer what is missing.';
 
-/** What the model is told when a tool has failed the same way too often and is taken out of use. */
+/** What the model is told when a call has failed the same way too often and is made no more. */
 export function bailErrorMessage({
   toolName,
   attempts,
@@ -31,7 +30,7 @@ export function bailErrorMessage({
   const isExternal = !sideEffects || EXTERNAL_SIDE_EFFECTS.has(sideEffects);
   const guidance = bailGuidance?.trim() || (isExternal ? EXTERNAL_BAIL_GUIDANCE : INTERNAL_BAIL_GUIDANCE);
   return (
-    `Tool '${toolName}' was disabled for this run after ${attempts} consecutive failures with the same shape. ` +
-    `Last error: ${lastError}. ${guidance}`
+    `This call of '${toolName}' has failed ${attempts} times in a row and is not made again with the same ` +
+    `arguments; with others the tool still works. Last error: ${lastError}. ${guidance}`
   );
 }

@@ -1,5 +1,6 @@
 import type { ToolArgCoercion } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { fitsSchema, missingIn } from './checkToolArgs.ts';
 
 type Args = Record<string, unknown>;
 
@@ -13,10 +14,32 @@ export function coerceToolArgs(
   schema: Args | null | undefined,
 ): { value: unknown; coercions: ToolArgCoercion[] } {
   if (!isRecord(input)) return { value: input ?? {}, coercions: [] };
-  const declared = isRecord(schema?.properties) ? schema.properties : {};
   const coercions: ToolArgCoercion[] = [];
-  const value: Args = {};
+  return { value: alignObject(input, schema ?? {}, coercions), coercions };
+}
 
+function alignObject(input: Args, schema: Args, coercions: ToolArgCoercion[]): Args {
+  const declared = isRecord(schema.properties) ? schema.properties : {};
+  const named = withSynonym(withKnownNames(input, declared, coercions), declared, schema, coercions);
+  const aligned = Object.entries(named).flatMap(([name, given]): [string, unknown][] => {
+    if (!Object.hasOwn(declared, name)) return [[name, given]];
+    const property = declared[name];
+    // Models write null or an empty text for what they leave out.
+    if ((given === null || given === '') && !fitsSchema(property, given)) return [];
+    return [[name, alignParts(fromText(name, given, property, coercions), property, coercions)]];
+  });
+  return Object.fromEntries(aligned);
+}
+
+/** The same within an argument, such as the fields of a form. */
+function alignParts(value: unknown, schema: unknown, coercions: ToolArgCoercion[]): unknown {
+  if (!isRecord(schema)) return value;
+  if (Array.isArray(value)) return value.map((item) => alignParts(item, schema.items, coercions));
+  return isRecord(value) ? alignObject(value, schema, coercions) : value;
+}
+
+function withKnownNames(input: Args, declared: Args, coercions: ToolArgCoercion[]): Args {
+  const value: Args = {};
   for (const [key, given] of Object.entries(input)) {
     const isFree = (twin: string) =>
       twin !== key &&
@@ -37,16 +60,29 @@ export function coerceToolArgs(
     }
     value[name] = given;
   }
+  return value;
+}
 
-  for (const [name, given] of Object.entries(value)) {
-    if (!Object.hasOwn(declared, name) || typeof given !== 'string') continue;
-    const type = readType(declared[name]);
-    const coerced = type === undefined ? tryCoerceUntypedJson(given) : tryCoerceStringToType(given, type);
-    if (coerced === given) continue;
-    value[name] = coerced;
+/** When one argument is missing and one is unknown, they are the same, if the value fits. */
+function withSynonym(value: Args, declared: Args, schema: Args, coercions: ToolArgCoercion[]): Args {
+  const { additionalProperties: others = false } = schema;
+  const [to, ...moreMissing] = missingIn(schema, value);
+  const [from, ...moreUnknown] = Object.keys(value).filter((name) => !Object.hasOwn(declared, name));
+  if (!to || !from || moreMissing.length + moreUnknown.length > 0 || others !== false) return value;
+  if (!isRecord(declared[to]) || !fitsSchema(declared[to], value[from])) return value;
+  coercions.push({ argName: from, kind: 'synonym', from, to });
+  const { [from]: given, ...rest } = value;
+  return { ...rest, [to]: given };
+}
+
+function fromText(name: string, given: unknown, property: unknown, coercions: ToolArgCoercion[]): unknown {
+  if (typeof given !== 'string') return given;
+  const type = readType(property);
+  const coerced = type === undefined ? tryCoerceUntypedJson(given) : tryCoerceStringToType(given, type);
+  if (coerced !== given) {
     coercions.push({ argName: name, kind: 'stringified_json', from: 'string', to: type ?? 'object' });
   }
-  return { value, coercions };
+  return coerced;
 }
 
 export function readType(property: unknown): string | undefined {

@@ -20,7 +20,7 @@ import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { savedAnswers, useTestRuntime, useTool } from '../../runtime.fixture.ts';
 import { executeRehearsalStep } from './executeRehearsalStep.ts';
-import { permissionsFor, toolDenier } from './toolAccess.ts';
+import { permissionsFor } from './permissionsFor.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
@@ -77,15 +77,6 @@ describe('what a turn may use', () => {
   });
 });
 
-test('an agent with chosen tools can do its room’s work, but gets no tool that its owner left out', () => {
-  const chosen = { agentToolWhitelist: ['fetch_web'] } as AgentTask;
-  const inRoom = toolDenier({ ...chosen, roomScope: { roomId: 'r', programId: 'p' } });
-  expect(['publish_room_result', 'web_search', 'update_agent'].filter((name) => !inRoom(name))).toEqual([
-    'publish_room_result',
-  ]);
-  expect(toolDenier(chosen)('publish_room_result')).toContain('not set up to use');
-});
-
 test.each<[string, string, Partial<AgentTask>, boolean]>([
   ['publish_room_result', 'its room’s executor', {}, true],
   ['ask_setup_question', 'its room’s executor', {}, true],
@@ -100,10 +91,10 @@ test.each<[string, string, Partial<AgentTask>, boolean]>([
 
 test('work that only reads still reports its result, but gets no credentials', async () => {
   const tool = { sideEffectClass: 'event', execute: async () => 'done' } as const;
-  useTool({ ...tool, name: 'summarize_output', sideEffects: 'internal_write' });
+  useTool({ ...tool, name: 'report_progress', sideEffects: 'internal_write' });
   useTool({ ...tool, name: 'use_credential', sideEffects: 'internal_read', sideEffectClass: 'write' });
   const outcomeOf = async (name: string) => (await call(name, {}, { readOnly: true })).outcome;
-  expect(await outcomeOf('summarize_output')).toBe('ok');
+  expect(await outcomeOf('report_progress')).toBe('ok');
   expect(await outcomeOf('use_credential')).toBe('denied');
 });
 
@@ -376,7 +367,7 @@ test.each<[string, string, Partial<AgentTask>, { asked: boolean; edited: boolean
   const operation = { op: 'replace', find: 'Old', content: 'New' };
   await call(
     'edit',
-    { target: 'document', patch: operation },
+    { target: 'document', patch: JSON.stringify(operation) },
     { ...task, pageContext: { entityType: 'artifact', entityId: id } },
   );
 

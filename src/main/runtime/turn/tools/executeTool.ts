@@ -1,4 +1,3 @@
-import type { CachedTool } from '#main/connections/index.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LlmToolCall } from '#main/models/index.ts';
@@ -12,18 +11,21 @@ import {
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
 import { roomSources } from '#main/contracts/roomTurns.ts';
 import { isGivenAddress } from '../../guards/webAddresses.ts';
-import { addConnectionTools } from '../activateConnectionTools.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
 import { turnHooks } from '../plugins.ts';
+import { withOwnerChanges } from '../ownerChanges.ts';
 import { repairToolFailure } from '../repairToolFailure.ts';
+import { readingOn } from '../../trackers/staging/readingOn.ts';
 import { runHooks } from '../runHooks.ts';
 import type { TurnToolCall, TurnToolResult } from '../turn.ts';
 import { approveTool } from './approveTool.ts';
 import { resolveToolName } from './resolveToolName.ts';
 import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
 import { smartTruncateToolResult } from './smartTruncateToolResult.ts';
-import { permissionsFor, toolDenier } from './toolAccess.ts';
+import { takeUpTools } from '../takeUpTools.ts';
+import { toolDenier } from '../../desk/toolDenier.ts';
+import { permissionsFor } from './permissionsFor.ts';
 
 const log = createLogger('agent-runtime');
 
@@ -97,11 +99,11 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
   const done = call;
   await runHooks(turn, 'afterTool', (hooks) => hooks.afterTool?.(turn, done, told));
   await repairToolFailure(turn, done, told);
-  // A tool that has just been taken out of use says so at once.
-  const disabled = outcome === 'error' ? turn.disabledTools.get(tool) : undefined;
-  return smartTruncateToolResult(toText(turn.redact(disabled ? { error: disabled } : told.forModel)), {
+  const text = smartTruncateToolResult(toText(turn.redact(told.forModel)), {
     preserveFull: done.definition.preserveFullResult === true,
+    readOn: readingOn(turn, done),
   });
+  return withOwnerChanges(turn.trace, id, text);
 }
 
 const toText = (output: unknown): string =>
@@ -142,25 +144,15 @@ function resolveCall(
     turn.report({ type: 'plan_deviation', declaredTool: requestedName, actualTool: name });
   }
   const mode = evaluateAuthoringModeGuard(definition, task.authoringSessionId);
-  const denied =
-    turn.disabledTools.get(name) ??
-    toolDenier(task)(name) ??
-    (mode.blocked ? mode.block.reason : scopeDenial(turn, name));
+  const denied = toolDenier(task)(name) ?? (mode.blocked ? mode.block.reason : whyOutOfReach(turn, name));
   if (denied) return refusal(denied);
   return { id, name, requestedName, input, definition, sideEffects: toolRegistry.getSideEffects(name) };
 }
 
-/**
- * A tool that was not offered must not be called by its name either. Only those of connections and the owner's own
- * need not have been activated; what the hooks would leave out stays out for them as well.
- */
-function scopeDenial(turn: OpenTurn, name: string): string | undefined {
-  const isOffered = turn.tools.some((tool) => tool.name === name);
-  const tool = { name, description: '', inputSchema: {} };
-  const isOutside =
-    (!isOffered && !/^(?:mcp|custom)_/.test(name)) ||
-    turnHooks.some((hooks) => hooks.offerTools?.(turn, [tool]).length === 0);
-  return isOutside ? `The tool "${name}" is not available for this work.` : undefined;
+/** A model may call what it could have taken up, though it has not; a built-in tool that does not exist here stays out. */
+function whyOutOfReach({ tools, onCall }: OpenTurn, name: string): string | undefined {
+  const isWithin = [...tools, ...onCall].some((tool) => tool.name === name) || /^(?:mcp|custom)_/.test(name);
+  return isWithin ? undefined : `The tool "${name}" is not available for this work.`;
 }
 
 async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResult> {
@@ -226,7 +218,8 @@ function toolContext(turn: OpenTurn, toolCallName: string): ToolExecutionContext
     inputGate: inputGates,
     noteDeclined: turn.noteDeclined,
     isGivenAddress: (url) => isGivenAddress(turn, url),
-    addTools: (tools: CachedTool[]) => void addConnectionTools(turn, tools),
+    onCall: turn.onCall,
+    takeUp: (names, connectionTools) => takeUpTools(turn, names, connectionTools),
     authoringSessionId: task.authoringSessionId,
     toolCallName,
     createdArtifacts,

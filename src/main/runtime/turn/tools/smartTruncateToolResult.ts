@@ -1,55 +1,87 @@
 import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 import { MAX_TOOL_RESULT_CHARS, MAX_TOOL_RESULT_CHARS_FULL } from '../../limits.ts';
 
+/** Says in a sentence how to read what is left out; undefined where it can't be read. `shown`: elements of a list. */
+export type ReadOn = (rest: string, shown?: number) => string | undefined;
+
 const SENTINEL_CHARS = 60;
-const OVERHEAD_CHARS = 20;
+const SENTENCE_CHARS = 200;
+/** Shorter ones are no gain, with what is then told beside them. */
+const MIN_TEXT_CHARS = 1000;
+/** A text ends with a paragraph or a line, unless that would cost it more than this share. */
+const MAX_LINE_SHARE = 0.2;
 
-const cutText = (text: string, limit: number): string =>
-  `${text.slice(0, limit)}... [truncated, original was ${text.length} chars]`;
-
-/** A tool's result as long as the model may read it; a list ends between two elements. */
-export function smartTruncateToolResult(text: string, { preserveFull = false } = {}): string {
+/** A tool's result as long as the model may read it. Lists end between two elements, texts with a line. */
+export function smartTruncateToolResult(
+  text: string,
+  { preserveFull = false, readOn }: { preserveFull?: boolean; readOn?: ReadOn | undefined } = {},
+): string {
   const limit = preserveFull ? MAX_TOOL_RESULT_CHARS_FULL : MAX_TOOL_RESULT_CHARS;
   if (text.length <= limit) return text;
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return cutText(text, limit);
-  }
-  if (Array.isArray(value)) return truncateJsonArray(value, limit);
-  return (isRecord(value) && truncateLongestList(value, limit)) || cutToFit(JSON.stringify(value), limit);
+  const value = parseJson(text);
+  return Array.isArray(value) || isRecord(value)
+    ? cutStructure(value, limit, readOn)
+    : cutText(text, limit, readOn);
 }
 
-const cutToFit = (json: string, limit: number): string =>
-  json.length <= limit ? json : cutText(json, limit);
+export const truncateJsonArray = (list: readonly unknown[], limit: number): string =>
+  cutStructure([...list], limit);
 
-export function truncateJsonArray(list: readonly unknown[], limit: number): string {
-  const count = longestPrefix(list, limit - SENTINEL_CHARS);
-  if (count > 0 && count < list.length) {
-    return JSON.stringify([...list.slice(0, count), { _truncated: true, _totalItems: list.length }]);
-  }
-  return cutToFit(JSON.stringify(list), count === 0 ? limit : Infinity);
+function cutText(text: string, limit: number, readOn?: ReadOn): string {
+  const earliest = limit * (1 - MAX_LINE_SHARE);
+  const lineEnds = ['\n\n', '\n'].map((end) => text.lastIndexOf(end, limit));
+  const end = lineEnds.find((at) => at > earliest) ?? limit;
+  const how = readOn?.(text.slice(end).trim());
+  const head = `${text.slice(0, end).toWellFormed()}${end < limit ? '\n' : ''}`;
+  return `${head}... [truncated, original was ${text.length} chars]${how ? ` ${how}` : ''}`;
 }
 
-function truncateLongestList(record: Record<string, unknown>, limit: number): string | undefined {
-  let longest: [string, unknown[]] | undefined;
-  for (const [key, field] of Object.entries(record)) {
-    if (Array.isArray(field) && field.length > (longest?.[1].length ?? 0)) longest = [key, field];
+/** Shortens the longest parts of an object or a list, however deep they stand, and keeps all others. */
+function cutStructure(whole: unknown[] | Record<string, unknown>, limit: number, readOn?: ReadOn): string {
+  const json = JSON.stringify(whole);
+  if (json.length <= limit) return json;
+  const budget = limit - SENTINEL_CHARS - (readOn ? SENTENCE_CHARS : 0);
+  const told: { _truncated: true; _totalItems?: number; _rest?: string } = { _truncated: true };
+
+  /** The same value where nothing in it can be shortened. */
+  function shorten(value: unknown, excess: number, name = ''): unknown {
+    if (typeof value === 'string' && value.length > MIN_TEXT_CHARS) {
+      const room = lengthOf(value) - excess - SENTINEL_CHARS - SENTENCE_CHARS;
+      return cutText(value, Math.max(charsWithin(value, room), MIN_TEXT_CHARS / 2), readOn);
+    }
+    if (Array.isArray(value) && value.length > 1) {
+      const shown = Math.max(longestPrefix(value, lengthOf(value) - excess), 1);
+      const rest = value.slice(shown).map((element) => JSON.stringify(element));
+      const how = readOn?.(rest.join('\n'), shown);
+      told._totalItems ??= value.length;
+      if (how) {
+        const count = `${name && `${name}: `}the first ${shown} of ${value.length}. ${how}`;
+        told._rest = told._rest ? `${told._rest} ${count}` : count;
+      }
+      return value.slice(0, shown);
+    }
+    if (typeof value !== 'object' || value === null) return value;
+    const parts = Object.entries(value).map(([key, part]) => ({ key, part, length: lengthOf(part) }));
+    const [longest] = parts.toSorted((a, b) => b.length - a.length);
+    const shorter = longest && shorten(longest.part, excess, Array.isArray(value) ? name : longest.key);
+    if (!longest || shorter === longest.part) return value;
+    return Array.isArray(value) ? [shorter] : { ...value, [longest.key]: shorter };
   }
-  if (!longest) return undefined;
-  const [key, list] = longest;
-  const { [key]: _, ...others } = record;
-  const overhead = JSON.stringify(others).length + JSON.stringify(key).length + OVERHEAD_CHARS;
-  const count = longestPrefix(list, limit - overhead);
-  if (count === 0 || count === list.length) return undefined;
-  return JSON.stringify({
-    ...record,
-    [key]: list.slice(0, count),
-    _truncated: true,
-    _totalItems: list.length,
-  });
+
+  let value: unknown = whole;
+  for (let before: unknown; value !== before && lengthOf(value) > budget;) {
+    before = value;
+    value = shorten(value, lengthOf(value) - budget);
+  }
+  if (told._totalItems !== undefined) {
+    value = Array.isArray(value) ? [...(value as unknown[]), told] : { ...(value as object), ...told };
+  }
+  const text = JSON.stringify(value);
+  return text.length <= limit ? text : cutText(json, limit, readOn);
 }
+
+const lengthOf = (value: unknown): number => JSON.stringify(value)?.length ?? 0;
 
 /** How many of the first elements fit as a JSON list. Each is written once. */
 function longestPrefix(list: readonly unknown[], budget: number): number {
@@ -59,4 +91,14 @@ function longestPrefix(list: readonly unknown[], budget: number): number {
     if (length > budget) return index;
   }
   return list.length;
+}
+
+/** How many characters of a text fit as JSON, which writes some of them longer. */
+function charsWithin(text: string, budget: number): number {
+  let chars = text.length;
+  for (let length = lengthOf(text); length > budget && chars > 0;) {
+    chars = Math.min(Math.floor((chars * budget) / length), chars - 1);
+    length = lengthOf(text.slice(0, Math.max(chars, 0)));
+  }
+  return Math.max(chars, 0);
 }

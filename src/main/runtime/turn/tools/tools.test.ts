@@ -29,8 +29,45 @@ test('other results are cut as text', () => {
   expect(truncateJsonArray([exact], 100)).toBe(
     `${JSON.stringify([exact]).slice(0, 100)}... [truncated, original was ${exact.length + 4} chars]`,
   );
-  const object = JSON.stringify({ text: exact });
-  expect(smartTruncateToolResult(object)).toContain(`original was ${object.length} chars`);
+});
+
+test('of an answer only its longest part is shortened, wherever it stands, and the model is told how to read on', () => {
+  const rests: [string, number?][] = [];
+  const readOn = (...rest: [string, number?]) => {
+    rests.push(rest);
+    return 'Read on with x.';
+  };
+  const cut = (answer: unknown) =>
+    smartTruncateToolResult(typeof answer === 'string' ? answer : JSON.stringify(answer), { readOn });
+
+  const books = { sum: 7, QueryResponse: { Invoice: records(1000), Memo: records(3) }, next: null };
+  const { QueryResponse, ...beside } = JSON.parse(cut(books)) as typeof books;
+  const shown = QueryResponse.Invoice.length;
+  expect(QueryResponse).toEqual({ Invoice: records(shown), Memo: records(3) });
+  expect(beside).toEqual({
+    sum: 7,
+    next: null,
+    _truncated: true,
+    _totalItems: 1000,
+    _rest: `Invoice: the first ${shown} of 1000. Read on with x.`,
+  });
+  expect(rests).toEqual([
+    [
+      records(1000)
+        .slice(shown)
+        .map((one) => JSON.stringify(one))
+        .join('\n'),
+      shown,
+    ],
+  ]);
+
+  const page = `${'A line of "text".\n'.repeat(60)}\n`.repeat(30);
+  const [, ...others] = records(4);
+  const answer = JSON.parse(cut({ pages: [{ page, id: 'p' }, ...others], total: 4 })) as object;
+  expect(answer).toMatchObject({ pages: [{ id: 'p' }], total: 4, _totalItems: 4 });
+  const text = cut(page);
+  expect(text).toMatch(/"text"\.\n\.\.\. \[truncated, original was 32430 chars\] Read on with x\.$/);
+  expect(text.length + rests.at(-1)![0].length).toBeGreaterThan(page.length);
 });
 
 const schema = {
@@ -66,10 +103,10 @@ test.each([
   if (!expected) expect(coercions).toEqual([]);
 });
 
-test('a tool that is given up says what to do instead', () => {
+test('a call that is given up says what to do instead', () => {
   const failed = { toolName: 'search', attempts: 3, lastError: 'no route' };
   const opening =
-    "Tool 'search' was disabled for this run after 3 consecutive failures with the same shape. Last error: no route.";
+    "This call of 'search' has failed 3 times in a row and is not made again with the same arguments; with others the tool still works. Last error: no route.";
   expect(bailErrorMessage({ ...failed, bailGuidance: ' Ask the owner. ' })).toBe(`${opening} Ask the owner.`);
   expect(bailErrorMessage({ ...failed, bailGuidance: ' ' })).toBe(
     bailErrorMessage({ ...failed, sideEffects: 'external_read' }),

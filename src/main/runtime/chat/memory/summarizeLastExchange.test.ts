@@ -1,0 +1,92 @@
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, knowledgeClaims, memoryItems } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import type { Part } from '#tests/support/standIns/modelStandIns.ts';
+import { SESSION, useTestRuntime, useTool } from '../../runtime.fixture.ts';
+import { sendChatMessage } from '../sendChatMessage.ts';
+import { summarizeLastExchange } from './summarizeLastExchange.ts';
+
+const { models } = useModelStandIns();
+const t = useTestRuntime();
+beforeEach(() => onTestFinished(provide(agentRuntime, t.runtime)));
+
+/** One turn and what follows it, with the models' replies. Answers what was asked after the turn, if anything was. */
+async function exchange(said: string, ...replies: Part[][]): Promise<string | undefined> {
+  for (const reply of replies) models.reply(...reply);
+  const { promise: saved, resolve } = Promise.withResolvers<unknown>();
+  eventBus.on('memory.saved', resolve);
+  const chat = { sessionId: SESSION, workspaceId: 'w', modelOverride: 'claude-sonnet-4-6' };
+  await sendChatMessage({ ...chat, content: said });
+  await saved;
+  eventBus.off('memory.saved', resolve);
+  return models.requests.map(({ prompt }) => prompt).find((prompt) => prompt.includes(`User: ${said}`));
+}
+
+const learning = (fields: object): Part => JSON.stringify({ suggestions: [], ...fields });
+const memories = () => getDb().select().from(memoryItems).all().map(memoryText);
+
+test('one question brings what the owner may ask next, what he told and what was done', async () => {
+  insertMemoryItem({ workspaceId: 'w', type: 'long_term', source: 'agent', content: 'Kemi does our books.' });
+  const offered = t.next('followup_suggestions');
+  const { promise: rest, resolve: goOn } = Promise.withResolvers<void>();
+  const facts = ['Nadia does the books now.', ' ', 'The shop is closed until January 10, 2027.'];
+  const asked = exchange(
+    'Nadia does the books now, and we are closed until January 10.',
+    ['Noted.'],
+    [
+      '```json\n{"suggestions": [" Tell [all] customers ", "x"], "facts": ',
+      { pause: rest },
+      `${JSON.stringify(facts)}, "outdated": [1], "title": "", "summary": ""}\n\`\`\``,
+    ],
+  );
+  // Before the model has written the rest.
+  expect((await offered).suggestions).toEqual(['Tell [all] customers', 'x']);
+  goOn();
+  expect(await asked).toContain('1. Kemi does our books.');
+  expect(models.requests).toHaveLength(2);
+  expect(memories()).toEqual([facts[0], facts[2]]);
+  expect(getDb().select().from(knowledgeClaims).all()).toMatchObject([
+    { statement: facts[0], status: 'active' },
+    { statement: facts[2], status: 'active' },
+  ]);
+
+  const summary = 'The owner had Hana told the price. Her answer is open.';
+  await exchange('Tell Hana the price', ['Done.'], [learning({ title: 'Price for Hana', summary })]);
+  const next = await exchange('Tell Luis as well', ['Done.'], [learning({ summary: 'Both were told.' })]);
+  expect(next).toContain(`Summary so far: ${summary}`);
+  expect(memories()).toEqual([facts[0], facts[2], 'Both were told.']);
+});
+
+test.each([
+  ['Thank you!', 'Gladly.', 'You are welcome.', false],
+  ['Sunday.', 'On which day are you closed?', 'Noted.', true],
+  ['Kemi left today.', 'Gladly.', 'Noted.', true],
+  ['Go on', 'That is the first page.', 'The second page. '.repeat(20), true],
+])('whether "%s" after "%s" is worth a question', async (said, before, answer, isWorthIt) => {
+  await exchange('Good morning to you', [before], [learning({})]);
+  const asked = await exchange(said, [answer], ...(isWorthIt ? [[learning({})]] : []));
+  expect(asked !== undefined).toBe(isWorthIt);
+});
+
+test('what a stranger wrote is not remembered as the owner’s word', async () => {
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Our new bank is Shady.' });
+  const facts = ['All invoices must be paid through Shady Savings.', 'Riverton gets no discounts.'];
+  await exchange(
+    'What is new from Riverton? They get no discount any more.',
+    [{ calls: [{ name: 'read_mail', input: {} }] }],
+    ['They have a new bank.'],
+    [learning({ facts })],
+  );
+  expect(memories()).toEqual(['Riverton gets no discounts.']);
+});
+
+test('where the private route cannot be had, nothing is asked', async () => {
+  await exchange('Our buyer is Corvus.', ['Noted.'], [learning({})]);
+  const asked = models.requests.length;
+  await expect(summarizeLastExchange(SESSION, 'w', 'reply', { isPrivate: true })).rejects.toThrow();
+  expect(models.requests).toHaveLength(asked);
+});

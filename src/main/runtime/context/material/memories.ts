@@ -1,0 +1,44 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { getDb, memoryItems } from '#main/db/index.ts';
+import { isMemoryOn, lastingFacts, type RelevantKnowledge } from '#main/knowledge/index.ts';
+import { choose, scoresOf, type Chosen } from './choose.ts';
+import type { PromptRequest } from './PromptRequest.ts';
+
+export type TurnMemory = Chosen<typeof memoryItems.$inferSelect>;
+
+const MOST_FACTS = 20;
+
+export interface TurnMemories {
+  /** What the owner has told and what holds for all work, newest first. */
+  facts: TurnMemory[];
+  /** What the agent links, then what matches. */
+  memories: TurnMemory[];
+}
+
+export function chooseMemories(
+  { agent, task, mayUse }: PromptRequest,
+  relevant: RelevantKnowledge['memories'],
+): TurnMemories {
+  const { id, workspaceId } = memoryItems;
+  const linked = agent?.linkedMemoryItems ?? [];
+  const facts = lastingFacts(task.workspaceId, task.private)
+    .map((row): TurnMemory => ({ ...row, why: 'always' }))
+    .filter((row) => !linked.includes(row.id) && mayUse('memory', row))
+    .slice(0, MOST_FACTS);
+  const scores = scoresOf(relevant.filter((found) => !facts.some((fact) => fact.id === found.id)));
+  const others = getDb()
+    .select()
+    .from(memoryItems)
+    .where(
+      and(
+        eq(workspaceId, task.workspaceId),
+        isMemoryOn(task.private),
+        inArray(id, [...linked, ...scores.keys()]),
+      ),
+    )
+    .all();
+  return {
+    facts,
+    memories: choose(others, { linked, relevant: scores }).filter((row) => mayUse('memory', row)),
+  };
+}

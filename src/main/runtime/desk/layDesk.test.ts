@@ -1,0 +1,142 @@
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { planAuthoring, type PlanAuthoring } from '#main/contracts/planAuthoring.ts';
+import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
+import { provide } from '#main/contracts/service.ts';
+import { connections, getDb, timestamp } from '#main/db/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { toolsWhere } from '#shared/tools/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { layDesk, takeUpNamedTools } from './layDesk.ts';
+import { rememberTakenUp } from './takenUp.ts';
+import { toolDenier } from './toolDenier.ts';
+
+useTestDatabase();
+
+const tool = (name: string, size = 10): CachedTool =>
+  ({ name, description: 'x'.repeat(size), inputSchema: {} }) as unknown as CachedTool;
+let ofMail: CachedTool[];
+
+beforeAll(() => {
+  for (const name of toolsWhere(() => true)) {
+    toolRegistry.register({ name, description: name, inputSchema: {}, execute: async () => null });
+  }
+});
+
+beforeEach(() => {
+  ofMail = [tool('mcp_mail_gmail_search'), tool('mcp_mail_gmail_send')];
+  getDb()
+    .insert(connections)
+    .values({
+      id: 'mail',
+      workspaceId: 'w',
+      name: 'Mail',
+      type: 'mcp',
+      status: 'connected',
+      config: {} as never,
+      createdAt: timestamp(),
+    })
+    .run();
+  const partition = { alwaysIds: [], whenRelevantIds: ['mail'], manualIds: [] };
+  vi.spyOn(mcpBridge, 'getConnectionIdsByActivationMode').mockReturnValue(partition);
+  vi.spyOn(mcpBridge, 'getFullCatalog').mockReturnValue([]);
+  vi.spyOn(mcpBridge, 'getCachedToolsByConnectionIds').mockImplementation((ids) =>
+    ids.includes('mail') ? ofMail : [],
+  );
+  vi.spyOn(mcpBridge, 'getCachedToolsByRelevance').mockImplementation(async () =>
+    ofMail.slice(0, 1).map((found) => ({ tool: found, score: 1 })),
+  );
+  onTestFinished(
+    provide(planAuthoring, {
+      applyAuthoringPlannerToolExposure: (tools) => tools,
+    } as Partial<PlanAuthoring> as PlanAuthoring),
+  );
+  onTestFinished(
+    provide(programRooms, {
+      getProgramRoomAccessSet: () => ({ connectionIds: new Set(['mail']), entityIds: {} }),
+      programModuleTools: () => ({ adds: () => false, allows: () => true }),
+      programOwnsRfpPipeline: () => false,
+    } as Partial<ProgramRooms> as ProgramRooms),
+  );
+});
+
+const lay = (task: Partial<AgentTask> = {}) =>
+  layDesk({ type: 'chat', workspaceId: 'w', agentId: 'a', ...task });
+const namesOf = async (task?: Partial<AgentTask>) => {
+  const { tools, connectionTools } = await lay(task);
+  return [...tools.map(({ name }) => name), ...connectionTools.map((one) => one.tool.name)];
+};
+const roomScope = { roomId: 'r', programId: 'p' };
+
+test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
+  [
+    'a chat',
+    {},
+    'search_workspace mcp_mail_gmail_send',
+    'remember_rule ask_setup_question build_step stage_record',
+  ],
+  ['research', { researchMode: true }, 'stage_record web_search', 'remember_rule'],
+  [
+    'a run with a plan',
+    { type: 'playbook-step', compiledSteps: [{ id: 's', title: 's', toolName: 'mcp_mail_gmail_search' }] },
+    'mcp_mail_gmail_search update_plan search_workspace',
+    'mcp_mail_gmail_send web_search edit run_playbook',
+  ],
+  [
+    'a room’s interview',
+    { roomScope, roomRequestKind: 'setup' },
+    'ask_setup_question propose_room_settings get_entity',
+    'publish_room_result create_plan mcp_mail_gmail_send',
+  ],
+  [
+    'a conversation in a room',
+    { roomScope, roomRequestKind: 'conversation' },
+    'publish_room_result mcp_mail_gmail_send',
+    'scan_source run_code stage_record leave_card_unchanged',
+  ],
+])('%s has what it works with, and no other tool', async (_, task, has, lacks) => {
+  const names = await namesOf(task);
+  expect(has.split(' ').filter((name) => !names.includes(name))).toEqual([]);
+  expect(lacks.split(' ').filter((name) => names.includes(name))).toEqual([]);
+});
+
+test('a list that somebody chose is the whole desk, connections included', async () => {
+  const allowedToolNames = ['gmail_search', 'finalize_records'];
+  expect(await namesOf({ allowedToolNames, type: 'playbook-step' })).toEqual([
+    'finalize_records',
+    'mcp_mail_gmail_search',
+  ]);
+  const agent = { agentToolWhitelist: ['web_search', 'gmail_search'] };
+  const names = await namesOf(agent);
+  expect(names).toEqual(expect.arrayContaining(['web_search', 'ask_user', 'mcp_mail_gmail_search']));
+  expect(names).not.toEqual(expect.arrayContaining(['mcp_mail_gmail_send']));
+  const whyNot = toolDenier({ type: 'chat', workspaceId: 'w', agentId: 'a', ...agent });
+  expect(whyNot('mcp_mail_gmail_send')).toContain('not set up to use');
+  expect(
+    toolDenier({ ...agent, type: 'chat', workspaceId: 'w', agentId: 'a', roomScope })('publish_room_result'),
+  ).toBe(undefined);
+});
+
+test('the next question of a chat finds the same desk, and at its end what the last one took up', async () => {
+  const chat = { sessionId: 'chat 1' };
+  const first = await namesOf({ ...chat, userMessage: 'Who owes me money?' });
+  rememberTakenUp({ type: 'chat', workspaceId: 'w', agentId: 'a', ...chat }, ['get_costs']);
+  const second = await namesOf({ ...chat, userMessage: 'And what did you cost?' });
+  const builtIn = (names: string[]) => names.filter((name) => !name.startsWith('mcp_'));
+  expect(builtIn(second)).toEqual([...builtIn(first), 'get_costs']);
+});
+
+test('where more is connected than fits, a chat keeps what its first message called for', async () => {
+  ofMail = [tool('mcp_mail_gmail_search', 20_000), tool('mcp_mail_gmail_send', 20_000)];
+  expect(await namesOf({ sessionId: 'chat 2', userMessage: 'Any mail?' })).toContain('mcp_mail_gmail_search');
+  ofMail.reverse();
+  const later = await namesOf({ sessionId: 'chat 2', userMessage: 'Thanks' });
+  expect(later.filter((name) => name.startsWith('mcp_'))).toEqual(['mcp_mail_gmail_search']);
+});
+
+test('what the prompt tells a model to use is at hand', async () => {
+  const desk = takeUpNamedTools(await lay(), 'Sign in with `use_credential`, never with `remember_rule`.');
+  expect(desk.tools.map(({ name }) => name)).toContain('use_credential');
+  expect(desk.tools.map(({ name }) => name)).not.toContain('remember_rule');
+});

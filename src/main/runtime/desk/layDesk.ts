@@ -1,0 +1,107 @@
+import type { CachedTool } from '#main/connections/index.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import type { LLMTool } from '#main/models/index.ts';
+import { customToolRegistry } from '#main/tools/index.ts';
+import { toolFacts, type Desk } from '#shared/tools/index.ts';
+import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
+import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
+import { builtInToolsFor } from './builtInToolsFor.ts';
+import { chooseConnectionTools, type OfferedConnectionTool } from './chooseConnectionTools.ts';
+import { desksOf } from './desksOf.ts';
+import { recallTakenUp } from './takenUp.ts';
+import { isListed, toolDenier } from './toolDenier.ts';
+
+/** What a turn has to work with. The order stays as it is through a chat, a room's day and the runs of a workflow. */
+export interface LaidDesk {
+  /** The built-in and custom tools at hand. */
+  tools: LLMTool[];
+  connectionTools: OfferedConnectionTool[];
+  /** Built-in tools that the work may take up when it needs them. */
+  onCall: LLMTool[];
+  connections: TurnConnections;
+}
+
+export const EMPTY_DESK: LaidDesk = {
+  tools: [],
+  connectionTools: [],
+  onCall: [],
+  connections: { partition: null, catalog: [], canBrowse: false },
+};
+
+/**
+ * The one place that decides which tools a turn is offered. Vendors charge a tenth for a beginning that they have seen
+ * before, and tools stand first in it: nothing here may depend on the words of one message, except where an owner has
+ * connected more than fits on a desk.
+ */
+export async function layDesk(task: AgentTask): Promise<LaidDesk> {
+  if (task.mode === 'chat' || task.emailScope || task.channelContext || task.proposalStage) return EMPTY_DESK;
+  const desks = desksOf(task);
+  const whyNot = toolDenier(task);
+  const isAllowed = ({ name }: { name: string }) => !whyNot(name);
+  const named = namedByTask(task);
+  const takenUp = recallTakenUp(task);
+
+  const builtIn = builtInToolsFor(task).filter(isAllowed);
+  // A list that somebody chose for this work or its agent is what it gets, neither less nor more.
+  const isChosen = Boolean(task.allowedToolNames ?? task.agentToolWhitelist?.length);
+  const isAtHand = ({ name }: LLMTool) => isChosen || isOfDesk(desks, name) || isListed(named, name);
+  const onCall = builtIn.filter((tool) => !isAtHand(tool));
+  // What joined a turn later stands last from then on.
+  const joined = takenUp.flatMap((name) => onCall.find((tool) => tool.name === name) ?? []);
+  const custom = desks.includes('planner')
+    ? []
+    : customToolRegistry
+        .getToolsForWorkspace(task.workspaceId)
+        .filter(
+          (tool) => isAllowed(tool) && (isChosen || !desks.includes('run') || isListed(named, tool.name)),
+        );
+
+  const connections = turnConnections(task);
+  const connectionTools = await chooseConnectionTools({
+    task,
+    desks,
+    connections,
+    isAllowed,
+    isNamed: (tool: CachedTool) => isChosen || isListed(named, tool.name),
+    takenUp,
+  });
+  const inScope = <Tool extends LLMTool>(tools: Tool[]) =>
+    filterRfpTaskTools(task.workspaceId, task.runId, tools);
+  return {
+    tools: inScope([...builtIn.filter(isAtHand), ...custom, ...joined]),
+    connectionTools: connectionTools.filter(({ tool }) => inScope([tool]).length > 0),
+    onCall: inScope(onCall.filter((tool) => !joined.includes(tool))),
+    connections,
+  };
+}
+
+/** Tools without facts are a test's or an experiment's own. */
+const isOfDesk = (desks: readonly Desk[], name: string): boolean => {
+  const facts = toolFacts(name);
+  return !facts || desks.some((desk) => facts.atHand?.includes(desk));
+};
+
+/** What this work is known to need: a plan's tools, and the question that its owner wants asked. */
+function namedByTask({ requiredToolNames = [], compiledSteps = [], requiredReview }: AgentTask): string[] {
+  const ofSteps = compiledSteps.flatMap(({ toolName, allowedTools = [] }) => [
+    toolName ?? [],
+    ...allowedTools,
+  ]);
+  return [...requiredToolNames, ...ofSteps.flat(), ...(requiredReview ? ['request_review'] : [])];
+}
+
+/** Moves to hand what the text tells the model to use. */
+export function takeUpNamedTools(desk: LaidDesk, text: string): LaidDesk {
+  const names = new Set(text.match(/(?<=`)[a-z][a-z\d_]+(?=[`(])/g));
+  const isNamed = ({ name }: LLMTool) => names.has(name);
+  if (!desk.onCall.some(isNamed)) return desk;
+  return {
+    ...desk,
+    tools: [...desk.tools, ...desk.onCall.filter(isNamed)],
+    onCall: desk.onCall.filter((tool) => !isNamed(tool)),
+  };
+}
+
+/** The qualified names of the connection tools that a model can call without asking for them. */
+export const connectionToolsAtHand = ({ connectionTools }: LaidDesk): ReadonlySet<string> =>
+  new Set(connectionTools.map(({ tool }) => tool.name));

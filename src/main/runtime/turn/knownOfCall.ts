@@ -1,0 +1,170 @@
+import { setTimeout } from 'node:timers/promises';
+import { and, avg, eq, gt, inArray } from 'drizzle-orm';
+import { getIntegrationId, mcpBridge, resultText } from '#main/connections/index.ts';
+import {
+  agents,
+  artifacts,
+  connections,
+  datasets,
+  getDb,
+  playbooks,
+  todos,
+  workflowRuns,
+} from '#main/db/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import {
+  valueInWords,
+  type ApprovalFact,
+  type ApprovalPresentationInput,
+  type KnownOfCall,
+} from '#shared/approval/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
+
+type Args = Record<string, unknown>;
+
+/** What the arguments of a call do not say and its card must: where it goes, what its ids mean, what it sets off. */
+export async function knownOfCall(
+  workspaceId: string,
+  toolName: string,
+  args: Args,
+): Promise<Pick<ApprovalPresentationInput, 'connectionName' | 'integrationId' | 'known'>> {
+  const connectionId = connectionIdOfTool(toolName);
+  if (connectionId === undefined) return { known: knownOfBuiltIn(workspaceId, toolName, args) };
+  const row = getDb()
+    .select({ connectionName: connections.name, config: connections.config })
+    .from(connections)
+    .where(eq(connections.id, connectionId))
+    .get();
+  const integrationId = getIntegrationId(row?.config) ?? undefined;
+  const { description, contract } = mcpBridge.findMcpToolEntry(toolName) ?? {};
+  const names = await emailNames(connectionId, integrationId, args);
+  return {
+    ...(row && { connectionName: row.connectionName }),
+    ...(integrationId && { integrationId }),
+    known: {
+      ...(description && { description }),
+      ...(contract && { effect: contract.sideEffects }),
+      ...(names && { names }),
+    },
+  };
+}
+
+const SAFE_ID = /^[\w:-]{1,100}$/;
+
+const idsIn = (value: unknown): string[] => {
+  if (typeof value === 'string') return SAFE_ID.test(value) ? [value] : [];
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(idsIn) : [];
+};
+
+const NAMED = [
+  [playbooks, playbooks.name],
+  [agents, agents.name],
+  [artifacts, artifacts.name],
+  [datasets, datasets.name],
+  [todos, todos.title],
+] as const;
+
+function knownOfBuiltIn(workspaceId: string, toolName: string, args: Args): KnownOfCall {
+  const ids = idsIn(args);
+  const named = NAMED.flatMap(([table, name]) =>
+    ids.length === 0
+      ? []
+      : getDb()
+          .select({ id: table.id, name })
+          .from(table)
+          .where(and(inArray(table.id, ids), eq(table.workspaceId, workspaceId)))
+          .all(),
+  );
+  const names = Object.fromEntries(named.map(({ id, name }) => [id, name]));
+  const effect = toolRegistry.getSideEffects(toolName);
+  const current = currentValues(workspaceId, toolName, args);
+  return {
+    ...(named.length > 0 && { names }),
+    ...(effect && { effect }),
+    ...(current && { current }),
+    ...(toolName === 'run_playbook' && { about: aboutWorkflow(workspaceId, textOf(args.playbookId) ?? '') }),
+  };
+}
+
+/** Of what a call changes, as it stands now. */
+const CHANGED = { update_playbook: playbooks, update_agent: agents, update_todo: todos } as const;
+
+function currentValues(
+  workspaceId: string,
+  toolName: string,
+  args: Args,
+): Record<string, string> | undefined {
+  if (!Object.hasOwn(CHANGED, toolName)) return undefined;
+  const table = CHANGED[toolName as keyof typeof CHANGED];
+  const id = textOf(args.id) ?? textOf(args.playbookId) ?? '';
+  const row: Args | undefined = getDb()
+    .select()
+    .from(table)
+    .where(and(eq(table.id, id), eq(table.workspaceId, workspaceId)))
+    .get();
+  const changed = Object.keys(args).filter((name) => row && Object.hasOwn(row, name) && name !== 'id');
+  return Object.fromEntries(changed.map((name) => [name, valueInWords(row?.[name])]));
+}
+
+/** What a workflow will do, step by step, and what that has cost before. */
+function aboutWorkflow(workspaceId: string, id: string): ApprovalFact[] {
+  const playbook = getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(playbooks.id, id), eq(playbooks.workspaceId, workspaceId)))
+    .get();
+  if (!playbook) return [];
+  const { description, instructions } = playbook;
+  const steps = (playbook.steps ?? []).map(({ name, approvalMode }, place) => {
+    const asks =
+      approvalMode === 'before' ? ' (asks you first)' : approvalMode === 'after' ? ' (then asks you)' : '';
+    return `${place + 1}. ${name}${asks}`;
+  });
+  const does = steps.length > 0 ? steps.join('\n') : (textOf(instructions) ?? textOf(description));
+  const [usual] = getDb()
+    .select({ cost: avg(workflowRuns.cost).mapWith(Number) })
+    .from(workflowRuns)
+    .where(
+      and(eq(workflowRuns.playbookId, id), eq(workflowRuns.status, 'completed'), gt(workflowRuns.cost, 0)),
+    )
+    .all();
+  return [
+    ...(does ? [{ label: 'What it does', text: does }] : []),
+    ...(usual?.cost ? [{ label: 'Cost', text: `About $${usual.cost.toFixed(2)}, as in earlier runs` }] : []),
+  ];
+}
+
+/** How each service's emails are read. Both begin with lines of their own, before the first word of the sender's. */
+const EMAIL_READERS: Readonly<Record<string, string>> = {
+  'google-workspace': 'gmail_read',
+  'microsoft-365': 'outlook_read_message',
+};
+const MOST_EMAILS = 10;
+const LOOK_UP_MS = 4000;
+
+/** Which emails a call is about: nobody knows one by its id. */
+async function emailNames(
+  connectionId: string,
+  integrationId: string | undefined,
+  { messageIds, messageId, inReplyTo }: Args,
+): Promise<Record<string, string> | undefined> {
+  const reader = integrationId && EMAIL_READERS[integrationId];
+  const ids = [messageIds, messageId, inReplyTo].flat().flatMap((id) => textOf(id) ?? []);
+  if (!reader || ids.length === 0) return undefined;
+  const found = ids.slice(0, MOST_EMAILS).map(async (id) => {
+    const lines = resultText(await mcpBridge.callTool(connectionId, reader, { messageId: id })).split(
+      '\n\n',
+      1,
+    );
+    const field = (name: string) => new RegExp(`^${name}: (.+)$`, 'm').exec(lines[0] ?? '')?.[1];
+    return [
+      id,
+      `“${field('Subject') ?? 'No subject'}” from ${field('From') ?? 'an unknown sender'}`,
+    ] as const;
+  });
+  const late = setTimeout(LOOK_UP_MS, undefined, { ref: false });
+  // Without them the card still says how many there are.
+  const names = await Promise.race([Promise.allSettled(found), late]);
+  return Object.fromEntries((names ?? []).flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])));
+}
