@@ -63,6 +63,9 @@ export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
 export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
+export { lastingFacts } from './memory/lastingFacts.ts';
+export { factsAbout, shareSaidIn } from './memory/lastingFacts.ts';
+export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {
   createMemory,
@@ -74,7 +77,7 @@ export {
 } from './memory/ownerMemories.ts';
 export { deletePatternItems, mirrorPatternItem, pruneStalePatterns } from './memory/patternMemories.ts';
 export { runMemory } from './memory/runMemory.ts';
-export { getUserProfile, upsertUserProfile } from './memory/userProfile.ts';
+export { getUserProfile, isProfileInvitation, upsertUserProfile } from './memory/userProfile.ts';
 export { draftContextFile, improveIngest, KNOWLEDGE_DRAFT_TASK } from './docs/authoring.ts';
 export { moveArtifactToKnowledge, MoveToKnowledgeError, uploadKnowledgeFile } from './docs/bringIn.ts';
 export { createFromTemplate, domainCoverage } from './docs/coverage.ts';
@@ -126,7 +129,11 @@ export type { Found } from './retrieval/ranking.ts';
 export { type RelevantKnowledge, retrieveKnowledge } from './retrieval/retrieveKnowledge.ts';
 export { isMemoryOn } from './retrieval/retrieveRelevantContext.ts';
 export { retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';
-export { retrieveWritingContext, type WritingContext } from './retrieval/retrieveWritingContext.ts';
+export {
+  retrieveWritingContext,
+  standingKnowledge,
+  type WritingContext,
+} from './retrieval/retrieveWritingContext.ts';
 export { listDocsByApplicability } from './docs/applicability.ts';
 export { answerGap, dismissGap } from './gaps/gapCards.ts';
 export { openGapRunIds } from './gaps/gapRecords.ts';

@@ -118,7 +118,6 @@ describe('stopping', () => {
     recordChatAnswer: () => false,
     provide: () => false,
     hasPending: () => true,
-    buildAwayDefaultAnswer: () => null,
   };
 
   test.each([

@@ -54,7 +54,7 @@ export interface BrowserDownloadEvent extends BrowserStep {
 
 export interface ToolArgCoercion {
   argName: string;
-  kind: 'snake_to_camel' | 'camel_to_snake' | 'stringified_json';
+  kind: 'snake_to_camel' | 'camel_to_snake' | 'synonym' | 'stringified_json';
   from: string;
   to: string;
 }
@@ -83,8 +83,10 @@ interface EventFields {
   context_loaded: { items: LoadedContextItem[] };
   context_usage: { tokenCount: number; budget: number };
   tool_requested: { tool: string; input: unknown; id: string };
-  /** `input` has every known secret replaced by its marker. */
-  tool_call: { tool: string; input: unknown; id: string };
+  /** `input` has every known secret replaced by its marker. `changes`: what the owner has changed in it, in words. */
+  tool_call: { tool: string; input: unknown; id: string; changes?: string[] };
+  /** The owner changed a call before approving it. Wherever events are kept, it becomes part of that call. */
+  call_changed: { id: string; input: unknown; changes: string[] };
   tool_arg_coerced: { tool: string; coercions: ToolArgCoercion[] };
   tool_result: {
     tool: string;

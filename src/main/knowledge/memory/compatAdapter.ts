@@ -139,7 +139,7 @@ const MIRRORS: Partial<Record<string, (item: MemoryItem, text: string) => Mirror
 };
 
 /** The first mapping of an item stays. */
-function writeCompat(
+export function writeCompat(
   { id: memoryItemId, workspaceId }: MemoryItem,
   { targetType, targetId }: Mirrored,
 ): void {

@@ -1,13 +1,21 @@
 import { and, asc, desc, eq, gte, inArray, like, lt, or, sql } from 'drizzle-orm';
-import { chatMessages, getDb, knowledgeMemoryCompat, memoryItems, timestamp } from '#main/db/index.ts';
-import { distinctWords, searchTerms } from '#main/lib/index.ts';
+import {
+  chatMessages,
+  chatSessions,
+  getDb,
+  knowledgeMemoryCompat,
+  memoryItems,
+  timestamp,
+} from '#main/db/index.ts';
+import { distinctWords, eventBus, searchTerms } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { updateProjection } from '../graph/projections.ts';
 import { mappingsOf, topicTextsOf } from './compatAdapter.ts';
 import { forgetInGraph, sentencesOf, strikeFromExchanges, type Forgotten } from './forgetInGraph.ts';
+import { factsToldIn } from './lastingFacts.ts';
 import { changeMemoryItem, memoryText, storedMemoryContent, type MemoryItem } from './memoryItems.ts';
-import { replaceMemoryProfile } from './memoryProfile.ts';
-import { fingerprint, listTopicDocs, removeEntries } from './topicDocuments.ts';
+import { replaceMemoryProfile, whatIsKnown } from './memoryProfile.ts';
+import { fingerprint, removeEntries } from './topicDocuments.ts';
 
 const log = createLogger('memory-router');
 
@@ -30,13 +38,16 @@ function repeating(statements: readonly string[]): (text: string) => boolean {
       .some((words) => termLists.some((terms) => terms.every((term) => words.has(term))));
 }
 
+/** Of the exchange that ends with the message, nothing is learnt any more. */
+function markForgotten(messageId: string): void {
+  getDb().update(chatMessages).set({ forgottenAt: timestamp() }).where(eq(chatMessages.id, messageId)).run();
+}
+
 /** Takes back all that was made of the items, which themselves stay. Answers what the archived claims said. */
 function withdraw(workspaceId: string, items: readonly MemoryItem[], reply?: Forgotten['reply']): string[] {
   const itemIds = idsOf(items);
   const claims = forgetInGraph(workspaceId, { itemIds, reply });
-  if (reply) {
-    getDb().update(chatMessages).set({ forgottenAt: timestamp() }).where(eq(chatMessages.id, reply.id)).run();
-  }
+  if (reply) markForgotten(reply.id);
   if (claims.length > 0) {
     const details = { messageId: reply?.id, count: claims.length };
     log.info(details, 'forgetByMessage: archived claims from knowledge core');
@@ -58,13 +69,11 @@ function withdraw(workspaceId: string, items: readonly MemoryItem[], reply?: For
 
 /** All or nothing: with the items gone, nothing would lead to what was left of them. */
 function atOnce<Result>(workspaceId: string, work: () => Result): Result {
-  const topics = () =>
-    listTopicDocs(workspaceId)
-      .map(({ body }) => body)
-      .join('\n');
-  const before = topics();
+  const known = () => whatIsKnown(workspaceId).join('\n');
+  const before = known();
   const result = getDb().transaction(work);
-  if (topics() !== before) {
+  eventBus.emit({ type: 'memory.forgotten' });
+  if (known() !== before) {
     replaceMemoryProfile(workspaceId).catch((err: unknown) =>
       log.warn({ err, workspaceId }, 'Forget rebuild failed (non-fatal)'),
     );
@@ -83,17 +92,29 @@ const deleteItems = (items: readonly MemoryItem[]): number =>
     .where(inArray(memoryItems.id, idsOf(items)))
     .run().changes;
 
-/** For an item that is about to say something else, or nothing. */
-export function withdrawMemoryItem(item: MemoryItem): void {
-  atOnce(item.workspaceId, () => withdraw(item.workspaceId, [item]));
+/** Has an item say something else, or nothing. */
+export function rewriteMemoryItem(item: MemoryItem, changes: Partial<MemoryItem>): void {
+  atOnce(item.workspaceId, () => {
+    withdraw(item.workspaceId, [item]);
+    changeMemoryItem(item.id, changes);
+  });
 }
 
-/** With all that was made of it. The note of an exchange takes the claims of that exchange along. */
+/** For an item that has been overtaken. The exchange that it came from stays what it was. */
+export function dropMemoryItem(item: MemoryItem): void {
+  withdraw(item.workspaceId, [item]);
+  deleteItems([item]);
+}
+
+/** With all that was made of it, and so that its chat does not teach it again. */
 export function forgetMemoryItem(item: MemoryItem): void {
-  const { workspaceId, source, sourceMessageId: id, sessionId } = item;
+  const { workspaceId, type, source, sourceMessageId: id, sessionId } = item;
   const items = withDistilled([item]);
+  const reply = id && source.startsWith('conversation:') ? { id, sessionId } : undefined;
   atOnce(workspaceId, () => {
-    withdraw(workspaceId, items, id && source.startsWith('conversation:') ? { id, sessionId } : undefined);
+    // A note of the whole exchange takes all its claims along; a fact has one of its own.
+    withdraw(workspaceId, items, type === 'episodic' ? reply : undefined);
+    if (reply) markForgotten(reply.id);
     deleteItems(items);
   });
 }
@@ -126,6 +147,25 @@ function savedDuring(replyId: string, sessionId: string): MemoryItem[] {
   );
 }
 
+/** A fact that the owner tells a second time is not stored again: it belongs to that exchange as well. */
+function toldAgain(replyId: string, sessionId: string): MemoryItem[] {
+  const { workspaceId } = chatSessions;
+  const asked = getDb()
+    .select({ workspaceId, text: chatMessages.content })
+    .from(chatMessages)
+    .innerJoin(chatSessions, eq(chatSessions.id, chatMessages.sessionId))
+    .where(
+      and(
+        eq(chatMessages.sessionId, sessionId),
+        eq(chatMessages.role, 'user'),
+        sql`${chatMessages}.rowid < (SELECT rowid FROM ${chatMessages} WHERE id = ${replyId})`,
+      ),
+    )
+    .orderBy(desc(sql`${chatMessages}.rowid`))
+    .get();
+  return asked ? factsToldIn(asked.workspaceId, asked.text, true) : [];
+}
+
 /** The notes of later exchanges and other chats repeat what an answer recalled. They lose those sentences. */
 function strikeRepetitions(workspaceId: string, statements: readonly string[]): number {
   const repeats = repeating(statements);
@@ -155,12 +195,16 @@ export function forgetByMessage(messageId: string): { forgotten: number } {
       .from(chatMessages)
       .where(eq(chatMessages.id, messageId))
       .get() ?? {};
-  const own = [
+  const found = [
     ...itemsWhere(eq(memoryItems.sourceMessageId, messageId)),
-    ...(sessionId ? savedDuring(messageId, sessionId) : []),
+    ...(sessionId ? [...savedDuring(messageId, sessionId), ...toldAgain(messageId, sessionId)] : []),
   ];
+  const own = [...new Map(found.map((item) => [item.id, item])).values()];
   const [first] = own;
-  if (!first) return { forgotten: 0 };
+  if (!first) {
+    eventBus.emit({ type: 'memory.forgotten' });
+    return { forgotten: 0 };
+  }
   const { workspaceId } = first;
   const reply = { id: messageId, sessionId: sessionId ?? first.sessionId };
   // The chat's next turn writes its summary anew, without this exchange.

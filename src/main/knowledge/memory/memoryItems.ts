@@ -1,4 +1,4 @@
-import { and, eq, getTableColumns, sql } from 'drizzle-orm';
+import { and, eq, getTableColumns, ne, sql } from 'drizzle-orm';
 import { chatSessions, getDb, memoryItems, timestamp } from '#main/db/index.ts';
 import { normalizeMemoryContent } from '#main/lib/index.ts';
 import { MEMORY_FORMAT_BLOCKNOTE, projectStoredContent } from '#shared/documents/index.ts';
@@ -50,7 +50,10 @@ export function changeMemoryItem(id: string, changes: Partial<MemoryItem>): void
   getDb().update(memoryItems).set(changes).where(eq(memoryItems.id, id)).run();
 }
 
-/** In the order in which they were stored, each with the title of the chat that it came from. */
+/**
+ * In the order in which they were stored, each with the title of the chat that it came from. Patterns are notes of the
+ * program to itself, and only come when they are asked for.
+ */
 export function listMemoryItems(workspaceId: string, type?: MemoryType) {
   // What a conversion left behind is as long as the item, and of no use to a reader.
   const { contentOriginal: _original, distilledInto: _entries, ...columns } = getTableColumns(memoryItems);
@@ -58,7 +61,12 @@ export function listMemoryItems(workspaceId: string, type?: MemoryType) {
     .select({ ...columns, sessionTitle: chatSessions.title })
     .from(memoryItems)
     .leftJoin(chatSessions, eq(chatSessions.id, memoryItems.sessionId))
-    .where(and(eq(memoryItems.workspaceId, workspaceId), type && eq(memoryItems.type, type)))
+    .where(
+      and(
+        eq(memoryItems.workspaceId, workspaceId),
+        type ? eq(memoryItems.type, type) : ne(memoryItems.type, 'pattern'),
+      ),
+    )
     .orderBy(sql`${memoryItems}.rowid`)
     .all();
 }

@@ -10,6 +10,9 @@ import {
 } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { findMemoryTopic, MEMORY_TOPIC_CATEGORIES } from '#shared/memoryTopics.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import { lastingFacts } from './lastingFacts.ts';
+import { memoryText } from './memoryItems.ts';
 import { askMemoryModel } from './memoryModel.ts';
 import { countEntries, listTopicDocs } from './topicDocuments.ts';
 
@@ -18,6 +21,8 @@ const log = createLogger('memory-profile');
 const PROFILE_KEY = 'memory_profile_cache';
 const GENERATED_AT_KEY = 'memory_profile_generated_at';
 const TOPIC_CHARS = 1500;
+const MAX_FACTS = 40;
+const FACT_CHARS = 200;
 const MAX_ANSWER_TOKENS = 900;
 
 const SYSTEM_PROMPT = `You write a short portrait of a small business owner, for the assistant that decides what deserves
@@ -56,12 +61,18 @@ const ownWords = (workspaceId: string): string =>
 
 const freshTopicDocs = (workspaceId: string) => listTopicDocs(workspaceId).filter(({ stale }) => !stale);
 
-function whatIsKnown(workspaceId: string): string[] {
+/** What a portrait is written from. */
+export function whatIsKnown(workspaceId: string): string[] {
   const said = ownWords(workspaceId);
-  const topics = freshTopicDocs(workspaceId)
-    .filter(({ body }) => countEntries(body) > 0)
-    .map(({ key, body }) => `## ${findMemoryTopic(key)?.label ?? key}\n${body.slice(0, TOPIC_CHARS)}`)
-    .join('\n\n');
+  const facts = lastingFacts(workspaceId)
+    .slice(0, MAX_FACTS)
+    .map((item) => `- ${oneLine(memoryText(item)).slice(0, FACT_CHARS)}`);
+  const topics = [
+    ...(facts.length > 0 ? [`## Told in chats\n${facts.join('\n')}`] : []),
+    ...freshTopicDocs(workspaceId)
+      .filter(({ body }) => countEntries(body) > 0)
+      .map(({ key, body }) => `## ${findMemoryTopic(key)?.label ?? key}\n${body.slice(0, TOPIC_CHARS)}`),
+  ].join('\n\n');
   return [
     said && `## What the user told us during onboarding (their own words — authoritative)\n${said}`,
     topics && `## Distilled from workspace activity\n${topics}`,

@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
-import { getKnowledgeFlag, ServiceError } from '#main/lib/index.ts';
+import { eventBus, getKnowledgeFlag, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isPrivateRun } from '#main/models/index.ts';
 import { MEMORY_FORMAT_MACHINE } from '#shared/documents/index.ts';
@@ -18,7 +18,7 @@ import { extractIntoGraph } from '../extraction/extractIntoGraph.ts';
 import { clampToUnit } from '../graph/claims.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { claimsFromCapturedMemories, compatAdapter } from './compatAdapter.ts';
-import { forgetMemoryItem, withdrawMemoryItem } from './forgetting.ts';
+import { forgetMemoryItem, rewriteMemoryItem } from './forgetting.ts';
 import { memoryDistiller } from './memoryDistiller.ts';
 import {
   changeMemoryItem,
@@ -91,8 +91,8 @@ export function updateMemory({ content, ...input }: MemoryUpdate): MemoryItem {
   const after = { ...before, ...changes };
   const isSame =
     enabled === before.enabled && title === before.title && memoryText(after) === memoryText(before);
-  if (!isSame) withdrawMemoryItem(before);
-  changeMemoryItem(before.id, changes);
+  if (isSame) changeMemoryItem(before.id, changes);
+  else rewriteMemoryItem(before, changes);
   if (!isSame && enabled && after.contentFormat !== MEMORY_FORMAT_MACHINE) shadowWrite(after);
   return after;
 }
@@ -191,6 +191,7 @@ export function recordCorrection(input: Correction & FiledUnder): MemoryItem {
     sourceMessageId: assistantMessageId,
     private: isPrivateReply(input),
   });
+  eventBus.emit({ type: 'memory.forgotten' });
   const sourceId = shadowWrite(item);
   const { claimIds, items } = resolveContext(workspaceId, contradictedMemoryIds);
   for (const claimId of claimIds) {

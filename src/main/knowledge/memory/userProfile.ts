@@ -4,6 +4,7 @@ import { getDb, timestamp, userProfile } from '#main/db/index.ts';
 import { normalizeKnowledgeContent, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { isCustomPriority } from '#shared/priorities.ts';
 import type { UserProfileUpsert } from '#shared/schemas/userProfile.ts';
 import { USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
@@ -14,6 +15,7 @@ import {
   keepOwnersText,
   writeKnowledgeDocContent,
 } from '../docs/docStore.ts';
+import { projectKnowledgeContent } from '../docs/docText.ts';
 import { isSameContent } from '../docs/storedContent.ts';
 import { generateMemoryProfile, seedMemoryProfileIfEmpty } from './memoryProfile.ts';
 
@@ -45,6 +47,13 @@ function profileDocId(workspaceId: string, linkedId: string | null): string {
     workspaceId === DEFAULT_WORKSPACE_ID &&
     (workspaceOfDoc(USER_PROFILE_DOC_ID) ?? workspaceId) === workspaceId;
   return mayTakePlainId ? USER_PROFILE_DOC_ID : `${USER_PROFILE_DOC_ID}:${encodeURIComponent(workspaceId)}`;
+}
+
+/** Whether a document only invites the owner to write in it. */
+export function isProfileInvitation(id: string): boolean {
+  const doc = id.startsWith(USER_PROFILE_DOC_ID) ? getKnowledgeDoc(id) : undefined;
+  const words = doc && oneLine(projectKnowledgeContent(doc)).replace(`${USER_PROFILE_DOC_TITLE} `, '');
+  return words === INVITATION.replaceAll('_', '');
 }
 
 /**

@@ -23,6 +23,11 @@ const ENOUGH = 0.45;
 const TELLING_RARITY = 0.4;
 /** Beside a good match, a much weaker one only distracts. */
 const SHARE_OF_BEST = 0.4;
+/**
+ * An order is made of a customer, goods and prices, and shares one word with the rule for it: "offer". That word in a
+ * title is enough, but a paper that is also about the matter comes first.
+ */
+const BY_WORK_ALONE = 0.75;
 /** So many times the limit are ranked closely. */
 const POOL_FACTOR = 4;
 const BATCH_ROWS = 200;
@@ -47,6 +52,14 @@ interface Row extends Found {
   rowid: number;
 }
 
+interface Share {
+  rowid: number;
+  /** Of the question. */
+  share: number;
+  /** Its title names the kind of work that is asked for. */
+  isItsWork: boolean;
+}
+
 /** One parameter, however long the list. */
 export const listOf = (values: Iterable<string | number>): SQL =>
   sql`(SELECT value FROM json_each(${JSON.stringify([...values])}))`;
@@ -64,6 +77,7 @@ export class TermSearch {
   readonly #index: string;
   readonly #table: string;
   readonly #broaden: boolean;
+  readonly #isNamedByWork: boolean;
 
   /** Without `broaden`, a row must hold every term, and in the question's own words. */
   constructor(kind: SearchedKind, terms: readonly Term[], broaden = true) {
@@ -72,6 +86,7 @@ export class TermSearch {
     this.#index = tables.index;
     this.#table = tables.table;
     this.#broaden = broaden;
+    this.#isNamedByWork = kind === 'knowledge_doc' || kind === 'skill';
     const sqlite = getSqlite();
     const rows = sqlite.prepare<[], number>(`SELECT count(*) FROM ${tables.table}`).pluck().get() ?? 0;
     if (rows === 0) return;
@@ -135,54 +150,60 @@ export class TermSearch {
     });
   }
 
-  /** The rows that hold enough of the question, with their shares; of equal ones the newest first. */
-  #shares(): [number, number][] {
-    const sums = new Map<number, { held: number; terms: number; isNamed: boolean }>();
+  /** The rows that hold enough of the question, the largest share first; of equal ones the newest. */
+  #shares(): Share[] {
+    const sums = new Map<number, { held: number; terms: number; isNamed: boolean; isItsWork: boolean }>();
     const telling = [...this.#hits.keys()].filter(({ role }) => role !== 'light').length;
     let whole = 0;
     for (const [term, hits] of this.#hits) {
       const termRarity = this.#rarities.get(term) ?? UNKNOWN_RARITY;
       const weight = ROLE_WEIGHTS[term.role] * termRarity;
-      const isTellingName = (term.role === 'name' || term.mayBeName) && termRarity >= TELLING_RARITY;
+      const isTelling = termRarity >= TELLING_RARITY;
+      const isTellingName = (term.role === 'name' || term.mayBeName) && isTelling;
       const namesFrom = term.role === 'name' ? IN_TEXT : IN_TITLE;
+      const mayNameWork = this.#isNamedByWork && term.role === 'word' && isTelling;
       whole += weight;
       for (const [rowid, counts] of hits) {
         let sum = sums.get(rowid);
-        if (!sum) sums.set(rowid, (sum = { held: 0, terms: 0, isNamed: false }));
+        if (!sum) sums.set(rowid, (sum = { held: 0, terms: 0, isNamed: false, isItsWork: false }));
         sum.held += weight * counts;
         if (term.role !== 'light') sum.terms++;
         if (isTellingName && counts >= namesFrom) sum.isNamed = true;
+        // Only what stands in a title counts for more than the text does.
+        if (mayNameWork && counts > IN_TEXT) sum.isItsWork = true;
       }
     }
     whole *= Math.min(1, Math.sqrt(SHORT_QUESTION_TERMS / telling));
-    const shares: [number, number][] = [];
-    for (const [rowid, { held, terms, isNamed }] of sums) {
+    const shares: Share[] = [];
+    for (const [rowid, { held, terms, isNamed, isItsWork }] of sums) {
       const share = held / whole;
-      const isEnough = this.#broaden ? terms > 0 && (share >= ENOUGH || isNamed) : terms === telling;
-      if (isEnough) shares.push([rowid, share]);
+      const isMatch = terms > 0 && (share >= ENOUGH || isNamed);
+      const isEnough = this.#broaden ? isMatch || isItsWork : terms === telling;
+      if (isEnough) shares.push({ rowid, share: isMatch ? share : share * BY_WORK_ALONE, isItsWork });
     }
-    return shares.toSorted((a, b) => b[1] - a[1] || b[0] - a[0]);
+    return shares.toSorted((a, b) => b.share - a.share || b.rowid - a.rowid);
   }
 
   /** Asks the table only about the best rows, batch by batch: a condition may be dear. */
   #eligible(most: number, condition: SQL | undefined): Row[] {
-    const shares = this.#shares();
     const pool: Row[] = [];
-    for (
-      let from = 0, size = most;
-      from < shares.length && pool.length < most;
-      from += size, size = BATCH_ROWS
-    ) {
-      const batch = shares.slice(from, from + size);
+    let left = this.#shares();
+    for (let size = most; left.length > 0 && pool.length < most; size = BATCH_ROWS) {
+      const batch = left.slice(0, size);
+      left = left.slice(size);
       const rows = getDb().all<{ rowid: number; id: string }>(
         sql`SELECT rowid, id FROM ${sql.identifier(this.#table)} NOT INDEXED
-            WHERE rowid IN ${listOf(batch.map(([rowid]) => rowid))} AND ${condition}`,
+            WHERE rowid IN ${listOf(batch.map(({ rowid }) => rowid))} AND ${condition}`,
       );
       const ids = new Map(rows.map(({ rowid, id }) => [rowid, id]));
-      for (const [rowid, score] of batch) {
-        if (score < (pool[0]?.score ?? 0) * SHARE_OF_BEST) return pool.slice(0, most);
+      for (const { rowid, share, isItsWork } of batch) {
+        if (share < (pool[0]?.score ?? 0) * SHARE_OF_BEST && !isItsWork) {
+          // All that follow are weaker still.
+          left = left.filter((other) => other.isItsWork);
+          continue;
+        }
         const id = ids.get(rowid);
-        if (id !== undefined) pool.push({ id, rowid, score });
+        if (id !== undefined) pool.push({ id, rowid, score: share });
       }
     }
     return pool.slice(0, most);

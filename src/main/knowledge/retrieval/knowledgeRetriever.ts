@@ -26,6 +26,12 @@ const PINNED_ENTITY_WEIGHT = 1.2;
 const CONFIDENCE_SHARE = 0.25;
 const PAGE_CHARS = 1500;
 
+/** What the owner told or corrected is found among the memories, in the same words. */
+const IS_NO_MEMORY = sql`NOT EXISTS (
+  SELECT 1 FROM knowledge_memory_compat mirror JOIN memory_items item ON item.id = mirror.memory_item_id
+  WHERE mirror.workspace_id = knowledge_claims.workspace_id AND mirror.target_type = 'claim'
+    AND mirror.target_id = knowledge_claims.id AND item.type = 'preference')`;
+
 export interface GraphItem extends Found {
   /** Also stands in front of the id: "claim:…". */
   kind: 'claim' | 'projection' | 'entity';
@@ -94,7 +100,7 @@ function pinsOf(workspaceId: string, agentId: string | undefined): string[] {
 
 function findClaims(workspaceId: string, terms: Term[], entitySearch: TermSearch, most: number) {
   const claimSearch = new TermSearch('claim', terms);
-  const best = (limit: number) => claimSearch.best(limit, workspaceId, isClaimLive());
+  const best = (limit: number) => claimSearch.best(limit, workspaceId, isClaimLive(), IS_NO_MEMORY);
   const expanded = new Set<string>();
 
   // A claim is about its entities under each of their names, also where it says "they".

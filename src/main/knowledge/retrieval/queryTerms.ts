@@ -39,8 +39,8 @@ export function queryTerms(query: string): Term[] {
       ? word.length > 2
       : hasCapital && !CALENDAR_WORDS.has(word.replace(/s$/, ''));
     if (isStopword(word) || /^[a-z]$/.test(word) || (CHATTER.has(word) && !isName)) continue;
-    const isLight = LIGHT_WORDS.has(word) || /^\d{1,2}$/.test(word);
     const stem = stemOf(word);
+    const isLight = LIGHT_STEMS.has(stem) || SMALL_NUMBER.test(word);
     if (byStem.has(stem) && !isName) continue;
     const role = isLight ? 'light' : isName ? 'name' : 'word';
     byStem.set(stem, {
@@ -79,6 +79,18 @@ export function stemOf(word: string): string {
     .replace(/(?<=.{5})y$|(?<=.{4})e$|(?<=x)e$/, '');
 }
 
+const SMALL_NUMBER = /^\d{1,2}$/;
+
+/** "wrote" and "shorter" say no more than "write" and "short", and "three" no more than "3". */
+const LIGHT_STEMS: ReadonlySet<string> = new Set(
+  [
+    ...LIGHT_WORDS,
+    ...IRREGULAR_FORMS.filter((forms) =>
+      forms.some((form) => LIGHT_WORDS.has(form) || SMALL_NUMBER.test(form)),
+    ).flat(),
+  ].map(stemOf),
+);
+
 /** In quotes, so that no word is read as syntax. */
 const phrase = (text: string): string => `"${text}"`;
 
@@ -86,7 +98,7 @@ const phrase = (text: string): string => `"${text}"`;
 export function formsOf(word: string): string {
   if (/\d/.test(word)) return [...new Set(numberForms(word))].map(phrase).join(' OR ');
   const stem = stemOf(word);
-  const irregular = IRREGULAR_FORMS.find((forms) => forms.some((form) => stemOf(form) === stem)) ?? [];
+  const irregular = irregularForms(stem);
   const others = irregular.flatMap((form) => (/\d/.test(form) ? [form] : inflections(stemOf(form))));
   const isPrefix = stem.length >= MIN_PREFIX_CHARS;
   const forms = new Set([word, ...others, ...(isPrefix ? [] : inflections(stem))]);
@@ -117,7 +129,12 @@ function numberForms(word: string): string[] {
   return [word, plain, grouped, spaced, ...(IRREGULAR_FORMS.find((forms) => forms.includes(word)) ?? [])];
 }
 
-const relatedTo = (stem: string): string[] =>
-  RELATED_WORDS.filter((group) => group.some((word) => stemOf(word) === stem))
+const irregularForms = (stem: string): readonly string[] =>
+  IRREGULAR_FORMS.find((forms) => forms.some((form) => stemOf(form) === stem)) ?? [];
+
+function relatedTo(stem: string): string[] {
+  const stems = new Set([stem, ...irregularForms(stem).map(stemOf)]);
+  return RELATED_WORDS.filter((group) => group.some((word) => stems.has(stemOf(word))))
     .flat()
-    .filter((word) => stemOf(word) !== stem);
+    .filter((word) => !stems.has(stemOf(word)));
+}

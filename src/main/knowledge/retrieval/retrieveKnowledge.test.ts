@@ -1,6 +1,15 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { getDb, getSqlite, knowledgeClaims, llmUsage, upsertSetting } from '#main/db/index.ts';
+import {
+  getDb,
+  getSqlite,
+  knowledgeClaims,
+  llmUsage,
+  skills,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addKnowledgeDoc, setDocColumns } from '../docs/docStore.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
@@ -80,12 +89,37 @@ describe("an owner's questions", () => {
     'Who won the football game on Friday night?',
     'Give me a recipe for two people with lentils',
     'Plan a weekend in New York',
+    'Who wrote Hamlet?',
+    'Can you make that shorter?',
+    'Give me three names for a dog',
     'Hi, can you help me?',
     'Thanks, that is all for today!',
     '?! "',
   ])('nothing for: %s', async (question) => {
     expect(await answers(question)).toEqual([]);
     expect((await ask(question)).status).toBe('empty');
+  });
+
+  it.each([
+    ['Write Okafor Dental a short offer for two door signs', 'How we write offers'],
+    ['I need offers for both Riverton sites by Friday', 'How we write offers'],
+    ['Write an invoice for Harbour Café', 'Invoices'],
+    ['A customer complained that the sign flickers, write back', 'Answering complaints'],
+    ['Hale Cycles has not paid yet, remind them', 'Late payments'],
+  ])('%s: by the rule for such work, which holds little else of the order', async (order, name) => {
+    const rules = ['How we write offers', 'Answering complaints', 'Late payments'];
+    for (const title of rules)
+      addKnowledgeDoc({ workspaceId: 'w', title, folder: 'Guidelines', content: '-' });
+    // A paper about the customer and the goods matches far better.
+    const content = 'Door signs in brushed steel, two for each order. Short letters.';
+    addKnowledgeDoc({ workspaceId: 'w', title: 'Okafor Dental', content });
+    const times = { workspaceId: 'w', createdAt: timestamp(), lastModified: timestamp() };
+    getDb()
+      .insert(skills)
+      .values({ ...times, id: 'invoices', name: 'Invoices' })
+      .run();
+    const found = await ask(order);
+    expect([...found.guidelines, ...found.skills].map((rule) => rule.name)).toContain(name);
   });
 
   it('finds the request below a long pasted text', async () => {
@@ -216,6 +250,12 @@ it('says that it has failed, and keeps what the other layer found', async () => 
 it('gives a writer the standing rules beside the facts that fit', async () => {
   setDocColumns('voice', { activationMode: 'always' });
   addMemory('liking', 'No exclamation marks.', { type: 'preference' });
+  const map = {
+    id: PRODUCT_MAP_DOC_ID,
+    title: 'Warranty of letters',
+    content: 'Where things are in Tavrin.',
+  };
+  addKnowledgeDoc({ ...map, workspaceId: 'w', activationMode: 'always' });
   const context = await retrieveWritingContext({
     workspaceId: 'w',
     query: 'A letter to Norvik about the Warranty',

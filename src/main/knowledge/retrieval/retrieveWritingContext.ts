@@ -1,7 +1,8 @@
-import { and, desc, eq, ne } from 'drizzle-orm';
+import { and, desc, eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs, memoryItems } from '#main/db/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
+import { isProfileInvitation } from '../memory/userProfile.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms } from './queryTerms.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
@@ -46,7 +47,10 @@ export async function retrieveWritingContext({
   const guidelines = whileRoom(standing.guidelines, found.guidelines);
   const graph = whileRoom(found.graph);
   const memories = whileRoom(standing.preferences, found.memories);
-  const contextFiles = whileRoom(found.contextFiles, standing.contextFiles);
+  const contextFiles = whileRoom(
+    found.contextFiles.filter(({ id }) => isOfBusiness(id)),
+    standing.contextFiles,
+  );
   return {
     guidelines: guidelines.map(({ id, name, content }) => ({ id, name, content })),
     memories: memories.map(({ id, content }) => ({ id, content })),
@@ -59,23 +63,21 @@ export async function retrieveWritingContext({
   };
 }
 
+/** The product map tells of the application. */
+const isOfBusiness = (docId: string): boolean => docId !== PRODUCT_MAP_DOC_ID;
+
 /** Applies whatever the task: a house style shares no word with "a letter to the bank". */
-function standingKnowledge(workspaceId: string, query: string) {
+export function standingKnowledge(workspaceId: string, query: string) {
   const terms = queryTerms(query);
   const always = getDb()
     .select({ id: knowledgeDocs.id, folder: knowledgeDocs.folder })
     .from(knowledgeDocs)
     .where(
-      and(
-        eq(knowledgeDocs.workspaceId, workspaceId),
-        eq(knowledgeDocs.activationMode, 'always'),
-        // Tells of the application, not of the business.
-        ne(knowledgeDocs.id, PRODUCT_MAP_DOC_ID),
-        isDocOn(),
-      ),
+      and(eq(knowledgeDocs.workspaceId, workspaceId), eq(knowledgeDocs.activationMode, 'always'), isDocOn()),
     )
     .orderBy(knowledgeDocs.sortOrder, knowledgeDocs.title)
-    .all();
+    .all()
+    .filter(({ id }) => isOfBusiness(id) && !isProfileInvitation(id));
   const preferences = getDb()
     .select({ id: memoryItems.id })
     .from(memoryItems)

@@ -38,11 +38,12 @@ export function findTopicEntries(
     );
   if (entries.length === 0) return [];
   index(workspaceId, entries);
-  return new TermSearch('topic_entry', terms)
-    .best(limit, workspaceId)
-    .flatMap(({ id, score }) =>
-      entries.filter((entry) => entry.id === id).map((entry) => ({ ...entry, score })),
-    );
+  return new TermSearch('topic_entry', terms).best(limit, workspaceId).flatMap(({ id, score }) =>
+    entries
+      .filter((entry) => entry.id === id)
+      // Tags only help to find it.
+      .map((entry) => ({ ...entry, content: entry.content.replace(/^Tags: .*\n?/, ''), score })),
+  );
 }
 
 function index(workspaceId: string, entries: readonly Entry[]): void {

@@ -5,16 +5,16 @@ export const CHATTER = words(`
   again ago ahead all alone already also am another anybody anyone anything aren because before being both bye cheers
   cool couldn didn doesn doing don done each else even ever every exactly far fine get gets getting give go going
   good got great hasn haven hello help here hey hi isn kind know let lets like ll long look lot many may maybe might
-  more most much must myself need needs nice off ok okay once one only other ours over re really remember right
-  roughly said say says see shall shouldn show something soon sorry still such sure take takes tell thank thanks
+  mind more most much must myself need needs never nice off ok okay once one only other ours over re really remember
+  right roughly said say says see shall shouldn show something soon sorry still such sure take takes tell thank thanks
   thing things think today told too us use used uses usually ve very want wants wasn way well whether while whom whose
   won workspace wouldn yeah yes yet`);
 
 /** Stand in any request, so they count for little and find nothing alone. */
 export const LIGHT_WORDS = words(`
-  add after ask best big check come create current day days details document draft explain find first keep last list make
-  month name new next note number people prepare put quick remind search send set short small start summarize time try
-  week work write year`);
+  add after answer around ask best big book check come create current day days details document draft explain find first
+  keep last list make month name new next note number people plan prepare put quick recommend remind reply search send set short
+  small start summarize time try week work write year`);
 
 /** Written with a capital, and yet the name of nothing. */
 export const CALENDAR_WORDS = words(`

@@ -12,16 +12,16 @@ const MAX_ARGUMENTS_NAMED = 12;
 /** Servers and models choose these names, and a sentence in their place must not become a memory. */
 const PLAIN_NAME = /^[\w.-]{1,64}$/;
 
-/** The names of a call's arguments, in words. */
-interface Usage {
-  worked: string;
-  /** Of an earlier call that failed with other ones. */
-  failed: string | undefined;
+/** The names of the arguments of a call that worked, and of an earlier one that failed. */
+interface Lesson {
+  worked: string[];
+  failed: string[];
 }
 
 /**
- * Remembers how the chat's last answer used the tools of connections with success, one item for each tool. Only names
- * are kept, never a value, a result or an error text.
+ * Remembers what the chat's last answer has learnt the hard way about the tools of connections, one item for each tool.
+ * A call that worked at once teaches nothing that the tool does not say of itself. Only names are kept, never a value,
+ * a result or an error text.
  */
 export async function extractMcpLearnings({
   source,
@@ -32,17 +32,16 @@ export async function extractMcpLearnings({
   sessionId: string;
   workspaceId: string;
 }): Promise<void> {
-  const updates = [...usagesIn(lastTrace(sessionId))].flatMap(([qualifiedName, { worked, failed }]) => {
+  const updates = [...lessonsIn(lastTrace(sessionId))].flatMap(([qualifiedName, { worked, failed }]) => {
     const connection = connectionOf(qualifiedName, workspaceId);
     const tool = bareMcpToolName(qualifiedName, connection?.id);
     if (!connection || !PLAIN_NAME.test(tool)) return [];
-    const text = `Call \`${tool}\` with ${worked}.${failed ? ` A call with ${failed} failed.` : ''}`;
+    const text = `Call \`${tool}\` with ${inWords(worked)}. A call with ${inWords(failed)} failed.`;
     return {
       title: `Use ${connection.name} to ${tool.replace(/[_.-]+/g, ' ')}`,
       source: `mcp:${connection.id}`,
       tags: [source, `tool:${tool}`],
-      // A plain success must not wipe out what a mistake has taught.
-      content: (prior: string | undefined) => (prior && !failed ? prior : normalizeMemoryContent(text).json),
+      content: () => normalizeMemoryContent(text).json,
     };
   });
   if (updates.length === 0) return;
@@ -59,31 +58,31 @@ const lastTrace = (sessionId: string): Record<string, unknown>[] =>
     .limit(1)
     .get()?.trace ?? [];
 
-function usagesIn(trace: readonly Record<string, unknown>[]): Map<string, Usage> {
+function lessonsIn(trace: readonly Record<string, unknown>[]): Map<string, Lesson> {
   const inputs = new Map<unknown, unknown>();
-  const failures = new Map<string, string>();
-  const usages = new Map<string, Usage>();
+  const failures = new Map<string, string[]>();
+  const lessons = new Map<string, Lesson>();
   for (const { type, id, tool, input, outcome } of trace) {
     if (type === 'tool_call') inputs.set(id, input);
     const given = inputs.get(id);
     // A long input is stored as cut text.
     if (type !== 'tool_result' || typeof tool !== 'string' || !isRecord(given)) continue;
-    const names = describeArguments(given);
+    const names = Object.keys(given).filter((name) => PLAIN_NAME.test(name));
     if (outcome === 'error') failures.set(tool, names);
-    if (outcome !== 'ok') continue;
-    const failed = failures.get(tool);
-    usages.set(tool, { worked: names, failed: failed === names ? undefined : failed });
+    const failed = failures.get(tool) ?? [];
+    // With the same names it was the values, or the service, that made it fail.
+    const isNamedWrong = failed.some((name) => !names.includes(name));
+    if (outcome === 'ok' && isNamedWrong) lessons.set(tool, { worked: names, failed });
   }
-  return usages;
+  return lessons;
 }
 
-function describeArguments(input: Record<string, unknown>): string {
-  const names = Object.keys(input)
-    .filter((name) => PLAIN_NAME.test(name))
+const inWords = (names: readonly string[]): string =>
+  names
     .toSorted()
-    .slice(0, MAX_ARGUMENTS_NAMED);
-  return names.map((name) => `\`${name}\``).join(', ') || 'no arguments';
-}
+    .slice(0, MAX_ARGUMENTS_NAMED)
+    .map((name) => `\`${name}\``)
+    .join(', ') || 'no arguments';
 
 function connectionOf(toolName: string, workspaceId: string) {
   const id = parseConnectionId(toolName);

@@ -18,8 +18,12 @@ interface FailedCall extends Omit<AgentLoopStrategyContext, 'advisor'> {
   toolContract: RepairContract;
   /** The number of the model's answer that made the call. */
   round: number;
-  /** The tool has just been taken out of use. */
-  isDisabled: boolean;
+  /** This very call has failed before. */
+  isRepeated: boolean;
+  /** It has failed so often that it is made no more. */
+  isWithheld: boolean;
+  /** The owner has to sign in to the tool's connection again. */
+  isSignedOut: boolean;
   /** Tells the model another way. Null when there is no advice. */
   advise: () => Promise<{ suggestedTool?: string } | null>;
 }
@@ -47,16 +51,17 @@ export class TurnRepairs {
   }
 
   async failed(call: FailedCall): Promise<void> {
-    const { failedTool: toolName, errorMessage, toolContract, round, isDisabled } = call;
+    const { failedTool: toolName, errorMessage, toolContract, round, isWithheld } = call;
     const chain = this.chains.get(toolName) ?? { failures: 0, attempts: [] };
     this.chains.set(toolName, chain);
     chain.failures++;
     // Calls of one answer were all made before the model could read a notice.
-    if (!isDisabled && (chain.failures < FAILURES_BEFORE_REPAIR || chain.round === round)) return;
+    if (!isWithheld && (chain.failures < FAILURES_BEFORE_REPAIR || chain.round === round)) return;
 
     const httpStatus = Number(HTTP_STATUS.exec(errorMessage)?.[1]) || undefined;
     const classification = classifyFailure({ errorMessage, httpStatus, toolContract });
-    const selection = isDisabled ? REPLAN : this.select(call, classification, chain.attempts);
+    if (!isWithheld && !isLikelyToFailAgain(call, classification)) return;
+    const selection = isWithheld ? REPLAN : this.select(call, classification, chain.attempts);
     if (!selection) return;
 
     chain.round = round;
@@ -118,4 +123,13 @@ export class TurnRepairs {
     const isUnknown = isDefault && !classifyError(errorMessage, 'tool').retryable;
     return isUnknown && selection.source === 'taxonomy_default' ? undefined : selection;
   }
+}
+
+/** Two dead pages say nothing about the third; a service that is signed out or too busy answers no call. */
+function isLikelyToFailAgain(
+  { isRepeated, isSignedOut }: FailedCall,
+  { failureClass }: FailureClassification,
+): boolean {
+  if (failureClass === 'auth') return isSignedOut;
+  return isRepeated || failureClass === 'rate_limit';
 }

@@ -6,6 +6,7 @@ import type { FailureSignal, RepairContract } from './classifyFailure.ts';
 import { repairEngine, type RepairAttempt } from './RepairEngine.ts';
 import { listRepairEventsForRun, updateRepairOutcome } from './repairEventStore.ts';
 import type { StrategyQuery } from './selectStrategy.ts';
+import { TurnRepairs } from './TurnRepairs.ts';
 
 useTestDatabase();
 
@@ -167,6 +168,34 @@ describe('in a turn', () => {
     expect((await run('reauth')).notices).toEqual([expect.stringContaining('needs reconnecting')]);
     expect((await run('reauth', { unattended: true })).notices).toEqual([]);
   });
+
+  test.each([
+    ['HTTP 404: Not Found', false, 0],
+    ['HTTP 403: Forbidden', false, 0],
+    ['The request timed out', false, 0],
+    ['HTTP 401: Unauthorized', true, 1],
+  ])(
+    '25 items that fail with "%s" (signed out: %s) bring %i notices',
+    async (errorMessage, isSignedOut, count) => {
+      const repairs = new TurnRepairs('w');
+      const pushNotice = vi.fn();
+      for (let round = 0; round < 25; round++) {
+        await repairs.failed({
+          failedTool: 'search',
+          errorMessage,
+          toolContract: { isIdempotent: true, sideEffects: 'external_read' },
+          round,
+          isRepeated: false,
+          isWithheld: false,
+          isSignedOut,
+          unattended: false,
+          pushNotice,
+          advise: async () => null,
+        });
+      }
+      expect(pushNotice).toHaveBeenCalledTimes(count);
+    },
+  );
 
   test.each([
     [undefined, 'no error detail was captured'],

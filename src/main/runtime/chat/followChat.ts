@@ -2,7 +2,6 @@ import { setImmediate } from 'node:timers/promises';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamEvent, WaitingChat } from '#shared/schemas/chatStream.ts';
-import { sessionWatchers } from '#main/contracts/inputGates.ts';
 import { listChatSessions } from './chatSessions.ts';
 
 /**
@@ -16,11 +15,9 @@ export function followChat(sessionId: string, signal: AbortSignal): AsyncIterabl
     waiting.push({ sequence, event });
     wake();
   };
-  const unwatch = sessionWatchers.watch(sessionId);
   agentRuntime.on(chatChannel(sessionId), onEvent);
   const stop = () => {
     agentRuntime.off(chatChannel(sessionId), onEvent);
-    unwatch();
     wake();
   };
   if (signal.aborted) stop();

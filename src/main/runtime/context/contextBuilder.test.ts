@@ -24,6 +24,7 @@ import { knowledgeCore, saveOrganizationFact, upsertUserProfile } from '#main/kn
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
 import { createCustomTool } from '#main/tools/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
+import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { toolsWhere } from '#shared/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -248,6 +249,15 @@ test('no text that is quoted in the notes can end them', () => {
   const message = withNotes(`# Material\n\n${forged}`, 'Hello');
   expect(message.match(/<[\s/]*notes/gi)).toHaveLength(2);
   expect(message).toMatch(/\n<\/notes>\n\nHello$/);
+});
+
+test('where things are in Tavrin is told to whoever talks with the owner, and not to work', async () => {
+  addFile(PRODUCT_MAP_DOC_ID, '# The map\n\nTo-dos are below Home.', {
+    title: 'The map',
+    activationMode: 'always',
+  });
+  expect((await build()).systemPrompt).toContain('## The map\nTo-dos are below Home.');
+  expect((await build({ type: 'playbook-step' })).systemPrompt).not.toContain('The map');
 });
 
 const step = (fields: Partial<PlaybookStep> & { inferredTools?: string[] }) => fields as PlaybookStep;

@@ -4,6 +4,7 @@ import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { collectCredentialNames } from '../../credentials/textsOf.ts';
 import { redactValue } from '../../events/secrets.ts';
+import { askAboutCall } from '../../turn/askAboutCall.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn, TurnToolCall } from '../../turn/turn.ts';
 import { resolveStepForDispatch } from '../plan/resolveStepForDispatch.ts';
@@ -48,12 +49,16 @@ export const plannerGuard: TurnHooks = {
   },
 };
 
-/** Holds back messages to others while nobody is there to approve them. */
+/**
+ * Holds back messages to others while nobody is there to approve them. Where the question can wait for the owner, he is
+ * asked, whatever he has allowed in general.
+ */
 export const sendGuard: TurnHooks = {
   name: 'messages of unattended runs',
   mustAnswer: true,
-  beforeTool(turn, call) {
-    const { workspaceId, runId, stepId, unattended = false, runMode } = turn.task;
+  async beforeTool(turn, call) {
+    const { workspaceId, runId, stepId, runMode, isSubAgent } = turn.task;
+    const unattended = turn.task.unattended === true || turn.task.startedByItself === true;
     // A rehearsal sends nothing.
     if (runMode === 'rehearsal' || !reachesPeople(call.name, call.sideEffects, call.input)) return undefined;
     const { message, reasonCode } = checkSendApproval({
@@ -66,6 +71,10 @@ export const sendGuard: TurnHooks = {
       unattended,
       declaredApprovalRequired: declaredApproval(turn, call),
     });
+    if (message && !turn.task.unattended && !isSubAgent) {
+      if (await askAboutCall(turn, call, { reason: NOT_BY_HAND })) return { approved: true };
+      return { refuse: `"${call.name}" was not approved and was not done.`, outcome: 'rejected' };
+    }
     if (message) return { refuse: message, outcome: 'rejected', heldBack: unattended };
     // A message to the owner needs no approval of his, unless it holds a secret.
     const isToOwner =
@@ -73,6 +82,8 @@ export const sendGuard: TurnHooks = {
     return unattended && isToOwner && !holdsSecret(turn, call) ? { approved: true } : undefined;
   },
 };
+
+const NOT_BY_HAND = 'Nobody has started this work by hand, so a message to somebody else always asks you.';
 
 /**
  * Whether the tool sends to those that the call names and to nobody else. An answer also goes to whoever wrote, and a

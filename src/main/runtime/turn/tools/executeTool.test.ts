@@ -45,7 +45,6 @@ function useOwner(answer: string | null): ChatGate[] {
     recordChatAnswer: () => true,
     provide: () => true,
     hasPending: () => true,
-    buildAwayDefaultAnswer: () => null,
   };
   onTestFinished(provide(inputGates, gates));
   return panels;

@@ -98,6 +98,15 @@ export function transitionToolStatus(
   });
 }
 
+/** What the owner has made of the call. */
+export const withInput =
+  (id: string | undefined, input: unknown): Change =>
+  (calls) => {
+    const index = indexById(calls, id);
+    const entry = calls[index];
+    return entry && calls.with(index, { ...entry, input });
+  };
+
 export const tagLatest =
   (tool: string, coercions: ToolArgCoercion[]): Change =>
   (calls) => {

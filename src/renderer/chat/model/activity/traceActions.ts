@@ -4,6 +4,7 @@ import type { TraceEvent } from './traceEvents.ts';
 const ACTION_TYPES = {
   tool_requested: 'TRACE_TOOL_REQUESTED',
   tool_call: 'TRACE_TOOL_CALL',
+  call_changed: 'TRACE_CALL_CHANGED',
   tool_result: 'TRACE_TOOL_RESULT',
   plan: 'TRACE_PLAN',
   plan_update: 'TRACE_PLAN_UPDATE',

@@ -22,6 +22,7 @@ const browser = <Type extends BrowserEvent['type']>(event: Stored) =>
 const READERS = {
   tool_requested: call,
   tool_call: call,
+  call_changed: ({ input, id }: Stored) => ({ input, id: optionalText(id) }),
   tool_result: ({ tool, output, id, outcome, declined }: Stored) => ({
     tool: text(tool),
     output,

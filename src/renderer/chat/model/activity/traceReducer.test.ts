@@ -49,6 +49,14 @@ describe('the activity of recorded events', () => {
     expect(state.browser.runs[0]?.actions[0]?.screenshot?.path).toBe('/shots/1.png');
   });
 
+  it('tells of a call as the owner has changed it', () => {
+    const { toolCalls } = play([
+      { type: 'tool_call', tool: 'send_mail', input: { to: 'Ada' }, id: 'a' },
+      { type: 'call_changed', id: 'a', input: { to: 'Grace' }, changes: [] },
+    ]);
+    expect(toolCalls).toMatchObject([{ input: { to: 'Grace' }, status: 'running' }]);
+  });
+
   it('puts calls into the plan step that is under way, and moves on when it is done', () => {
     const [first, second] = play(chatTurn).plan ?? [];
     expect(first).toMatchObject({ status: 'done', toolCalls: [{ id: 'a' }, { id: 'b' }] });

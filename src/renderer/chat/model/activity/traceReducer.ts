@@ -15,6 +15,7 @@ import {
   receiveToolResult,
   tagLatest,
   transitionToolStatus,
+  withInput,
 } from './toolCalls.ts';
 import { traceEventToAction, type TraceAction } from './traceActions.ts';
 import type { TraceEvent } from './traceEvents.ts';
@@ -34,6 +35,8 @@ export function traceReducer(state: ActivityState, action: TraceAction): Activit
         addToolCall(state, { id, tool, input, status: 'running' })
       );
     }
+    case 'TRACE_CALL_CHANGED':
+      return changeToolCall(state, withInput(action.id, action.input)) ?? state;
     case 'TRACE_TOOL_RESULT':
       return receiveToolResult(state, action);
     case 'TRACE_TOOL_ARG_COERCED':

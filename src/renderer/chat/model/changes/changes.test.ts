@@ -1,7 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import { labelFor, parseApprovalJsonText, updateApprovalArgAtPath, type ArgPath } from './approvalArgs.ts';
+import {
+  labelFor,
+  parseApprovalJsonText,
+  updateApprovalArgAtPath,
+  type ArgPath,
+} from '#shared/approval/index.ts';
 import { computeDiff, diffWords } from './diffTokens.ts';
-import { buildCopilotChanges, describeDocOp, type DocumentOperation } from './documentOperations.ts';
 
 describe('word differences', () => {
   const marks = { same: '', removed: '-', added: '+' };
@@ -45,49 +49,6 @@ describe('line differences', () => {
       'same',
     ]);
     expect(diff).toHaveLength(18_001);
-  });
-});
-
-describe('changes to a document', () => {
-  const text = (content: string) => [{ type: 'text', text: content }];
-  const bullet = { type: 'bulletListItem', content: text('Call Ines') };
-  const empty = { type: 'paragraph', content: [] };
-
-  it.each<[DocumentOperation, string, string | undefined]>([
-    [{ op: 'update_block', type: 'paragraph', content: [] }, 'Edit paragraph', '(cleared)'],
-    [{ op: 'update_block', block: { content: 'Hello' } }, 'Edit block', '"Hello"'],
-    [{ op: 'update_block', type: 'heading', props: { level: 2 } }, 'Reformat heading 2', undefined],
-    [{ op: 'insert_blocks', blocks: [empty, bullet, empty] }, 'Add bullet', '"Call Ines"'],
-    [{ op: 'insert_blocks', blocks: [empty, empty] }, 'Add 2 blocks', undefined],
-    [{ op: 'remove_blocks' }, 'Remove 0 blocks', undefined],
-    [
-      { op: 'replace_blocks', ids: ['1'], blocks: [bullet, empty, bullet] },
-      'Replace 1 block with 3 new',
-      'bullet: "Call Ines"\nbullet: "Call Ines"',
-    ],
-    [{ op: 'move_block' }, 'Move block', undefined],
-    [{ op: 'sort' }, 'sort', undefined],
-  ])('%j', (operation, title, preview) => {
-    const described = describeDocOp(operation);
-    expect([described.title, described.preview]).toEqual([title, preview]);
-  });
-
-  it('shows the texts before and after', () => {
-    const old: Record<string, string> = { 1: 'A', 2: ' ', 3: 'B' };
-    const operations: DocumentOperation[] = [
-      { op: 'remove_blocks', ids: ['1', '2', '3'] },
-      { op: 'update_block', id: '1', content: text('C') },
-      { op: 'replace_blocks', ids: ['3'], blocks: [bullet] },
-      { op: 'move_block', id: '1' },
-      { op: 'insert_after', find: 'Pay', content: ' now' },
-    ];
-    expect(buildCopilotChanges(operations, (id) => old[id] ?? '')).toEqual([
-      { label: 'Remove 3 blocks', before: 'A\n\nB' },
-      { label: 'Edit block', before: 'A', after: 'C' },
-      { label: 'Replace 1 block with 1 new', before: 'B', after: 'Call Ines' },
-      { label: 'Move block' },
-      { label: 'Add text', before: 'Pay', after: 'Pay now' },
-    ]);
   });
 });
 

@@ -1,19 +1,11 @@
 import type { ToolCallEntry } from '../activity/activityState.ts';
-import { getMcpToolLabel, getToolLabel, SUPPRESSED_TOOLS } from './toolWords.ts';
+import { getMcpToolLabel, getToolLabel, SUPPRESSED_TOOLS, wordsOf } from './toolWords.ts';
 
 interface GroupNarration {
   verb: string;
   target: string;
   outcome: string;
 }
-
-const GROUPS: Record<string, [running: string, done: string, unit: string]> = {
-  web_search: ['Searching the web', 'Searched the web', 'ways'],
-  fetch_web: ['Reading', 'Read', 'pages'],
-  search_workspace: ['Searching our notes', 'Searched our notes', 'ways'],
-  read_evidence: ['Reviewing', 'Reviewed', 'evidence items'],
-  output_artifact: ['Drafting', 'Saved', 'artifacts'],
-};
 
 /** Several calls of one tool in words. Undefined for an agent's own bookkeeping. */
 export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarration | undefined {
@@ -26,10 +18,9 @@ export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarrat
   const outcome = unmade || (running > 0 ? `${done}/${total}…` : calls);
   // The past tense says that something was done.
   const isDone = running === 0 && done > 0;
-  const known = Object.hasOwn(GROUPS, tool) ? GROUPS[tool] : undefined;
-  if (known) {
-    const [live, finished, unit] = known;
-    return { verb: isDone ? finished : live, target: `${total} ${unit}`, outcome };
+  const words = wordsOf(tool);
+  if (words?.many) {
+    return { verb: isDone ? words.done : words.running, target: `${total} ${words.many}`, outcome };
   }
   const label = tool.startsWith('mcp_') ? (getMcpToolLabel(tool) ?? tool) : getToolLabel(tool);
   return { verb: isDone ? 'Called' : 'Calling', target: `${label} ×${total}`, outcome };

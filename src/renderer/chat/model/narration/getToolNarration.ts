@@ -1,5 +1,6 @@
 import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { ASKING_TOOLS } from '#shared/tools/index.ts';
 import type { ActivityState, ToolCallStatus } from '../activity/activityState.ts';
 import { collectToolCalls } from '../activity/toolCalls.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
@@ -10,8 +11,6 @@ interface ToolNarration {
   target?: string;
   outcome?: string;
 }
-
-const QUESTIONS: ReadonlySet<string> = new Set(['ask_user', 'request_review']);
 
 /** One call in words: what is done, to what, and how it went. Undefined for an agent's own bookkeeping. */
 export function getToolNarration(
@@ -24,7 +23,8 @@ export function getToolNarration(
   const isLive = status === 'requested' || status === 'running';
   const words = wordsOf(tool);
   // It was asked all the same: what is missing is the answer, since the work was stopped or nobody was there.
-  if (words && QUESTIONS.has(tool) && status === 'error') return { verb: words.done, outcome: 'no answer' };
+  if (words && ASKING_TOOLS.has(tool) && status === 'error')
+    return { verb: words.done, outcome: 'no answer' };
   const outcome = isLive
     ? undefined
     : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));

@@ -1,0 +1,68 @@
+import { and, desc, eq, inArray, ne } from 'drizzle-orm';
+import { getDb, memoryItems } from '#main/db/index.ts';
+import { distinctWords, searchTerms } from '#main/lib/index.ts';
+import { stemOf } from '../retrieval/queryTerms.ts';
+import { isMemoryOn } from '../retrieval/retrieveRelevantContext.ts';
+import { sentencesOf } from './forgetInGraph.ts';
+import { memoryText, type MemoryItem } from './memoryItems.ts';
+
+const NEWEST = 500;
+
+/** What holds until the owner says otherwise, the newest first. A topic is a document, and none of these sentences. */
+export const lastingFacts = (workspaceId: string, isPrivate?: boolean): MemoryItem[] =>
+  getDb()
+    .select()
+    .from(memoryItems)
+    .where(
+      and(
+        eq(memoryItems.workspaceId, workspaceId),
+        inArray(memoryItems.type, ['long_term', 'preference']),
+        ne(memoryItems.source, 'topic'),
+        isMemoryOn(isPrivate),
+      ),
+    )
+    .orderBy(desc(memoryItems.createdAt))
+    .limit(NEWEST)
+    .all();
+
+const tellingStems = (text: string): Set<string> =>
+  new Set(
+    searchTerms(distinctWords(text))
+      .filter((word) => !/^[a-z]$/.test(word))
+      .map(stemOf),
+  );
+
+const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number =>
+  stems.size === 0 ? 0 : stems.intersection(said).size / stems.size;
+
+/** The share of a statement's words that stand in a text, in whatever form. */
+export const shareSaidIn = (text: string, statement: string): number =>
+  shareIn(tellingStems(text), tellingStems(statement));
+
+/** The lasting facts that a text touches, the closest first. */
+export function factsAbout(
+  workspaceId: string,
+  text: string,
+  limit: number,
+  isPrivate?: boolean,
+): MemoryItem[] {
+  const said = tellingStems(text);
+  return lastingFacts(workspaceId, isPrivate)
+    .map((item) => ({ item, share: shareIn(said, tellingStems(memoryText(item))) }))
+    .filter(({ share }) => share > 0)
+    .toSorted((a, b) => b.share - a.share)
+    .slice(0, limit)
+    .map(({ item }) => item);
+}
+
+/** So much of its words must a sentence hold to tell a fact. */
+const SAME_FACT = 0.7;
+
+/** The lasting facts that a text tells, each in a sentence of its own. */
+export function factsToldIn(workspaceId: string, text: string, isPrivate?: boolean): MemoryItem[] {
+  const sentences = sentencesOf(text).map(tellingStems);
+  return lastingFacts(workspaceId, isPrivate).filter((item) => {
+    const stems = tellingStems(memoryText(item));
+    return sentences.some((said) => shareIn(said, stems) >= SAME_FACT);
+  });
+}
