@@ -13,7 +13,7 @@ export interface SetupField {
   /** A toggle's value is "true" or "false". */
   type?: 'text' | 'toggle';
   required?: boolean;
-  /** The server takes the value as its last argument, not as an environment variable. */
+  /** The server takes the value as an argument behind its own, not as an environment variable. */
   isArgument?: boolean;
 }
 
@@ -85,6 +85,8 @@ export interface IntegrationTemplate {
   excludeTools?: string[];
   /** Bare names of tools that stay callable but are not offered to a model. */
   agentHiddenTools?: string[];
+  /** By bare name, what a model is told in place of the server's own words, where those are long. */
+  toolDescriptions?: Record<string, string>;
   domain?: string;
   curationTier?: 'curated' | 'open-web';
   outputSchemaRef?: string;

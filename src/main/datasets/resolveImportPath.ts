@@ -1,9 +1,10 @@
-import { accessSync, constants, realpathSync, statSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { and, eq, isNotNull } from 'drizzle-orm';
 import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { artifacts, getDb, knowledgeVaults } from '#main/db/index.ts';
+import { liesIn, realPathOf } from '#main/lib/index.ts';
 import type { DatasetContext } from './datasetContext.ts';
 
 /** Not the workspace's folder itself, where the database and the sidecars lie. */
@@ -62,18 +63,8 @@ function openFolders(context: DatasetContext, path: string): string[] {
     .filter((folder) => !opensDataFolder(folder));
 }
 
-const liesIn = (folder: string, path: string): boolean => join(path, sep).startsWith(join(folder, sep));
-
 /** Hidden files, such as a folder's settings and keys, are not among what the owner has given. */
 function liesVisiblyIn(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return !isAbsolute(way) && !way.split(sep).some((step) => step.startsWith('.'));
-}
-
-function realPathOf(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
 }

@@ -50,6 +50,7 @@ export {
 } from './uploads/wordDocuments.ts';
 export { draftSections } from './authoring/draftSections.ts';
 export { applyBlockEdit } from './editing/applyBlockEdit.ts';
+export { previewEdit } from './editing/previewEdit.ts';
 export { applyEditDocumentOperations } from './editing/blockOperations.ts';
 export { aiAssist } from './writing/aiAssist.ts';
 export {

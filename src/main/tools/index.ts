@@ -15,6 +15,7 @@ export {
   updateCustomTool,
 } from './customTools/storedTools.ts';
 export { ToolParametersSchema } from './customTools/toolParameters.ts';
+export { isMadeUpRecord } from './evidence/isMadeUpRecord.ts';
 export { normalizeUrl } from './evidence/normalizeUrl.ts';
 export { resolveScope, type EvidenceScope } from './evidence/resolveScope.ts';
 export {
@@ -23,7 +24,10 @@ export {
   isStrippableUrl,
   STRIPPED_URL_MARKER,
   stripUrl,
+  websiteOf,
+  websitesMadeUpIn,
 } from './evidence/urlsInText.ts';
+export { JUDGMENT_WRITER } from './judgment/llmJudgment.ts';
 export { getOutputKindUserOnlyInputs } from './output/outputTool.ts';
 export { randomAvatar } from './output/randomAvatar.ts';
 export {
@@ -33,7 +37,7 @@ export {
 } from './permissions/agentPermissions.ts';
 export { assertTaskProjectBindings } from './permissions/assertTaskProjectBindings.ts';
 export type { PermissionCategory } from './permissions/permissionCategories.ts';
-export { defineTool } from './registry/defineTool.ts';
+export { defineTool, type DeclaredTool } from './registry/defineTool.ts';
 export { sideEffectToClass } from './registry/sideEffectClasses.ts';
 export { toolSchemaOf } from './registry/toolSchemaOf.ts';
 export type {
@@ -62,6 +66,14 @@ export {
   PROGRAM_ROOM_WORKFLOW_TOOLS,
 } from './rooms/roomTools.ts';
 export { coerceStep } from './runs/coerceStep.ts';
+export {
+  describeEditOperations,
+  EDIT_OPERATIONS,
+  isEditOperation,
+  knowsEditOperations,
+  type EditableKind,
+  type EditOperationName,
+} from './search/editOperations.ts';
 export { GET_ENTITY_TYPES, getEntity } from './search/getEntity.ts';
 export { searchWorkspace, type WorkspaceHit } from './search/searchWorkspace.ts';
 export { startToolRegistry } from './startToolRegistry.ts';
@@ -69,6 +81,7 @@ export type { VerificationResult, VerificationWarning } from './verification/fin
 export { downgradeIssuesToWarnings } from './verification/repair.ts';
 export { verify, type VerificationRequest } from './verification/verify.ts';
 export { announceEntity, emitTraced } from './support/emitTraced.ts';
+export { REHEARSES_ITSELF } from './support/rehearsesItself.ts';
 export { isBeforeOwner, originOf } from './output/outputKinds.ts';
 export { resolveText } from './workspace/compareArtifacts.ts';
 export { saveArtifactVersion, saveFileVersion } from './workspace/saveArtifactVersion.ts';
@@ -81,7 +94,19 @@ export { repairNearJson } from './records/repairNearJson.ts';
 export { startWorkbenchUpkeep } from './startWorkbenchUpkeep.ts';
 export { declaredEmitContracts, enforceEmitContracts } from './records/emitContracts.ts';
 export { changedSinceShown, noteShownBlocks } from './support/shownBlocks.ts';
-export { parseInput } from './support/parseInput.ts';
+export {
+  anyObject,
+  count,
+  number,
+  oneOf,
+  optionalText,
+  orNull,
+  parseInput,
+  requiredText,
+  textOrEmpty,
+  textsOrOne,
+  wantedText,
+} from './support/parseInput.ts';
 export { artifactText } from './search/artifactText.ts';
 export { fetchWeb } from './web/fetchWeb.ts';
 export { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from './permissions/agentLimits.ts';

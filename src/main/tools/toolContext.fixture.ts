@@ -20,7 +20,11 @@ export function toolContext(task: Partial<AgentTask> = {}): TestToolContext {
     emit: (event) => emitted.push(event),
     trace: [],
     inputGate: {} as InputGates,
-    addTools: (tools) => added.push(...tools),
+    onCall: [],
+    takeUp(_, tools) {
+      added.push(...tools);
+      return [...tools];
+    },
     toolCallName: '',
     createdArtifacts: new Map(),
     verifierAttempts: new Map(),

@@ -16,6 +16,7 @@ export const connectionTools = {
   },
   search_integration_tools: {
     class: 'read',
+    answerHolds: 'own_text',
     onCall: ['chat', 'run', 'planner', 'agent_builder'],
     words: { label: 'Find tools', running: 'Looking for tools', done: 'Looked for tools', about: 'query' },
     setting: {
@@ -30,6 +31,7 @@ export const connectionTools = {
   },
   health_check_connection: {
     class: 'read',
+    answerHolds: 'own_text',
     onCall: ['chat', 'run', 'planner'],
     words: { label: 'Check connection', running: 'Checking a connection', done: 'Checked a connection' },
     setting: {
@@ -62,6 +64,7 @@ export const connectionTools = {
   },
   use_credential: {
     class: 'write',
+    answerHolds: 'outside_text',
     onCall: ['chat', 'run'],
     words: { label: 'Use sign-in', running: 'Using a saved sign-in', done: 'Used a saved sign-in' },
     setting: {

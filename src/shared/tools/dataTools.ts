@@ -11,6 +11,7 @@ export const dataTools = {
   },
   llm_judgment: {
     class: 'read',
+    answerHolds: 'own_text',
     atHand: ['run', 'workflow'],
     onCall: ['chat'],
     words: { label: 'Tavrin judgment', running: 'Judging', done: 'Judged' },
@@ -29,6 +30,7 @@ export const dataTools = {
   },
   describe_dataset: {
     class: 'read',
+    answerHolds: 'stored_texts',
     onCall: ['chat', 'run'],
     words: { label: 'Describe data', running: 'Looking at the data', done: 'Looked at the data' },
     setting: {
@@ -39,6 +41,7 @@ export const dataTools = {
   },
   query_dataset: {
     class: 'read',
+    answerHolds: 'stored_texts',
     atHand: ['chat'],
     onCall: ['run'],
     words: { label: 'Query data', running: 'Querying the data', done: 'Queried the data' },
@@ -49,7 +52,7 @@ export const dataTools = {
     },
     inPlans: ['internal_search'],
   },
-  validate_dataset: { class: 'read', onCall: ['chat', 'run'] },
+  validate_dataset: { class: 'read', onCall: ['chat', 'run'], answerHolds: 'stored_texts' },
   promote_dataset: { class: 'write', onCall: ['chat', 'run'] },
   export_excel: {
     class: 'write',

@@ -21,6 +21,7 @@ export const documentTools = {
       done: 'Saved',
       about: 'name',
       unnamed: 'a document',
+      many: 'artifacts',
     },
   },
   output_context_file: {

@@ -38,3 +38,6 @@ export const toolFacts = (name: string): ToolFacts | undefined => facts.get(name
 /** The names of the built-in tools of which this holds, in the order of the list above. */
 export const toolsWhere = (holds: (tool: ToolFacts) => unknown): BuiltInToolName[] =>
   [...facts].filter(([, tool]) => holds(tool)).map(([name]) => name as BuiltInToolName);
+
+/** The tools with which agents ask the owner. */
+export const ASKING_TOOLS: ReadonlySet<string> = new Set(toolsWhere(({ asksOwner }) => asksOwner));

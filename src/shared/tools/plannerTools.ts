@@ -1,7 +1,7 @@
 import type { ToolFacts } from './toolFacts.ts';
 
 export const plannerTools = {
-  get_authoring_state: { class: 'read', atHand: ['planner'] },
+  get_authoring_state: { class: 'read', atHand: ['planner'], answerHolds: 'own_text' },
   propose_output_preview: { class: 'event', atHand: ['planner'], needsNoPermission: true },
   propose_sample_input: { class: 'event' },
   propose_semantic_plan: { class: 'write', atHand: ['planner'] },
@@ -10,9 +10,9 @@ export const plannerTools = {
   remove_semantic_operation: { class: 'write', atHand: ['planner'] },
   compile_semantic_plan: { class: 'write', atHand: ['planner'] },
   answer_compile_question: { class: 'write', atHand: ['planner'] },
-  get_latest_compile_report: { class: 'read', atHand: ['planner'] },
+  get_latest_compile_report: { class: 'read', atHand: ['planner'], answerHolds: 'own_text' },
   build_step: { class: 'write', atHand: ['planner'] },
-  get_build_status: { class: 'read', atHand: ['planner'] },
+  get_build_status: { class: 'read', atHand: ['planner'], answerHolds: 'own_text' },
   get_rehearsal_result: { class: 'read', atHand: ['planner'] },
   revise_draft_playbook: { class: 'write', atHand: ['planner'] },
   build_playbook: { class: 'write', onCall: ['planner'] },

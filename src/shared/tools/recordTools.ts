@@ -22,6 +22,7 @@ export const recordTools = {
   fold_records: { class: 'read', onCall: ['chat', 'run', ...EVERY_ROOM], answersWith: 'data' },
   list_collections: {
     class: 'read',
+    answerHolds: 'own_text',
     onCall: ['chat', 'run', ...EVERY_ROOM],
     words: { label: 'List collections', running: 'Listing collections', done: 'Listed collections' },
     inLearnedWork: 'internal',
@@ -45,11 +46,12 @@ export const recordTools = {
   merge_records_v2: { class: 'read', onCall: ['chat', 'run', ...EVERY_ROOM], inPlans: ['merge'] },
   normalize_json: {
     class: 'read',
+    answerHolds: 'own_text',
     onCall: ['chat', 'run', ...EVERY_ROOM],
     inPlans: ['extractor'],
     answersWith: 'data',
   },
-  normalize_text: { class: 'read', onCall: [...EVERY_ROOM], inPlans: ['extractor'], answersWith: 'data' },
+  normalize_text: { class: 'read', onCall: [...EVERY_ROOM], inPlans: ['extractor'], answersWith: 'data', answerHolds: 'own_text' },
   verify_records: {
     class: 'read',
     onCall: ['chat', 'run', ...EVERY_ROOM],
@@ -101,7 +103,13 @@ export const recordTools = {
     class: 'read',
     atHand: ['chat', 'run', 'conversation', 'source_review', 'finite_preparation', 'workflow'],
     onCall: ['planner', 'setup'],
-    words: { label: 'Read evidence', running: 'Reviewing the evidence', done: 'Reviewed the evidence' },
+    words: {
+      label: 'Read evidence',
+      running: 'Reviewing',
+      done: 'Reviewed',
+      unnamed: 'the evidence',
+      many: 'evidence items',
+    },
     isForJobs: true,
     inLearnedWork: 'internal',
   },

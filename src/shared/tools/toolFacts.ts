@@ -36,6 +36,8 @@ export interface ToolWords {
   about?: string;
   /** Stands for it where the call does not say, after a verb that cannot stand alone. */
   unnamed?: string;
+  /** What several calls in a row are counted in. */
+  many?: string;
 }
 
 /** The tool in the owner's settings. One without this is not his to switch off or to give to an agent. */
@@ -68,8 +70,20 @@ export interface ToolFacts {
   /** Names that models and planners write for it. */
   synonyms?: readonly string[];
 
+  /** Its answer is the owner's own. With every other tool he only allows the call. */
+  asksOwner?: true;
   /** Every agent has it, whichever tools its owner chose. */
   isCore?: true;
+  /**
+   * Whose words its answer may hold. Left out: a stranger's for tools that read, Tavrin's own for all others.
+   * `stored_texts`: as those things of the workspace are marked that it is about.
+   */
+  answerHolds?: 'outside_text' | 'stored_texts' | 'own_text';
+  /**
+   * It sets up what runs later, enters prompts by itself or widens what agents may do. `a_change`: of work that the
+   * owner may have given standing approvals, so he sees each one.
+   */
+  setsUp?: 'something_new' | 'a_change';
   /** Planning, reporting and asking need no permission. */
   needsNoPermission?: true;
   /** Allowed beside every `read` tool while a task may change nothing. */

@@ -3,6 +3,7 @@ import { EVERY_ROOM, type ToolFacts } from './toolFacts.ts';
 export const workspaceTools = {
   search_workspace: {
     class: 'read',
+    answerHolds: 'stored_texts',
     isGivenToAgents: true,
     atHand: ['chat', 'run', 'planner', 'agent_builder', ...EVERY_ROOM],
     words: {
@@ -10,6 +11,7 @@ export const workspaceTools = {
       running: 'Searching our notes',
       done: 'Searched our notes',
       about: 'query',
+      many: 'ways',
     },
     setting: {
       category: 'workspace',
@@ -24,6 +26,7 @@ export const workspaceTools = {
   },
   list_entities: {
     class: 'read',
+    answerHolds: 'stored_texts',
     isGivenToAgents: true,
     atHand: ['chat', 'agent_builder', 'conversation'],
     onCall: ['run', 'planner', 'setup', 'source_review', 'finite_preparation', 'workflow'],
@@ -38,6 +41,7 @@ export const workspaceTools = {
   },
   get_entity: {
     class: 'read',
+    answerHolds: 'stored_texts',
     atHand: ['chat', 'run', 'planner', 'agent_builder', ...EVERY_ROOM],
     words: { label: 'Open record', running: 'Opening a record', done: 'Opened a record' },
     setting: {
@@ -50,6 +54,7 @@ export const workspaceTools = {
   },
   search_artifact_content: {
     class: 'read',
+    answerHolds: 'stored_texts',
     atHand: ['conversation', 'finite_preparation'],
     onCall: ['chat', 'run', 'planner', 'setup', 'source_review', 'workflow'],
     words: {
@@ -69,6 +74,7 @@ export const workspaceTools = {
   },
   compare_artifacts: {
     class: 'read',
+    answerHolds: 'stored_texts',
     isGivenToAgents: true,
     onCall: ['chat', 'run'],
     setting: { category: 'documents', name: 'Compare documents', does: 'Shows how two documents differ.' },
@@ -82,7 +88,7 @@ export const workspaceTools = {
     setting: { category: 'workspace', name: 'Run a workflow', does: 'Starts one of your saved workflows.' },
     synonyms: ['execute_playbook', 'start_playbook'],
   },
-  update_playbook: { class: 'write', isGivenToAgents: true, onCall: ['chat', 'run', 'planner'] },
+  update_playbook: { class: 'write', isGivenToAgents: true, onCall: ['chat', 'run', 'planner'], setsUp: 'a_change' },
   update_todo: {
     class: 'write',
     isGivenToAgents: true,
@@ -93,12 +99,14 @@ export const workspaceTools = {
   },
   update_agent: {
     class: 'write',
+    setsUp: 'something_new',
     isGivenToAgents: true,
     onCall: ['chat', 'run', 'agent_builder'],
     setting: { category: 'workspace', name: 'Update an agent', does: 'Changes the settings of an agent.' },
   },
   save_learning: {
     class: 'write',
+    setsUp: 'something_new',
     atHand: ['chat'],
     onCall: ['run'],
     setting: {
@@ -109,6 +117,7 @@ export const workspaceTools = {
   },
   get_costs: {
     class: 'read',
+    answerHolds: 'own_text',
     isGivenToAgents: true,
     onCall: ['chat', 'run'],
     words: { label: 'Look up costs', running: 'Looking up costs', done: 'Looked up costs' },
@@ -124,5 +133,5 @@ export const workspaceTools = {
       contextual: true,
     },
   },
-  quote_freight: { class: 'read', atHand: ['chat'], onCall: ['run'] },
+  quote_freight: { class: 'read', atHand: ['chat'], onCall: ['run'], answerHolds: 'own_text' },
 } as const satisfies Record<string, ToolFacts>;

@@ -4,13 +4,13 @@ import { z } from 'zod';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { plainFileName, writeToUniquePath, writeWorkbook } from '#main/documents/index.ts';
 import { getExportsDir } from '#main/files/index.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { requiredText, textsOrOne } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { DatasetMetadata } from '#shared/schemas/dataset.ts';
 import type { PlainCell, Sheet } from '#shared/spreadsheets/index.ts';
 import type { DatasetContext } from '../datasetContext.ts';
 import { datasetService, requireInWorkspace } from '../datasetService.ts';
-import { datasetCall } from './datasetCall.ts';
+import { datasetTool } from './datasetTool.ts';
 
 const ROWS_PER_SHEET = 10_000;
 /** 18 characters. */
@@ -18,35 +18,15 @@ const COLUMN_WIDTH = 126;
 
 const InputSchema = z.object({
   datasetId: z.string().optional(),
-  datasetIds: z.array(z.string()).optional(),
-  filename: z.string().min(1),
-  sheetMap: z.record(z.string(), z.string()).optional(),
+  datasetIds: textsOrOne.optional().describe('Several, in the order of their sheets'),
+  filename: requiredText.describe('Such as "Orders 2026"'),
+  sheetMap: z.record(z.string(), z.string()).optional().describe('From dataset id to the name of its sheet'),
 });
 
-export const exportExcel: ToolDefinition = {
+export const exportExcel = datasetTool({
   name: 'export_excel',
-  description: `Write one or more datasets into an Excel workbook, a sheet for each, and keep it among the project's documents. Use it when the owner wants the data as a file. A sheet holds the first ${ROWS_PER_SHEET.toLocaleString('en-US')} rows: where the result says \`truncated\`, tell the owner that rows are missing.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      datasetId: { type: 'string', description: 'ID of the dataset to export.' },
-      datasetIds: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'Several datasets, in the order of their sheets, in place of `datasetId`.',
-      },
-      filename: {
-        type: 'string',
-        description: 'The name of the file, without a folder, such as "Orders 2026".',
-      },
-      sheetMap: {
-        type: 'object',
-        description:
-          'From dataset ID to the name of its sheet. Without it a sheet is named after its dataset.',
-      },
-    },
-    required: ['filename'],
-  },
+  description: `Write datasets into an Excel workbook, a sheet for each, among the owner's documents. A sheet holds the first ${ROWS_PER_SHEET.toLocaleString('en-US')} rows: where the answer says \`truncated\`, tell the owner that rows are missing.`,
+  input: InputSchema,
   outputSchema: z.object({
     artifactId: z.string(),
     filePath: z.string(),
@@ -61,7 +41,6 @@ export const exportExcel: ToolDefinition = {
     ),
   }),
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   riskLevel: 'low',
   reliability: 'non_idempotent',
@@ -71,8 +50,8 @@ export const exportExcel: ToolDefinition = {
     byteSize: 5_000,
     sheets: [{ datasetId: 'mock-dataset-id', sheetName: 'Mock Dataset', rowCount: 100, truncated: false }],
   },
-  execute: datasetCall('export_excel', InputSchema, exportDatasets),
-};
+  run: exportDatasets,
+});
 
 async function exportDatasets(input: z.infer<typeof InputSchema>, context: DatasetContext) {
   const ids = input.datasetIds?.length ? input.datasetIds : input.datasetId ? [input.datasetId] : [];

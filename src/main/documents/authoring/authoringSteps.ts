@@ -3,6 +3,7 @@
  * to its last write, so nobody can change the document in between.
  */
 import { and, eq } from 'drizzle-orm';
+import type { z } from 'zod';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus, normalizeMemoryContent } from '#main/lib/index.ts';
@@ -11,7 +12,6 @@ import {
   originOf,
   saveArtifactVersion,
   type ToolExecutionContext,
-  type ToolInput,
 } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -22,21 +22,28 @@ import {
 } from '#shared/schemas/artifact.ts';
 import { type DocumentRow, writeArtifactContent } from '../documentRecord.ts';
 import { composeSections } from './composeSections.ts';
-import { applyOutlineOperation, asText, asTexts, newSection, outlineOf } from './outlineOperations.ts';
+import {
+  applyOutlineOperation,
+  newSection,
+  outlineOf,
+  type OutlineOperationSchema,
+  type SectionSchema,
+} from './outlineOperations.ts';
 
 const entityType = 'artifact';
 
-export function createDocumentSpec(input: ToolInput, context: ToolExecutionContext) {
-  const name = asText(input.name).trim();
-  if (!name) return { error: 'name is required' };
-  const purpose = asText(input.purpose);
-  const spec: DocumentSpec = {
-    audience: asText(input.audience),
-    tone: asText(input.tone),
-    estimatedLength: asText(input.estimatedLength),
-    ...(purpose && { purpose }),
-    sources: asTexts(input.sources),
-  };
+interface Brief extends Omit<DocumentSpec, 'purpose'> {
+  name: string;
+  purpose: string;
+  tags: string[];
+  folder: string | null;
+}
+
+export function createDocumentSpec(
+  { name, tags, folder, purpose, ...brief }: Brief,
+  context: ToolExecutionContext,
+) {
+  const spec: DocumentSpec = { ...brief, ...(purpose && { purpose }) };
   const id = generateId();
   const now = timestamp();
   getDb()
@@ -48,8 +55,8 @@ export function createDocumentSpec(input: ToolInput, context: ToolExecutionConte
       workspaceId: context.workspaceId,
       name,
       type: 'document',
-      tags: asTexts(input.tags),
-      folder: asText(input.folder) || null,
+      tags,
+      folder,
       lifecycle: 'spec',
       spec,
       createdAt: now,
@@ -61,18 +68,24 @@ export function createDocumentSpec(input: ToolInput, context: ToolExecutionConte
   return announceEntity(context, { id, entityType, subType: 'document_spec', name });
 }
 
-export function createDocumentOutline(input: ToolInput, context: ToolExecutionContext) {
-  const document = findDocument(input, context, ['spec'], '"spec" lifecycle phase to create an outline');
+export function createDocumentOutline(
+  artifactId: string,
+  sections: z.infer<typeof SectionSchema>[],
+  context: ToolExecutionContext,
+) {
+  const document = findDocument(artifactId, context, ['spec'], '"spec" lifecycle phase to create an outline');
   if ('error' in document) return document;
-  if (!Array.isArray(input.sections) || input.sections.length === 0) {
-    return { error: 'sections array is required and must not be empty' };
-  }
-  return storeOutline(document, input.sections.map(newSection), context);
+  if (sections.length === 0) return { error: 'sections array is required and must not be empty' };
+  return storeOutline(document, sections.map(newSection), context);
 }
 
-export function updateDocumentOutline(input: ToolInput, context: ToolExecutionContext) {
+export function updateDocumentOutline(
+  artifactId: string,
+  operations: z.infer<typeof OutlineOperationSchema>[],
+  context: ToolExecutionContext,
+) {
   const document = findDocument(
-    input,
+    artifactId,
     context,
     ['outline'],
     '"outline" lifecycle phase to update the outline',
@@ -80,23 +93,20 @@ export function updateDocumentOutline(input: ToolInput, context: ToolExecutionCo
   if ('error' in document) return document;
   const sections = sectionsOf(document);
   if (!sections) return { error: 'Artifact has no outline to update' };
-  if (!Array.isArray(input.operations) || input.operations.length === 0) {
-    return { error: 'operations array is required' };
-  }
-  for (const operation of input.operations) {
+  if (operations.length === 0) return { error: 'operations array is required' };
+  for (const operation of operations) {
     const error = applyOutlineOperation(sections, operation);
     if (error) return { error };
   }
   return storeOutline(document, sections, context);
 }
 
-export function draftDocumentSection(input: ToolInput, context: ToolExecutionContext) {
-  const [sectionId, markdown] = [asText(input.sectionId), asText(input.content)];
-  if (!asText(input.artifactId)) return { error: 'artifactId is required' };
-  if (!sectionId) return { error: 'sectionId is required' };
-  if (!markdown.trim()) return { error: 'content is required and must be non-empty' };
+export function draftDocumentSection(
+  { artifactId, sectionId, content: markdown }: Record<'artifactId' | 'sectionId' | 'content', string>,
+  context: ToolExecutionContext,
+) {
   const document = findDocument(
-    input,
+    artifactId,
     context,
     ['outline', 'drafting'],
     '"outline" or "drafting" lifecycle phase',
@@ -150,13 +160,11 @@ export function storeSection(
 }
 
 function findDocument(
-  input: ToolInput,
+  id: string,
   { workspaceId }: ToolExecutionContext,
   stages: DocumentLifecycle[],
   neededStage: string,
 ): DocumentRow | { error: string } {
-  const id = asText(input.artifactId);
-  if (!id) return { error: 'artifactId is required' };
   const document = getDb()
     .select()
     .from(artifacts)

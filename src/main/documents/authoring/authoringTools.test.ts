@@ -91,7 +91,7 @@ test('the brief is stored and shown in the chat, and another workspace cannot to
     context,
   );
   expect(stored()).toMatchObject({ lifecycle: 'spec', createdBySessionId: 'chat' });
-  expect(stored().spec).toEqual({ audience: '', tone: 'warm', estimatedLength: '', sources: [] });
+  expect(stored().spec).toEqual({ audience: '', tone: 'warm', estimatedLength: '', sources: ['mail'] });
   expect(context.trace).toEqual([{ type: 'structured_output', entityType: 'artifact', data: result }]);
   expect(context.createdArtifacts.get('Plan')).toBe(result.id);
   const stranger = { ...toolContext(), workspaceId: 'other' };
@@ -121,7 +121,7 @@ test('operations on an outline apply in order, or not at all', async () => {
     [{ op: 'add', section: {} }, 'add operation requires section.title'],
     [{ op: 'reorder', sectionId: c, toIndex: null }, 'reorder operation requires toIndex'],
     [{ op: 'edit' }, 'edit operation requires sectionId'],
-    [{ op: 'swap' }, 'Unknown operation: swap. Valid: add, remove, reorder, edit'],
+    [{ op: 'swap' }, 'operations.1.op must be one of: add, remove, reorder, edit'],
   ] as const) {
     expect(await update({ op: 'remove', sectionId: a }, operation)).toEqual({ error });
   }

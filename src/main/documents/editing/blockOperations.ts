@@ -1,4 +1,5 @@
 /** Changes to a block document that name their blocks by id. */
+import type { EditOperationName } from '#main/tools/index.ts';
 import { type Block, type BlockDocument, DocumentSchema } from '#shared/documents/index.ts';
 import {
   applyEach,
@@ -16,13 +17,15 @@ import { childrenOf, coerceContent, materialize, validateEdited } from './newBlo
 
 type Handler = (doc: BlockDocument, operation: EditOperation) => OperationOutcome;
 
-const HANDLERS = new Map<unknown, Handler>([
-  ['update_block', applyUpdate],
-  ['insert_blocks', applyInsert],
-  ['remove_blocks', applyRemove],
-  ['replace_blocks', applyReplace],
-  ['move_block', applyMove],
-]);
+const HANDLERS = new Map<string, Handler>(
+  Object.entries({
+    update_block: applyUpdate,
+    insert_blocks: applyInsert,
+    remove_blocks: applyRemove,
+    replace_blocks: applyReplace,
+    move_block: applyMove,
+  } satisfies Record<EditOperationName<'blocks'>, Handler>),
+);
 
 export const NO_OPERATIONS = 'operations is required and must be a non-empty array';
 
@@ -36,8 +39,8 @@ export function applyEditDocumentOperations(content: string, operations: unknown
   const { applied, errors } = applyEach(
     operations,
     (operation) =>
-      HANDLERS.get(operation.op)?.(doc, operation) ??
-      unknownOperation(operation.op, [...HANDLERS.keys()].map(fieldText)),
+      HANDLERS.get(fieldText(operation.op))?.(doc, operation) ??
+      unknownOperation(operation.op, [...HANDLERS.keys()]),
   );
   const valid = validateEdited(doc, parsed.doc);
   if (typeof valid === 'string') return unedited(content, ...errors, valid);

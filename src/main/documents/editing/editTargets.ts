@@ -13,9 +13,12 @@ import {
 import { eventBus } from '#main/lib/index.ts';
 import {
   announceEntity,
+  describeEditOperations,
   emitTraced,
+  knowsEditOperations,
   noteShownBlocks,
   saveArtifactVersion,
+  type EditableKind,
   type ToolExecutionContext,
   type ToolInput,
 } from '#main/tools/index.ts';
@@ -84,6 +87,17 @@ export function findTarget(
     : `"${name}" is ${fileFormat ? 'an imported file' : 'a folder'} and cannot be edited.`;
 }
 
+export function editableKind(target: ArtifactTarget | 'context_file', document: object): EditableKind {
+  if (target === 'context_file') return 'document';
+  return 'type' in document && document.type === 'html' ? 'web_page' : target;
+}
+
+/** The operations, for a model that went wrong because it had not read what it edits. */
+const operationsAfter = (task: AgentTask, kind: EditableKind, { errors }: EditResult) =>
+  errors.length > 0 && !knowsEditOperations(task, kind)
+    ? { operations: describeEditOperations(task, kind) }
+    : {};
+
 /** `error` is what marks a result as a failure. */
 const failure = (errors: string[]) => ({
   error: errors.join('; '),
@@ -134,8 +148,9 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
   if (isNothingLeft(operations, errors)) return { ...failure(errors), id };
   const result = apply(text, operations, document);
   result.errors.unshift(...errors);
-  if (result.applied === 0) return { ...failure(result.errors), id };
-  if (!result.changed) return { id, name, ...outcomeOf(result) };
+  const help = operationsAfter(context.task, editableKind(target, document), result);
+  if (result.applied === 0) return { ...failure(result.errors), id, ...help };
+  if (!result.changed) return { id, name, ...outcomeOf(result), ...help };
 
   getDb().transaction((tx) => {
     const summary = fieldText(patch.summary).trim();
@@ -150,7 +165,7 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
   noteShownBlocks(context.task, id, result.newContent, changed);
   eventBus.emit({ type: 'artifact.updated', artifactId: id });
   const describe = target === 'slides' ? describeSlideOperations : describeBlockOperations;
-  return announceEntity(context, {
+  const edited = announceEntity(context, {
     id,
     entityType: 'artifact',
     subType: 'edited',
@@ -159,6 +174,7 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
     // The list cannot tell which of its lines failed.
     ...(result.errors.length === 0 && { changes: describe(operations as unknown[]) }),
   });
+  return { ...edited, ...help };
 }
 
 /** Only the file that the owner has open: knowledge steers every agent, and keeps no versions. */
@@ -188,16 +204,18 @@ export function editContextFile(patch: ToolInput, context: ToolExecutionContext)
   if (isNothingLeft(operations, errors)) return fail(context, id, errors);
   const result = editBlocks(doc, operations);
   result.errors.unshift(...errors);
-  if (result.applied === 0) return fail(context, id, result.errors);
+  const help = operationsAfter(context.task, 'document', result);
+  if (result.applied === 0) return { ...fail(context, id, result.errors), ...help };
   if (result.changed) {
     writeKnowledgeDocContent(getDb(), id, { content: result.newContent });
     noteShownBlocks(context.task, id, result.newContent, changed);
   }
-  return announceEntity(context, { id, entityType: 'context_file', title: file.title, ...outcomeOf(result) });
+  const edited = { id, entityType: 'context_file', title: file.title, ...outcomeOf(result) };
+  return { ...announceEntity(context, edited), ...help };
 }
 
 /** Prose is converted; a damaged document throws, since its JSON must not become its text. */
-const readBlocks = (content: string): BlockDocument =>
+export const readBlocks = (content: string): BlockDocument =>
   content.trim() === ''
     ? { schemaVersion: 1, warnings: [], blocks: [] }
     : parseDocumentJson(toStoredKnowledgeContent(content));

@@ -110,6 +110,16 @@ test('a deck is edited by the ids that it was read with', async () => {
   ]);
 });
 
+test('a model that edits without reading learns the operations from its failure, and the owner is not asked', async () => {
+  store('slides', '');
+  const patch = { operations: [{ op: 'replace_text', slide: 1, text: 'Hi' }] };
+  const context = toolContext(OPEN);
+  expect(editTool.asProposal?.({ target: 'slides', patch }, context.task)).toBeUndefined();
+  const fail = () => editTool.execute({ target: 'slides', patch }, context);
+  expect(await fail()).toMatchObject({ applied: 0, operations: expect.stringContaining('rewrite_text {') });
+  expect(await fail()).not.toHaveProperty('operations');
+});
+
 test('a sheet is filled, its formulas are computed, and they follow deleted rows', async () => {
   store('spreadsheet', '');
   const result = await edit('spreadsheet', {

@@ -1,6 +1,7 @@
 /** The named operations by which a model changes a deck. */
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
+import type { EditOperationName } from '#main/tools/index.ts';
 import {
   applyEach,
   describeIssues,
@@ -146,7 +147,7 @@ const HANDLERS: Record<string, Handler> = {
     const valid = BUILTIN_THEMES.map(({ id }) => id).join(', ');
     return theme ? changeTheme(deck, theme) : `no theme with id "${themeId}". Valid: ${valid}`;
   }),
-};
+} satisfies Record<EditOperationName<'slides'>, Handler>;
 
 /** A model has no way to set bullets: a list that it rewrites would keep only its first. */
 function continueFirstParagraph(deck: Presentation, slideId: string, elementId: string): Presentation {

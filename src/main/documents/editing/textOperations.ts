@@ -1,5 +1,6 @@
 /** Changes that quote the passage that they mean, and alter as little around it as they can. */
 import { markdownToDocument } from '#main/lib/index.ts';
+import { EDIT_OPERATIONS, type EditOperationName } from '#main/tools/index.ts';
 import { type Block, type BlockDocument, blockSelfText } from '#shared/documents/index.ts';
 import {
   applyEach,
@@ -14,7 +15,7 @@ import { ambiguous, fuzzyFind, locate, notFound, type Span } from './locate.ts';
 import { validateEdited } from './newBlocks.ts';
 import { replaceInlineRange } from './replaceInlineRange.ts';
 
-export const TEXT_OPS = ['replace', 'insert_after', 'insert_before', 'delete'] as const;
+export const TEXT_OPS = Object.keys(EDIT_OPERATIONS.passages) as EditOperationName<'passages'>[];
 
 interface TextOperation {
   op: (typeof TEXT_OPS)[number];

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
-import { eventBus, ServiceError } from '#main/lib/index.ts';
+import { eventBus, passOnOutsideText, ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { parseSheets, sheetsToSpreadsheet } from '#shared/spreadsheets/workbookText.ts';
@@ -55,6 +55,7 @@ export function cloneArtifact(
         ...(options.resetLifecycle && { lifecycle: null, spec: null, outline: null }),
       })
       .run();
+    passOnOutsideText(workspaceId, [sourceId], { type: 'artifact', id });
     return { id, name, workspaceId, type };
   });
 }

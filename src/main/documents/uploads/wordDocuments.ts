@@ -177,6 +177,7 @@ function insertWordDocument(id: string, fields: WordDocument): void {
   const now = timestamp();
   try {
     insertDocument({
+      isImported: true,
       ...document,
       ...prepareArtifactContent(document),
       fileSize: statSync(fields.filePath).size,

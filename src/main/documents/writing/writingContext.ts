@@ -146,7 +146,8 @@ const outsideAnyTurn = (workspaceId: string, toolCallName: string): ToolExecutio
   emit: () => {},
   trace: [],
   inputGate: inputGates,
-  addTools: () => {},
+  onCall: [],
+  takeUp: () => [],
   createdArtifacts: new Map(),
   verifierAttempts: new Map(),
 });

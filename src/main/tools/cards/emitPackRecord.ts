@@ -1,27 +1,27 @@
 import { z } from 'zod';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
 import { getPackRecordType, isKnownPackRecordType } from '#shared/packs/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { keyAsText } from '../records/recordInputs.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { anyObject, requiredText } from '../support/parseInput.ts';
 
 const emitPackRecordOutputSchema = z.object({ id: z.string(), isNew: z.boolean(), recordType: z.string() });
 
-export const emitPackRecord: ToolDefinition = {
+export const emitPackRecord = defineTool({
   name: 'emit_pack_record',
   description:
-    'Keep a record of a solution pack, such as an RFP opportunity, for the user to browse: it becomes a card on Home and stays until it is archived. Call it once for each record. Pass a stable dedupKey, such as a solicitation number, so that the same record updates its card instead of making a second one. For the working buffer of this run use stage_record, not this tool.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      packId: { type: 'string', description: 'The emitting solution pack, such as "federal-rfp"' },
-      recordType: { type: 'string', description: 'A registered record type, such as "rfp_opportunity"' },
-      title: { type: 'string', description: 'The short title on the card' },
-      dedupKey: { type: 'string', description: 'The same for this record in every run' },
-      payload: { type: 'object', description: 'The fields of the record: agency, deadline, score and so on' },
-    },
-    required: ['packId', 'recordType', 'title', 'payload'],
-  },
+    'Show a record of a solution pack, such as a tender, as a card on Home, which stays until the owner archives it. For records that this run still works with use stage_record.',
+  input: z.object({
+    packId: requiredText.describe('Such as "federal-rfp"'),
+    recordType: requiredText.describe('Such as "rfp_opportunity"'),
+    title: requiredText,
+    // A key that is a number must not make a new card in every run.
+    dedupKey: z
+      .preprocess(keyAsText, z.string().trim())
+      .optional()
+      .describe('The same for this record in every run, so that its card is updated'),
+    payload: anyObject.describe('Its fields, such as agency and deadline'),
+  }),
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
@@ -37,13 +37,8 @@ export const emitPackRecord: ToolDefinition = {
   },
   outputSchema: emitPackRecordOutputSchema,
   mockResponse: { id: 'rec_mock', isNew: true, recordType: 'rfp_opportunity' },
-  async execute(input, { workspaceId, task }) {
-    const { payload } = input;
-    const recordType = trimmedText(input.recordType);
-    const title = trimmedText(input.title);
-    if (!trimmedText(input.packId)) return { error: 'packId is required' };
+  run({ recordType, title, dedupKey = '', payload }, { workspaceId, task }) {
     if (recordType === 'room_result') return { error: 'Use publish_room_result for validated room results.' };
-    if (!recordType) return { error: 'recordType is required' };
     if (!isKnownPackRecordType(recordType)) {
       return { error: `Unknown recordType "${recordType}" — register it in src/shared/pack-records first` };
     }
@@ -51,14 +46,8 @@ export const emitPackRecord: ToolDefinition = {
     if (getPackRecordType(recordType)?.contributingPackIds.length === 0) {
       return { error: `Records of the type "${recordType}" are written by Tavrin itself, not by a pack.` };
     }
-    if (!title) return { error: 'title is required' };
-    if (!isRecord(payload)) return { error: 'payload must be an object' };
-
-    // A key that is a number must not make a new card in every run.
-    const dedupKey =
-      typeof input.dedupKey === 'number' ? String(input.dedupKey) : trimmedText(input.dedupKey);
     const runId = task.runId ?? null;
     const card = upsertRecordFeedItem({ workspaceId, recordType, title, dedupKey, payload, runId });
     return card ? { ...card, recordType } : { error: `Unknown recordType "${recordType}"` };
   },
-};
+});

@@ -1,47 +1,36 @@
 import { z } from 'zod';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
 import { validatePackRecordPayload } from '#shared/packs/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { requiredText, textOrEmpty, wantedText } from '../support/parseInput.ts';
 import { renderStockBrief, stockPositionPayload } from './stockBrief.ts';
 
 const renderStockBriefOutputSchema = z.object({ content: z.string(), cardsUpserted: z.int().min(0) });
 
-export const renderStockBriefTool: ToolDefinition = {
+/** The answers of other tools may be errors, which the brief shows. */
+const TickerSchema = z.object({
+  ticker: wantedText,
+  name: textOrEmpty.describe('The company or fund'),
+  quote: z.unknown().optional().describe('The answer of get_stock_quote'),
+  ratings: z.unknown().optional().describe('The answer of get_analyst_ratings'),
+  articles: z.unknown().optional().describe('New ones: a list of {title, url, source, publishedAt}'),
+  newsSummary: textOrEmpty.describe('What they say, with links'),
+  analystTakeaway: textOrEmpty.describe('The consensus in plain words'),
+});
+
+export const renderStockBriefTool = defineTool({
   name: 'render_stock_brief',
   description:
-    'Render the morning stock brief from the data gathered for each ticker (quote, analyst ratings, news), and keep one watchlist card for each ticker up to date. Pass the results of the other tools through unchanged as quote, ratings and articles, and add your own grounded prose as newsSummary and analystTakeaway. This tool writes every number and the disclaimer: do not rebuild prices or analyst figures. Hand the returned content verbatim to the output tool, as a document artifact.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      packId: { type: 'string', description: 'The emitting solution pack, such as "stock-watch"' },
-      title: { type: 'string', description: 'The heading, with the date (default "Morning Stock Brief")' },
-      tickers: {
-        type: 'array',
-        description: 'One entry for each ticker, in the order in which the user listed them',
-        items: {
-          type: 'object',
-          properties: {
-            ticker: { type: 'string' },
-            name: { type: 'string', description: 'The company or fund, when known' },
-            quote: { type: 'object', description: 'The result of get_stock_quote' },
-            ratings: { type: 'object', description: 'The result of get_analyst_ratings' },
-            articles: {
-              type: 'array',
-              items: { type: 'object' },
-              description: 'The articles not reported before: title, url, source, publishedAt',
-            },
-            newsSummary: { type: 'string', description: 'What the articles say, with links' },
-            analystTakeaway: { type: 'string', description: 'The consensus in plain language' },
-          },
-          required: ['ticker'],
-        },
-      },
-    },
-    required: ['packId', 'tickers'],
-  },
+    'Write the morning stock brief and update the card of each ticker on Home. Pass the answers of the other tools on unchanged: the figures and the disclaimer are written from them. Hand the returned content to output as a document, word for word.',
+  input: z.object({
+    packId: requiredText.describe('Such as "stock-watch"'),
+    title: textOrEmpty.describe('Default "Morning Stock Brief"'),
+    tickers: z
+      .array(TickerSchema, 'must be a non-empty array')
+      .refine((tickers) => tickers.length > 0, 'must be a non-empty array')
+      .describe('In the order in which the owner listed them'),
+  }),
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: true,
@@ -56,11 +45,7 @@ export const renderStockBriefTool: ToolDefinition = {
       '# Morning Stock Brief\n\n_1 holding, most-moved first._\n\n## AAPL\n\n**Price:** $200.00\n\n---\n\n_Not investment advice._',
     cardsUpserted: 1,
   },
-  async execute({ packId, title, tickers }, { workspaceId, task }) {
-    if (!trimmedText(packId)) return { error: 'packId is required' };
-    if (!Array.isArray(tickers) || tickers.length === 0)
-      return { error: 'tickers must be a non-empty array' };
-
+  run({ title, tickers }, { workspaceId, task }) {
     const recordType = 'stock_position';
     const cards = tickers
       .flatMap((entry) => stockPositionPayload(entry) ?? [])
@@ -70,4 +55,4 @@ export const renderStockBriefTool: ToolDefinition = {
     }
     return { content: renderStockBrief(tickers, { title }), cardsUpserted: cards.length };
   },
-};
+});

@@ -1,23 +1,16 @@
+import { z } from 'zod';
 import { runInSandbox } from '#main/lib/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { anyObject } from '../support/parseInput.ts';
 
-export const runCode: ToolDefinition = {
+export const runCode = defineTool({
   name: 'run_code',
-  description: `Run a short JavaScript snippet for calculations, data transformations and formatting. The snippet is the body of a function: it receives your data as \`args\` and must use \`return\`.
-It runs in a sandboxed worker thread: no input or output, no network, no module loading.
-A \`utils\` object is in scope: formatDate(d, "yyyy-MM-dd" | "yyyy-MM-dd HH:mm"), addDays(d, n), diffDays(a, b), startOfWeek(d), endOfWeek(d), groupBy(arr, fn), sortBy(arr, fn), sumBy(arr, fn), countBy(arr, fn), uniqBy(arr, fn), roundTo(n, decimals), parseCSV(text, delimiter?).`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      code: {
-        type: 'string',
-        description: 'The function body. The input is reachable as `args`; it must return its result.',
-      },
-      args: { type: 'object', description: 'The data passed in as `args`' },
-    },
-    required: ['code'],
-  },
+  description:
+    'Calculate, or reshape and format data, with JavaScript. The code is a function body that must `return` its result; it cannot reach files, modules or the network. `utils` has formatDate(d, "yyyy-MM-dd HH:mm"), addDays(d, n), diffDays(a, b), startOfWeek(d), endOfWeek(d), roundTo(n, decimals), parseCSV(text, delimiter?), and groupBy, sortBy, sumBy, countBy and uniqBy(list, fn).',
+  input: z.object({
+    code: z.string(),
+    args: anyObject.optional().describe('Your data, which the code sees as `args`'),
+  }),
   permissionCategory: 'execute_playbooks',
   reliability: 'idempotent_read',
   sideEffects: 'none',
@@ -54,9 +47,9 @@ A \`utils\` object is in scope: formatDate(d, "yyyy-MM-dd" | "yyyy-MM-dd HH:mm")
       userPrompt: 'Runtime error during execution. Revise the snippet?',
     },
   ],
-  async execute({ code, args }) {
-    const answer = await runInSandbox(typeof code === 'string' ? code : '', isRecord(args) ? args : {});
+  async run({ code, args = {} }) {
+    const answer = await runInSandbox(code, args);
     const { durationMs } = answer;
     return answer.ok ? { output: answer.result, durationMs } : { error: answer.error, durationMs };
   },
-};
+});

@@ -1,40 +1,30 @@
+import { z } from 'zod';
 import { formatCredentialRef, getNamedCredential, listNamedCredentials } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { auditTrail } from '#main/db/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { findCredentials, resolveCredentialField } from './findCredential.ts';
 
 /**
  * Hands out references, never values: the value is put in when a tool runs that was given the reference,
  * and only for a destination that the owner approved.
  */
-export const useCredential: ToolDefinition = {
+export const useCredential = defineTool({
   name: 'use_credential',
   description:
-    'Get a credential that the owner has saved, by its name. The answer holds a reference for each field, ' +
-    'such as {{credential:NAME.password}}, not the secret itself. Pass the reference on exactly as it stands ' +
-    'wherever the secret belongs in the arguments of another tool: it is replaced when that tool runs.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      name: { type: 'string', description: 'The name of the credential' },
-      field: { type: 'string', description: 'One field, such as "password". Leave it out for all of them.' },
-    },
-    required: ['name'],
-  },
+    'Use a password or key that the owner has saved. You get a reference for each field, such as {{credential:NAME.password}}. Write it where the secret belongs in the arguments of another tool, which is then called with the secret itself.',
+  input: z.object({
+    name: requiredText,
+    field: textOrEmpty.describe('Such as "password". Leave it out for all of them'),
+  }),
   sideEffects: 'internal_read',
-  sideEffectClass: 'write',
   riskLevel: 'high',
   reliability: 'idempotent_read',
   userOnlyInputs: [],
-  async execute(input, { workspaceId, task }) {
-    const name = trimmedText(input.name);
-    const field = trimmedText(input.field);
-    if (!name) return { error: 'name is required' };
-    return field ? oneField(workspaceId, task, name, field) : allFields(workspaceId, task, name);
-  },
-};
+  run: ({ name, field }, { workspaceId, task }) =>
+    field ? oneField(workspaceId, task, name, field) : allFields(workspaceId, task, name),
+});
 
 function oneField(workspaceId: string, task: AgentTask, name: string, field: string) {
   const found = resolveCredentialField(workspaceId, name, field);

@@ -27,15 +27,15 @@ test('a tool works for its workspace only', async () => {
   await expect(call(foreign)).rejects.toThrow(`Custom tool not found: ${foreign}`);
 });
 
-test('three failures in a row switch a tool off, and a success between them starts the count anew', async () => {
+test('three faults in a row switch a tool off, and a success between them starts the count anew', async () => {
   const id = addTool();
-  const fail = () => expect(call(id, { fail: true })).rejects.toThrow(`'x' is not defined`);
-  await fail();
-  await fail();
+  const fail = (fault: number) => expect(call(id, { fail: fault })).rejects.toThrow(`'x' is not defined`);
+  await fail(1);
+  await fail(2);
   await call(id);
   expect(stored()).toMatchObject({ status: 'active', usageCount: 1, failureCount: 0, lastError: null });
   // Also when they run at the same time.
-  await Promise.all([fail(), fail(), fail()]);
+  await Promise.all([fail(3), fail(4), fail(5)]);
   expect(stored()).toMatchObject({
     status: 'disabled',
     failureCount: 3,
@@ -45,6 +45,13 @@ test('three failures in a row switch a tool off, and a success between them star
   expect(customToolRegistry.getToolsForWorkspace('w')).toEqual([]);
   updateCustomTool('w', id, { status: 'active' });
   expect(stored()).toMatchObject({ status: 'active', failureCount: 0 });
+});
+
+test('a tool that turns calls away, or fails at the same one again, stays on', async () => {
+  const id = addTool(`if (args.net < 0) throw new Error('net must be positive'); return args.net.toFixed(2)`);
+  for (const net of [-1, -2, -3, -4]) await expect(call(id, { net })).rejects.toThrow('must be positive');
+  for (let again = 0; again < 4; again++) await expect(call(id)).rejects.toThrow('TypeError');
+  expect(stored()).toMatchObject({ status: 'active', failureCount: 1 });
 });
 
 test('a snippet answers its result or what went wrong', async () => {

@@ -29,7 +29,10 @@ export function createCustomTool(workspaceId: string, tool: NewCustomTool) {
     .get();
 }
 
-/** Undefined when there is no such tool. One that is switched on again starts without failures. */
+/**
+ * Undefined when there is no such tool. One that is switched on again starts without failures, and one that is switched
+ * off by hand has none either: failures say why a tool is off.
+ */
 export function updateCustomTool(
   workspaceId: string,
   id: string,
@@ -37,7 +40,7 @@ export function updateCustomTool(
 ) {
   return getDb()
     .update(customTools)
-    .set({ ...changes, ...(changes.status === 'active' && { failureCount: 0 }), lastModified: timestamp() })
+    .set({ ...changes, ...(changes.status && { failureCount: 0 }), lastModified: timestamp() })
     .where(inWorkspace(workspaceId, id))
     .returning()
     .get();

@@ -40,15 +40,35 @@ export function holdsAddress(text: string, address: string): boolean {
   return new RegExp(given).test(text.replaceAll('&amp;', '&'));
 }
 
-/** People write "café" where the address has "caf%C3%A9". */
+/** People write "café" where the address has "caf%C3%A9". What would end an address in a text stands in none. */
 function inPlainLetters(sent: string): string {
   try {
     const plain = decodeURI(sent);
-    return encodeURI(plain) === sent ? plain : sent;
+    return encodeURI(plain) === sent && !/[\s"<>]/.test(plain) ? plain : sent;
   } catch {
     return sent;
   }
 }
+
+const WEBSITE = /(?<![\w.@-])(?:https?:\/\/)?((?:[\w-]+\.)+(?:[a-z][\w-]+|\d+))[^\s"<>]*/gi;
+
+/** The websites of which the text holds an address, with its scheme or without, that was not given. */
+export function websitesMadeUpIn(text: string, isGiven: (address: string) => boolean): string[] {
+  const websites = new Map<string, boolean>();
+  for (const [found, host = ''] of text.replaceAll('&amp;', '&').matchAll(WEBSITE)) {
+    const website = websiteOf(host);
+    if (!website || websites.get(website)) continue;
+    const written = /^https?:/i.test(found) ? found : `https://${found}`;
+    const [address = ''] = addressesIn(written);
+    const goesOn = /[\p{L}\p{N}]/u.test(written.slice(address.length));
+    websites.set(website, goesOn || !isGiven(address));
+  }
+  return [...websites].flatMap(([website, isMadeUp]) => (isMadeUp ? [website] : []));
+}
+
+/** By whatever way it is written. Undefined for what is no address. */
+export const websiteOf = (address: string): string | undefined =>
+  URL.parse(/^https?:/i.test(address) ? address : `https://${address}`)?.hostname.replace(/^www\./, '');
 
 /** What stands where an address was that no source gave. */
 export const STRIPPED_URL_MARKER = '[unverified link removed]';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { getDb, llmUsage } from '#main/db/index.ts';
+import { getDb, knowledgeDocs, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runStaging } from '../records/runStaging.ts';
 import { toolContext } from '../toolContext.fixture.ts';
@@ -53,4 +54,28 @@ test('works with the key of another vendor', async () => {
   credentials.keys = { google: 'key-g' };
   models.reply('{"text":"Dear Ann"}');
   expect(await judge({ inputs })).toMatchObject({ results: { text: 'Dear Ann' } });
+});
+
+test('a text for people outside is written by a better model, which knows whose it is and by which rules', async () => {
+  upsertSetting(DEFAULT_WORKSPACE_ID, 'user_name', 'Sam Field');
+  const now = timestamp();
+  const rule = { id: 'rule', title: 'How we write', content: 'Promise no date.', folder: 'Guidelines' };
+  getDb()
+    .insert(knowledgeDocs)
+    .values({
+      ...rule,
+      workspaceId: context.workspaceId,
+      activationMode: 'always',
+      createdAt: now,
+      updatedAt: now,
+    })
+    .run();
+  for (const model of [undefined, 'writer']) {
+    models.reply('{"text":"Dear Ann"}');
+    await judge({ inputs, model });
+  }
+  const [sorter, writer] = models.requests.map(({ body }) => JSON.stringify(body));
+  expect(sorter).not.toMatch(/Sam Field|Promise no date/);
+  expect(writer).toMatch(/Sam Field.*Promise no date/s);
+  expect(models.requests.map(({ model }) => model)).toEqual(['claude-haiku-4-5', 'claude-sonnet-5']);
 });

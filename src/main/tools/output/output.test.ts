@@ -72,10 +72,10 @@ test.each([
 test.each([
   [{ kind: 'poem', payload: {} }, 'invalid_output_args'],
   [{ kind: 'todo', payload: 'Call Ann' }, 'invalid_output_args'],
-  [{ kind: 'todo', payload: {} }, 'title: is required'],
+  [{ kind: 'todo', payload: {} }, 'title is required'],
   [
     { kind: 'todo', payload: { title: 'x', priority: 'urgent' } },
-    'priority: must be one of: low, medium, high',
+    'priority must be one of: low, medium, high',
   ],
   // None of these would ever be seen, or do anything.
   [{ kind: 'todo', payload: { title: 'x', parentTaskId: 'gone' } }, 'there is no task "gone"'],
@@ -91,15 +91,15 @@ test.each([
     'run.completed',
   ],
   [{ kind: 'hook', payload: { name: 'x', type: 'schedule', instruction: 'y' } }, 'cron: is required'],
-  [{ kind: 'todo', payload: { title: 'x', dueDate: 'next Friday' } }, 'dueDate: must be a date'],
-  [{ kind: 'hook', payload: { name: 'x', type: 'webhook', instruction: 'y' } }, 'type: must be one of'],
+  [{ kind: 'todo', payload: { title: 'x', dueDate: 'next Friday' } }, 'dueDate must be a date'],
+  [{ kind: 'hook', payload: { name: 'x', type: 'webhook', instruction: 'y' } }, 'type must be one of'],
   ...[{ type: 'string' }, { properties: { a: { type: 'text' } } }, { required: 'a' }].map(
     (inputSchema): [Record<string, unknown>, string] => [
       { kind: 'custom_tool', payload: { name: 'x', code: 'return 1', inputSchema } },
       'inputSchema',
     ],
   ),
-  [{ kind: 'agent_config', payload: { name: 'x', tools: 'fetch_web' } }, 'tools: must be a list'],
+  [{ kind: 'agent_config', payload: { name: 'x', tools: 'fetch_web' } }, 'tools must be a list'],
   [
     { kind: 'hook', payload: { name: 'x', type: 'schedule', instruction: 'y', cron: '* * * * *' } },
     'too frequent',
@@ -172,23 +172,26 @@ test('an agent gets the usual setting for one that cannot be read', async () => 
   });
 });
 
-test('a context file with made-up links is sent back once, then refused, until the next turn', async () => {
-  const turn = toolContext();
-  const payload = { title: 'Facts', content: 'See https://made-up.org/x', folder: 'GUIDELINES' };
-  const call = { kind: 'context_file', payload };
-  expect(await output(call, turn)).toMatchObject({
-    _repairHint: true,
-    error: expect.stringContaining('made-up'),
-  });
-  expect((await output(call, turn)).error).toContain('after repair');
-  expect(await output(call)).toHaveProperty('_repairHint', true);
-
+const readSource = () =>
   runWorkbench.writeEvidence({
     task: toolContext().task,
     sourceTool: 'fetch_web',
     url: 'https://source.org/a',
     content: 'A',
   });
+
+test('a context file with made-up links is sent back once, then refused, until the next turn', async () => {
+  const turn = toolContext();
+  readSource();
+  const payload = { title: 'Facts', content: 'See https://source.org/bids/4471902', folder: 'GUIDELINES' };
+  const call = { kind: 'context_file', payload };
+  expect(await output(call, turn)).toMatchObject({
+    _repairHint: true,
+    error: expect.stringContaining('bids/4471902'),
+  });
+  expect((await output(call, turn)).error).toContain('after repair');
+  expect(await output(call)).toHaveProperty('_repairHint', true);
+
   payload.content = 'See https://source.org/a';
   await output(call, turn);
   expect(getDb().select().from(knowledgeDocs).get()).toMatchObject({
@@ -200,10 +203,12 @@ test('a context file with made-up links is sent back once, then refused, until t
 
 test('a document is kept after a failed repair, without the made-up links', async () => {
   const turn = toolContext();
-  const call = { kind: 'artifact', name: 'Report', content: 'See https://made-up.org/x.' };
+  readSource();
+  const url = 'https://source.org/bids/4471902';
+  const call = { kind: 'artifact', name: 'Report', content: `See ${url}.` };
   expect(await output(call, turn)).toHaveProperty('_repairHint', true);
   const { id, warnings } = await output(call, turn);
-  expect(warnings).toEqual([{ kind: 'fabricated_url', url: 'https://made-up.org/x', repair_failed: true }]);
+  expect(warnings).toEqual([{ kind: 'fabricated_url', url, repair_failed: true }]);
   const stored = getDb().select().from(artifacts).get();
   expect(stored).toMatchObject({ id, type: 'document', warnings, contentFormat: 'blocknote' });
   expect(artifactText(stored!)).toBe('See [unverified link removed].');

@@ -10,19 +10,29 @@ import {
   PLAN_APPROVALS,
   RISK_TOLERANCES,
 } from '../support/fieldValues.ts';
-import { limits, optionalText, parseInput, requiredText, textOrEmpty, texts } from '../support/parseInput.ts';
+import {
+  limits,
+  optionalText,
+  orNull,
+  parseInput,
+  requiredText,
+  textOrEmpty,
+  texts,
+} from '../support/parseInput.ts';
 import type { OutputOperation } from './outputKinds.ts';
 import { randomAvatar } from './randomAvatar.ts';
 
 const AgentPayload = z.object({ name: requiredText, role: textOrEmpty, description: textOrEmpty });
 
+const limitsOrNone = orNull(limits).transform((list) => list ?? []);
+
 /** A setting that can't be read takes its usual value, but for limits. */
-const AgentConfigPayload = AgentPayload.extend({
-  permissions: PermissionsSchema.nullish(),
-  tools: limits.nullish().transform((tools) => tools ?? []),
-  memory: texts,
-  restrictions: limits.nullish().transform((restrictions) => restrictions ?? []),
-  linkedGuidelines: texts,
+export const AgentConfigPayload = AgentPayload.extend({
+  permissions: orNull(PermissionsSchema),
+  tools: limitsOrNone.describe('Names of tools that you have found here'),
+  memory: texts.describe('What it must always remember'),
+  restrictions: limitsOrNone.describe('What it must never do'),
+  linkedGuidelines: texts.describe('Ids, as in the next three'),
   linkedContextFiles: texts,
   linkedMemoryItems: texts,
   linkedSkills: texts,

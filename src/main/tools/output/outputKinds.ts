@@ -16,9 +16,12 @@ export const originOf = ({ task }: ToolExecutionContext) => ({
   createdByRunId: task.runId ?? null,
 });
 
-/** Whether the owner is there to notice what is set up. A mail or a page may have asked for it. */
-export const isBeforeOwner = ({ task }: ToolExecutionContext): boolean =>
-  !task.unattended && !task.isSubAgent;
+/** Whether the owner notices what is set up, or has approved it. A mail or a page may have asked for it. */
+export const isBeforeOwner = ({
+  task,
+  approved = false,
+}: Pick<ToolExecutionContext, 'task' | 'approved'>): boolean =>
+  approved || (!task.unattended && !task.startedByItself && !task.isSubAgent);
 
 /** Into every prompt goes only what the owner could see being added. */
 export const activationFor = (context: ToolExecutionContext, wanted: 'always' | 'when_relevant') =>

@@ -23,11 +23,10 @@ const NO_LIMITS: AgentLimits = {
   maxCostPerRun: null,
 };
 
+const UNREADABLE = `permissions must be a list of any of: ${PERMISSION_CATEGORIES.join(', ')}`;
+
 /** An empty list lifts every restriction, so one that can't be read is refused. */
-export const PermissionsSchema = z.custom<string[]>(
-  (list) => z.array(z.enum(PERMISSION_CATEGORIES)).safeParse(list).success,
-  `permissions must be a list of any of: ${PERMISSION_CATEGORIES.join(', ')}`,
-);
+export const PermissionsSchema = z.array(z.enum(PERMISSION_CATEGORIES, UNREADABLE), UNREADABLE);
 
 /** The assistant has no row, and no limits. */
 function storedLimits(workspaceId: string, agentId: string): AgentLimits {

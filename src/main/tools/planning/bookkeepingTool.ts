@@ -3,7 +3,6 @@ import type { ToolDefinition } from '../registry/toolDefinition.ts';
 /** Tools that only say how far the work is: they change nothing, and may be called again. */
 export const bookkeepingTool = {
   sideEffects: 'none',
-  sideEffectClass: 'event',
   riskLevel: 'low',
   reliability: 'idempotent_write',
   bookkeeping: true,

@@ -1,25 +1,17 @@
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { z } from 'zod';
+import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { requiredText } from '../support/parseInput.ts';
 import { bookkeepingTool } from './bookkeepingTool.ts';
 import { currentPlan, isOpen } from './currentPlan.ts';
 import { markStep } from './updatePlan.ts';
 
-export const completeStep: ToolDefinition = {
+export const completeStep = defineTool({
   ...bookkeepingTool,
   name: 'complete_step',
-  description:
-    'Close the step that you work on, with what came out of it. Its result must exist: call this after the work, not before.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      summary: { type: 'string', description: 'The result of the step in one or two sentences' },
-    },
-    required: ['summary'],
-  },
-  async execute(input, context) {
-    const summary = trimmedText(input.summary);
-    if (!summary) return { error: 'summary is required' };
+  description: 'Close the step of your plan that you work on, once its result exists.',
+  input: z.object({ summary: requiredText.describe('The result, in one or two sentences') }),
+  run({ summary }, context) {
     const { stepId, compiledSteps } = context.task;
     emitTraced(context, {
       type: 'step_signal',
@@ -35,4 +27,4 @@ export const completeStep: ToolDefinition = {
     const index = active === -1 ? plan.findIndex(isOpen) : active;
     return index === -1 ? { acknowledged: true } : markStep(context, index, 'done');
   },
-};
+});

@@ -1,26 +1,17 @@
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { coerceStep } from '../runs/coerceStep.ts';
+import { z } from 'zod';
+import { defineTool } from '../registry/defineTool.ts';
+import { stepText } from '../runs/coerceStep.ts';
 import { emitTraced } from '../support/emitTraced.ts';
 import { bookkeepingTool } from './bookkeepingTool.ts';
 
-export const createPlan: ToolDefinition = {
+export const createPlan = defineTool({
   ...bookkeepingTool,
   name: 'create_plan',
   description:
-    'Set up your plan for work of several steps; the owner sees it and follows your progress on it. A new plan takes the place of the old one. Afterwards mark each step with update_plan.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      steps: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'The steps in their order, each a few words',
-      },
-    },
-    required: ['steps'],
-  },
-  async execute(input, context) {
-    const steps = Array.isArray(input.steps) ? input.steps.map(coerceStep).filter(Boolean) : [];
+    'Lay out work of several steps, for the owner to follow. A new plan replaces the old one. Mark each step with update_plan.',
+  input: z.object({ steps: z.array(stepText).describe('A few words each') }),
+  run(input, context) {
+    const steps = input.steps.filter(Boolean);
     if (steps.length === 0) return { error: 'steps must list at least one step' };
     emitTraced(context, { type: 'plan', items: steps.map((text) => ({ text, status: 'pending' })) });
     return {
@@ -29,4 +20,4 @@ export const createPlan: ToolDefinition = {
       note: 'Mark a step with update_plan(index, status). The first step has the index 0.',
     };
   },
-};
+});

@@ -1,14 +1,15 @@
 import { eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 
-export const getAuthoringState: ToolDefinition = {
+export const getAuthoringState = defineTool({
   name: 'get_authoring_state',
   description:
     'Read where the playbook that you are writing stands: what to do next, the requirements, the plan, the result of its last compile, and the steps with their ids and states.',
-  inputSchema: { type: 'object', properties: {} },
+  input: z.object({}),
   allowedAgentPrefixes: [PLANNER_ID_PREFIX],
   restrictedToAuthoringModes: ['semantic_ir'],
   permissionCategory: 'read_artifacts',
@@ -16,9 +17,8 @@ export const getAuthoringState: ToolDefinition = {
   parallelSafe: true,
   reliability: 'idempotent_read',
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
-  async execute(_input, { authoringSessionId, workspaceId }) {
+  run(_, { authoringSessionId, workspaceId }) {
     const session =
       authoringSessionId &&
       getDb().select().from(authoringSessions).where(eq(authoringSessions.id, authoringSessionId)).get();
@@ -35,4 +35,4 @@ export const getAuthoringState: ToolDefinition = {
       steps: planAuthoring.listSteps(session.id),
     };
   },
-};
+});

@@ -1,26 +1,19 @@
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { z } from 'zod';
+import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { number, requiredText } from '../support/parseInput.ts';
 import { bookkeepingTool } from './bookkeepingTool.ts';
 import { markStep } from './updatePlan.ts';
 
-export const revisitStep: ToolDefinition = {
+export const revisitStep = defineTool({
   ...bookkeepingTool,
   name: 'revisit_step',
-  description:
-    'Go back to an earlier step of your plan whose result turned out wrong or incomplete. The step is open again afterwards.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      index: { type: 'integer', minimum: 0, description: 'The step, counted from 0' },
-      reason: { type: 'string', description: 'What is wrong with its result' },
-    },
-    required: ['index', 'reason'],
-  },
-  async execute(input, context) {
-    const reason = trimmedText(input.reason);
-    if (!reason) return { error: 'reason is required' };
-    const index = Number(input.index);
+  description: 'Open an earlier step of your plan again, whose result turned out wrong or incomplete.',
+  input: z.object({
+    index: number.describe('The first step is 0'),
+    reason: requiredText.describe('What is wrong with its result'),
+  }),
+  run({ index, reason }, context) {
     const result = markStep(context, index, 'active');
     if ('error' in result) return result;
     const { stepId } = context.task;
@@ -32,4 +25,4 @@ export const revisitStep: ToolDefinition = {
     });
     return result;
   },
-};
+});

@@ -1,34 +1,28 @@
+import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine, type ParentAttempt } from '#main/contracts/engine.ts';
+import { ASKING_TOOLS } from '#shared/tools/index.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
 import { addressesIn } from '../evidence/urlsInText.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { requiredText, textOrEmpty } from '../support/parseInput.ts';
 
 const MAX_TOOL_ITERATIONS = 40;
 
-export const spawnSubAgent: ToolDefinition = {
+export const spawnSubAgent = defineTool({
   name: 'spawn_sub_agent',
   description:
-    'Hand a piece of your work to a helper with the same tools and a fresh memory, and wait for its answer. Good for research that reads much and reports little. The helper knows only what you write here, cannot ask the owner, and does nothing that needs an approval.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      task: { type: 'string', description: 'What to do, and what the answer must hold' },
-      context: { type: 'string', description: 'Everything the helper needs to know for it' },
-    },
-    required: ['task'],
-  },
+    'Hand a piece of your work to a helper with your tools and wait for its answer. Good for research that reads much and reports little. The helper knows only what you write here, cannot ask the owner, and does nothing that needs an approval.',
+  input: z.object({
+    task: requiredText.describe('What to do, and what the answer must hold'),
+    context: textOrEmpty.describe('All that the helper needs to know for it'),
+  }),
   // What the helper does is checked call by call, by the same rules as the work that it helps with.
   sideEffects: 'none',
-  sideEffectClass: 'write',
   riskLevel: 'medium',
   mockResponse: { answer: 'Sample answer of a helper.', costUsd: 0 },
-  async execute(input, { task, signal, isGivenAddress = () => true }) {
-    const assignment = trimmedText(input.task);
-    if (!assignment) return { error: 'task is required' };
+  async run({ task: assignment, context }, { task, signal, isGivenAddress = () => true }) {
     if (task.isSubAgent) return { error: 'A helper cannot have helpers. Do this part yourself.' };
-    const context = trimmedText(input.context);
     const message = context ? `${assignment}\n\n# What you need to know\n${context}` : assignment;
     const { content, costUsd, capped } = await executionEngine.executeDelegatedAgentTask(
       { ...taskForHelper(task, message), givenAddresses: addressesIn(message).filter(isGivenAddress) },
@@ -37,7 +31,7 @@ export const spawnSubAgent: ToolDefinition = {
     );
     return { answer: content, costUsd, ...(capped && { unfinished: true }) };
   },
-};
+});
 
 /**
  * The parent's task with another message. Everything that limits the parent limits its helper as well; what ties
@@ -72,7 +66,7 @@ function taskForHelper(parent: AgentTask, userMessage: string): AgentTask {
     usageRunFromContext: true,
     maxToolIterations: Math.min(MAX_TOOL_ITERATIONS, parent.maxToolIterations ?? MAX_TOOL_ITERATIONS),
     secretsAccessed: parent.secretsAccessed,
-    agentToolDenylist: [...(parent.agentToolDenylist ?? []), 'spawn_sub_agent', 'ask_user', 'request_review'],
+    agentToolDenylist: [...(parent.agentToolDenylist ?? []), 'spawn_sub_agent', ...ASKING_TOOLS],
     ...(parent.runId && { parentRunId: parent.runId }),
     ...(scope && { parentScopeId: scope.scopeId }),
   };

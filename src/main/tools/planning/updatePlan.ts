@@ -1,29 +1,22 @@
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { z } from 'zod';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { emitTraced } from '../support/emitTraced.ts';
+import { number, oneOf } from '../support/parseInput.ts';
 import { bookkeepingTool } from './bookkeepingTool.ts';
 import { currentPlan, isOpen } from './currentPlan.ts';
 
-const STATUSES = ['pending', 'active', 'done', 'skip'];
-
-export const updatePlan: ToolDefinition = {
+export const updatePlan = defineTool({
   ...bookkeepingTool,
   name: 'update_plan',
   description:
-    'Mark a step of your plan. Steps are counted from 0: the first one has the index 0, although plan lists shown to you number it 1. Mark a step "done" only when its work is finished, and "skip" when it is not needed.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      index: { type: 'integer', minimum: 0, description: 'The step, counted from 0' },
-      status: { type: 'string', enum: STATUSES },
-    },
-    required: ['index', 'status'],
-  },
-  async execute(input, context) {
-    const status = String(input.status);
-    if (!STATUSES.includes(status)) return { error: `status must be one of: ${STATUSES.join(', ')}` };
-    return markStep(context, Number(input.index), status);
-  },
-};
+    'Mark a step of your plan: "done" only when its work is finished, "skip" when it is not needed.',
+  input: z.object({
+    index: number.describe('The first step is 0'),
+    status: oneOf(['pending', 'active', 'done', 'skip']),
+  }),
+  run: ({ index, status }, context) => markStep(context, index, status),
+});
 
 /** Marks a step and answers what is left; the model goes on from there. */
 export function markStep(context: ToolExecutionContext, index: number, status: string) {

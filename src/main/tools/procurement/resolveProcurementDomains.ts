@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { textOrEmpty } from '../support/parseInput.ts';
 import { SLED_AGGREGATOR_PORTALS, US_STATE_PROCUREMENT_DOMAINS } from './stateDomains.ts';
 
 const MATCHED_NOTE =
@@ -31,22 +31,16 @@ function domainsOf(location: string) {
 
 const texts = z.array(z.string());
 
-export const resolveProcurementDomains: ToolDefinition = {
+export const resolveProcurementDomains = defineTool({
   name: 'resolve_procurement_domains',
   description:
-    'Turn US states, by name or code, into the government domains to pass as include_domains of web_search: the transport department (DOT) and central e-procurement sites of each state, and the portals that gather state, local and education (SLED) bids. For the targeted pass of a SLED scout over the open web. It does not know cities and counties: for those, write a soft query that names the agency.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      location: {
-        type: 'string',
-        description:
-          'State names or two-letter codes, such as "Texas, California", "TX/CA" or "nationwide". Regions such as "Southeast" do not resolve: name the states.',
-      },
-    },
-  },
+    'Get the sites on which US states publish their tenders, to pass as include_domains of web_search. For a city or a county search the web for its agency instead.',
+  input: z.object({
+    location: textOrEmpty.describe(
+      'States by name or code, such as "Texas, CA", or "nationwide"; no regions',
+    ),
+  }),
   sideEffects: 'none',
-  sideEffectClass: 'read',
   permissionCategory: 'read_artifacts',
   reliability: 'idempotent_read',
   parallelSafe: true,
@@ -60,5 +54,5 @@ export const resolveProcurementDomains: ToolDefinition = {
     note: z.string(),
   }),
   mockResponse: domainsOf('Texas'),
-  execute: async ({ location }) => domainsOf(trimmedText(location)),
-};
+  run: ({ location }) => domainsOf(location),
+});

@@ -3,9 +3,11 @@ import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts'
 import { getDb } from '#main/db/index.ts';
 import { upsertRecordFeedItem } from '#main/feed/index.ts';
 import { isKnownPackRecordType, validatePackRecordPayload } from '#shared/packs/index.ts';
-import type { ToolDefinition, ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
-import { optionalText, parseInput, requiredText } from '../support/parseInput.ts';
-import { countSchema, whereProperty, withFilter } from './recordInputs.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
+import { number, optionalText, orNull, parseInput, requiredText, textsOrOne } from '../support/parseInput.ts';
+import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
+import { countSchema, whereSchema, withFilter } from './recordInputs.ts';
 import { runStaging, type FinalizedRecord } from './runStaging.ts';
 import { reservedStreamError } from './seenItems.ts';
 
@@ -17,19 +19,23 @@ interface ManagedPass {
   managedRfpPublicationOnly?: boolean;
 }
 
-const EmitAsSchema = z.object({ packId: requiredText, recordType: requiredText, titleField: optionalText });
-
-const InputSchema = z.object({
-  collection: requiredText,
-  ids: z.array(z.string()).nullish(),
-  after: optionalText,
-  minScore: z
-    .union([z.number(), requiredText.pipe(z.coerce.number<string>())], { error: 'must be a number' })
-    .nullish(),
-  scoreField: optionalText,
-  promoteToSeenStream: optionalText,
-  emitAs: EmitAsSchema.nullish(),
+const EmitAsSchema = z.object({
+  packId: requiredText.describe('Such as "federal-rfp"'),
+  recordType: requiredText.describe('Such as "rfp_opportunity"'),
+  titleField: optionalText.describe('The field that titles the card (default "title")'),
 });
+
+const SelectionSchema = z.object({
+  collection: requiredText,
+  ids: orNull(textsOrOne).describe('Ids or keys'),
+  minScore: orNull(number),
+  scoreField: optionalText.describe('Default "score"'),
+  where: orNull(whereSchema),
+  after: optionalText.describe('In an RFP scan: the `nextCursor` of the call before, until it is null'),
+  promoteToSeenStream: optionalText.describe('Such as "rfp:federal"'),
+  emitAs: orNull(EmitAsSchema),
+});
+type Selection = z.infer<typeof SelectionSchema>;
 
 const ResultSchema = z.object({
   finalized: countSchema,
@@ -49,69 +55,44 @@ export type FinalizeResult = z.infer<typeof ResultSchema>;
 const NO_SELECTION =
   'Say which records to finalize: pass ids, or a predicate (where and/or minScore). An empty where, {}, selects the whole collection.';
 
-export const finalizeRecords: ToolDefinition = {
+export const finalizeRecords = defineTool({
   name: 'finalize_records',
-  description: `Mark staged records as finalized.
-Select the rows either by explicit \`ids\` or by a predicate (\`where\` filters and/or \`minScore\`), so that code, not you, selects every passing row. Example: {minScore: 70, where: {verified: true}}.
-With \`promoteToSeenStream\`, each finalized key is marked in that seen-items stream, so that later runs skip it.
-Pass \`emitAs\` {packId, recordType} to also publish each finalized record as a durable, browsable pack card whose payload is its staged fields.
-Idempotent: finalizing and emitting again changes nothing.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: { type: 'string', description: 'The staged collection' },
-      ids: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'The ids or keys of the records to finalize. Leave it out when you use a predicate.',
-      },
-      minScore: { type: 'number', description: 'Select every record whose score is at least this' },
-      scoreField: { type: 'string', description: 'The field that holds the score (default "score")' },
-      where: whereProperty,
-      after: {
-        type: 'string',
-        description: 'In an RFP scan: the `nextCursor` of the call before, until it is null',
-      },
-      promoteToSeenStream: { type: 'string', description: 'The seen stream, such as "rfp:federal"' },
-      emitAs: {
-        type: 'object',
-        description: 'Publish each finalized record as a pack card',
-        properties: {
-          packId: { type: 'string', description: 'The solution pack, such as "federal-rfp"' },
-          recordType: { type: 'string', description: 'A registered record type, such as "rfp_opportunity"' },
-          titleField: { type: 'string', description: 'The field that titles the card (default "title")' },
-        },
-        required: ['packId', 'recordType'],
-      },
-    },
-    required: ['collection'],
-  },
+  description:
+    'Mark staged records as final: those in `ids`, or every one that passes `minScore` and `where`, such as {"verified": true}. With `promoteToSeenStream` later runs skip them; with `emitAs` each becomes a card on Home, its staged fields being the payload. Doing it again changes nothing.',
+  input: SelectionSchema,
   outputSchema: ResultSchema,
-  mockResponse: { finalized: 3, promoted: 3, emitted: 3, skipped: 0, collection: 'opportunities' },
+  mockResponse: REHEARSES_ITSELF,
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
   userOnlyInputs: [],
-  execute: (input, { task, signal }) => finalizeSelection(input, task, { signal }),
-};
+  run: (selection, { task, signal }) => finalize(selection, task, { signal }),
+});
 
+/** For a selection that a plan or a pack has written down. */
 export async function finalizeSelection(
   input: ToolInput,
   task: Task,
-  pass: ManagedPass = {},
+  pass: ManagedPass,
 ): Promise<FinalizeResult | { error: string }> {
-  const { data, error } = parseInput(InputSchema, input);
-  if (!data) return { error };
-  const { collection, ids, emitAs } = data;
-  const minScore = data.minScore ?? undefined;
+  const { data, error } = parseInput(SelectionSchema, input);
+  return data ? finalize(data, task, pass) : { error };
+}
+
+async function finalize(
+  data: Selection,
+  task: Task,
+  pass: ManagedPass,
+): Promise<FinalizeResult | { error: string }> {
+  const { collection, ids, minScore, emitAs } = data;
   const stream = data.promoteToSeenStream ?? undefined;
   const refusal = (stream && reservedStreamError(stream)) || (emitAs && recordTypeError(emitAs.recordType));
   if (refusal) return { error: refusal };
   if (collection === RFP_COLLECTION && rfpCandidates.isAssessed(task))
     return finalizeCandidates(data, task, pass);
 
-  return withFilter(input.where, (where) => {
+  return withFilter(data.where, (where) => {
     const hasPredicate = where !== undefined || minScore !== undefined;
     if (!ids && !hasPredicate) return { error: NO_SELECTION };
     const predicate = { where, minScore, scoreField: data.scoreField ?? undefined };
@@ -131,7 +112,7 @@ export async function finalizeSelection(
 
 /** One page of a scan's candidates. Their assessment selects them, whatever ids or predicate were given. */
 async function finalizeCandidates(
-  { collection, after, emitAs, promoteToSeenStream }: z.infer<typeof InputSchema>,
+  { collection, after, emitAs, promoteToSeenStream }: Selection,
   task: Task,
   { signal, managedRfpPublicationOnly: publicationOnly }: ManagedPass,
 ): Promise<FinalizeResult> {
@@ -165,14 +146,15 @@ function publish(
   stream: string | undefined,
   task: Task,
 ): Required<Pick<FinalizeResult, 'promoted' | 'emitted' | 'skipped'>> {
-  const { workspaceId, runId = null, playbookId } = task;
+  const { workspaceId, runId = null, playbookId, runMode } = task;
   let promoted = 0;
   let emitted = 0;
   for (const { keyOriginal: dedupKey, fields: payload } of rows) {
     const title = payload[titleField ?? 'title'];
     if (typeof title !== 'string' || !validatePackRecordPayload(recordType, title, payload).ok) continue;
     promoted += getDb().transaction(() => {
-      upsertRecordFeedItem({ workspaceId, recordType, title, dedupKey, payload, runId, playbookId });
+      if (runMode !== 'rehearsal')
+        upsertRecordFeedItem({ workspaceId, recordType, title, dedupKey, payload, runId, playbookId });
       return runStaging.promoteSeenKeys(task, stream, [dedupKey]);
     });
     emitted++;

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
-import type { ToolDefinition, ToolInput } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolInput } from '../registry/toolDefinition.ts';
+import { textOrEmpty } from '../support/parseInput.ts';
 import { countSchema } from './recordInputs.ts';
 
 type Winner = 'first' | 'last';
@@ -27,58 +29,53 @@ function deduplicate(items: readonly unknown[], field: string, winner: Winner): 
   return [...keyed.values(), ...unkeyed];
 }
 
-const collector = (name: string, winner: Winner, description: string): ToolDefinition => ({
-  name,
-  description,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      dedupBy: { type: 'string', description: 'The field to deduplicate by, such as "url" (optional)' },
+const collector = (name: 'merge_records' | 'merge_records_v2', winner: Winner, description: string) =>
+  defineTool({
+    name,
+    description,
+    input: z.looseObject({
+      dedupBy: textOrEmpty.describe('The field that tells items apart, such as "url"'),
+    }),
+    outputSchema: z.object({
+      results: z.array(z.unknown()),
+      sourceCount: countSchema,
+      totalCount: countSchema,
+      dedupedCount: countSchema,
+    }),
+    mockResponse: {
+      results: [
+        { url: 'https://example.com/a', title: 'Sample A' },
+        { url: 'https://example.com/b', title: 'Sample B' },
+      ],
+      sourceCount: 2,
+      totalCount: 2,
+      dedupedCount: 0,
     },
-    additionalProperties: true,
-  },
-  outputSchema: z.object({
-    results: z.array(z.unknown()),
-    sourceCount: countSchema,
-    totalCount: countSchema,
-    dedupedCount: countSchema,
-  }),
-  mockResponse: {
-    results: [
-      { url: 'https://example.com/a', title: 'Sample A' },
-      { url: 'https://example.com/b', title: 'Sample B' },
-    ],
-    sourceCount: 2,
-    totalCount: 2,
-    dedupedCount: 0,
-  },
-  sideEffects: 'none',
-  sideEffectClass: 'read',
-  reliability: 'idempotent_read',
-  parallelSafe: true,
-  preserveFullResult: true,
-  outputClass: 'structural',
-  riskLevel: 'low',
-  complianceLevel: 'complete',
-  userOnlyInputs: [],
-  async execute(input) {
-    const { dedupBy } = input;
-    const sources = sourcesOf(input);
-    const all = sources.flat();
-    const results = typeof dedupBy === 'string' && dedupBy ? deduplicate(all, dedupBy, winner) : all;
-    const totalCount = all.length;
-    return { results, sourceCount: sources.length, totalCount, dedupedCount: totalCount - results.length };
-  },
-});
+    sideEffects: 'none',
+    reliability: 'idempotent_read',
+    parallelSafe: true,
+    preserveFullResult: true,
+    outputClass: 'structural',
+    riskLevel: 'low',
+    complianceLevel: 'complete',
+    userOnlyInputs: [],
+    run({ dedupBy, ...input }) {
+      const sources = sourcesOf(input);
+      const all = sources.flat();
+      const results = dedupBy ? deduplicate(all, dedupBy, winner) : all;
+      const totalCount = all.length;
+      return { results, sourceCount: sources.length, totalCount, dedupedCount: totalCount - results.length };
+    },
+  });
 
 export const mergeRecords = collector(
   'merge_records',
   'last',
-  'Concatenate several upstream lists of records into one. Each search or fetch step is wired to a positional input (source0, source1, ...), and they are read in order. The optional `dedupBy` names the field to deduplicate by: the last write wins, and items without that key pass through unchanged.',
+  'Join lists of records, given as source0, source1 and so on. With `dedupBy` the last of equal items stays.',
 );
 
 export const mergeRecordsV2 = collector(
   'merge_records_v2',
   'first',
-  'A deterministic fan-in collector. Each search or fetch step is wired to a positional input (source0, source1, ...), and they are read in slot order. With `dedupBy` the first write wins, which makes weekly playbook runs reproducible; items without that key pass through unchanged.',
+  'Join lists of records, given as source0, source1 and so on. With `dedupBy` the first of equal items stays.',
 );

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
 import { parseJson } from '#shared/parseJson.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 
 const FENCE = /```(?:json|javascript|js|typescript|ts)?([^]*?)```/gi;
 
@@ -31,15 +31,11 @@ export function tryExtractStructuredOutput(text: unknown): {
   return bare === undefined ? { kind: 'none', value: null } : { kind: 'bare_json', value: bare };
 }
 
-export const normalizeJson: ToolDefinition = {
+export const normalizeJson = defineTool({
   name: 'normalize_json',
   description:
-    'Turn a value that may hold JSON into structured data: JSON text, JSON in a code fence or between prose, or the content blocks that a connected tool returns. Anything else comes back as it is, with `parsed` false.',
-  inputSchema: {
-    type: 'object',
-    properties: { source: { description: 'The text or the tool result to read' } },
-    required: ['source'],
-  },
+    'Read the JSON in a text or in the answer of a connected tool, also from a code fence or between prose. Anything else comes back as it is, with `parsed` false.',
+  input: z.object({ source: z.unknown() }),
   outputSchema: z.object({ value: z.unknown(), parsed: z.boolean() }),
   outputClass: 'structural',
   sideEffects: 'none',
@@ -48,7 +44,7 @@ export const normalizeJson: ToolDefinition = {
   parallelSafe: true,
   preserveFullResult: true,
   userOnlyInputs: [],
-  async execute({ source }) {
+  run({ source }) {
     const text: unknown = Array.isArray(source) && isRecord(source[0]) ? source[0].text : source;
     if (typeof text !== 'string') return { value: source, parsed: false };
     const whole = parseJson(text);
@@ -56,4 +52,4 @@ export const normalizeJson: ToolDefinition = {
     const { kind, value } = tryExtractStructuredOutput(text);
     return kind === 'none' ? { value: text, parsed: false } : { value, parsed: true };
   },
-};
+});

@@ -5,31 +5,28 @@ import { isRecord } from '#shared/isRecord.ts';
 import { isConfirmedPastDeadline } from '#shared/packs/index.ts';
 import { opportunityKey, rfpRecordToStagedFields } from '#shared/rfp/index.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { trimmedText } from '../support/inputText.ts';
+import { textOrEmpty } from '../support/parseInput.ts';
+import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
 import { describeEmptyDigest, renderOpportunitiesDigest } from './opportunitiesDigest.ts';
-import { countSchema, INCOGNITO_ERROR } from './recordInputs.ts';
+import { countSchema, INCOGNITO_ERROR, itemList } from './recordInputs.ts';
 import { runStaging } from './runStaging.ts';
 
 const DEFAULT_COLLECTION = RFP_COLLECTION;
 
-const collectionProperty = {
-  type: 'string',
-  description: `The staged collection (default "${DEFAULT_COLLECTION}")`,
-};
+const collectionName = textOrEmpty
+  .transform((name) => name || DEFAULT_COLLECTION)
+  .describe(`Default "${DEFAULT_COLLECTION}"`);
 
-export const stageOpportunities: ToolDefinition = {
+export const stageOpportunities = defineTool({
   name: 'stage_opportunities',
-  description: `Stage the opportunities that a search returned, all in one call. Pass its items unchanged: they are mapped onto the canonical opportunity fields in code, and those whose response deadline has passed are dropped.
-Afterwards add your own judgment (score, rationale) to each with stage_record, using its returned key and merge: true.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      items: { type: 'array', items: { type: 'object' }, description: 'The items as the search gave them' },
-      collection: collectionProperty,
-    },
-    required: ['items'],
-  },
+  description:
+    'Stage all opportunities that a search returned. Pass its items unchanged; those past their deadline are dropped. Then add your score and a one-sentence rationale to each with stage_record, by its returned key and with merge: true.',
+  input: z.object({
+    items: itemList,
+    collection: collectionName,
+  }),
   outputSchema: z.object({
     collection: z.string(),
     staged: countSchema,
@@ -37,19 +34,16 @@ Afterwards add your own judgment (score, rationale) to each with stage_record, u
     skippedPastDeadline: countSchema.optional(),
     keys: z.array(z.string()),
   }),
-  mockResponse: { collection: DEFAULT_COLLECTION, staged: 1, skipped: 0, keys: ['SOL-1'] },
+  mockResponse: REHEARSES_ITSELF,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: true,
   complianceLevel: 'complete',
   userOnlyInputs: [],
   requiredInputSources: { items: 'upstream' },
-  async execute({ items, ...input }, { task }) {
-    if (!Array.isArray(items)) return { error: 'items must be an array' };
+  run({ items, collection }, { task }) {
     if (task.incognito) return { error: INCOGNITO_ERROR };
-    const collection = trimmedText(input.collection) || DEFAULT_COLLECTION;
     const keys = (collection === RFP_COLLECTION ? items : []).flatMap((item) => {
       const fields = isRecord(item) ? item : {};
       const key = trimmedText(fields.canonicalKey) || trimmedText(fields.externalId);
@@ -74,7 +68,7 @@ Afterwards add your own judgment (score, rationale) to each with stage_record, u
       keys: open.map(opportunityKey),
     };
   },
-};
+});
 
 const renderDigestOutputSchema = z.object({
   content: z.string(),
@@ -92,25 +86,15 @@ const SAMPLE = {
   rationale: 'Strong fit',
 };
 
-export const renderDigest: ToolDefinition = {
+export const renderDigest = defineTool({
   name: 'render_opportunities_digest',
-  description: `Build the digest table in code from the finalized records, sorted by score, so that it can never diverge from the published cards.
-It reads each record's staged fields, including the one-sentence \`rationale\` staged during scoring.
-Returns \`content\`, a full Markdown document. Pass it to the output tool as a document artifact verbatim; never rebuild it by hand.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: collectionProperty,
-      title: {
-        type: 'string',
-        description: 'The heading, such as a dated title (default "Opportunity Digest")',
-      },
-      rationaleField: {
-        type: 'string',
-        description: 'The field that says why a record fits (default "rationale")',
-      },
-    },
-  },
+  description:
+    'Write the digest of the finalized opportunities, the best score first. Hand its `content` to output as a document, word for word.',
+  input: z.object({
+    collection: collectionName,
+    title: textOrEmpty.describe('Default "Opportunity Digest"'),
+    rationaleField: textOrEmpty.describe('The field that says why a record fits (default "rationale")'),
+  }),
   outputSchema: renderDigestOutputSchema,
   mockResponse: {
     content: renderOpportunitiesDigest([{ fields: SAMPLE }]),
@@ -120,7 +104,6 @@ Returns \`content\`, a full Markdown document. Pass it to the output tool as a d
     pastDeadlineDropped: 0,
   },
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   permissionCategory: 'read_artifacts',
   reliability: 'idempotent_read',
   parallelSafe: true,
@@ -128,8 +111,7 @@ Returns \`content\`, a full Markdown document. Pass it to the output tool as a d
   preserveFullResult: true,
   complianceLevel: 'complete',
   userOnlyInputs: [],
-  async execute(input, { task }) {
-    const collection = trimmedText(input.collection) || DEFAULT_COLLECTION;
+  run({ collection, title, rationaleField }, { task }) {
     const scope = resolveScope(task);
     const now = Date.now();
     const finalized = scope ? runStaging.listFinalized(scope.scopeId, collection) : [];
@@ -140,11 +122,11 @@ Returns \`content\`, a full Markdown document. Pass it to the output tool as a d
       pastDeadlineDropped: finalized.length - open.length,
     };
     const content = renderOpportunitiesDigest(open, {
-      title: trimmedText(input.title),
-      rationaleField: trimmedText(input.rationaleField),
+      title,
+      rationaleField,
       now,
       emptyReason: describeEmptyDigest({ collection, ...counts }),
     });
     return { content, count: open.length, ...counts };
   },
-};
+});

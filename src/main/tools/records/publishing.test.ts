@@ -51,6 +51,16 @@ test('the next run is offered everything but what the owner got as a card', asyn
   expect(await unseenOf('good', 'weak', 'broken')).toEqual(['weak', 'broken']);
 });
 
+test('a rehearsal answers as the run would, and leaves neither a card nor a mark', async () => {
+  stageAll({ good: { title: 'A', score: 90 }, weak: { title: 'B', score: 9 } });
+  const rehearsal = { runMode: 'rehearsal' } as const;
+  const counts = { finalized: 1, promoted: 1, emitted: 1, skipped: 0, collection };
+  expect(await call('finalize_records', publish, rehearsal)).toEqual(counts);
+  expect(await call('mark_seen', { stream, key: 'good' }, rehearsal)).toMatchObject({ firstSeen: true });
+  expect(cards()).toEqual([]);
+  expect(await unseenOf('good')).toEqual(['good']);
+});
+
 test('a record whose card cannot be written is not marked as seen', async () => {
   stageAll({ a: { title: 'A', score: 90 }, b: { title: 'B', score: 90 } });
   getSqlite().exec(`CREATE TRIGGER full BEFORE INSERT ON feed_items WHEN new.dedup_key = 'b'

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isRecord } from '#shared/isRecord.ts';
+import { anyObject, requiredText } from '../support/parseInput.ts';
 import { UnsupportedFilterError, type RecordFilter } from './fieldConditions.ts';
 
 export const countSchema = z.number().int().nonnegative();
@@ -15,20 +15,22 @@ export function keyAsText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
 
-export const whereProperty = {
-  type: 'object',
-  description:
-    'Filters on fields, all of which must hold. A plain value tests equality; an object holds operators: gt, gte, lt, lte, ne, in, contains.',
-};
+/** Items as another tool gave them. */
+export const itemList = z.array(z.unknown(), 'must be an array').meta({ items: { type: 'object' } });
+
+export const keyText = z.preprocess(keyAsText, requiredText);
+
+export const whereSchema = anyObject.describe(
+  'Fields that must all hold: a plain value tests equality, an object takes gt, gte, lt, lte, ne, in and contains, as in {"score": {"gte": 70}}',
+);
 
 /** Does the work with a model's `where`. One that cannot be read is answered as an error. */
 export async function withFilter<Result>(
-  where: unknown,
+  where: RecordFilter | undefined,
   work: (filter: RecordFilter | undefined) => Result | Promise<Result>,
 ): Promise<Result | { error: string }> {
-  if (where !== undefined && where !== null && !isRecord(where)) return { error: 'where must be an object' };
   try {
-    return await work(where ?? undefined);
+    return await work(where);
   } catch (error) {
     if (error instanceof UnsupportedFilterError) return { error: error.message };
     throw error;

@@ -19,7 +19,7 @@ test('a key names one record of one collection and scope, and a finalized one st
   const finalize = () => runStaging.finalizeRecords(task, 'opportunities', ['k', id as string, 'none'], 's');
   expect(finalize()).toMatchObject({ finalized: 1, promoted: 1, rows: [{ id }] });
   expect(finalize()).toMatchObject({ finalized: 0, promoted: 0, rows: [{ id }] });
-  await stage({ b: 4 }, { merge: 'true' });
+  await stage({ b: 4 }, { merge: false });
   expect(page().rows).toEqual([{ id, key: 'k', fields: { b: 4 }, status: 'finalized' }]);
 
   for (const stranger of [{ runId: 'other' }, { workspaceId: 'other' }]) {

@@ -6,7 +6,7 @@ import { generateId } from '#shared/ids.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
 import { runWorkbench, type EvidenceTask } from '../evidence/runWorkbench.ts';
 import { fieldConditions, fieldValue, isAmong, type RecordFilter } from './fieldConditions.ts';
-import { keyHash, upsertSeen } from './seenItems.ts';
+import { keyHash, meetKey } from './seenItems.ts';
 
 const log = createLogger('run-staging');
 
@@ -246,12 +246,8 @@ export class RunStagingImpl {
   }
 
   /** Says how many of the keys are new in the stream. */
-  promoteSeenKeys(
-    { workspaceId }: EvidenceTask,
-    stream: string | undefined,
-    keys: readonly string[],
-  ): number {
-    return stream ? keys.filter((key) => upsertSeen(workspaceId, stream, key)).length : 0;
+  promoteSeenKeys(task: EvidenceTask, stream: string | undefined, keys: readonly string[]): number {
+    return stream ? keys.filter((key) => meetKey(task, stream, key)).length : 0;
   }
 
   /** In the order of staging; of every collection for "*". */

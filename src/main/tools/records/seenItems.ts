@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto';
 import { and, eq, sql } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { perConnection, seenItems, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 
@@ -70,6 +71,17 @@ export function upsertSeen(
   });
   return row?.id === id;
 }
+
+/** The same for a run's work. A rehearsal says it too, and leaves the stream as it is. */
+export const meetKey = (
+  { workspaceId, runMode }: Pick<AgentTask, 'workspaceId' | 'runMode'>,
+  stream: string,
+  key: string,
+  payload?: Record<string, unknown>,
+): boolean =>
+  runMode === 'rehearsal'
+    ? findSeenKeys(workspaceId, stream, [key]).size === 0
+    : upsertSeen(workspaceId, stream, key, payload);
 
 /** Those of the keys that the stream has met. */
 export function findSeenKeys(workspaceId: string, stream: string, keys: readonly string[]): Set<string> {

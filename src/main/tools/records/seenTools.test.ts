@@ -45,7 +45,7 @@ test.each<[string, Record<string, unknown>, string]>([
     { collection: 'opportunities', ids: ['k'], promoteToSeenStream: 'tavrin-chat-sends:chat' },
     'is reserved',
   ],
-  ['filter_unseen', { items: [] }, 'filter_unseen missing required input(s): stream, keyField'],
+  ['filter_unseen', { items: [] }, 'stream is required; keyField is required'],
   ['filter_unseen', { stream, keyField: 'id', items: '[]' }, 'items must be an array'],
 ])('%s refuses %j', async (tool, input, error) => {
   stageAll({ k: {} });

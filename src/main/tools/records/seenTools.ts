@@ -4,84 +4,62 @@ import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
-import { countSchema, INCOGNITO_ERROR, keyAsText, recordListSchema } from './recordInputs.ts';
-import { findSeenKeys, reservedStreamError, upsertSeen } from './seenItems.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { anyObject, requiredText, textOrEmpty } from '../support/parseInput.ts';
+import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
+import { countSchema, INCOGNITO_ERROR, itemList, keyAsText, recordListSchema } from './recordInputs.ts';
+import { findSeenKeys, meetKey, reservedStreamError } from './seenItems.ts';
 
 const log = createLogger('seen-items');
 
 const keyOf = (item: unknown, keyField: string): string =>
   isRecord(item) && Object.hasOwn(item, keyField) ? keyAsText(item[keyField]) : '';
 
-export const markSeen: ToolDefinition = {
+export const markSeen = defineTool({
   name: 'mark_seen',
-  description: `Mark items as seen in a dedup stream, so that a later filter_unseen skips them.
-{stream, key, payload} marks one item; \`items\` with \`keyField\` marks a batch.
-A compiled plan has a batch call after its delivery or artifact step, which closes the loop.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      stream: { type: 'string', description: 'The name of the stream, such as "rfp:federal"' },
-      key: { type: 'string', description: 'For one item: its unique key' },
-      payload: { type: 'object', description: 'For one item: optional metadata' },
-      items: { type: 'array', items: { type: 'object' }, description: 'For a batch: the records to mark' },
-      keyField: {
-        type: 'string',
-        description: 'For a batch: the field of each record that holds its unique key, such as "url"',
-      },
-    },
-    required: ['stream'],
-  },
+  description:
+    'Mark items as seen, so that filter_unseen leaves them out in later runs: one by its `key`, or many by `items` and `keyField`.',
+  input: z.object({
+    stream: requiredText.describe('Such as "rfp:federal"'),
+    key: z.preprocess(keyAsText, z.string()).optional(),
+    payload: anyObject.optional(),
+    items: itemList.optional(),
+    keyField: textOrEmpty.describe('The field with the key of each item, such as "url"'),
+  }),
+  mockResponse: REHEARSES_ITSELF,
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: true,
   userOnlyInputs: [],
-  async execute(input, { workspaceId, task }) {
-    const { items, payload } = input;
-    const stream = trimmedText(input.stream);
-    if (!stream) return { error: 'stream is required' };
+  run({ stream, key, payload, items: given, keyField }, { task }) {
     const error = task.incognito ? INCOGNITO_ERROR : reservedStreamError(stream);
     if (error) return { error };
 
-    if (!Array.isArray(items)) {
-      const key = keyAsText(input.key);
+    if (!given) {
       if (!key) return { error: 'key is required in scalar mode' };
-      const firstSeen = upsertSeen(workspaceId, stream, key, isRecord(payload) ? payload : undefined);
+      const firstSeen = meetKey(task, stream, key, payload);
       return { marked: true, firstSeen };
     }
-    const keyField = trimmedText(input.keyField);
     if (!keyField)
       return { error: 'batch mode requires keyField (the record field that holds the unique key)' };
-    const keyed = items.filter(isRecord).filter((item) => keyOf(item, keyField));
+    const keyed = given.filter(isRecord).filter((item) => keyOf(item, keyField));
     const fresh = getDb().transaction(() =>
-      keyed.filter((item) => upsertSeen(workspaceId, stream, keyOf(item, keyField), item)),
+      keyed.filter((item) => meetKey(task, stream, keyOf(item, keyField), item)),
     );
     return { marked: true, batch: true, markedCount: keyed.length, newCount: fresh.length };
   },
-};
+});
 
-export const filterUnseen: ToolDefinition = {
+export const filterUnseen = defineTool({
   name: 'filter_unseen',
   description:
-    'Filter a list down to the items that a stream has not seen before, to skip what earlier runs have already processed. An item without the key field counts as unseen. Marks nothing: that is done by mark_seen or finalize_records.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      stream: { type: 'string', description: 'The stream to check against, such as "rfp:federal"' },
-      items: {
-        type: 'array',
-        items: { type: 'object' },
-        description: 'The items to filter: normally the list that the search or fetch step before gave',
-      },
-      keyField: {
-        type: 'string',
-        description: 'The field of each item that holds its unique key, such as "noticeId"',
-      },
-    },
-    required: ['stream', 'items', 'keyField'],
-  },
+    'Filter a list down to the items that earlier runs have not marked as seen. It marks nothing itself: mark_seen and finalize_records do.',
+  input: z.object({
+    stream: requiredText.describe('Such as "rfp:federal"'),
+    items: itemList,
+    keyField: requiredText.describe('The field with the key of each item, such as "noticeId"'),
+  }),
   outputSchema: z.object({ unseen: recordListSchema, seenCount: countSchema, totalCount: countSchema }),
   mockResponse: { unseen: [{ noticeId: 'SOL-1', title: 'Sample opportunity' }], seenCount: 2, totalCount: 3 },
   sideEffects: 'internal_read',
@@ -91,36 +69,28 @@ export const filterUnseen: ToolDefinition = {
   preserveFullResult: true,
   userOnlyInputs: [],
   requiredInputSources: { stream: 'static', items: 'upstream', keyField: 'static' },
-  async execute(input, { workspaceId, task }) {
-    const { items } = input;
-    const stream = trimmedText(input.stream);
-    const keyField = trimmedText(input.keyField);
-    const given = { stream, items: items !== undefined && items !== null, keyField };
-    const missing = Object.entries(given).flatMap(([name, value]) => (value ? [] : name));
-    if (missing.length > 0)
-      return { error: `filter_unseen missing required input(s): ${missing.join(', ')}` };
-    if (!Array.isArray(items)) return { error: 'items must be an array' };
+  run({ stream, items: given, keyField }, { workspaceId, task }) {
     const error = reservedStreamError(stream);
     if (error) return { error };
 
     // A scan assesses each of its candidates anew, so the stream is not asked.
-    const candidates = items.flatMap(
+    const candidates = given.flatMap(
       (item) => rfpCandidates.resolve(task, keyOf(item, keyField), isRecord(item) ? item : {}) ?? [],
     );
     if (candidates.length > 0) {
       const unseen = [...new Map(candidates.map(({ key, fields }) => [key, fields])).values()];
       writeRunMetric(task.runId, unseen.length);
-      return { unseen, seenCount: 0, totalCount: items.length };
+      return { unseen, seenCount: 0, totalCount: given.length };
     }
 
     // An item without a key passes: a wrong `keyField` must not make all that is new look seen.
-    const keys = items.map((item) => keyOf(item, keyField)).filter(Boolean);
+    const keys = given.map((item) => keyOf(item, keyField)).filter(Boolean);
     const seen = findSeenKeys(workspaceId, stream, keys);
-    const unseen = items.filter((item) => !seen.has(keyOf(item, keyField)));
+    const unseen = given.filter((item) => !seen.has(keyOf(item, keyField)));
     writeRunMetric(task.runId, unseen.length);
-    return { unseen, seenCount: items.length - unseen.length, totalCount: items.length };
+    return { unseen, seenCount: given.length - unseen.length, totalCount: given.length };
   },
-};
+});
 
 /** Tells a schedule whether its run has found anything new. */
 function writeRunMetric(runId: string | undefined, delta: number): void {

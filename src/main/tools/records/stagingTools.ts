@@ -1,14 +1,22 @@
 import { z } from 'zod';
 import { runInSandbox } from '#main/lib/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { textList, trimmedText } from '../support/inputText.ts';
+import {
+  anyObject,
+  number,
+  oneOfOrNone,
+  requiredText,
+  textOrEmpty,
+  textsOrOne,
+} from '../support/parseInput.ts';
+import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
 import {
   countSchema,
   INCOGNITO_ERROR,
-  keyAsText,
+  keyText,
   recordListSchema,
-  whereProperty,
+  whereSchema,
   withFilter,
 } from './recordInputs.ts';
 import { DEFAULT_PAGE_ROWS, MAX_PAGE_ROWS, runStaging, type StagedRecord } from './runStaging.ts';
@@ -25,35 +33,20 @@ const reading = {
   preserveFullResult: true,
 } as const satisfies Partial<ToolDefinition>;
 
-const selectProperty = {
-  type: 'array',
-  items: { type: 'string' },
-  description: 'The fields to keep. The identity fields (externalId, id, url, key) always come back.',
-};
+const select = textsOrOne.optional().describe('Only these fields, and those that name the record');
 
-const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined);
-
-export const stageRecord: ToolDefinition = {
+export const stageRecord = defineTool({
   name: 'stage_record',
-  description: `Stage a typed record in a collection of this run. Records are keyed by (collection, key): the same key updates the row.
-The fields replace the stored ones unless \`merge\` is true, which adds fields such as a score or notes without listing the rest again.
-Read records back with query_records, and mark the chosen subset final with finalize_records.
-Not for free-form notes (use note_evidence), nor for learnings that should outlast the session (use save_learning).`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: { type: 'string', description: 'The collection, such as "opportunities" or "candidates"' },
-      key: { type: 'string', description: "The record's unique key within the collection" },
-      fields: { type: 'object', description: "The record's fields: any keys and values" },
-      merge: {
-        type: 'boolean',
-        description: 'Lay the fields over the stored ones instead of replacing them (default false)',
-      },
-    },
-    required: ['collection', 'key', 'fields'],
-  },
+  description:
+    'Collect a record in a collection of this run or chat; the same key updates it. Read the records with query_records, and mark those that you choose with finalize_records. For a free note use note_evidence, for what should outlast this work save_learning.',
+  input: z.object({
+    collection: requiredText.describe('Such as "candidates"'),
+    key: keyText.describe('Unique in the collection'),
+    fields: anyObject,
+    merge: z.boolean().optional().describe('Add the fields to the stored ones instead of replacing these'),
+  }),
   outputSchema: z.object({ id: z.string(), isNew: z.boolean(), collection: z.string() }),
-  mockResponse: { id: 'rec_rehearsal_1', isNew: true, collection: 'opportunities' },
+  mockResponse: REHEARSES_ITSELF,
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
@@ -63,40 +56,27 @@ Not for free-form notes (use note_evidence), nor for learnings that should outla
   requiredInputSources: { collection: 'static', key: 'derived', fields: 'record_map' },
   executionMode: { kind: 'per_item', sourceField: 'results', recordAlias: 'record' },
   recordIdentity: ['url', 'id', 'key', 'link', 'href'],
-  async execute(input, { task }) {
-    const collection = trimmedText(input.collection);
-    const key = keyAsText(input.key).trim();
-    if (!collection) return { error: 'collection is required' };
-    if (!key) return { error: 'key is required' };
-    if (!isRecord(input.fields)) return { error: 'fields must be an object' };
+  run({ collection, key, fields, merge }, { task }) {
     if (task.incognito) return { error: INCOGNITO_ERROR };
-    const staged = runStaging.stageRecord(task, collection, key, input.fields, {
-      merge: input.merge === true,
-    });
+    const staged = runStaging.stageRecord(task, collection, key, fields, { merge });
     if (!staged) return { error: 'Could not stage record — no active scope (missing runId/sessionId)' };
     return { ...staged, collection };
   },
-};
+});
 
-export const queryRecords: ToolDefinition = {
+export const queryRecords = defineTool({
   name: 'query_records',
-  description: `Query the staged records of this run or chat. Returns the rows, each {id, key, fields, status}, with \`total\` (before paging) and \`hasMore\`.
-Use \`select\` to keep your context small (externalId, id, url and key always come back) and \`offset\` to page.
-Examples of \`where\`: {"verified": true}, {"score": {"gte": 70}}, {"state": {"in": ["CA", "NV"]}}, {"title": {"contains": "paving"}}.
-The default limit is ${DEFAULT_PAGE_ROWS}, the maximum ${MAX_PAGE_ROWS}. For more rows than fit in a page, prefer fold_records.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: { type: 'string', description: 'The collection to read' },
-      where: whereProperty,
-      select: selectProperty,
-      limit: { type: 'number', description: `Rows per page (default ${DEFAULT_PAGE_ROWS})` },
-      offset: { type: 'number', description: 'Rows to skip (default 0)' },
-      orderBy: { type: 'string', description: 'The field to sort by' },
-      orderDir: { type: 'string', enum: ['asc', 'desc'], description: 'Default "asc"' },
-    },
-    required: ['collection'],
-  },
+  description:
+    'Read the records that were staged in this run or chat, each as {id, key, fields, status}, with `total` and `hasMore`. To count or group them, or to go through more than a page, use fold_records.',
+  input: z.object({
+    collection: requiredText,
+    where: whereSchema.optional(),
+    select,
+    limit: number.optional().describe(`Default ${DEFAULT_PAGE_ROWS}, at most ${MAX_PAGE_ROWS}`),
+    offset: number.optional(),
+    orderBy: textOrEmpty,
+    orderDir: oneOfOrNone(['asc', 'desc']),
+  }),
   outputSchema: z.object({
     records: recordListSchema,
     count: countSchema,
@@ -115,43 +95,22 @@ The default limit is ${DEFAULT_PAGE_ROWS}, the maximum ${MAX_PAGE_ROWS}. For mor
     hasMore: false,
   },
   ...reading,
-  async execute(input, { task }) {
-    const collection = trimmedText(input.collection);
-    if (!collection) return { error: 'collection is required' };
-    return withFilter(input.where, (where) => {
-      const { rows, total, hasMore } = runStaging.queryRecordsPage(task, collection, {
-        where,
-        select: textList(input.select),
-        limit: numberOrNone(input.limit),
-        offset: numberOrNone(input.offset),
-        orderBy: trimmedText(input.orderBy),
-        orderDir: input.orderDir === 'desc' ? 'desc' : 'asc',
-      });
+  run: ({ collection, ...query }, { task }) =>
+    withFilter(query.where, (where) => {
+      const { rows, total, hasMore } = runStaging.queryRecordsPage(task, collection, { ...query, where });
       return { records: rows, count: rows.length, collection, total, hasMore };
-    });
-  },
-};
+    }),
+});
 
-export const foldRecords: ToolDefinition = {
+export const foldRecords = defineTool({
   name: 'fold_records',
-  description: `Run a JavaScript snippet over a staged collection without loading it into your context: the rows are bound to \`args.records\`, and only what you return comes back.
-Use it to deduplicate, count, group, order or select over more records than you could paste. Pass the collection's name, never the records.
-Each row is {id, key, fields, status}, with the data in \`fields\`.
-The sandbox is that of run_code: no input or output, no network, no module loading, and the same \`utils\` in scope.
-It reads at most ${MAX_FOLD_ROWS} rows, and the return value must serialize under ${MAX_FOLD_OUTPUT_CHARS} characters: return an aggregate or a list of ids, and read specific rows with query_records.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: { type: 'string', description: 'The collection to fold over' },
-      code: {
-        type: 'string',
-        description: 'A function body. The rows are in `args.records`; it must return its result.',
-      },
-      where: whereProperty,
-      select: selectProperty,
-    },
-    required: ['collection', 'code'],
-  },
+  description: `Count, group, deduplicate or rank staged records with JavaScript, without reading them yourself. As in run_code, the code is a function body with \`utils\` in scope; \`args.records\` holds the rows {id, key, fields, status}, at most ${MAX_FOLD_ROWS}. Return an aggregate or a list of ids, under ${MAX_FOLD_OUTPUT_CHARS} characters.`,
+  input: z.object({
+    collection: requiredText,
+    code: requiredText.describe('Must return its result'),
+    where: whereSchema.optional(),
+    select,
+  }),
   outputSchema: z.object({
     output: z.unknown().optional(),
     recordsRead: countSchema,
@@ -161,26 +120,20 @@ It reads at most ${MAX_FOLD_ROWS} rows, and the return value must serialize unde
   }),
   mockResponse: { output: { count: 2 }, recordsRead: 2, total: 2, truncatedInput: false, durationMs: 3 },
   ...reading,
-  sideEffectClass: 'read',
   complianceLevel: 'complete',
   userOnlyInputs: [],
   requiredInputSources: { collection: 'derived', code: 'derived' },
-  async execute(input, { task }) {
-    const collection = trimmedText(input.collection);
-    const code = trimmedText(input.code);
-    if (!collection) return { error: 'collection is required' };
-    if (!code) return { error: 'code is required' };
-    return withFilter(input.where, (where) => {
-      const query = { where, select: textList(input.select), limit: MAX_PAGE_ROWS };
+  run: ({ collection, code, ...given }, { task }) =>
+    withFilter(given.where, (where) => {
+      const query = { where, select: given.select, limit: MAX_PAGE_ROWS };
       const records: StagedRecord[] = [];
       for (;;) {
         const page = runStaging.queryRecordsPage(task, collection, { ...query, offset: records.length });
         records.push(...page.rows);
         if (!page.hasMore || records.length >= MAX_FOLD_ROWS) return fold(code, records, page.total);
       }
-    });
-  },
-};
+    }),
+});
 
 async function fold(code: string, records: StagedRecord[], total: number) {
   const answer = await runInSandbox(code, { records });
@@ -195,12 +148,12 @@ async function fold(code: string, records: StagedRecord[], total: number) {
   };
 }
 
-export const listCollections: ToolDefinition = {
+export const listCollections = defineTool({
   name: 'list_collections',
   description:
-    'List the collections of staged records in this run or chat, the latest first: how many records each holds, how many of them are finalized, and the names of their fields. Use it to find what has been gathered before you fetch anything again; read the rows with query_records.',
-  inputSchema: { type: 'object', properties: {} },
+    'List the collections of records staged in this run or chat, the latest first, with their size and fields. Look here before you fetch anything again.',
+  input: z.object({}),
   outputSchema: z.object({ collections: recordListSchema, evidenceCount: countSchema }),
   ...reading,
-  execute: async (_, { task }) => runStaging.getStagedInventory(task),
-};
+  run: (_, { task }) => runStaging.getStagedInventory(task),
+});

@@ -62,6 +62,6 @@ test('a stopped call judges no record by the fetch it cut off, and says where to
     nextOffset: null,
   });
   expect(await call('verify_records', { collection, limit: 2.5, offset: -1 })).toEqual({
-    error: 'limit must be a positive integer',
+    error: 'limit must be a positive integer; offset must be a nonnegative integer',
   });
 });

@@ -4,8 +4,10 @@ import { discardBody, extractFromResponse, fetchWithTimeout, mediaType, readText
 import { textOf } from '#shared/isRecord.ts';
 import { isConfirmedPastDeadline, parseRecordDate } from '#shared/packs/index.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { trimmedText } from '../support/inputText.ts';
+import { number, requiredText, textOrEmpty, textsOrOne } from '../support/parseInput.ts';
 import { countSchema } from './recordInputs.ts';
 import { runStaging, type RecordFields, type StagedRecord } from './runStaging.ts';
 
@@ -45,49 +47,26 @@ const AssessmentPageSchema = z.object({
   note: z.string().optional(),
 });
 
-const RangeSchema = z.object({
-  ids: z.array(z.string().min(1)).nullish(),
-  limit: z.int().min(1).nullish(),
-  offset: z.int().min(0).nullish(),
-});
+const wholeNumberFrom = (least: 0 | 1) =>
+  number.refine(
+    (count) => Number.isInteger(count) && count >= least,
+    `must be a ${least === 1 ? 'positive' : 'nonnegative'} integer`,
+  );
 
-const RANGE_ERRORS = {
-  ids: 'ids must be an array of record IDs',
-  limit: 'limit must be a positive integer',
-  offset: 'offset must be a nonnegative integer',
-};
-
-export const verifyRecords: ToolDefinition = {
+export const verifyRecords = defineTool({
   name: 'verify_records',
-  description: `Ground staged opportunity records before you finalize them.
-Fetches each record's url and files the page as evidence, so that its link is no longer treated as unverified.
-Records \`linkStatus\` and \`dueDateStatus\` and writes a \`verificationLevel\`:
-- confirmed: the link resolves and a future deadline was parsed.
-- presumed: the link resolves and nothing contradicts the record, but the deadline was unreadable (a binary PDF, a paywalled portal).
-- unconfirmed: a broken link, a past deadline, or a page that contradicts the record.
-\`verified\` is the publish gate and stays true for confirmed and presumed records. Never describe a presumed record as verified: its deadline is open, and the user must open the source. Unconfirmed records stay staged, for a "needs manual review" section.
-Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffset\` is null. Never discard the remaining candidates.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      collection: { type: 'string', description: 'The staged collection, such as "opportunities"' },
-      ids: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'The ids of your passing or top-scored records (default: the whole collection)',
-      },
-      limit: {
-        type: 'number',
-        description: `Records to check in this call: default ${DEFAULT_MAX_CHECK}, at most ${HARD_MAX_CHECK}. Verify the rest in a further call rather than dropping them.`,
-      },
-      offset: { type: 'integer', minimum: 0, description: 'The `nextOffset` of the call before (default 0)' },
-      after: {
-        type: 'string',
-        description: 'In an RFP scan: the `nextCursor` of the call before, until it is null',
-      },
-    },
-    required: ['collection'],
-  },
+  description: `Check staged opportunities before you finalize them: their links are opened, filed as evidence, and each record gets a \`verificationLevel\`:
+- confirmed: the link works and its deadline lies ahead
+- presumed: the link works, but the deadline could not be read. Tell the owner to look at the source, and do not call it verified
+- unconfirmed: a broken link, a past deadline, or a page that contradicts the record. It stays staged: list it as needing a manual review
+\`verified\` is true for the first two. Go on with \`nextOffset\` and the same ids until it is null.`,
+  input: z.object({
+    collection: requiredText,
+    ids: textsOrOne.optional().describe('Default: the whole collection'),
+    limit: wholeNumberFrom(1).optional().describe(`Default ${DEFAULT_MAX_CHECK}, at most ${HARD_MAX_CHECK}`),
+    offset: wholeNumberFrom(0).optional(),
+    after: textOrEmpty.describe('In an RFP scan: the `nextCursor` of the call before, until it is null'),
+  }),
   outputSchema: z.union([VerifyRecordsOutputSchema, AssessmentPageSchema]),
   mockResponse: {
     collection: 'opportunities',
@@ -110,7 +89,6 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
   },
   // The fetch is the effect that counts; writing the verdict back is bookkeeping.
   sideEffects: 'external_read',
-  sideEffectClass: 'read',
   permissionCategory: 'send_external',
   reliability: 'idempotent_read',
   parallelSafe: false,
@@ -119,20 +97,13 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
   userOnlyInputs: [],
   requiredInputSources: { collection: 'static' },
   producesExternalRecords: true,
-  async execute(input, context) {
-    const collection = trimmedText(input.collection);
-    if (!collection) return { error: 'collection is required' };
+  async run({ collection, ids, limit, offset = 0, after }, context) {
     if (collection === RFP_COLLECTION && rfpCandidates.isAssessed(context.task)) {
-      const limit = typeof input.limit === 'number' ? input.limit : undefined;
-      return rfpCandidates.assessPage(context, { after: textOf(input.after), limit });
+      return rfpCandidates.assessPage(context, { after: after || undefined, limit });
     }
-    const range = RangeSchema.safeParse(input);
-    if (!range.success)
-      return { error: RANGE_ERRORS[range.error.issues[0]?.path[0] as keyof typeof RANGE_ERRORS] };
-    const offset = range.data.offset ?? 0;
     const { rows, total } = runStaging.queryRecordsPage(context.task, collection, {
-      ids: range.data.ids ?? undefined,
-      limit: Math.min(range.data.limit ?? DEFAULT_MAX_CHECK, HARD_MAX_CHECK),
+      ids,
+      limit: Math.min(limit ?? DEFAULT_MAX_CHECK, HARD_MAX_CHECK),
       offset,
     });
 
@@ -153,7 +124,7 @@ Continue with the returned \`nextOffset\` and the same \`ids\` until \`nextOffse
       records,
     };
   },
-};
+});
 
 /** Undefined once the call is stopped: a fetch that was cut off says nothing about its link. */
 async function verifyRecord(

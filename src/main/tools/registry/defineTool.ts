@@ -1,10 +1,10 @@
-import { z } from 'zod';
+import type { z } from 'zod';
 import type { BuiltInToolName } from '#shared/tools/index.ts';
 import { parseInput } from '../support/parseInput.ts';
-import type { ToolDefinition, ToolExecutionContext } from './toolDefinition.ts';
+import type { ToolDefinition, ToolExecutionContext, ToolInput } from './toolDefinition.ts';
 import { toolSchemaOf } from './toolSchemaOf.ts';
 
-interface Declared<Input extends z.ZodObject> extends Omit<
+export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
   ToolDefinition,
   'name' | 'inputSchema' | 'execute' | 'sideEffectClass'
 > {
@@ -14,24 +14,35 @@ interface Declared<Input extends z.ZodObject> extends Omit<
   input: Input;
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   run(input: z.output<Input>, context: ToolExecutionContext): unknown;
+  /** Answers arguments that do not fit, where the fault alone does not help. */
+  refuse?(fault: string, input: ToolInput): { error: string; message?: string };
 }
 
 /** One built-in tool: its schema, from which the type of its arguments comes, and what it does. */
 export function defineTool<Input extends z.ZodObject>({
   input: schema,
   run,
+  refuse = (error) => ({ error }),
   ...definition
-}: Declared<Input>): ToolDefinition {
+}: DeclaredTool<Input>): ToolDefinition {
   let inputSchema: Record<string, unknown> | undefined;
+  const read = (input: ToolInput) => {
+    const { data, error } = parseInput(schema, withoutNulls(input));
+    return error === undefined ? { data } : { refusal: refuse(error, input) };
+  };
   return {
     ...definition,
     // Most tools are never offered between two starts.
     get inputSchema() {
       return (inputSchema ??= toolSchemaOf(schema));
     },
+    faultOf(input) {
+      const { refusal } = read(input);
+      return refusal?.message ?? refusal?.error;
+    },
     async execute(input, context) {
-      const { data, error } = parseInput(schema, withoutNulls(input));
-      return error === undefined ? run(data, context) : { error };
+      const { data, refusal } = read(input);
+      return data ? run(data, context) : refusal;
     },
   };
 }

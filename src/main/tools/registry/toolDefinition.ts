@@ -32,8 +32,16 @@ export interface ToolExecutionContext {
   trace: AgentEvent[];
   signal?: AbortSignal | undefined;
   inputGate: InputGates;
-  /** Offers further connection tools for the rest of the turn. */
-  addTools: (tools: CachedTool[]) => void;
+  /** Built-in tools that the turn may take up. */
+  onCall: readonly { name: string; description: string }[];
+  /**
+   * Has further tools at hand for the rest of the turn, built-in ones by name and those of connections. Answers which
+   * of them are there now; what the work may not use stays out.
+   */
+  takeUp: (
+    names: readonly string[],
+    connectionTools: readonly CachedTool[],
+  ) => { name: string; description: string }[];
   authoringSessionId?: string | undefined;
   /** The name that the call used: for connection tools and custom tools their own. */
   toolCallName: string;
@@ -102,6 +110,8 @@ export interface ToolDefinition extends ToolAvailability, ToolPlanning {
   description: string;
   /** The JSON Schema of the arguments. */
   inputSchema: Record<string, unknown>;
+  /** Says what is wrong with the arguments before anybody is asked about the call. */
+  faultOf?(input: ToolInput): string | undefined;
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   execute(input: ToolInput, context: ToolExecutionContext): Promise<unknown>;
   /**
@@ -111,6 +121,12 @@ export interface ToolDefinition extends ToolAvailability, ToolPlanning {
   asProposal?(input: ToolInput, task: AgentTask): ToolInput | undefined;
   /** It shows the owner what it will do and acts only on their yes, so the bare call is not put to them first. */
   asksOwnerItself?: true;
+  /**
+   * For a tool that hands the matter to the owner or reports the end of the work: once its call has succeeded, the
+   * model is not asked again only to stop. `words` is what it has written beside the call. Answers what the owner
+   * reads, which may be nothing where a card says it all; undefined when the model still has something to do.
+   */
+  endsTurn?(words: string, call: { input: ToolInput; output: unknown }): string | undefined;
 
   sideEffects?: SideEffectType;
   /** Wins over what `sideEffects` say. */

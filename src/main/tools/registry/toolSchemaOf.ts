@@ -13,7 +13,7 @@ function slim(value: unknown): unknown {
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value)
-      .filter(([key, part]) => !isNoise(key, part))
+      .filter(([key, part]) => !isNoise(key, part, value))
       .map(([key, part]) => [key, key === 'properties' && isRecord(part) ? slimEach(part) : slim(part)]),
   );
 }
@@ -21,7 +21,10 @@ function slim(value: unknown): unknown {
 const slimEach = (properties: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(properties).map(([name, part]) => [name, slim(part)]));
 
-const isNoise = (key: string, part: unknown): boolean =>
+const isNoise = (key: string, part: unknown, whole: Record<string, unknown>): boolean =>
   (key === 'minimum' && part === Number.MIN_SAFE_INTEGER) ||
   (key === 'maximum' && part === Number.MAX_SAFE_INTEGER) ||
-  (key === 'additionalProperties' && part === false);
+  (key === 'propertyNames' && JSON.stringify(part) === '{"type":"string"}') ||
+  (key === 'additionalProperties' && (part === false || ('propertyNames' in whole && isAnything(part))));
+
+const isAnything = (part: unknown): boolean => isRecord(part) && Object.keys(part).length === 0;

@@ -1,63 +1,52 @@
-import { bareMcpToolName, mcpBridge, parseConnectionId, type CachedTool } from '#main/connections/index.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
-import { programRoomCanUseTool } from '../rooms/roomRunAccess.ts';
+import { z } from 'zod';
+import { mcpBridge } from '#main/connections/index.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { textList } from '../support/inputText.ts';
+import { findTools } from './findTools.ts';
 
-const ownName = ({ name }: CachedTool): string => bareMcpToolName(name, parseConnectionId(name));
-
-export const activateTools: ToolDefinition = {
+export const activateTools = defineTool({
   name: 'activate_tools',
   description:
-    'Make tools of connected integrations available to you for the rest of this turn. Use the tool names from the list of integrations or from search_integration_tools.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      tools: {
-        type: 'array',
-        items: { type: 'string' },
-        description: "The tools' own names, such as gmail_search",
-      },
-    },
-    required: ['tools'],
-  },
+    'Get tools that are not in your list: of connected services and of Tavrin itself. Say what you want to do, or name them. They can be called from your next answer on.',
+  input: z.object({
+    purpose: z.string().optional().describe('What for, such as "move a file" or "query a table"'),
+    tools: z.array(z.string()).optional().describe('Names, where you know them'),
+  }),
   sideEffects: 'none',
-  sideEffectClass: 'event',
   riskLevel: 'low',
   reliability: 'idempotent_write',
   bookkeeping: true,
-  async execute(input, context) {
-    const { tools, notFound } = mcpBridge.resolveToolsByName(
-      textList(input.tools),
+  async run({ purpose = '', tools = [] }, context) {
+    if (!purpose.trim() && tools.length === 0) {
+      return { error: 'Say under "purpose" what you want to do, or name the tools under "tools".' };
+    }
+    const found = purpose.trim() ? findTools(purpose, context) : undefined;
+    const names = [
+      ...tools.map(bareToolName),
+      ...(found ? [...found.builtIn, ...found.ofConnections].map(({ name }) => name) : []),
+    ];
+    const isBuiltIn = (name: string) => context.onCall.some((tool) => tool.name === name);
+    const resolved = mcpBridge.resolveToolsByName(
+      names.filter((name) => !isBuiltIn(name)),
       context.task.mode ?? 'action',
     );
-    const isAllowed = roomFilter(context);
-    const activated = tools.filter(isAllowed);
-    const withheld = tools.filter((tool) => !isAllowed(tool)).map(ownName);
-    context.addTools(activated);
-    emitTraced(context, { type: 'tools_activated', tools: activated.map(ownName) });
+    const activated = context.takeUp(names, resolved.tools);
+    const ready = activated.map(({ name }) => bareToolName(name));
+    if (ready.length > 0) emitTraced(context, { type: 'tools_activated', tools: ready });
+    const withheld = tools.filter((name) => !ready.includes(bareToolName(name)));
     return {
-      activated: activated.map((tool) => ({ name: ownName(tool), description: tool.description })),
-      ...(notFound.length > 0 && { not_found: notFound }),
-      ...(withheld.length > 0 && { not_available_in_this_room: withheld }),
-      note: noteFor(activated.length, withheld.length),
+      activated: activated.map(({ name, description }) => ({ name, description })),
+      ...(withheld.length > 0 && { not_available: withheld }),
+      ...(found && found.couldBeConnected.length > 0 && { could_be_connected: found.couldBeConnected }),
+      note: noteFor(activated.length, found?.couldBeConnected.length ?? 0),
     };
   },
-};
+});
 
-function roomFilter({
-  workspaceId,
-  task: { roomScope },
-}: ToolExecutionContext): (tool: CachedTool) => boolean {
-  if (!roomScope) return () => true;
-  const access = programRooms.getProgramRoomAccessSet(workspaceId, roomScope);
-  return ({ name }) => programRoomCanUseTool(access, name);
-}
-
-function noteFor(activated: number, withheld: number): string {
-  if (withheld === 0) return 'These tools are now available. Call them directly.';
-  const warning =
-    'The tools under not_available_in_this_room cannot be used in this room. Do not try to activate them again.';
-  return activated > 0 ? `The activated tools are now available; call them directly. ${warning}` : warning;
+function noteFor(activated: number, connectable: number): string {
+  if (activated > 0) return 'These tools are in your list now. Call them directly.';
+  return connectable > 0
+    ? 'Nothing that is connected does this. The owner can connect one of these services under Settings > Connections.'
+    : 'There is no such tool here. Do it with what you have, or say what is missing.';
 }

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 
 const TEXT_FIELDS = ['step', 'name', 'title', 'description', 'action', 'text', 'label'];
@@ -15,3 +16,5 @@ export function coerceStep(item: unknown): string {
     return '';
   }
 }
+
+export const stepText = z.preprocess(coerceStep, z.string());

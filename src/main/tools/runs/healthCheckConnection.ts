@@ -1,8 +1,9 @@
 import { sql } from 'drizzle-orm';
+import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { requiredText } from '../support/parseInput.ts';
 
 /** How long an answer holds. A connection that changes things is asked about more often. */
 const READ_TTL_MS = 60_000;
@@ -16,30 +17,22 @@ interface Health {
 
 const cache = new Map<string, { result: Health & { latencyMs: number }; expiresAt: number }>();
 
-export const healthCheckConnection: ToolDefinition = {
+export const healthCheckConnection = defineTool({
   name: 'health_check_connection',
-  description:
-    'Check whether a connection works now, by its name. Use it before work that depends on the connection, or when its tools fail.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      name: { type: 'string', description: 'The name of the connection' },
-      refresh: { type: 'boolean', description: 'Check again even if you just did' },
-    },
-    required: ['name'],
-  },
+  description: 'Check whether a connection works, before work that depends on it or when its tools fail.',
+  input: z.object({
+    name: requiredText.describe('Of the connection'),
+    refresh: z.boolean().optional().describe('Check again even if you just did'),
+  }),
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   parallelSafe: true,
   mockResponse: { status: 'ok', latencyMs: 1, cacheHit: false },
-  async execute(input, { task }) {
-    const name = trimmedText(input.name);
-    if (!name) return { status: 'down', reason: 'name is required', latencyMs: 0, cacheHit: false };
+  run({ name, refresh }, { task }) {
     const key = `${task.sessionId ?? task.runId ?? 'no-session'}|${name.toLowerCase()}`;
     const known = cache.get(key);
-    if (known && known.expiresAt > Date.now() && input.refresh !== true) {
+    if (known && known.expiresAt > Date.now() && !refresh) {
       return { ...known.result, cacheHit: true };
     }
     const started = performance.now();
@@ -48,7 +41,7 @@ export const healthCheckConnection: ToolDefinition = {
     cache.set(key, { result, expiresAt: Date.now() + ttlMs });
     return { ...result, cacheHit: false };
   },
-};
+});
 
 /** Connections belong to the account, whatever workspace their row names. */
 function checkHealth(name: string): Health & { ttlMs: number } {

@@ -1,45 +1,36 @@
+import { z } from 'zod';
 import { authoringPreviews, type OutputPreview } from '#main/contracts/authoringPreviews.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { textOrEmpty, wantedText } from '../support/parseInput.ts';
 
 const log = createLogger('run-tools');
 
-const textOr = (value: unknown, fallback: string): string => (typeof value === 'string' ? value : fallback);
-
-export const proposeOutputPreview: ToolDefinition = {
+export const proposeOutputPreview = defineTool({
   name: 'propose_output_preview',
-  description:
-    'Show the owner what the playbook that you are writing will deliver: its format, where it goes, and a skeleton with sample content.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      format: { type: 'string', description: 'prose, table, bullets, json, slides or custom' },
-      destination: { type: 'string', description: 'Where the result goes' },
-      description: { type: 'string', description: 'What the result is, in a sentence' },
-      skeletonContent: { type: 'string', description: 'The result with sample content' },
-      stepId: { type: 'string', description: 'For the output of one step' },
-    },
-    required: ['skeletonContent'],
-  },
+  description: 'Show the owner what the playbook that you are writing will deliver.',
+  input: z.object({
+    skeletonContent: wantedText.describe('The result with sample content'),
+    format: textOrEmpty.describe('prose, table, bullets, json, slides or custom'),
+    destination: textOrEmpty.describe('Where the result goes'),
+    description: textOrEmpty.describe('What the result is, in a sentence'),
+    stepId: textOrEmpty.describe('For the output of one step'),
+  }),
   sideEffects: 'none',
-  sideEffectClass: 'event',
   riskLevel: 'low',
   reliability: 'idempotent_write',
   bookkeeping: true,
-  async execute(input, { authoringSessionId }) {
+  async run({ format, destination, description, skeletonContent, stepId }, { authoringSessionId }) {
     const outputPreview: OutputPreview = {
-      format: textOr(input.format, 'prose'),
-      destination: textOr(input.destination, 'workspace'),
-      description: textOr(input.description, ''),
-      skeletonContent: textOr(input.skeletonContent, ''),
+      format: format || 'prose',
+      destination: destination || 'workspace',
+      description,
+      skeletonContent,
     };
-    if (authoringSessionId) {
-      await publish(authoringSessionId, outputPreview, trimmedText(input.stepId));
-    }
+    if (authoringSessionId) await publish(authoringSessionId, outputPreview, stepId);
     return { status: 'previewed', outputPreview };
   },
-};
+});
 
 /** The preview helps the planner even when the session does not get it. */
 async function publish(sessionId: string, preview: OutputPreview, stepId: string): Promise<void> {

@@ -1,46 +1,43 @@
 import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { ToolDefinition, ToolInput } from '../registry/toolDefinition.ts';
+import { bookkeepingTool } from '../planning/bookkeepingTool.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { coerceStep } from './coerceStep.ts';
+import { number } from '../support/parseInput.ts';
+import { stepText } from './coerceStep.ts';
 
 const log = createLogger('run-tools');
 
-export const reportProgress: ToolDefinition = {
+const ProgressSchema = z.object({
+  summary: stepText.describe('One sentence on what is done'),
+  phase: stepText.optional(),
+  percentComplete: number.optional(),
+});
+type Progress = z.infer<typeof ProgressSchema>;
+
+export const reportProgress = defineTool({
+  ...bookkeepingTool,
   name: 'report_progress',
-  description: 'Tell the owner how far you are. Use it in long work, at each milestone.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      summary: { type: 'string', description: 'One sentence on what is done' },
-      phase: { type: 'string', description: 'The name of the phase' },
-      percentComplete: { type: 'number', description: '0 to 100' },
-    },
-    required: ['summary'],
-  },
-  sideEffects: 'none',
-  sideEffectClass: 'event',
-  riskLevel: 'low',
-  reliability: 'idempotent_write',
-  bookkeeping: true,
-  async execute(input, context) {
-    const phase = coerceStep(input.phase);
-    const percent = Number(input.percentComplete);
+  description: 'Tell the owner how far you are, at each milestone of long work.',
+  input: ProgressSchema,
+  run(progress, context) {
+    const { summary, phase, percentComplete } = progress;
     emitTraced(context, {
       type: 'progress',
-      summary: coerceStep(input.summary),
+      summary,
       ...(phase && { phase }),
-      ...(input.percentComplete != null && Number.isFinite(percent) && { percentComplete: percent }),
+      ...(percentComplete !== undefined && { percentComplete }),
     });
     const { runId } = context.task;
-    if (runId) saveCheckpoint(runId, input);
+    if (runId) saveCheckpoint(runId, progress);
     return { acknowledged: true };
   },
-};
+});
 
 /** Beside the output of the step that runs now. */
-function saveCheckpoint(runId: string, { phase, summary, percentComplete }: ToolInput): void {
+function saveCheckpoint(runId: string, { phase, summary, percentComplete }: Progress): void {
   try {
     const step = getDb()
       .select({ id: runSteps.id, output: runSteps.output })

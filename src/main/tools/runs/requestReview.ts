@@ -1,44 +1,41 @@
-import { gateAnswer } from '#main/contracts/inputGates.ts';
+import { z } from 'zod';
+import { gateAnswer, LEFT_UNDONE } from '#main/contracts/inputGates.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import type { ToolDefinition, ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { textList, trimmedText } from '../support/inputText.ts';
+import { requiredText, textOrEmpty, textsOrOne } from '../support/parseInput.ts';
 
 const PANEL = 'request_review';
 
-export const requestReview: ToolDefinition = {
+export const requestReview = defineTool({
   name: 'request_review',
   description:
-    'Ask the owner to look at your work and decide, and wait for the answer. Use it before anything that is hard to undo, or when the owner must choose.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      question: { type: 'string', description: 'What the owner should decide' },
-      context: { type: 'string', description: 'What the owner needs to know for it' },
-      options: { type: 'array', items: { type: 'string' }, description: 'Answers to choose from' },
-      inputId: { type: 'string', description: 'A name of your own for this question' },
-    },
-    required: ['question'],
-  },
+    'Have the owner look at what you have done and decide, and wait for it. Use it before anything that is hard to undo. For a fact that you lack use ask_user.',
+  input: z.object({
+    question: requiredText.describe('What to decide'),
+    context: textOrEmpty.describe('What the owner needs to know for it'),
+    options: textsOrOne.optional().describe('Answers to choose from'),
+    inputId: textOrEmpty,
+  }),
   sideEffects: 'none',
-  sideEffectClass: 'event',
   riskLevel: 'low',
   bookkeeping: true,
   mockResponse: { decision: 'continue', answer: '' },
-  async execute(input, context) {
+  async run({ question, context: background, options = [], ...named }, context) {
     const { task, inputGate } = context;
-    const question = trimmedText(input.question);
-    const background = trimmedText(input.context);
     // Models use one name again and again, and an earlier question of that name may have its answer.
-    const inputId = [trimmedText(input.inputId), generateId()].filter(Boolean).join('-');
+    const inputId = [named.inputId, generateId()].filter(Boolean).join('-');
     const details = { question, ...(background && { context: background }) };
-    const autoResolved = task.unattended ? { autoResolved: 'unattended' } : {};
-    emitSignal(context, { ...details, inputId, ...autoResolved });
-    if (task.unattended) return { decision: 'continue', answer: '', ...autoResolved };
+    emitSignal(context, { ...details, inputId, ...(task.unattended && { autoResolved: 'unattended' }) });
+    if (task.unattended) {
+      const { note, heldBack } = LEFT_UNDONE;
+      return { decision: 'leave_undone', answer: note, heldBack };
+    }
 
-    const props = { ...details, hideSkip: true, ...optionsOf(input), ...evidenceOf(context) };
+    const props = { ...details, hideSkip: true, ...optionsOf(options), ...evidenceOf(context) };
     // Stored first, so that the question outlives a restart.
     inputGate.openDurableChatGate({ sessionId: task.sessionId, inputId, panelType: PANEL, props });
     emitTraced(context, { type: 'ui_panel', panelType: PANEL, inputId, props, blocking: true });
@@ -53,15 +50,15 @@ export const requestReview: ToolDefinition = {
     });
     return readAnswer(gateAnswer(outcome));
   },
-};
+});
 
 function emitSignal(context: ToolExecutionContext, payload: Record<string, unknown>): void {
   const { stepId } = context.task;
   emitTraced(context, { type: 'step_signal', signal: PANEL, payload, ...(stepId && { stepId }) });
 }
 
-function optionsOf(input: ToolInput) {
-  const options = textList(input.options).filter((option) => option.trim() !== '');
+function optionsOf(given: readonly string[]) {
+  const options = given.filter((option) => option.trim() !== '');
   return options.length > 0 ? { options } : {};
 }
 

@@ -1,35 +1,31 @@
 import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
+import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { runChannel } from '#shared/schemas/agentEvent.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
-import { isRecord } from '#shared/isRecord.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { resolveScope } from '../evidence/resolveScope.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { anyObject, requiredText } from '../support/parseInput.ts';
 
-export const runPlaybook: ToolDefinition = {
+export const runPlaybook = defineTool({
   name: 'run_playbook',
   description:
-    'Run a playbook of this workspace and wait until it ends. Find its id with search_workspace and give the inputs that it asks for.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      playbookId: { type: 'string' },
-      inputs: { type: 'object', description: "The playbook's inputs by name" },
-    },
-    required: ['playbookId'],
-  },
+    'Run a playbook, which is a workflow that the owner has saved, and wait until it ends. get_entity shows the inputs that it asks for.',
+  input: z.object({
+    playbookId: requiredText.describe('From search_workspace'),
+    inputs: anyObject.optional().describe('By name'),
+  }),
   sideEffects: 'external_write',
-  sideEffectClass: 'write',
   riskLevel: 'high',
   permissionCategory: 'execute_playbooks',
   mockResponse: { runId: 'run-mock', playbookName: 'Sample playbook', status: 'completed', costUsd: 0 },
-  async execute(input, context) {
+  async run({ playbookId, inputs = {} }, context) {
     const { task, workspaceId } = context;
-    const playbookId = trimmedText(input.playbookId);
     const playbook = getDb()
       .select({ name: playbooks.name, defaultAgentId: playbooks.defaultAgentId })
       .from(playbooks)
@@ -48,7 +44,7 @@ export const runPlaybook: ToolDefinition = {
         workspaceId: task.workspaceId,
         mode: 'interactive',
         agentId: playbook.defaultAgentId || task.agentId,
-        inputs: isRecord(input.inputs) ? input.inputs : {},
+        inputs,
         parentChatSessionId: task.sessionId,
         parentRunId: task.runId,
         triggerKind: 'chat_handoff',
@@ -57,13 +53,15 @@ export const runPlaybook: ToolDefinition = {
       return describeFailure(error);
     }
 
+    // Its inputs are in the words of this work.
+    if (hasWorkReadOutside(resolveScope(task)?.scopeId ?? '')) markWork(workspaceId, runId);
     emitTraced(context, { type: 'run_started', runId, playbookId, playbookName });
     const outcome = await runToItsEnd(runId, context.signal);
     emitTraced(context, { type: 'run_completed_event', runId, playbookName });
     const problem = problemOf(runId);
     return { runId, playbookName, ...outcome, ...(problem && { problem }) };
   },
-};
+});
 
 /** A run that has its answer may still have missed its work. */
 const problemOf = (runId: string): string | null | undefined =>

@@ -4,9 +4,9 @@ import { authoringPreviews, type AuthoringPreviews } from '#main/contracts/autho
 import { executionEngine, type ExecutionEngine, type RunProgressListener } from '#main/contracts/engine.ts';
 import type { ChatGate, GateOutcome, InputGates } from '#main/contracts/inputGates.ts';
 import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, playbooks, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
+import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -118,6 +118,15 @@ test.each<[RunProgressEvent, object]>([
   expect(listeners.size).toBe(0);
 });
 
+test('a run that an agent starts has read what the agent has read', async () => {
+  provideRuns({ type: 'run_completed', runId: 'run', totalCost: 0 });
+  await call(runPlaybook, { playbookId: 'p' });
+  expect(hasWorkReadOutside('run')).toBe(false);
+  markWork('w', 'chat');
+  await call(runPlaybook, { playbookId: 'p' });
+  expect(hasWorkReadOutside('run')).toBe(true);
+});
+
 test('a playbook whose run has missed its work is not reported as done', async () => {
   provideRuns({ type: 'run_completed', runId: 'run', totalCost: 0 });
   const error = 'The run stopped before its last step was done.';
@@ -144,27 +153,35 @@ test('a playbook that cannot run says why, and a stopped turn no longer waits', 
   expect(listeners.size).toBe(0);
 });
 
-test('tools are added to the turn, but not those of connections that a room does not have', async () => {
+test('tools are taken up by their names or for a purpose, also built-in ones, and what is missing is said', async () => {
   const tool = (name: string) => ({ name, description: name }) as CachedTool;
-  const tools = [tool('mcp_a_gmail_search'), tool('mcp_b_crm_find')];
-  vi.spyOn(mcpBridge, 'resolveToolsByName').mockReturnValue({ tools, notFound: ['gone'] });
-  const free = toolContext();
-  expect(await call(activateTools, { tools: ['x'] }, free)).toMatchObject({
-    activated: [{ name: 'gmail_search' }, { name: 'crm_find' }],
-    not_found: ['gone'],
-    note: 'These tools are now available. Call them directly.',
+  const tools = [tool('mcp_a_gmail_search')];
+  const resolve = vi.spyOn(mcpBridge, 'resolveToolsByName').mockReturnValue({ tools, notFound: ['gone'] });
+  vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([
+    { name: 'gmail_search', description: 'Searches mail', connectionId: 'a', score: 1 },
+  ]);
+  const context = {
+    ...toolContext(),
+    onCall: [{ name: 'get_costs', description: 'What the models have cost' }],
+  };
+  expect(await call(activateTools, { tools: ['mcp_a_gmail_search', 'gone'] }, context)).toMatchObject({
+    activated: [{ name: 'mcp_a_gmail_search' }],
+    not_available: ['gone'],
   });
-  expect(free.added).toEqual(tools);
+  expect(resolve).toHaveBeenLastCalledWith(['gmail_search', 'gone'], 'action');
 
-  const access = { connectionIds: new Set(['a']), entityIds: {} };
-  const rooms: Partial<ProgramRooms> = { getProgramRoomAccessSet: () => access };
-  takeBack.push(provide(programRooms, rooms as ProgramRooms));
-  const inRoom = toolContext({ roomScope: { roomId: 'r', programId: 'p' } });
-  expect(await call(activateTools, { tools: ['x'] }, inRoom)).toMatchObject({
-    not_available_in_this_room: ['crm_find'],
-    note: expect.stringContaining('Do not try to activate them again'),
+  const taken = vi.spyOn(context, 'takeUp');
+  await call(activateTools, { purpose: 'what did the models cost' }, context);
+  expect(taken.mock.lastCall?.[0]).toEqual(['get_costs', 'gmail_search']);
+
+  resolve.mockReturnValue({ tools: [], notFound: [] });
+  vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([]);
+  expect(await call(activateTools, { purpose: 'post a message to Slack' }, context)).toMatchObject({
+    activated: [],
+    could_be_connected: expect.arrayContaining([expect.objectContaining({ service: 'Slack' })]),
+    note: expect.stringContaining('Settings > Connections'),
   });
-  expect(inRoom.emitted).toEqual([{ type: 'tools_activated', tools: ['gmail_search'] }]);
+  expect(await call(activateTools, { names: ['x'] }, context)).toMatchObject({ error: expect.any(String) });
 });
 
 test.each<[GateOutcome, object]>([
@@ -204,10 +221,14 @@ test.each<[GateOutcome, object]>([
   expect(gates[0]?.inputId).not.toBe(gates[1]?.inputId);
 });
 
-test('nobody is asked while nobody is there', async () => {
+test('what nobody is there to decide is left undone', async () => {
   const context = toolContext({ unattended: true });
   const answer = await call(requestReview, { question: 'Send?' }, context);
-  expect(answer).toEqual({ decision: 'continue', answer: '', autoResolved: 'unattended' });
+  expect(answer).toEqual({
+    decision: 'leave_undone',
+    answer: 'Nobody is there. Leave it undone.',
+    heldBack: true,
+  });
   expect(context.emitted).toHaveLength(1);
 });
 

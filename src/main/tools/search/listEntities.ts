@@ -1,5 +1,6 @@
 import { desc, eq } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { z } from 'zod';
 import { programRooms } from '#main/contracts/rooms.ts';
 import {
   agents,
@@ -17,7 +18,9 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { number, oneOf } from '../support/parseInput.ts';
 import { GET_ENTITY_TYPES } from './getEntity.ts';
 import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
 
@@ -43,31 +46,23 @@ const entityTables: Record<SearchableTypeName, EntityTable> = {
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 100;
 
-export const listEntities: ToolDefinition = {
+export const listEntities = defineTool({
   name: 'list_entities',
   description:
     'List what there is of one type in this workspace, newest first, with names and ids. To find something by what it says, use search_workspace.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      entityType: { type: 'string', enum: GET_ENTITY_TYPES },
-      limit: { type: 'number', description: `Default: ${DEFAULT_LIMIT}, at most ${MAX_LIMIT}` },
-    },
-    required: ['entityType'],
-  },
+  input: z.object({
+    entityType: oneOf(GET_ENTITY_TYPES),
+    limit: number.optional().describe(`Default ${DEFAULT_LIMIT}, at most ${MAX_LIMIT}`),
+  }),
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
   reliability: 'idempotent_read',
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   mockResponse: { entities: [{ id: 'art-mock-1', name: 'Sample Artifact' }], count: 1, more: false },
-  async execute(input, context) {
+  run({ entityType, limit: wanted = DEFAULT_LIMIT }, context) {
     const { workspaceId, task } = context;
-    const entityType = GET_ENTITY_TYPES.find((type) => type === input.entityType);
-    if (!entityType) return { error: `entityType must be one of: ${GET_ENTITY_TYPES.join(', ')}` };
-    const limit =
-      typeof input.limit === 'number' ? Math.min(Math.max(1, input.limit), MAX_LIMIT) : DEFAULT_LIMIT;
+    const limit = Math.min(Math.max(1, wanted), MAX_LIMIT);
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
     const isReadable = (id: string) =>
       !access || programRooms.programRoomCanReadEntity(access, entityType, id);
@@ -78,7 +73,7 @@ export const listEntities: ToolDefinition = {
       more: found.length > limit,
     };
   },
-};
+});
 
 function listNewest(
   entityType: SearchableTypeName,

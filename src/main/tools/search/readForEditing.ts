@@ -16,9 +16,13 @@ import {
   type Sheet,
 } from '#shared/spreadsheets/index.ts';
 import { noteShownBlocks } from '../support/shownBlocks.ts';
+import { describeEditOperations, type EditableKind } from './editOperations.ts';
 import type { EntityDetails } from './entityDetails.ts';
 
-/** A document as an edit will find it, the owner's unsaved changes included, with an address for each of its parts. */
+/**
+ * A document as an edit will find it, the owner's unsaved changes included, with an address for each of its parts and
+ * the operations that it takes.
+ */
 export function readForEditing(task: AgentTask, workspaceId: string, id: string): EntityDetails | undefined {
   const row = getDb()
     .select()
@@ -28,14 +32,18 @@ export function readForEditing(task: AgentTask, workspaceId: string, id: string)
   if (!row) return undefined;
   const { name, type, fileFormat } = row;
   const text = row.draftContent ?? row.content;
+  const editable = (kind: EditableKind) => ({ name, type, operations: describeEditOperations(task, kind) });
   if (isBlockNoteDocumentJson(text)) {
     noteShownBlocks(task, id, text);
-    return { name, type, content: documentToAddressableOutline(parseDocumentJson(text)) };
+    return { ...editable('document'), content: documentToAddressableOutline(parseDocumentJson(text)) };
   }
   if (fileFormat) return { name, type, fileFormat, content: text };
   const spreadsheet = type === 'spreadsheet' && parseSpreadsheetForEditing(text);
-  if (spreadsheet) return { name, type, content: sheetsOf(spreadsheet).map(sheetOutline).join('\n\n') };
-  return { name, type, content: type === 'slides' ? deckOutline(text) : text };
+  if (spreadsheet) {
+    return { ...editable('spreadsheet'), content: sheetsOf(spreadsheet).map(sheetOutline).join('\n\n') };
+  }
+  if (type === 'slides') return { ...editable('slides'), content: deckOutline(text) };
+  return { ...editable(type === 'html' ? 'web_page' : 'document'), content: text };
 }
 
 function sheetOutline({ name, columns, rows }: Sheet): string {

@@ -93,7 +93,13 @@ test('finds things of all kinds, those that are named so first', async () => {
     'artifact Birds',
   ]);
   expect(hits[0]?.score).toBe(1.2);
-  expect(hits[2]).toMatchObject({ description: 'Looks out', score: 1.18 });
+  expect(hits[2]).toEqual({
+    entityType: 'agent',
+    id: 'a',
+    name: hits[2]!.name,
+    description: 'Looks out',
+    score: 1.18,
+  });
   expect(hits.at(-1)?.snippet).toMatch(/^….*The heron stands in the water\.$/);
   expect(idsOf(await search({ query: 'heron', entityType: 'context_file' }))).toEqual([]);
 });

@@ -1,12 +1,14 @@
 import { setImmediate } from 'node:timers/promises';
 import { and, desc, eq, inArray, like, ne, or } from 'drizzle-orm';
+import { z } from 'zod';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import { readKnowledgeDoc } from '#main/knowledge/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { isInWorkspace } from '../support/isInWorkspace.ts';
+import { number, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { artifactText } from './artifactText.ts';
 
 /** On each side of a match: some documents are one long line. */
@@ -23,26 +25,18 @@ interface DocumentMatch extends TextMatch {
   artifactName: string;
 }
 
-const countOf = (value: unknown, fallback: number): number =>
-  typeof value === 'number' && value >= 0 ? Math.floor(value) : fallback;
+const count = number.transform((value) => Math.max(Math.floor(value), 0)).optional();
 
-export const searchArtifactContent: ToolDefinition = {
+export const searchArtifactContent = defineTool({
   name: 'search_artifact_content',
   description:
-    'Find a word or phrase inside the documents of this workspace, or inside one document, and read the lines around it. Matches the text exactly as you write it, whatever its case. With the id of a guideline or a context file you get its best-matching sections.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      query: { type: 'string', description: 'The text to find' },
-      artifactId: {
-        type: 'string',
-        description: 'Search only this document, guideline or context file',
-      },
-      contextLines: { type: 'number', description: 'Lines to show on either side (default: 2)' },
-      maxResults: { type: 'number', description: 'Stop after this many matches (default: 5)' },
-    },
-    required: ['query'],
-  },
+    'Find an exact word or phrase inside the documents of this workspace, with the lines around it. To find documents by what they are about, use search_workspace.',
+  input: z.object({
+    query: requiredText,
+    artifactId: textOrEmpty.describe('Only in this document, guideline or context file'),
+    contextLines: count.describe('On either side (default 2)'),
+    maxResults: count.describe('Default 5'),
+  }),
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
   reliability: 'idempotent_read',
@@ -50,23 +44,17 @@ export const searchArtifactContent: ToolDefinition = {
   riskLevel: 'low',
   cacheableTtlSeconds: 60,
   mockResponse: { results: [], totalMatches: 0, synthetic: true },
-  async execute(input, context) {
-    const search: ContentQuery = {
-      query: trimmedText(input.query),
-      contextLines: countOf(input.contextLines, 2),
-      maxResults: countOf(input.maxResults, 5),
-    };
-    if (!search.query) return { error: 'query is required' };
+  async run({ artifactId, query, contextLines = 2, maxResults = 5 }, context) {
+    const search: ContentQuery = { query, contextLines, maxResults };
     const { workspaceId, task } = context;
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
-    const artifactId = trimmedText(input.artifactId);
     if (artifactId && !isInWorkspace(artifacts, workspaceId, artifactId)) {
       return searchKnowledgeDoc(context, access, artifactId, search);
     }
     const results = await searchDocuments(workspaceId, access, artifactId, search);
     return { results, totalMatches: results.length };
   },
-};
+});
 
 /**
  * Lets the database pass over the documents that lack a word of the query, so that they are never read. The

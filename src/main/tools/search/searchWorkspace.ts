@@ -1,12 +1,14 @@
 import { eq } from 'drizzle-orm';
+import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { recordGapSignal } from '#main/knowledge/index.ts';
 import { ftsSearch, keywordScore } from '#main/lib/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { oneOfOrNone, wantedText } from '../support/parseInput.ts';
 import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
 import { queryTokens, snippetAround } from './snippets.ts';
 
@@ -19,8 +21,9 @@ export interface WorkspaceHit {
   entityType: string;
   id: string;
   name: string;
-  description: string;
-  snippet: string;
+  description?: string;
+  /** Left out where the description says it already. */
+  snippet?: string;
   section?: string;
   score: number;
 }
@@ -36,27 +39,11 @@ interface Search {
 
 const typeNames = Object.keys(searchableTypes) as SearchableTypeName[];
 
-export const searchWorkspace: ToolDefinition = {
+export const searchWorkspace = defineTool({
   name: 'search_workspace',
-  description: `Search this workspace: playbooks, agents, artifacts, guidelines, context files, todos, memories, connections, knowledge, datasets and records. Full-text BM25 ranked, matching names AND content.
-Records are the durable data cards packs emit (RFP opportunities, shipments, triaged emails, watchlist positions). That data often exists nowhere else, so search here before you say that such data is unavailable.
-This is your primary way to pull in context: open what you find with get_entity. Pass a phrase or keywords; stopwords are handled. Each result includes a snippet and a relevance score. When the first results are weak, search again with synonyms or with broader or narrower terms before you conclude that something does not exist.`,
-  inputSchema: {
-    type: 'object',
-    properties: {
-      query: {
-        type: 'string',
-        description:
-          'Keywords or a natural-language phrase. If results are weak, retry with synonyms or different granularity.',
-      },
-      entityType: {
-        type: 'string',
-        enum: [...typeNames, 'any'],
-        description: 'Filter by entity type (default: any)',
-      },
-    },
-    required: ['query'],
-  },
+  description:
+    'Search this workspace by what things are called and say: documents, knowledge, to-dos, memories, playbooks, agents, datasets, and the records of packs, such as tenders or watched stocks. Look here before you say that something is not known, and try other words when the hits are weak. Open a hit with get_entity.',
+  input: z.object({ query: wantedText, entityType: oneOfOrNone([...typeNames, 'any']) }),
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
   reliability: 'idempotent_read',
@@ -83,32 +70,31 @@ This is your primary way to pull in context: open what you find with get_entity.
     count: 2,
     synthetic: true,
   },
-  async execute(input, context) {
-    const query = trimmedText(input.query);
-    const matches = findInWorkspace(query, input.entityType, context);
-    if (matches.length === 0) noteEmptySearch(query, input.entityType, context);
+  run(input, context) {
+    const query = input.query.trim();
+    const entityType = typeNames.find((name) => name === input.entityType);
+    const matches = findInWorkspace(query, entityType, context);
+    if (matches.length === 0 && !entityType) noteEmptySearch(query, context);
     return { matches, count: matches.length };
   },
-};
+});
 
 /** Only a search of all that the workspace holds shows that it lacks something. */
-function noteEmptySearch(question: string, entityType: unknown, context: ToolExecutionContext): void {
+function noteEmptySearch(question: string, context: ToolExecutionContext): void {
   const { workspaceId, task, authoringSessionId = task.authoringSessionId } = context;
-  if (task.roomScope || typeNames.some((name) => name === entityType)) return;
-  if (task.private || task.incognito || authoringSessionId) return;
+  if (task.roomScope || task.private || task.incognito || authoringSessionId) return;
   const { runId, sessionId, agentId } = task;
   recordGapSignal({ workspaceId, kind: 'retrieval_empty', question, runId, sessionId, agentId });
 }
 
 function findInWorkspace(
   query: string,
-  entityType: unknown,
+  entityType: SearchableTypeName | undefined,
   { workspaceId, task }: ToolExecutionContext,
 ): WorkspaceHit[] {
   const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
   const search: Search = { query, tokens: queryTokens(query), workspaceId, task, ...(access && { access }) };
-  const wanted = typeNames.filter((name) => name === entityType);
-  return (wanted.length > 0 ? wanted : typeNames)
+  return (entityType ? [entityType] : typeNames)
     .flatMap((name) => collect(name, search))
     .toSorted((a, b) => b.score - a.score);
 }
@@ -144,8 +130,8 @@ function collect(entityType: SearchableTypeName, search: Search): WorkspaceHit[]
         entityType: thing.entityType ?? entityType,
         id: thing.id,
         name: thing.name,
-        description: thing.description || snippet,
-        snippet,
+        ...(thing.description && { description: thing.description }),
+        ...(!thing.description?.includes(snippet.replaceAll(/^…|…$/g, '')) && { snippet }),
         ...(section && { section }),
         score: Math.round(score * 100) / 100,
       };

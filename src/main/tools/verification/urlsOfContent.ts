@@ -58,13 +58,21 @@ const EVIDENCE_FILING_TOOLS: ReadonlySet<string> = new Set([
   'list_evidence',
 ]);
 
+/** The output tool only repeats what the model wrote: it names the addresses that it refused. */
+const resultsIn = (trace: readonly AgentEvent[]) =>
+  trace.flatMap((event) => (event.type === 'tool_result' && event.tool !== 'output' ? event : []));
+
+/** What the tools of a turn have told. */
+export const textsOfResults = (trace: readonly AgentEvent[]): string[] =>
+  resultsIn(trace).flatMap(({ output }) =>
+    isRecord(output) && output.error ? [] : (JSON.stringify(output) ?? []),
+  );
+
 /** The addresses in a turn's tool results, by whether the tool files what it finds. */
 export function partitionTraceUrls(trace: readonly AgentEvent[]) {
   const evidenceToolUrls = new Set<string>();
   const otherToolUrls = new Set<string>();
-  for (const event of trace) {
-    // The output tool only repeats what the model wrote: it names the addresses that it refused.
-    if (event.type !== 'tool_result' || event.tool === 'output') continue;
+  for (const event of resultsIn(trace)) {
     const filesEvidence = EVIDENCE_FILING_TOOLS.has(event.tool);
     // So does a fetch that failed: asking for a made-up address does not give it a source.
     if (filesEvidence && isRecord(event.output) && event.output.error) continue;

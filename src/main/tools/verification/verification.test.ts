@@ -52,21 +52,24 @@ const check = (content: string, more: Partial<VerificationRequest> = {}) =>
     ...more,
   });
 
+/** The number of a record of a site that was read, where no such record was seen. */
+const madeUp = 'https://a.org/bids/4471902';
+
 test.each<[string, Partial<VerificationRequest>, string[]]>([
   ['https://A.org/page/?utm_source=x#top', {}, []],
   ['https://quoted.org/x', {}, []],
-  ['https://made-up.org/x', { originalContent: 'https://made-up.org/x' }, []],
-  ['https://made-up.org/x', { trace: [result('web_search', { url: 'https://made-up.org/x' })] }, []],
+  [madeUp, { originalContent: madeUp }, []],
+  [madeUp, { trace: [result('web_search', { url: madeUp })] }, []],
   ['https://crm.org/x', { trace: [result('run_code', 'https://crm.org/x')] }, ['url_from_unverified_tool']],
-  ['https://made-up.org/x', {}, ['fabricated_url']],
+  [madeUp, {}, ['fabricated_url']],
   [
-    'https://made-up.org/x',
-    { trace: [result('output', { error: 'URL not found in evidence: https://made-up.org/x' })] },
+    madeUp,
+    { trace: [result('output', { error: `URL not found in evidence: ${madeUp}` })] },
     ['fabricated_url'],
   ],
-  ['https://made-up.org/x', { scopeId: null }, []],
+  [madeUp, { scopeId: null }, []],
   [
-    '{"slides":[{"elements":[{"content":{"src":"data:image/png;base64,xx","url":"https://made-up.org"}}]}]}',
+    '{"slides":[{"elements":[{"content":{"src":"data:image/png;base64,xx","url":"https://a.org/bids/4471902"}}]}]}',
     { artifactType: 'slides' },
     ['fabricated_url'],
   ],
@@ -83,6 +86,15 @@ test.each<[string, Partial<VerificationRequest>, string[]]>([
   expect(ok).toBe(issues.length === 0);
 });
 
+test('a page that the author knows by heart stays, and its reader is told', async () => {
+  const url = 'https://gateway.ohio.gov/';
+  expect(await check(`File it at ${url}`)).toEqual({
+    ok: true,
+    issues: [],
+    warnings: [{ kind: 'fabricated_url', url, downgraded: true }],
+  });
+});
+
 test('counts rows that were never staged', async () => {
   const task = { workspaceId: 'w', runId: 'run' };
   const keys = Array.from({ length: 14 }, (_, index) => `${index}`);
@@ -97,7 +109,7 @@ test('asks the critic about a clean first draft only, and goes on without an ans
   const warning = { kind: 'verifier_unavailable', reason: 'Monthly budget reached' };
   expect((await check('Fine', { attempt: 1 })).warnings).toEqual([warning]);
   await check('Fine', { attempt: 2 });
-  await check('https://made-up.org', { attempt: 1 });
+  await check(madeUp, { attempt: 1 });
   expect(criticCalls).toBe(1);
 });
 
@@ -120,22 +132,22 @@ test.each([
 });
 
 test('after failed repairs the text goes without its made-up addresses, and says so', async () => {
-  const content = 'See https://made-up.org/x and https://made-up.org/x/ [cite:3]';
+  const content = `See ${madeUp} and ${madeUp}/ [cite:3]`;
   const checked = await check(content);
   expect(buildRepairHint(checked)).toBe(
     [
       'The artifact could not be saved because of the following issues:',
-      '- URL not found in evidence: https://made-up.org/x',
+      `- URL not found in evidence: ${madeUp}`,
       '- [cite:3] has no matching entry in the citations array',
       '',
       'Fix: Remove or replace fabricated URLs with ones from your evidence. Use `list_evidence` to see available sources. Add missing citation entries to the citations array. Then re-call the output tool.',
     ].join('\n'),
   );
   const stripped = stripFabricatedUrlsToWarnings(checked, content);
-  expect(stripped.content).not.toContain('made-up');
+  expect(stripped.content).not.toContain('4471902');
   expect(stripped.strippedCount).toBe(1);
   expect(stripped.warnings).toEqual([
-    { kind: 'fabricated_url', url: 'https://made-up.org/x', repair_failed: true },
+    { kind: 'fabricated_url', url: madeUp, repair_failed: true },
     { kind: 'unresolved_citation', index: 3, repair_failed: true },
   ]);
 });

@@ -1,11 +1,12 @@
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { isMadeUpRecord } from '../evidence/isMadeUpRecord.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
-import { extractUrls, partitionTraceUrls } from './urlsOfContent.ts';
+import { extractUrls, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
 import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
 
 const log = createLogger('output-verification');
@@ -78,10 +79,12 @@ function checkUrls(request: VerificationRequest, allowed: Set<string>, evidence:
   const known = [evidenceToolUrls, extractUrls(originalContent, artifactType)].concat(
     evidence.map((page) => findUrls(page.content)),
   );
+  const read = [...allowed, ...evidence.map((page) => page.content), ...textsOfResults(trace)];
   for (const url of declared) {
     if (allowed.has(url) || known.some((found) => found.has(url))) continue;
     if (otherToolUrls.has(url)) warnings.push({ kind: 'url_from_unverified_tool', url });
-    else issues.push({ kind: 'fabricated_url', url });
+    else if (isMadeUpRecord(url, read)) issues.push({ kind: 'fabricated_url', url });
+    else warnings.push({ kind: 'fabricated_url', url, downgraded: true });
   }
   return { issues, warnings };
 }

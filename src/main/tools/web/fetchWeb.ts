@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { discardBody, extractFromResponse, fetchWithRetry, mediaType, readText } from '#main/web/index.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
-import type { ToolDefinition, ToolExecutionContext } from '../registry/toolDefinition.ts';
-import { countOr, trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import { count, requiredText } from '../support/parseInput.ts';
 
 const SNIPPET_CHARS = 8000;
 const MAX_SNIPPET_CHARS = 100_000;
@@ -11,21 +12,14 @@ const KEPT_AS_IT_IS = /[/+]json$|^text\/(?:plain|csv|markdown)$/;
 
 const retry = { failureClass: 'api', mode: 'auto', strategy: 'retry_with_backoff' } as const;
 
-export const fetchWeb: ToolDefinition = {
+export const fetchWeb = defineTool({
   name: 'fetch_web',
   description:
     'Fetch a web page or API endpoint by URL. The full content is stored as evidence; a snippet is returned inline. Use read_evidence(evidenceId) to retrieve more.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      url: { type: 'string', description: 'The URL to fetch (must be http:// or https://)' },
-      max_chars: {
-        type: 'number',
-        description: `The largest snippet returned inline (default ${SNIPPET_CHARS} characters). For the full content use read_evidence with the evidence id.`,
-      },
-    },
-    required: ['url'],
-  },
+  input: z.object({
+    url: requiredText.describe('The URL to fetch (must be http:// or https://)'),
+    max_chars: count.describe(`Of the snippet (default ${SNIPPET_CHARS})`),
+  }),
   outputSchema: z.object({
     evidenceId: z.string().optional(),
     url: z.string(),
@@ -62,11 +56,9 @@ export const fetchWeb: ToolDefinition = {
       userPrompt: 'The URL returned a client error (404, 403, etc.). Edit the URL or skip this step.',
     },
   ],
-  async execute(input, context) {
-    const url = trimmedText(input.url);
-    if (!url) return { error: 'url is required' };
+  async run({ url, max_chars: wanted = SNIPPET_CHARS }, context) {
     if (!/^https?:\/\//.test(url)) return { error: 'Only http:// and https:// URLs are supported.' };
-    const size = Math.min(countOr(input.max_chars, SNIPPET_CHARS), MAX_SNIPPET_CHARS);
+    const size = Math.min(wanted, MAX_SNIPPET_CHARS);
     try {
       const { task, redact = String } = context;
       const shownUrl = redact(url);
@@ -90,7 +82,7 @@ export const fetchWeb: ToolDefinition = {
       return { error: `Failed to fetch ${url}: ${error instanceof Error ? error.message : String(error)}` };
     }
   },
-};
+});
 
 async function read(
   url: string,

@@ -90,8 +90,8 @@ test('what an incognito chat reads is not told to the remote reader', async () =
 });
 
 test('a made-up address gains no source by being asked for or noted down', async () => {
-  const madeUp = 'https://made-up.invalid/bid';
-  const { hits } = await call('web_search', { query: madeUp, max_results: 1 });
+  const { hits } = await call('web_search', { query: 'library letters', max_results: 1 });
+  const madeUp = new URL('/bids/4471902', hits[0]!.url).href;
   const content = `See ${hits[0]!.url} and ${madeUp} today`;
   const { evidenceId } = await call('note_evidence', { content });
   const outputs = {

@@ -1,38 +1,33 @@
 import { createPatch, diffLines } from 'diff';
 import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { MAX_TOOL_RESULT_CHARS } from '#shared/runLimits.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { artifactText } from '../search/artifactText.ts';
+import { choice } from '../support/parseInput.ts';
 
 /** In milliseconds. Long texts with nothing in common would hold everything else up. */
 const DIFF_TIMEOUT = 2000;
 
 const ID_PATTERN = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-export const compareArtifacts: ToolDefinition = {
+export const compareArtifacts = defineTool({
   name: 'compare_artifacts',
-  description:
-    'Compare two texts line by line. Each side is the id of a document or the text itself. "summary" counts the changes, "unified" shows them.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      left: { type: 'string', description: 'The older one: a document id or a text' },
-      right: { type: 'string', description: 'The newer one: a document id or a text' },
-      mode: { type: 'string', enum: ['summary', 'unified'], description: 'Default: summary' },
-    },
-    required: ['left', 'right'],
-  },
+  description: 'Compare two texts line by line. Each side is the id of a document or the text itself.',
+  input: z.object({
+    left: z.string().describe('The older one'),
+    right: z.string().describe('The newer one'),
+    mode: choice(['summary', 'unified'], 'summary').describe(
+      '"unified" shows the changes, else they are counted',
+    ),
+  }),
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
-  async execute(input, { workspaceId }) {
-    if (typeof input.left !== 'string' || typeof input.right !== 'string') {
-      return { error: 'Both left and right are required' };
-    }
+  run(input, { workspaceId }) {
     const left = resolveText(input.left, workspaceId);
     if ('error' in left) return left;
     const right = resolveText(input.right, workspaceId);
@@ -42,7 +37,7 @@ export const compareArtifacts: ToolDefinition = {
       ? compareUnified(left.text, right.text, labels)
       : compareInNumbers(left.text, right.text, labels);
   },
-};
+});
 
 /** The text that an argument means: that of a document by its id, or the argument itself. */
 export function resolveText(

@@ -1,30 +1,24 @@
 import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { extractWebContent } from '#main/web/index.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { requiredText } from '../support/parseInput.ts';
 
 const SNIPPET_CHARS = 2000;
 
-export const fetchLinkedContent: ToolDefinition = {
+export const fetchLinkedContent = defineTool({
   name: 'fetch_linked_content',
   description:
     'Fetch the web page that a linked context file was made from, as it stands now. You get its start and an evidence id: read the rest with read_evidence.',
-  inputSchema: {
-    type: 'object',
-    properties: { context_id: { type: 'string', description: 'The id of the context file' } },
-    required: ['context_id'],
-  },
+  input: z.object({ context_id: requiredText.describe('The id of the context file') }),
   sideEffects: 'external_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
-  async execute(input, { workspaceId, task, signal }) {
-    const id = trimmedText(input.context_id);
-    if (!id) return { error: 'context_id is required' };
+  async run({ context_id: id }, { workspaceId, task, signal }) {
     const { title, sourceUrl } = knowledgeDocs;
     const doc = getDb()
       .select({ title, sourceUrl })
@@ -60,4 +54,4 @@ export const fetchLinkedContent: ToolDefinition = {
       return { error: `Failed to fetch ${url}: ${error instanceof Error ? error.message : String(error)}` };
     }
   },
-};
+});

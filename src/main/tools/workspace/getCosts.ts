@@ -1,11 +1,15 @@
 import { and, count, eq, gte, sql } from 'drizzle-orm';
+import { z } from 'zod';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { choice } from '../support/parseInput.ts';
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 
+const PERIODS = ['today', 'week', 'month', 'all'] as const;
+
 /** Days and months are those of this computer. */
-function startOfPeriod(period: string, now: Date): Date {
+function startOfPeriod(period: (typeof PERIODS)[number], now: Date): Date {
   switch (period) {
     case 'today':
       return new Date(now.getFullYear(), now.getMonth(), now.getDate());
@@ -13,28 +17,21 @@ function startOfPeriod(period: string, now: Date): Date {
       return new Date(now.getTime() - WEEK_MS);
     case 'month':
       return new Date(now.getFullYear(), now.getMonth(), 1);
-    default:
+    case 'all':
       return new Date(0);
   }
 }
 
-export const getCosts: ToolDefinition = {
+export const getCosts = defineTool({
   name: 'get_costs',
   description: 'What the AI models of this workspace have cost, in US dollars, with tokens and calls.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      period: { type: 'string', enum: ['today', 'week', 'month', 'all'], description: 'Default: today' },
-    },
-  },
+  input: z.object({ period: choice(PERIODS, 'today') }),
   sideEffects: 'internal_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   parallelSafe: true,
   mockResponse: { period: 'today', totalCost: 0.12, totalTokens: 42_000, callCount: 7 },
-  async execute(input, { workspaceId }) {
-    const period = typeof input.period === 'string' ? input.period : 'today';
+  run({ period }, { workspaceId }) {
     const { cost, inputTokens, outputTokens, createdAt } = llmUsage;
     const since = timestamp(startOfPeriod(period, new Date()));
     const total = getDb()
@@ -48,4 +45,4 @@ export const getCosts: ToolDefinition = {
       .get();
     return { period, ...total };
   },
-};
+});

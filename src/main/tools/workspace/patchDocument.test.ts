@@ -69,8 +69,8 @@ test('a patch that cannot be applied whole leaves the file as it was', async () 
   for (const [op, error] of [
     [replace('fee', 'rate'), 'ambiguous: "fee" matched 2 times'],
     [replace('annual', 'x', 'headers_footers'), 'not found: "annual"'],
-    [replace('annual', 12), 'ops must be'],
-    [{ op: 'delete', find: 'annual', replacement: '' }, 'ops must be'],
+    [replace('annual', 12), 'ops.1.replacement'],
+    [{ op: 'delete', find: 'annual', replacement: '' }, 'ops.1.op'],
   ] as const) {
     expect(await patch([sound, op])).toEqual({ error: expect.stringContaining(error) });
   }

@@ -1,55 +1,50 @@
 import { and, eq } from 'drizzle-orm';
+import { z } from 'zod';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { parseOps, patchDocx, UnreadableFileError } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
 import { isKeptAsWordFile, nextContentTime } from '#shared/schemas/artifact.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { oneOfOrNone, requiredText } from '../support/parseInput.ts';
 import { saveFileVersion } from './saveArtifactVersion.ts';
 
-export const patchDocument: ToolDefinition = {
+/** A dropped operation would pass as done, so all of them must be usable. */
+const OpsSchema = z
+  .array(
+    z.object({
+      op: z.literal('replace_text'),
+      find: z
+        .string()
+        .refine((text) => text !== '', 'is required')
+        .describe(
+          'Text within one paragraph or table cell, without markdown marks. It must occur only once: add the words around it if needed.',
+        ),
+      replacement: z.string().describe('Plain text on one line; empty to delete'),
+      scope: oneOfOrNone(['all', 'body', 'headers_footers']),
+    }),
+  )
+  .refine((ops) => ops.length > 0, 'must not be empty');
+
+const CallSchema = z.object({ artifactId: requiredText, ops: OpsSchema });
+
+export const patchDocument = defineTool({
   name: 'patch_document',
   description:
     'Replace text inside a Word document that is kept as a file, leaving its formatting alone. The operations run in order, and either all are applied or none.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      artifactId: { type: 'string', description: 'The id of the Word document' },
-      ops: {
-        type: 'array',
-        items: {
-          type: 'object',
-          properties: {
-            op: { type: 'string', enum: ['replace_text'] },
-            find: {
-              type: 'string',
-              description:
-                'Text within one paragraph or table cell, without markdown marks. It must occur only once: add the words around it if needed.',
-            },
-            replacement: { type: 'string', description: 'Plain text on one line; empty to delete' },
-            scope: { type: 'string', enum: ['all', 'body', 'headers_footers'], description: 'Default: all' },
-          },
-          required: ['op', 'find', 'replacement'],
-        },
-      },
-    },
-    required: ['artifactId', 'ops'],
-  },
+  input: CallSchema,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   riskLevel: 'medium',
   reliability: 'non_idempotent',
   permissionCategory: 'write_artifacts',
   requiresArtifactEditing: true,
   excludedArtifactTypes: ['slides', 'spreadsheet', 'html'],
   asProposal(input, { workspaceId }) {
-    const document = getDb().select().from(artifacts).where(isIn(workspaceId, input.artifactId)).get();
     // What can only fail is not worth a question.
-    const canWork = document && isKeptAsWordFile(document) && isWhole(input.ops, parseOps(input.ops).length);
-    return canWork ? { artifactId: document.id, ops: input.ops } : undefined;
+    const call = CallSchema.safeParse(input).data;
+    const document = call && getDb().select().from(artifacts).where(isIn(workspaceId, call.artifactId)).get();
+    return document && isKeptAsWordFile(document) ? { ...call } : undefined;
   },
-  async execute(input, { workspaceId }) {
-    const id = String(input.artifactId);
+  async run({ artifactId: id, ops }, { workspaceId }) {
     const isDocument = isIn(workspaceId, id);
     const document = getDb().select().from(artifacts).where(isDocument).get();
     const missing = { error: `Artifact not found: ${id}` };
@@ -58,16 +53,9 @@ export const patchDocument: ToolDefinition = {
     if (!filePath || !isKeptAsWordFile(document)) {
       return { error: 'This document is not kept as a Word file. Change it with the edit tool.' };
     }
-    const ops = parseOps(input.ops);
-    if (!isWhole(input.ops, ops.length)) {
-      return {
-        error: 'ops must be a list of { op: "replace_text", find, replacement }, each with a text to find.',
-      };
-    }
-
     let outcome;
     try {
-      outcome = await patchDocx(filePath, ops, ({ content, fileSize, replacements, replaceFile }) =>
+      outcome = await patchDocx(filePath, parseOps(ops), ({ content, fileSize, replacements, replaceFile }) =>
         getDb().transaction((tx) => {
           // Read again: the document may have been written or deleted while the file was patched.
           const before = tx.select().from(artifacts).where(isDocument).get();
@@ -92,14 +80,7 @@ export const patchDocument: ToolDefinition = {
     if ('replacements' in outcome) eventBus.emit({ type: 'artifact.updated', artifactId: id });
     return outcome;
   },
-};
+});
 
-const isIn = (workspaceId: string, id: unknown) =>
-  and(eq(artifacts.id, String(id)), eq(artifacts.workspaceId, workspaceId));
-
-/** A dropped operation would pass as done, and a replacement that is no text would delete what was found. */
-const isWhole = (raw: unknown, usable: number): boolean =>
-  Array.isArray(raw) &&
-  usable > 0 &&
-  raw.length === usable &&
-  raw.every((op) => isRecord(op) && typeof op.replacement === 'string');
+const isIn = (workspaceId: string, id: string) =>
+  and(eq(artifacts.id, id), eq(artifacts.workspaceId, workspaceId));

@@ -1,6 +1,7 @@
+import { z } from 'zod';
 import { timestamp } from '#main/db/index.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
-import { trimmedText } from '../support/inputText.ts';
+import { defineTool } from '../registry/defineTool.ts';
+import { number, requiredText } from '../support/parseInput.ts';
 
 const CARRIERS = [
   {
@@ -50,30 +51,18 @@ export const buildFreightQuotes = (
 });
 
 /** Only for the freight demo: its carriers are made up. */
-export const quoteFreight: ToolDefinition = {
+export const quoteFreight = defineTool({
   name: 'quote_freight',
   description: 'Get quotes of the demo carriers for a shipment.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      origin: { type: 'string' },
-      destination: { type: 'string' },
-      grossWeightKg: { type: 'number', description: 'In kilograms' },
-    },
-    required: ['origin', 'destination', 'grossWeightKg'],
-  },
+  input: z.object({
+    origin: requiredText,
+    destination: requiredText,
+    grossWeightKg: number.refine((weight) => weight > 0, 'must be above 0'),
+  }),
   sideEffects: 'none',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   parallelSafe: true,
-  async execute(input) {
-    const origin = trimmedText(input.origin);
-    const destination = trimmedText(input.destination);
-    const weight = Number(input.grossWeightKg);
-    if (!origin || !destination || !(weight > 0)) {
-      return { error: 'origin, destination and a grossWeightKg above 0 are required' };
-    }
-    return buildFreightQuotes(origin, destination, weight, timestamp());
-  },
-};
+  run: ({ origin, destination, grossWeightKg }) =>
+    buildFreightQuotes(origin, destination, grossWeightKg, timestamp()),
+});

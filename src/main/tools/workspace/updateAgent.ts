@@ -11,8 +11,7 @@ import {
   ownLimits,
   PermissionsSchema,
 } from '../permissions/agentLimits.ts';
-import { PERMISSION_CATEGORIES } from '../permissions/permissionCategories.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import {
   AGENT_STATUSES,
@@ -20,13 +19,13 @@ import {
   OUTPUT_LENGTHS,
   RISK_TOLERANCES,
 } from '../support/fieldValues.ts';
-import { trimmedText } from '../support/inputText.ts';
-import { limits, oneOf, parseInput } from '../support/parseInput.ts';
+import { limits, oneOf, requiredText } from '../support/parseInput.ts';
 
 const log = createLogger('workspace-tools');
 
 const AgentChanges = z.object({
-  name: z.string().trim().min(1).optional(),
+  id: requiredText,
+  name: requiredText.optional(),
   role: z.string().optional(),
   description: z.string().optional(),
   writingStyle: z.string().optional(),
@@ -37,55 +36,31 @@ const AgentChanges = z.object({
   restrictions: limits.optional(),
   tools: limits.optional(),
   permissions: PermissionsSchema.optional(),
+  preferredModel: z.string().trim().optional().describe('Empty: no preference'),
 });
 
-const text = { type: 'string' };
-const texts = { type: 'array', items: text };
-
-export const updateAgent: ToolDefinition = {
+export const updateAgent = defineTool({
   name: 'update_agent',
   description:
     'Change the settings of an agent. Give only the fields that change; a list replaces the whole list.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      id: text,
-      name: text,
-      role: text,
-      description: text,
-      writingStyle: text,
-      riskTolerance: { ...text, enum: RISK_TOLERANCES },
-      outputLength: { ...text, enum: OUTPUT_LENGTHS },
-      citationPolicy: { ...text, enum: CITATION_POLICIES },
-      restrictions: texts,
-      tools: texts,
-      permissions: { type: 'array', items: { ...text, enum: PERMISSION_CATEGORIES } },
-      preferredModel: { ...text, description: 'Empty: no preference' },
-      status: { ...text, enum: AGENT_STATUSES },
-    },
-    required: ['id'],
-  },
+  input: AgentChanges,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   riskLevel: 'medium',
   reliability: 'idempotent_write',
   permissionCategory: 'write_artifacts',
   mockResponse: { id: 'agent-mock', entityType: 'agent', name: 'Sample agent', updated: ['role'] },
-  async execute(input, context) {
-    const id = trimmedText(input.id);
-    if (!id) return { error: 'id is required' };
+  run({ id, ...given }, context) {
     const isAgent = and(eq(agents.id, id), eq(agents.workspaceId, context.workspaceId));
     const readAgent = () => getDb().select().from(agents).where(isAgent).get();
     const agent = readAgent();
     if (!agent) return { error: `Agent not found: ${id}` };
 
-    const { data, error } = parseInput(AgentChanges, input);
-    if (error !== undefined) return { error };
-    const refusal = changeRefusal(context.task, agent, { ...agent, ...data });
+    const refusal = changeRefusal(context.task, agent, { ...agent, ...given });
     if (refusal) return { error: refusal };
+    const { preferredModel } = given;
     const changes = {
-      ...data,
-      ...('preferredModel' in input && { preferredModel: trimmedText(input.preferredModel) || null }),
+      ...given,
+      ...(preferredModel !== undefined && { preferredModel: preferredModel || null }),
     };
     const updated = Object.keys(changes);
     if (updated.length === 0) {
@@ -95,7 +70,7 @@ export const updateAgent: ToolDefinition = {
     log.info({ agentId: id, updated }, 'Agent updated via tool');
     return announceEntity(context, { id, entityType: 'agent', name: readAgent()?.name ?? '', updated });
   },
-};
+});
 
 type Agent = typeof agents.$inferSelect;
 

@@ -3,13 +3,13 @@ import { z } from 'zod';
 import { getDb, timestamp, todos } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { assignmentRefusal } from '../permissions/agentLimits.ts';
-import type { ToolDefinition } from '../registry/toolDefinition.ts';
+import { defineTool } from '../registry/defineTool.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES, TODO_STATUSES } from '../support/fieldValues.ts';
-import { trimmedText } from '../support/inputText.ts';
-import { oneOf, parseInput, requiredText } from '../support/parseInput.ts';
+import { oneOf, requiredText } from '../support/parseInput.ts';
 
 const TodoChanges = z.object({
+  id: requiredText.describe('From search_workspace'),
   title: requiredText.optional(),
   description: z.string().optional(),
   priority: oneOf(TODO_PRIORITIES).optional(),
@@ -18,23 +18,11 @@ const TodoChanges = z.object({
 
 const isOver = (status: string | undefined): boolean => status === 'done' || status === 'cancelled';
 
-export const updateTodo: ToolDefinition = {
+export const updateTodo = defineTool({
   name: 'update_todo',
-  description:
-    'Change a to-do: its status, priority, title or description. Find its id with search_workspace.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      id: { type: 'string' },
-      title: { type: 'string' },
-      description: { type: 'string' },
-      priority: { type: 'string', enum: TODO_PRIORITIES },
-      status: { type: 'string', enum: TODO_STATUSES },
-    },
-    required: ['id'],
-  },
+  description: 'Change or close a to-do. Give only what changes.',
+  input: TodoChanges,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   riskLevel: 'low',
   reliability: 'idempotent_write',
   mockResponse: {
@@ -43,15 +31,11 @@ export const updateTodo: ToolDefinition = {
     name: 'Sample to-do',
     updated: ['status', 'completedAt'],
   },
-  async execute(input, context) {
-    const id = trimmedText(input.id);
-    if (!id) return { error: 'id is required' };
+  run({ id, ...data }, context) {
     const isTodo = and(eq(todos.id, id), eq(todos.workspaceId, context.workspaceId));
     const todo = getDb().select().from(todos).where(isTodo).get();
     if (!todo) return { error: `Todo not found: ${id}` };
 
-    const { data, error } = parseInput(TodoChanges, input);
-    if (error !== undefined) return { error };
     if (Object.keys(data).length === 0) {
       return {
         error: 'No fields to update. Provide at least one of: status, priority, title, description.',
@@ -76,4 +60,4 @@ export const updateTodo: ToolDefinition = {
       updated: Object.keys(changes),
     });
   },
-};
+});

@@ -67,9 +67,7 @@ test('adds up what models cost in a period', async () => {
     totalTokens: 15,
     callCount: 1,
   });
-  const counts = ['week', 'month', 'ever'].map(
-    async (period) => (await call(getCosts, { period })).callCount,
-  );
+  const counts = ['week', 'month', 'all'].map(async (period) => (await call(getCosts, { period })).callCount);
   expect(await Promise.all(counts)).toEqual([2, 3, 4]);
 });
 
@@ -149,7 +147,7 @@ test('a task that is done has a time of completion until it is opened again', as
   expect(events).toEqual(['todo.updated', 'todo.awaiting_review', 'todo.updated']);
 
   expect((await call(updateTodo, { id: 't', status: 'finished' })).error).toContain('must be one of');
-  expect((await call(updateTodo, { id: 't', title: ' ' })).error).toContain('title: ');
+  expect((await call(updateTodo, { id: 't', title: ' ' })).error).toContain('title ');
   expect((await call(updateTodo, { id: 't' })).error).toContain('No fields to update');
   expect(await call(updateTodo, { id: 't', status: 'done' }, { ...toolContext(), workspaceId: 'x' })).toEqual(
     {
@@ -169,7 +167,6 @@ test('an agent is changed field by field, and never loses its limits to a broken
     { permissions: 'all' },
     { restrictions: 'none' },
     { tools: 'fetch_web' },
-    { tools: null },
     { tools: [5] },
     { riskTolerance: 'wild' },
   ]) {
@@ -191,11 +188,12 @@ test('an agent is changed field by field, and never loses its limits to a broken
     id: 'a',
     name: 'Eve',
     tools: [],
+    restrictions: null,
     preferredModel: '',
     permissions: [],
   });
   expect(answer).toMatchObject({ name: 'Eve', updated: ['name', 'tools', 'permissions', 'preferredModel'] });
-  expect(stored()).toMatchObject({ permissions: [], tools: [], preferredModel: null });
+  expect(stored()).toMatchObject({ ...limits, permissions: [], tools: [], preferredModel: null });
 });
 
 test('compares texts by their lines', async () => {
