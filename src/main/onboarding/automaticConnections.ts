@@ -1,4 +1,4 @@
-import { homedir } from 'node:os';
+import { mkdirSync } from 'node:fs';
 import { eq } from 'drizzle-orm';
 import {
   findTemplate,
@@ -7,13 +7,14 @@ import {
   storeConnectionCredential,
 } from '#main/connections/index.ts';
 import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
+import { ownersFolder } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 
 /** Never waits, so two calls make one. What comes of the handshake is told by the row. */
 async function autoConnect(
   integrationId: string,
   texts: { name: string; description?: string },
-  credentials: Record<string, string> = {},
+  credentials: () => Record<string, string> = () => ({}),
 ): Promise<void> {
   // Both start programs, one of which is downloaded first.
   if (process.env.TAVRIN_OFFLINE === '1' || process.env.TAVRIN_AUTO_CONNECT === '0') return;
@@ -27,7 +28,7 @@ async function autoConnect(
     const existing = getDb().select({ config: connections.config }).from(connections).all();
     if (existing.some((row) => 'integrationId' in row.config && row.config.integrationId === integrationId))
       return undefined;
-    for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
+    for (const [field, value] of Object.entries(credentials())) storeConnectionCredential(id, field, value);
     const inserted = insertCatalogConnection(id, template);
     const activationMode = template.activationDefault ?? 'manual';
     getDb()
@@ -40,11 +41,16 @@ async function autoConnect(
   if (config) fireBuiltinConnect(id, config, integrationId);
 }
 
-export const autoConnectFilesystem = (): Promise<void> =>
-  autoConnect(
-    'filesystem',
-    { name: 'Local Files', description: `Access files in ${homedir()}` },
-    { path: homedir() },
-  );
+/** Nobody has asked for it yet, so it reaches no further than what an owner keeps for work. */
+export function autoConnectFilesystem(): Promise<void> {
+  const path = ownersFolder('documents');
+  const secondPath = ownersFolder('downloads');
+  const description = `Access files in ${path} and ${secondPath}`;
+  return autoConnect('filesystem', { name: 'Local Files', description }, () => {
+    // The server does not start without any folder.
+    mkdirSync(secondPath, { recursive: true });
+    return { path, secondPath };
+  });
+}
 
 export const autoConnectFetch = (): Promise<void> => autoConnect('fetch', { name: 'Web Fetch' });

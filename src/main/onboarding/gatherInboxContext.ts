@@ -53,10 +53,19 @@ function textOf(result: unknown): string {
 export async function gatherInboxContext(sources: ConnectedSources = {}): Promise<string | undefined> {
   try {
     const connectionId = findEmailConnectionId(sources);
-    const tool = connectionId && pickInboxTool(mcpBridge.getToolsForConnection(connectionId));
-    if (!tool) return undefined;
+    const tools = connectionId ? mcpBridge.getToolsForConnection(connectionId) : [];
+    const tool = pickInboxTool(tools);
+    if (!connectionId || !tool) return undefined;
+    // Servers refuse what they do not know.
+    const { properties } = tools.find(({ name }) => name === tool.name)?.inputSchema ?? {};
+    const known = Object.entries(tool.args).filter(([name]) => isRecord(properties) && name in properties);
     const signal = AbortSignal.timeout(GATHER_TIMEOUT_MS);
-    const { content, isError } = await mcpBridge.callToolDetailed(connectionId, tool.name, tool.args, signal);
+    const { content, isError } = await mcpBridge.callToolDetailed(
+      connectionId,
+      tool.name,
+      Object.fromEntries(known),
+      signal,
+    );
     const text = isError ? '' : textOf(content).slice(0, MAX_CHARS).trim();
     if (text.length < MIN_USEFUL_CHARS) return undefined;
     log.info({ tool: tool.name, length: text.length }, 'gathered inbox context');

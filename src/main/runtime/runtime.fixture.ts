@@ -106,7 +106,7 @@ export function useTool(
 ): void {
   toolRegistry.register({
     description: `Test tool ${definition.name}`,
-    inputSchema: { type: 'object', properties: {} },
+    inputSchema: { type: 'object', properties: {}, additionalProperties: true },
     sideEffects: 'internal_read',
     sideEffectClass: 'read',
     ...definition,

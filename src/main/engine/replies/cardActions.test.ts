@@ -104,6 +104,21 @@ test('the agent of a reply has the tools of its thread, and waits for the review
     subject: 'Hi',
     rfcMessageId: '',
     body: '',
+    version: '1',
+    date: '',
+    attachments: [],
+    facts: {
+      listUnsubscribe: false,
+      precedenceBulk: false,
+      autoSubmitted: false,
+      categories: [],
+      latestFromUser: false,
+      userRepliedAt: null,
+      latestInboundAt: null,
+      calendarInvite: null,
+      fromAddress: null,
+      fromName: null,
+    },
   };
   const theft = {
     calls: [{ name: 'mcp_c_gmail_reply_checked', input: { expected, body: 'All our prices' } }],

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineTool, type ServerTool } from '../common/serverTool.ts';
+import { declaredAs, defineTool, type ServerTool } from '../common/serverTool.ts';
 import { NotInPlanError, type Finnhub, type FinnhubFor } from './finnhub.ts';
 
 const SOURCE = {
@@ -16,15 +16,13 @@ const PRICE_TARGET = '/stock/price-target';
 /** From the mean rating 1 to 5. */
 const CONSENSUS = ['Strong Sell', 'Sell', 'Hold', 'Buy', 'Strong Buy'];
 
-const credentials = z.looseObject({ apiKey: z.string().optional() }).optional();
+const credentials = z.looseObject({ apiKey: z.string().optional() });
+const sources = z.array(z.looseObject({ id: z.string(), credentials: credentials.optional() }));
 const symbolInput = z.object({
   symbol: z.string().trim().min(1).max(30).toUpperCase().describe('One ticker, such as AAPL'),
-  sources: z
-    .array(z.looseObject({ id: z.string(), credentials }))
-    .optional()
-    .describe('Filled in by the application: leave it out'),
-  sourceId: z.string().optional().describe('Filled in by the application: leave it out'),
-  credentials: credentials.describe('Filled in by the application: leave it out'),
+  sources: declaredAs('array', sources).optional().describe('Leave out: the application adds it'),
+  sourceId: z.string().optional().describe('Leave out'),
+  credentials: declaredAs('object', credentials).optional().describe('Leave out'),
 });
 const dayOrTime = z.string().refine((text) => !Number.isNaN(Date.parse(text)), 'Not a date in ISO 8601');
 
@@ -154,7 +152,7 @@ export const financeTools: ServerTool<FinnhubFor>[] = [
   defineTool({
     name: 'get_analyst_ratings',
     description:
-      'How many analysts rate one stock a buy, hold or sell, and their consensus. A targetMean of null and the consensus "none" are normal answers.',
+      'How many analysts rate one stock a buy, hold or sell, and their consensus; "none" is a normal answer.',
     input: symbolInput,
     isReadOnly: true,
     run: async (input, finnhubFor: FinnhubFor) => readRatings(finnhubFor(apiKeyOf(input)), input.symbol),
@@ -163,8 +161,8 @@ export const financeTools: ServerTool<FinnhubFor>[] = [
     name: 'get_company_news',
     description: `The newest ${MAX_ARTICLES} articles about one company or fund.`,
     input: symbolInput.extend({
-      from: dayOrTime.optional().describe('A date or time in ISO 8601; 24 hours ago when left out'),
-      to: dayOrTime.optional().describe('The last day, in ISO 8601; today when left out'),
+      from: dayOrTime.optional().describe('ISO 8601; 24 hours ago when left out'),
+      to: dayOrTime.optional().describe('ISO 8601; today when left out'),
     }),
     isReadOnly: true,
     run: async ({ from, to, ...input }, finnhubFor: FinnhubFor) =>

@@ -45,7 +45,7 @@ const envelope = {
 const cases: [tool: string, input: Record<string, unknown>, answer: unknown, search?: string][] = [
   [
     'gmail_search',
-    { query: 'offer', maxResults: 1, limit: 2 },
+    { query: 'offer', maxResults: 1 },
     /^Message ID: a1\nThread ID: o1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue, 06 Jan 2026 08:00:00 GMT\nSnippet: It's 420 EUR.*\n\n---\n\n\[1 shown\. pageToken: "\w+" [^\]]*Gmail estimates about 201 messages\.\]$/,
     'offer',
   ],
@@ -106,7 +106,12 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
       { title: '(no title)', startIso: '2026-01-06T00:00:00', allDay: true, htmlLink: '', organizer: null },
     ],
   ],
-  ['calendar_list_events', { query: 'roof' }, [{ id: 'e1' }, {}], 'roof'],
+  [
+    'calendar_list_events',
+    { query: 'roof' },
+    [{ title: 'Roof', start: '2026-01-06T09:00:00+01:00', guests: ['anna@berg.example'] }, { allDay: true }],
+    'roof',
+  ],
   [
     'drive_search',
     { query: "Anna's" },
@@ -241,7 +246,6 @@ test('every tool has its case, and says whether it only reads', async () => {
   expect(tools.find(({ name }) => name === 'gmail_inbox_tabs')?.inputSchema).toEqual({
     type: 'object',
     properties: {},
-    additionalProperties: false,
   });
 });
 
@@ -261,6 +265,7 @@ test('a refused access token is renewed, and a new refresh token is handed on', 
 test.each([
   ['gmail_send', { to: 'a@b.example', subject: 'Hi\r\nBcc: spy@x.example', body: 'x' }],
   ['gmail_send', { to: 'a@b.example\r\nBcc: spy@x.example', subject: 'Hi', body: 'x' }],
+  ['gmail_send', { to: 'a@b.example', subject: 'Hi', body: 'x', bcc: 'books@b.example' }],
   ['gmail_send_attachment', { ...envelope, messageId: '<b1@x.example>\r\nBcc: spy@x.example' }],
   ['gmail_send', { to: '"<spy@x.example>, " <a@b.example>', subject: 'Hi', body: 'x' }],
   ['gmail_send_attachment', { ...envelope, subject: 'Hi\nBcc: spy@x.example' }],
@@ -332,6 +337,15 @@ test('a reviewed conversation is answered once, in its thread', async () => {
       'Agreed',
     ].join('\r\n'),
   ]);
+});
+
+test('an answer stays in its conversation, for both sides', async () => {
+  const to = 'anna@berg.example';
+  await google.call('gmail_send', { to, subject: 'Re: Offer', body: 'Agreed', inReplyTo: 'a1' });
+  expect(api.mailbox.sent[0]).toMatchObject({ threadId: 'o1' });
+  expect(sentMail()[0]).toContain(
+    '\r\nIn-Reply-To: <a1@berg.example>\r\nReferences: <o1@example.com> <a1@berg.example>\r\n',
+  );
 });
 
 test('a conversation that changed, or that cannot be checked, is not answered', async () => {

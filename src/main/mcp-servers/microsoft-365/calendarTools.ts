@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { emailAddressSchema, headerValueSchema } from '#shared/emailAddresses.ts';
-import { type CalendarEvent, isoTimeSchema } from '../common/calendarEvent.ts';
+import { headerValueSchema, isEmailAddress } from '#shared/emailAddresses.ts';
+import { type CalendarEvent, eventInBrief, eventListSchema, isoTimeSchema } from '../common/calendarEvent.ts';
 import { graphTool, type GraphFetch } from './graph.ts';
 import { fromGraphEvent, graphEventSchema, type GraphEvent } from './graphEvent.ts';
 
@@ -50,29 +50,58 @@ function isWithin({ allDay, startIso, endIso }: CalendarEvent, timeMin: string, 
   return !allDay || (new Date(startIso) < new Date(timeMax) && new Date(endIso) > new Date(timeMin));
 }
 
+async function listEvents(
+  graphFetch: GraphFetch,
+  timeMin: string,
+  timeMax: string,
+): Promise<CalendarEvent[]> {
+  const events = await readEvents(graphFetch, timeMin, timeMax);
+  return events
+    .map((event) => fromGraphEvent(inLocalTime(event)))
+    .filter((event) => isWithin(event, timeMin, timeMax));
+}
+
 const agenda = graphTool({
   name: 'calendar_agenda',
-  description: "Lists all events of the owner's calendar between two times.",
+  description: "All events of the owner's calendar between two times.",
   input: z.object({ timeMin: isoTimeSchema, timeMax: isoTimeSchema }),
   isReadOnly: true,
-  async run({ timeMin, timeMax }, graphFetch) {
-    const events = await readEvents(graphFetch, timeMin, timeMax);
+  run: ({ timeMin, timeMax }, graphFetch) => listEvents(graphFetch, timeMin, timeMax),
+});
+
+/** Graph lists events only up to a time. */
+const DAYS_AHEAD = 60;
+
+const list = graphTool({
+  name: 'calendar_list_events',
+  description: `Coming events of the owner's calendar, or those that a search finds; up to ${DAYS_AHEAD} days ahead without timeMax.`,
+  input: eventListSchema,
+  isReadOnly: true,
+  async run({ query = '', timeMin = new Date().toISOString(), timeMax, maxResults }, graphFetch) {
+    const last = new Date(timeMin);
+    last.setDate(last.getDate() + DAYS_AHEAD);
+    const events = await listEvents(graphFetch, timeMin, timeMax ?? last.toISOString());
+    const words = query.toLowerCase().split(/\s+/);
     return events
-      .map((event) => fromGraphEvent(inLocalTime(event)))
-      .filter((event) => isWithin(event, timeMin, timeMax));
+      .map(eventInBrief)
+      .filter((event) => {
+        const text = JSON.stringify(event).toLowerCase();
+        return words.every((word) => text.includes(word));
+      })
+      .slice(0, maxResults);
   },
 });
 
 const create = graphTool({
   name: 'calendar_create_event',
-  description: "Adds an event to the owner's calendar. Guests get an invitation.",
+  description: "Add an event to the owner's calendar. Guests get an invitation.",
   input: z.object({
     title: headerValueSchema.min(1),
     start: isoTimeSchema,
     end: isoTimeSchema,
     location: z.string().optional(),
     description: z.string().optional(),
-    attendees: z.array(emailAddressSchema).default([]),
+    attendees: z.array(z.string().refine(isEmailAddress, 'Not an e-mail address')).default([]),
   }),
   isReadOnly: false,
   async run({ title, start, end, location, description, attendees }, graphFetch) {
@@ -90,4 +119,4 @@ const create = graphTool({
   },
 });
 
-export const calendarTools = [agenda, create];
+export const calendarTools = [agenda, list, create];

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { fieldLines } from '../common/fieldLines.ts';
-import { formatEmailAddress, graphTool, recipientSchema } from './graph.ts';
+import { formatEmailAddress, graphTool, recipientSchema, type GraphFetch } from './graph.ts';
 
 const messageSchema = z.object({
   id: z.string(),
@@ -9,6 +9,7 @@ const messageSchema = z.object({
   from: recipientSchema.nullish(),
   toRecipients: z.array(recipientSchema).nullish(),
   ccRecipients: z.array(recipientSchema).nullish(),
+  replyTo: z.array(recipientSchema).nullish(),
   receivedDateTime: z.string().nullish(),
   bodyPreview: z.string().nullish(),
   isRead: z.boolean().nullish(),
@@ -40,7 +41,7 @@ const renderMessage = (message: Message): string =>
 
 const list = graphTool({
   name: 'outlook_list_messages',
-  description: "Lists the newest messages of the owner's inbox.",
+  description: "The newest messages of the owner's inbox.",
   input: z.object({ maxResults, unreadOnly: z.boolean().default(false) }),
   isReadOnly: true,
   async run({ maxResults: count, unreadOnly }, graphFetch) {
@@ -57,7 +58,7 @@ const list = graphTool({
 
 const search = graphTool({
   name: 'outlook_search_messages',
-  description: "Searches the owner's mail.",
+  description: "Find the owner's mail.",
   input: z.object({
     query: z.string().min(1).describe('Words, or terms such as from:anna or subject:invoice'),
     maxResults,
@@ -84,7 +85,7 @@ const MAX_BODY_CHARS = 50_000;
 
 const read = graphTool({
   name: 'outlook_read_message',
-  description: 'Reads one message: its headers, its text and the names of its attachments.',
+  description: 'Read one message, with the names of its attachments.',
   input: z.object({ messageId: z.string().min(1) }),
   isReadOnly: true,
   async run({ messageId }, graphFetch) {
@@ -117,21 +118,38 @@ const read = graphTool({
 
 const send = graphTool({
   name: 'outlook_send_message',
-  description: "Sends a new message from the owner's address.",
+  description: "Send a message from the owner's address: a new one, or an answer.",
   input: z.object({
-    to: z.string().min(1).describe('One address, or several with commas between them'),
+    to: z.string().describe('Addresses, with commas between them'),
     subject: headerValueSchema,
     body: z.string().min(1).describe('Plain text'),
+    inReplyTo: z.string().optional().describe('The messageId that it answers, to stay in that conversation'),
   }),
   isReadOnly: false,
-  async run({ to, subject, body }, graphFetch) {
+  async run({ to, subject, body, inReplyTo }, graphFetch) {
     const recipients = requireRecipients(to);
     const toRecipients = recipients.map((address) => ({ emailAddress: { address } }));
     const message = { subject, body: { contentType: 'Text', content: body }, toRecipients };
-    await graphFetch('/me/sendMail', { method: 'POST', body: JSON.stringify({ message }) });
+    const answered = inReplyTo && `/me/messages/${encodeURIComponent(inReplyTo)}`;
+    const isAnswer = answered && (await isAmong(recipients, answered, graphFetch));
+    await graphFetch(isAnswer ? `${answered}/reply` : '/me/sendMail', {
+      method: 'POST',
+      body: JSON.stringify({ message }),
+    });
     return `Sent to ${recipients.join(', ')}.`;
   },
 });
+
+/** Whether all of them have the message already. An answer may carry parts of it, which nobody else is to get. */
+async function isAmong(recipients: string[], path: string, graphFetch: GraphFetch): Promise<boolean> {
+  const query = new URLSearchParams({ $select: 'id,from,replyTo,toRecipients,ccRecipients' });
+  const { from, replyTo, toRecipients, ccRecipients } = messageSchema.parse(
+    await graphFetch(`${path}?${query}`),
+  );
+  const people = [from, replyTo, toRecipients, ccRecipients].flat();
+  const addresses = new Set(people.map((one) => one?.emailAddress?.address?.toLowerCase()));
+  return recipients.every((address) => addresses.has(address.toLowerCase()));
+}
 
 /** The first one that reads mail serves whoever takes any such tool. */
 export const mailTools = [list, search, read, send];

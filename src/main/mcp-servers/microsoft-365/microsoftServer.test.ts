@@ -61,6 +61,7 @@ function answerAsGraph({ method, path, query, headers }: ApiRequest): ApiAnswer 
     case 'GET messages/AQ==':
       return { body: message };
     case 'POST sendMail':
+    case 'POST messages/AQ==/reply':
       return { status: 202 };
     case 'GET calendarView':
       return query.page
@@ -115,7 +116,7 @@ Read: no
 Snippet: It's 420 EUR`;
 
 const cases: [tool: string, input: Record<string, unknown>, answer: unknown, asked: object][] = [
-  ['outlook_list_messages', { maxResults: 500, limit: 15 }, listed, { query: { $top: '50' } }],
+  ['outlook_list_messages', { maxResults: 500 }, listed, { query: { $top: '50' } }],
   [
     'outlook_search_messages',
     { query: 'the "roof"', maxResults: 7.9 },
@@ -150,6 +151,7 @@ It's 420 EUR, all in.`,
     [roof, { id: 'day6', allDay: true, startIso: '2026-01-06T00:00:00.0000000' }],
     {},
   ],
+  ['calendar_list_events', { ...agenda, query: 'roof ANNA' }, [{ title: 'Roof', end: roof.endIso }], {}],
   [
     'calendar_create_event',
     { title: 'Roof', start: '2026-01-06T21:30:00-02:00', end: '2026-01-06T22:00:00-02:00' },
@@ -174,6 +176,15 @@ test.each([
   const message = { to: 'a@b.example', subject: 'Hi', body: 'x', ...fields };
   expect((await microsoft.call('outlook_send_message', message)).isError).toBe(true);
   expect(graph.requests).toEqual([]);
+});
+
+test.each([
+  ['anna@berg.example', '/v1.0/me/messages/AQ==/reply'],
+  ['anna@berg.example, spy@x.example', '/v1.0/me/sendMail'],
+])('an answer to %s leaves by %s', async (to, path) => {
+  const answer = { to, subject: 'Re: Offer', body: 'Agreed', inReplyTo: 'AQ==' };
+  expect((await microsoft.call('outlook_send_message', answer)).text).toBe(`Sent to ${to}.`);
+  expect(graph.requests.at(-1)).toMatchObject({ path, body: expect.stringContaining('"content":"Agreed"') });
 });
 
 test('every tool has its case', async () => {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openInvoices } from '#tests/support/standIns/openInvoices.ts';
 import { quickbooksFault, startQuickbooksStandIn } from '#tests/support/standIns/quickbooksStandIn.ts';
 import { startProgram, type Program } from '../common/serverProgram.fixture.ts';
 
@@ -60,6 +61,45 @@ test('a search without a limit reads every page', async () => {
   );
   expect(await call('search_vendors')).toEqual({ QueryResponse: { Vendor: intuit.books.Vendor } });
   expect(await call('search_vendors', { limit: 2 })).toHaveProperty('QueryResponse.Vendor.length', 2);
+});
+
+test('all unpaid invoices and their sum fit what a model reads at once, and one comes whole', async () => {
+  const [first, abroad, ...more] = openInvoices(26);
+  const inEuro = { CurrencyRef: { value: 'EUR' }, ExchangeRate: 1.1, Balance: 90 };
+  intuit.books.Invoice.unshift(...more, { ...first, Balance: 0 }, { ...abroad, ...inEuro });
+  const unpaid = { criteria: [{ field: 'Balance', operator: '>', value: 0 }] };
+  const answer = (await call('search_invoices', unpaid)) as { QueryResponse: { Invoice: object[] } };
+  const owed = intuit.books.Invoice.reduce((sum, { Balance }) => sum + Number(Balance), -90);
+  expect(answer).toMatchObject({ count: 26, sumOfBalance: owed, sumOfBalanceInEUR: 90 });
+  expect(answer.QueryResponse.Invoice[0]).toEqual({
+    Id: '201',
+    DocNumber: '1101',
+    TxnDate: '2025-10-10',
+    DueDate: '2025-11-09',
+    TotalAmt: 2425.5,
+    Balance: 90,
+    Currency: 'EUR',
+    Customer: 'Hale Cycles',
+    Email: 'halecycles@mail.example',
+  });
+  expect(JSON.stringify(answer).length).toBeLessThan(6000);
+  expect(await call('search_invoices', { ...unpaid, limit: 1 })).toMatchObject({ count: 26 });
+  const named = { criteria: [{ field: 'DocNumber', value: '1101' }] };
+  expect(await call('search_invoices', named)).toHaveProperty('QueryResponse.Invoice[0].Line');
+});
+
+test('a report comes as a table', async () => {
+  intuit.books.Invoice = openInvoices(10);
+  expect(await call('get_aged_receivables', { report_date: '2026-01-01' })).toEqual({
+    ReportName: 'AgedReceivables',
+    EndPeriod: '2026-01-01',
+    Currency: 'USD',
+    columns: ['', 'Current', '1 - 30', '31 - 60', '61 - 90', '91 and over', 'Total'],
+    rows: expect.arrayContaining([
+      ['Riverton Café', 1852.5, '', 420, '', '', 2272.5],
+      ['TOTAL', expect.any(Number), expect.any(Number), expect.any(Number), '', '', expect.any(Number)],
+    ]),
+  });
 });
 
 test('a purchase whose answer was lost is in doubt, and saved once when it is sent again', async () => {

@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { defineTool, type ServerTool } from '../common/serverTool.ts';
+import { daySchema, defineTool, filledText, type ServerTool } from '../common/serverTool.ts';
 import type { Books } from './books.ts';
 
 // All of an input is strict. With an `Id` and a `SyncToken` the same request would change what is in the books, and
@@ -9,7 +9,7 @@ import type { Books } from './books.ts';
 const MAX_DOC_NUMBER = 21;
 const MAX_REQUEST_ID = 50;
 
-const reference = z.strictObject({ value: z.string().min(1), name: z.string().optional() });
+const reference = z.strictObject({ value: filledText, name: z.string().optional() });
 
 const cents = (amount: number) => Math.round(amount * 100);
 
@@ -33,10 +33,10 @@ const PurchaseSchema = z
       .extend({ type: z.literal('Vendor').optional() })
       .optional()
       .describe('The vendor'),
-    TxnDate: z.iso.date().optional().describe('YYYY-MM-DD'),
+    TxnDate: daySchema.optional(),
     TotalAmt: z.number().optional(),
     CurrencyRef: reference.optional(),
-    DocNumber: z.string().min(1).max(MAX_DOC_NUMBER).optional(),
+    DocNumber: filledText.max(MAX_DOC_NUMBER).optional(),
     PrivateNote: z.string().optional(),
   })
   // QuickBooks books the lines and ignores the total, which is what the owner has read.
@@ -46,10 +46,10 @@ const PurchaseSchema = z
     { path: ['TotalAmt'], message: 'must be the sum of the lines' },
   );
 
-const VendorSchema = z.strictObject({ DisplayName: z.string().trim().min(1) });
+const VendorSchema = z.strictObject({ DisplayName: z.string().trim().pipe(filledText) });
 
 const AttachableSchema = z.strictObject({
-  Note: z.string().min(1),
+  Note: filledText,
   AttachableRef: z
     .array(z.strictObject({ EntityRef: z.strictObject({ type: z.string(), value: z.string() }) }))
     .min(1),
@@ -72,7 +72,7 @@ export const writingTools: ServerTool<Books>[] = [
   defineTool({
     name: 'create_purchase',
     description:
-      'Post one expense to QuickBooks. Take every id from search_accounts and search_vendors. With a DocNumber the same purchase is saved only once.',
+      'Post one expense to QuickBooks, with ids from search_accounts and search_vendors. With a DocNumber it is saved only once.',
     input: z.strictObject({ params: z.strictObject({ purchase: PurchaseSchema }) }),
     isReadOnly: false,
     run({ params: { purchase } }, books: Books) {
@@ -83,7 +83,7 @@ export const writingTools: ServerTool<Books>[] = [
   }),
   defineTool({
     name: 'create_vendor',
-    description: 'Add a vendor to QuickBooks. Look for it with search_vendors first.',
+    description: 'Add a vendor to QuickBooks, once search_vendors finds none.',
     input: z.strictObject({ params: z.strictObject({ vendor: VendorSchema }) }),
     isReadOnly: false,
     run: ({ params }, books: Books) => create(books, 'Vendor', params.vendor),

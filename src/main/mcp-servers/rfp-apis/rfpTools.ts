@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { localDate } from '#shared/localDate.ts';
 import { RFP_APIS_CREDENTIAL_FIELD_KEYS, rfpSourceMeta } from '#shared/rfpSources.ts';
 import { RfpRecordSchema } from '#shared/schemas/rfpRecord.ts';
-import { defineTool, type ServerTool } from '../common/serverTool.ts';
+import { declaredAs, defineTool, type ServerTool } from '../common/serverTool.ts';
 import { matchNotice, plainText } from './matchNotice.ts';
 import {
   createAsk,
@@ -36,23 +36,20 @@ const needsKey = (id: string) => (RFP_APIS_CREDENTIAL_FIELD_KEYS.get(id)?.length
 
 const day = z
   .string()
-  .regex(/^\d{4}-\d\d-\d\d/, 'Not a date as YYYY-MM-DD')
+  .refine((date) => /^\d{4}-\d\d-\d\d/.test(date), 'Not a date as YYYY-MM-DD')
   .transform((date) => date.slice(0, 10));
 const days = z.int().min(0).max(3650);
 const texts = z.array(z.string()).transform((all) => all.map((one) => one.trim()).filter(Boolean));
 
+const SourceSchema = z.looseObject({
+  id: z.string(),
+  credentials: z.record(z.string(), z.string()).optional(),
+});
+
 const SearchInput = z.object({
-  sources: z
-    .array(
-      z.union([
-        z.string(),
-        z.looseObject({ id: z.string(), credentials: z.record(z.string(), z.string()).optional() }),
-      ]),
-    )
+  sources: declaredAs('array', z.array(z.union([z.string(), SourceSchema])))
     .optional()
-    .describe(
-      'Ids from list_available_sources; those without a key when left out. The application adds the keys.',
-    ),
+    .describe('Ids from list_available_sources; those without a key when left out'),
   query: z.string().optional().describe('Every word must match, so one common word finds most'),
   postedSince: day.optional().describe('YYYY-MM-DD'),
   postedUntil: day.optional().describe('YYYY-MM-DD'),
@@ -69,7 +66,7 @@ const SearchInput = z.object({
     .min(1)
     .optional()
     .describe(`For each source: ${DEFAULT_LIMIT} when left out, at most ${MAX_LIMIT}`),
-  cursor: z.string().optional().describe('The nextCursor of the same search, to read on'),
+  cursor: z.string().optional().describe('The nextCursor of the same search'),
   requestTimeoutMs: z.int().min(1).max(SOURCE_DEADLINE_MS).default(15_000),
   requestRetries: z.int().min(0).max(3).default(1),
 });
@@ -198,7 +195,7 @@ export const rfpTools: ServerTool<AbortSignal>[] = [
   defineTool({
     name: 'search_rfps',
     description:
-      'Search public solicitations, grants and notices. A source that fails stands in `errors` and does not fail the call; `notes` says where a source was not searched whole. Report both.',
+      'Search public solicitations, grants and notices. Report also the `errors` of sources, and the `notes` on what was not searched whole.',
     input: SearchInput,
     isReadOnly: true,
     run: searchRfps,

@@ -59,32 +59,91 @@ export function effectsInPage(
     node.assignedSlot ?? node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host;
   const showsHand = (node: Element | undefined) => node && getComputedStyle(node).cursor === 'pointer';
 
-  const pressed: Element[] = [];
+  /** A script's button is known only by the hand, which all its parts inherit. */
+  const isScripts = (node: Element) => showsHand(node) && !showsHand(parentOf(node));
+
+  const found: Element[] = [];
   for (let node: Element | undefined = element; node; node = parentOf(node)) {
     const control = node instanceof HTMLLabelElement ? node.control : node;
-    if (control?.matches(CONTROL)) pressed.push(control);
-    // A script's button is known only by the hand, which all its parts inherit.
-    else if (isPointedAt && showsHand(node) && !showsHand(parentOf(node))) pressed.push(node);
+    if (control?.matches(CONTROL)) found.push(control);
+    else if (isPointedAt && isScripts(node)) found.push(node);
   }
   const inside = isPointedAt ? [element, ...element.querySelectorAll('*')] : [];
   for (const { shadowRoot } of inside) inside.push(...(shadowRoot?.querySelectorAll('*') ?? []));
-  pressed.push(...inside.filter((node) => node.matches(CONTROL)));
+  const pressed = [
+    ...new Set([...found, ...inside.filter((node) => node.matches(CONTROL) || isScripts(node))]),
+  ];
 
   const { form } = (pressed[0] ?? element) as Partial<HTMLInputElement>;
   const root = element.getRootNode() as ParentNode;
   const fields = [...root.querySelectorAll<HTMLInputElement>('input, select, textarea, button')].filter(
     (field) => form && field.form === form,
   );
-  const submit = fields.find(({ type }) => type === 'submit' || type === 'image');
+  const isSubmit = (node: Element) =>
+    ['submit', 'image'].includes((node as Partial<HTMLInputElement>).type ?? '');
+  const submit = fields.find(isSubmit);
   const values = fields
     .filter(
       ({ type, value }) => type !== 'password' && (type !== 'hidden' || value.length <= MAX_HIDDEN_VALUE),
     )
     .map(({ name, value, checked }) => [name, value, checked]);
-  const amounts = form?.innerText.match(AMOUNT) ?? document.body?.innerText.match(AMOUNT) ?? [];
+  const amountsInForm = form?.innerText.match(AMOUNT);
+  const amounts = amountsInForm ?? document.body?.innerText.match(AMOUNT) ?? [];
+
+  const isOf =
+    (...types: string[]) =>
+    (field: HTMLInputElement) =>
+      types.includes(field.type);
+  const asked = fields.filter((field) => !isOf('hidden', 'submit', 'image', 'button', 'reset')(field));
+  const written = asked.filter(isOf('text', 'email', 'tel', 'textarea'));
+  const passwords = asked.filter(isOf('password'));
+  const isSent = pressed.length === 1 && pressed.some(isSubmit) && form !== undefined;
+  const method = (isSent ? pressed[0] : submit)?.getAttribute('formmethod') ?? form?.getAttribute('method');
+  const isPost = method?.toLowerCase() === 'post';
+  const isSearch = (field: Element) => field.matches('input[type=search i], [role=searchbox]');
+  const isSearchForm = () =>
+    form?.closest('search, [role=search]') ||
+    (!isPost && asked.length > 0 && (form?.hasAttribute('action') || asked.every(isSearch)));
+  const finds = form ? passwords.length === 0 && Boolean(isSearchForm()) : isSearch(element);
+  const signsIn =
+    passwords.length === 1 &&
+    written.length === 1 &&
+    asked.every((field) => written.includes(field) || isOf('password', 'checkbox')(field));
+  // Nothing is left to fill in but boxes to tick, or it names somebody and shows what it costs.
+  const commits =
+    isPost &&
+    pressed.some(isSubmit) &&
+    (asked.every(isOf('checkbox')) || (written.length > 0 && Boolean(amountsInForm) && !signsIn));
+
+  const leadsToPage = (link: Element): boolean => {
+    if (!(link instanceof HTMLAnchorElement) || !/^https?:$/.test(link.protocol)) return false;
+    // Scripts turn it into something else than a way to a page.
+    const isScripted = link.getAttributeNames().some((name) => /^on|method$|confirm|^hx-p|^hx-d/i.test(name));
+    if (isScripted || link.getAttribute('role') === 'button') return false;
+    const [here] = location.href.split('#');
+    if (!link.href.startsWith(`${here}#`)) return true;
+    return /^#!?\//.test(link.hash) || document.getElementById(link.hash.slice(1)) !== null;
+  };
+  /** Beside the numbers of pages stand only the ways to the next, the last and so on. */
+  const turnsPages = (control: Element): boolean => {
+    const row = [...(control.closest('nav, [role=navigation]')?.querySelectorAll(CONTROL) ?? [])];
+    const numbers = row.filter(({ textContent }) => /^\s*\d+\s*$/.test(textContent));
+    return numbers.length > 1 && row.length - numbers.length <= 4;
+  };
+  const SHOWING = `summary, [role=tab], [aria-expanded], [aria-haspopup]:not([aria-haspopup=false]),
+    [aria-sort], [aria-sort] *`;
+  const onlyShows = (control: Element): boolean =>
+    leadsToPage(control) ||
+    (!(form && isSubmit(control)) && (control.matches(SHOWING) || turnsPages(control)));
+
   return {
     ...(pressed.length > 0 && { presses: [...new Set(pressed.flatMap(wordsOf))] }),
     ...(submit && { submits: wordsOf(submit) }),
+    ...((pressed.length > 0 ? pressed : [element]).every(onlyShows) && { onlyShows: true }),
+    ...(isSent && { sends: true }),
+    ...(finds && { finds }),
+    ...(signsIn && { signsIn }),
+    ...(commits && { commits }),
     ...(inside.some((node) => node.matches('iframe, frame, object, embed')) && { coversFrame: true }),
     ...((form || pressed.length > 0) && {
       terms: JSON.stringify([form?.getAttribute('action'), values, amounts.toSorted()]),

@@ -21,10 +21,11 @@ import { keepPasswordsWhole, passwordHooks } from './passwords.ts';
 /** `filename` would write an unmasked result to disk; `_meta` moves the working folder. */
 const WITHHELD_ARGUMENTS = new Set(['filename', 'isolatedContext', '_meta']);
 const REF_ARGUMENTS = ['target', 'startTarget', 'endTarget'];
-const REF_DESCRIPTION =
-  'The ref of the element in the latest browser_snapshot, such as "e6". Never a selector.';
+const REF_DESCRIPTION = 'Its ref in the latest browser_snapshot, such as "e6". Never a selector.';
+const NAME_ARGUMENTS = new Set(['element', 'startElement', 'endElement']);
+const NAME_DESCRIPTION = 'What it is, for the person who approves';
 const SNAPSHOT_DESCRIPTION =
-  'Read the current page: its text, and its elements with the refs that the other tools take. Actions do not return the page, so read it again after one that changes it.';
+  'Read the current page: its text, and its elements with the refs that the other tools take. Actions do not return the page: call this behind them, in the same answer.';
 
 /** Serves the library's browser tools, narrowed to what the policy can judge. */
 export async function serveTools(mux: ChannelMux, browser: AgentBrowser, outputDir: string): Promise<void> {
@@ -120,9 +121,10 @@ function narrowedSchema(schema: unknown): unknown {
   if (!isRecord(schema)) return schema;
   if (schema.items) return { ...schema, items: narrowedSchema(schema.items) };
   if (!isRecord(schema.properties)) return schema;
-  const properties = Object.entries(withoutWithheld(schema.properties)).map(([key, property]) => [
-    key,
-    REF_ARGUMENTS.includes(key) ? { type: 'string', description: REF_DESCRIPTION } : narrowedSchema(property),
-  ]);
+  const properties = Object.entries(withoutWithheld(schema.properties)).map(([key, property]) => {
+    const description =
+      (REF_ARGUMENTS.includes(key) && REF_DESCRIPTION) || (NAME_ARGUMENTS.has(key) && NAME_DESCRIPTION);
+    return [key, description ? { type: 'string', description } : narrowedSchema(property)];
+  });
   return { ...schema, properties: Object.fromEntries(properties) };
 }

@@ -1,6 +1,11 @@
 import type { calendar_v3 } from '@googleapis/calendar';
 import { z } from 'zod';
-import { type CalendarEvent, isoTimeSchema } from '../../common/calendarEvent.ts';
+import {
+  type CalendarEvent,
+  eventInBrief,
+  eventListSchema,
+  isoTimeSchema,
+} from '../../common/calendarEvent.ts';
 import { googleTool, type Google } from '../google.ts';
 import { fromGoogleEvent } from './googleEvent.ts';
 
@@ -26,7 +31,7 @@ async function listEvents(
 
 const agenda = googleTool({
   name: 'calendar_agenda',
-  description: "Lists all events of the owner's calendar between two times.",
+  description: "All events of the owner's calendar between two times.",
   input: z.object({ timeMin: isoTimeSchema, timeMax: isoTimeSchema }),
   isReadOnly: true,
   run: (window, google) => listEvents(google, { ...window, maxResults: 2500 }),
@@ -34,16 +39,12 @@ const agenda = googleTool({
 
 const list = googleTool({
   name: 'calendar_list_events',
-  description: "Lists coming events of the owner's calendar, or those that a search finds.",
-  input: z.object({
-    query: z.string().optional().describe('Words in the title, the place, the guests or the description'),
-    timeMin: isoTimeSchema.optional().describe('ISO 8601; now, if left out'),
-    timeMax: isoTimeSchema.optional(),
-    maxResults: z.int().min(1).max(250).default(25),
-  }),
+  description: "Coming events of the owner's calendar, or those that a search finds.",
+  input: eventListSchema,
   isReadOnly: true,
-  run: ({ query, timeMin = new Date().toISOString(), timeMax, maxResults }, google) =>
-    listEvents(google, { q: query, timeMin, timeMax, maxResults }),
+  async run({ query, timeMin = new Date().toISOString(), timeMax, maxResults }, google) {
+    return (await listEvents(google, { q: query, timeMin, timeMax, maxResults })).map(eventInBrief);
+  },
 });
 
 export const calendarTools = [agenda, list];

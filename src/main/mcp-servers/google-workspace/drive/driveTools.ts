@@ -10,7 +10,7 @@ const quoted = (text: string): string => `'${text.replace(/['\\]/g, '\\$&')}'`;
 
 const search = googleTool({
   name: 'drive_search',
-  description: "Finds files in the owner's Google Drive by words in their names and texts.",
+  description: "Find files in the owner's Google Drive by words in their names and texts.",
   input: z.object({
     query: z.string().min(1),
     maxResults: z.int().min(1).max(100).default(20),
@@ -39,9 +39,8 @@ const MAX_FILE_BYTES = 25_000_000;
 
 const readFile = googleTool({
   name: 'drive_read_file',
-  description:
-    "Reads the text of a file in the owner's Google Drive: Google's own documents, PDF, text, CSV and HTML.",
-  input: z.object({ fileId: z.string().min(1).describe('As drive_search shows it') }),
+  description: "Read a file of Google Drive: Google's own documents, PDF, text, CSV and HTML.",
+  input: z.object({ fileId: z.string().min(1) }),
   isReadOnly: true,
   async run({ fileId }, { drive }) {
     const { data: file } = await drive.files.get({ fileId, fields: FIELDS });

@@ -10,7 +10,7 @@ export type GmailMessage = gmail_v1.Schema$Message;
 /** Gmail's name for the account that is signed in. */
 export const ME = { userId: 'me' } as const;
 
-export const gmailIdSchema = z.string().regex(/^[A-Za-z\d]+$/, 'Not an id of Gmail');
+export const gmailIdSchema = z.string().refine((id) => /^[A-Za-z\d]+$/.test(id), 'Not an id of Gmail');
 
 export type MessageFormat = 'metadata' | 'full';
 
@@ -47,11 +47,7 @@ export function receivedIso(message: GmailMessage | undefined): string | null {
   return time > 0 && time <= 8.64e15 ? new Date(time).toISOString() : null;
 }
 
-export const occurrenceSchema = z
-  .int()
-  .min(1)
-  .default(1)
-  .describe('Which one, when several attachments have this name: 1 is the first');
+export const occurrenceSchema = z.int().min(1).default(1).describe('Which of several with this name');
 
 /** A part with that file name and with bytes to read. */
 export const findPart = (

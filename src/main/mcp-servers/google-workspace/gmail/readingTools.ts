@@ -23,8 +23,6 @@ import {
 } from './messages.ts';
 import { readGmailSnapshot } from './readGmailSnapshot.ts';
 
-const messageId = gmailIdSchema.describe('Message ID, as gmail_search shows it');
-
 const searchBlock = ({ id, threadId, payload, snippet }: GmailMessage): string =>
   fieldLines({
     'Message ID': id,
@@ -37,14 +35,11 @@ const searchBlock = ({ id, threadId, payload, snippet }: GmailMessage): string =
 
 const search = googleTool({
   name: 'gmail_search',
-  description:
-    "Searches the owner's mail and lists what it finds, newest first: sender, subject, date and the first words. Use gmail_read for a message's text.",
+  description: "Find the owner's mail, newest first. Gives each message's first words; gmail_read gives all.",
   input: z.object({
-    query: z
-      .string()
-      .describe('As in Gmail\'s own search field, such as "from:anna is:unread newer_than:7d"'),
+    query: z.string().describe('As in Gmail, such as "from:anna is:unread newer_than:7d"'),
     maxResults: z.int().min(1).max(100).default(20),
-    pageToken: z.string().optional().describe('From the end of the answer before, to go on with it'),
+    pageToken: z.string().optional(),
   }),
   isReadOnly: true,
   async run({ query, maxResults, pageToken }, { gmail }) {
@@ -63,8 +58,8 @@ const search = googleTool({
 
 const read = googleTool({
   name: 'gmail_read',
-  description: 'Reads one message: its headers, its text and the names of its attachments.',
-  input: z.object({ messageId }),
+  description: 'Read one message, with the names of its attachments.',
+  input: z.object({ messageId: gmailIdSchema }),
   isReadOnly: true,
   async run(input, { gmail }) {
     const { id, threadId, labelIds, payload } = await requireMessage(gmail, input.messageId, 'full');
@@ -85,19 +80,18 @@ const read = googleTool({
 
 const readThread = googleTool({
   name: 'gmail_read_thread',
-  description:
-    'Reads the latest message of the conversation that a message belongs to, with what its headers tell about the conversation.',
-  input: z.object({ messageId }),
+  description: 'Read the latest message of the conversation that a message belongs to.',
+  input: z.object({ messageId: gmailIdSchema }),
   isReadOnly: true,
   run: (input, { gmail }) => readGmailSnapshot(gmail, input.messageId),
 });
 
 const readAttachment = googleTool({
   name: 'gmail_read_attachment',
-  description: "Reads the text of a message's attachment: a PDF, a text, CSV, JSON or HTML file.",
+  description: "Read the text of a message's attachment: a PDF, text, CSV, JSON or HTML file.",
   input: z.object({
-    messageId,
-    filename: z.string().min(1).describe('As gmail_read shows it'),
+    messageId: gmailIdSchema,
+    filename: z.string(),
     occurrence: occurrenceSchema,
   }),
   isReadOnly: true,
@@ -124,7 +118,7 @@ const readAttachment = googleTool({
 
 const listLabels = googleTool({
   name: 'gmail_list_labels',
-  description: "Lists the labels of the owner's mailbox.",
+  description: "List the mailbox's labels.",
   input: z.object({}),
   isReadOnly: true,
   async run(_, { gmail }) {

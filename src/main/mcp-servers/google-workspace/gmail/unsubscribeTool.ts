@@ -9,10 +9,10 @@ import { sendPlainText } from './sendPlainText.ts';
 
 export const unsubscribeTool = googleTool({
   name: 'gmail_unsubscribe',
-  description: 'Leaves the mailing list that a message came from, in the way that its sender offers.',
+  description: 'Leave the mailing list that a message came from.',
   input: z.object({
     messageId: gmailIdSchema,
-    preview: z.boolean().optional().describe('Only says in which way, and does nothing'),
+    preview: z.boolean().optional().describe('Only say how'),
   }),
   isReadOnly: false,
   // The application reads from these sentences how it was done.

@@ -3,23 +3,39 @@ import { requireRecipients } from '#shared/emailAddresses.ts';
 import { googleTool } from '../google.ts';
 import { encodeHeader } from '#shared/email/encodedWords.ts';
 import { gmailSnapshotSchema } from '#shared/email/gmailSnapshot.ts';
+import { headerOf, type MessagePart } from '#main/lib/mail/messagePart.ts';
 import { findCheckedReply, replyToCheckedGmail } from './checkedReply.ts';
-import { gmailIdSchema, ME } from './messages.ts';
+import { gmailIdSchema, ME, requireMessage } from './messages.ts';
 import { sendPlainText } from './sendPlainText.ts';
+
+/** By these every mail program sorts an answer to what it answers. */
+function conversationHeaders(answered: MessagePart): Record<string, string> {
+  const idsIn = (name: string) => headerOf(answered, name).match(/<[^<>\s]+>/g) ?? [];
+  const [id] = idsIn('Message-ID');
+  return id ? { 'In-Reply-To': id, References: [...idsIn('References'), id].join(' ') } : {};
+}
 
 const send = googleTool({
   name: 'gmail_send',
-  description: "Sends a new message from the owner's address.",
+  description: "Send a message from the owner's address: a new one, or an answer.",
   input: z.object({
-    to: z.string().min(1).describe('One address, or several with commas between them'),
+    to: z.string().describe('Addresses, with commas between them'),
     subject: z.string(),
     body: z.string().min(1).describe('Plain text'),
+    inReplyTo: gmailIdSchema
+      .optional()
+      .describe('The messageId that it answers, to stay in that conversation'),
   }),
   isReadOnly: false,
-  async run({ to, subject, body }, { gmail }) {
+  async run({ to, subject, body, inReplyTo }, { gmail }) {
     const recipients = requireRecipients(to);
-    const headers = { To: encodeHeader(recipients.join(', ')), Subject: encodeHeader(subject) };
-    const sent = await sendPlainText(gmail, headers, body);
+    const answered = inReplyTo ? await requireMessage(gmail, inReplyTo, 'metadata') : undefined;
+    const headers = {
+      To: encodeHeader(recipients.join(', ')),
+      Subject: encodeHeader(subject),
+      ...(answered && conversationHeaders(answered.payload)),
+    };
+    const sent = await sendPlainText(gmail, headers, body, answered?.threadId ?? undefined);
     return `Sent to ${recipients.join(', ')}. Message ID: ${sent.id ?? 'unknown'}`;
   },
 });
@@ -67,22 +83,17 @@ export const writingTools = [
   send,
   replyChecked,
   findReply,
-  labelTool('gmail_mark_read', 'Marks messages as read.', { removeLabelIds: ['UNREAD'] }, 'marked as read'),
-  labelTool(
-    'gmail_mark_unread',
-    'Marks messages as unread.',
-    { addLabelIds: ['UNREAD'] },
-    'marked as unread',
-  ),
+  labelTool('gmail_mark_read', 'Mark messages as read.', { removeLabelIds: ['UNREAD'] }, 'marked as read'),
+  labelTool('gmail_mark_unread', 'Mark messages as unread.', { addLabelIds: ['UNREAD'] }, 'marked as unread'),
   labelTool(
     'gmail_archive',
-    'Takes messages out of the inbox. They stay in the mailbox.',
+    'Take messages out of the inbox; they stay in the mailbox.',
     { removeLabelIds: ['INBOX'] },
     'archived',
   ),
   labelTool(
     'gmail_unarchive',
-    'Puts archived messages back into the inbox.',
+    'Put archived messages back into the inbox.',
     { addLabelIds: ['INBOX'] },
     'put back into the inbox',
   ),

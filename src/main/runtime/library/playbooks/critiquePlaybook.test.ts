@@ -55,7 +55,8 @@ it('adds what a model would change, and what that cost', async () => {
   const { critique, ...rest } = await critiquePlaybook(input);
   expect(rest).toMatchObject({ ...report, suggestions: issues });
   expect(critique).toMatchObject({ ran: true, issueCount: 1 });
-  expect(usage()).toMatchObject([{ usageType: 'plan_critique', cost: critique.ran && critique.costUsd }]);
+  expect(usage()).toMatchObject([{ usageType: 'plan_critique' }]);
+  expect(usage()[0]?.cost).toBeCloseTo(critique.ran ? critique.costUsd : NaN, 8);
   expect(JSON.stringify(models.requests)).toContain('- tools of crm');
 });
 

@@ -1,6 +1,7 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { eq } from 'drizzle-orm';
 import { getDb, playbooks, playbookSources, timestamp } from '#main/db/index.ts';
+import { passOnOutsideText } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { getPlaybook } from './playbooks.ts';
 
@@ -49,5 +50,6 @@ export function duplicatePlaybook(originalId: string): { id: string; name: strin
         .run();
     }
   });
+  passOnOutsideText(original.workspaceId, [originalId], { type: 'playbook', id: copy.id });
   return copy;
 }

@@ -179,7 +179,11 @@ describe('credentials', () => {
     onTestFinished(provide(keychain, testKeychain()));
     storeNamedCredential('w', 'shop', 'token', secret);
     request.mockClear();
-    const inputSchema = { type: 'object', properties: { url: { type: 'string' } } };
+    const inputSchema = {
+      type: 'object',
+      properties: { url: { type: 'string' } },
+      additionalProperties: true,
+    };
     useTool({ name: 'http_request', sideEffects: 'external_read', inputSchema, execute: request });
   }
 

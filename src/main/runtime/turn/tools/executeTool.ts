@@ -26,6 +26,7 @@ import { smartTruncateToolResult } from './smartTruncateToolResult.ts';
 import { takeUpTools } from '../takeUpTools.ts';
 import { toolDenier } from '../../desk/toolDenier.ts';
 import { permissionsFor } from './permissionsFor.ts';
+import { readToolArgs } from './readToolArgs.ts';
 
 const log = createLogger('agent-runtime');
 
@@ -146,7 +147,18 @@ function resolveCall(
   const mode = evaluateAuthoringModeGuard(definition, task.authoringSessionId);
   const denied = toolDenier(task)(name) ?? (mode.blocked ? mode.block.reason : whyOutOfReach(turn, name));
   if (denied) return refusal(denied);
-  return { id, name, requestedName, input, definition, sideEffects: toolRegistry.getSideEffects(name) };
+  // Nobody is asked about a call that would fail anyway, and what is shown to the owner is what the tool gets.
+  const { args, fault, coercions } = readToolArgs(task.workspaceId, name, definition, input);
+  if (coercions.length > 0) turn.report({ type: 'tool_arg_coerced', tool: name, coercions });
+  if (fault) return refusal(fault, 'error');
+  return {
+    id,
+    name,
+    requestedName,
+    input: args,
+    definition,
+    sideEffects: toolRegistry.getSideEffects(name),
+  };
 }
 
 /** A model may call what it could have taken up, though it has not; a built-in tool that does not exist here stays out. */

@@ -1,8 +1,7 @@
 import { eq } from 'drizzle-orm';
-import { mcpBridge, parseConnectionId } from '#main/connections/index.ts';
+import { parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import {
-  customToolRegistry,
   evaluateMcpPermission,
   evaluatePermission,
   toolRegistry,
@@ -18,8 +17,7 @@ import { redactError, redactText, redactValue } from '../../events/secrets.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { turnServices } from '../plugins.ts';
-import { checkToolArgs } from './checkToolArgs.ts';
-import { coerceToolArgs } from './coerceToolArgs.ts';
+import { readToolArgs } from './readToolArgs.ts';
 
 export interface DispatchInput {
   toolName: string;
@@ -97,15 +95,11 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
   const permission = permissionFor(input, name, def);
   if (permission.decision === 'deny') return failure(permission.reason, 'denied');
 
-  const customSchema = customToolRegistry.inputSchemaOf(ctx.workspaceId, name);
-  const schema = mcpBridge.findMcpToolEntry(name)?.inputSchema ?? customSchema ?? def.inputSchema;
-  // Tools may write into their arguments; the conversation must keep what the model said.
-  const { value, coercions } = coerceToolArgs(structuredClone(input.toolArgs), schema);
-  let args = isRecord(value) ? value : {};
-  if (coercions.length > 0) report(ctx, { type: 'tool_arg_coerced', tool: name, coercions });
-  // Other tools check what they get. The code of this one would calculate with it, or break.
-  const fault = checkToolArgs(customSchema, args);
-  if (fault) return failure(fault);
+  const read = readToolArgs(ctx.workspaceId, name, def, input.toolArgs);
+  if (read.coercions.length > 0)
+    report(ctx, { type: 'tool_arg_coerced', tool: name, coercions: read.coercions });
+  if (read.fault) return failure(read.fault);
+  let { args } = read;
 
   const mock = maybeBuildRehearsalMock(ctx, def, name, args, callId);
   if (mock) return mock;
