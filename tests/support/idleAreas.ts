@@ -8,7 +8,7 @@ import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { appWindows } from '#main/contracts/desktop.ts';
 import { executionEngine, expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
 import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
-import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
 import { roomBudgets, toolTraceLimits } from '#main/contracts/models.ts';
 import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
@@ -61,7 +61,6 @@ export function provideIdleAreas(): void {
     waitingChats: () => [],
   });
   idle(inputGates, { hasPending: () => false, recordChatAnswer: () => false, provide: () => false });
-  idle(sessionWatchers, { watch: () => nothing });
   idle(lifecycleObservers, { observeBefore: () => ({ after: nothing, error: nothing }) });
   idle(executionEngine, {
     cancelRun: nothing,

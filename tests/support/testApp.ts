@@ -91,7 +91,7 @@ export async function testApp({
     },
     async stop() {
       await tavrin.stop();
-      rmSync(dataDir, { recursive: true, force: true });
+      for (const folder of [dataDir, `${dataDir}-folder`]) rmSync(folder, { recursive: true, force: true });
     },
   };
 }

@@ -102,6 +102,8 @@ export interface AgentTask {
   isSubAgent?: boolean;
   /** Nobody is there to answer. */
   unattended?: boolean;
+  /** No person has started the work by hand. Where it is attended all the same, its questions wait on Home. */
+  startedByItself?: boolean;
   /** Secret value to the marker that stands for it in everything emitted or stored. */
   secretsAccessed?: Map<string, string>;
 

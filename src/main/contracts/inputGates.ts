@@ -15,8 +15,6 @@ export interface GateRequest {
   inputId: string;
   signal?: AbortSignal | undefined;
   emit?: ((event: AgentEvent) => void) | undefined;
-  /** Answers for an owner who is not looking, after a while. */
-  awayAutoResolve?: { answer: string; graceMs?: number } | undefined;
 }
 
 export interface ChatGate {
@@ -38,8 +36,6 @@ export interface InputGates {
   /** Wakes the waiter; false when nothing waits under the id. */
   provide(inputId: string, answer: string): boolean;
   hasPending(inputId: string): boolean;
-  /** Null when the panel must not be answered for an absent owner. */
-  buildAwayDefaultAnswer(panelType: string, props: Record<string, unknown>): string | null;
 }
 
 export const inputGates = service<InputGates>('questions to the owner');
@@ -48,10 +44,5 @@ export const inputGates = service<InputGates>('questions to the owner');
 export const gateAnswer = (outcome: GateOutcome): string | undefined =>
   outcome.resolved ? outcome.answer : undefined;
 
-/** Who is looking at a chat: its questions are answered by themselves while nobody is. */
-export interface SessionWatchers {
-  /** Answers what ends the watch. */
-  watch(sessionId: string): () => void;
-}
-
-export const sessionWatchers = service<SessionWatchers>('the record of open chats');
+/** What an agent is told that asks whether it may, where nobody can say so. The question waits on Home. */
+export const LEFT_UNDONE = { note: 'Nobody is there. Leave it undone.', heldBack: true } as const;

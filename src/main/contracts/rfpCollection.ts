@@ -40,6 +40,8 @@ export interface RfpCollection {
     toolName: string,
     result: unknown,
   ): { count: number; keyField: 'canonicalKey' | 'externalId' } | 'observed' | null;
+  /** Whether a run that only collects has made enough searches. Nobody waits for its answer. */
+  hasSearchedEnough(task: AgentTask): boolean;
   /** Undefined unless the run collects for a scan. */
   modelAllowance(task: AgentTask): ModelAllowance | undefined;
   /** How far the run has come, in words for a model; null for every other run. */

@@ -44,8 +44,11 @@ export interface RoomPrograms<Program extends ProgramFaces = ProgramFaces> {
   programIdForPlaybook(workspaceId: string, playbookId: string): string | null;
   /** Whether the playbook belongs to a program that is paused or archived. */
   isPlaybookOnHold(workspaceId: string, playbookId: string): boolean;
-  /** The charter, the program's own context and the room's knowledge, for the prompt of a turn in the room. */
-  roomBriefing(workspaceId: string, programId: string): string;
+  /**
+   * The charter and the room's knowledge, for the prompt of a turn in the room. `toldIds`: documents that stand in the
+   * prompt already.
+   */
+  roomBriefing(workspaceId: string, programId: string, toldIds: readonly string[]): string;
 }
 
 export const roomPrograms = service<RoomPrograms>('the programs');

@@ -170,6 +170,7 @@ export {
   readRoomArtifactForRevision,
 } from './artifacts/roomArtifacts.ts';
 export { cardContentKey, currentCardActionSets } from './cards/actions/actionSets.ts';
+export { offerCardActions } from './cards/actions/generateCardActions.ts';
 export { runCardAction } from './cards/actions/runCardAction.ts';
 export { listRoomTools, revokeRoomToolGrant } from './workspace/listRoomTools.ts';
 export { readRoomMoments } from './moments/composeRoomMoments.ts';
@@ -221,6 +222,7 @@ export { registerCardModule } from './cards/store/cardModules.ts';
 export { listProgramRoomAgentIds } from './definitions/roomAgents.ts';
 export { requestAndRun } from './requests/requestRows.ts';
 export { runInput } from './requests/requestRows.ts';
+export { registerSerialStages } from './requests/serialStages.ts';
 export { listRoomRows } from './definitions/roomBinding.ts';
 export { readStoredRoom } from './workspace/readStoredRoom.ts';
 export { upsertProgramSourceBinding } from './setup/sources.ts';

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { provide } from '#main/contracts/service.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
+import { provideAnsweredReplies } from './cards/answers/answeredReply.ts';
 import { checkUnconfirmedRoomReplies, recoverInterruptedRoomSends } from './cards/replies/unconfirmed.ts';
 import { roomBlockers } from '#main/contracts/roomBlockers.ts';
 import { roomBudgets } from '#main/contracts/models.ts';
@@ -17,7 +18,6 @@ import { reserveForCall } from './jobs/budget/reservations.ts';
 import { invalidateProgramRoomSetupBindingsForConnection } from './setup/bindings.ts';
 import { enforceProgramWorkSourceLimit } from './setup/sourceLimit.ts';
 import { provideRoomRequests, recoverRoomRequests } from './requests/engineJoin.ts';
-import { startCardActionGenerator } from './cards/actions/generatorQueue.ts';
 import { watchRepliesForNextSteps } from './requests/nextSteps.ts';
 import { watchBudgetPauses } from './requests/stoppedRequests.ts';
 import { recoverInterruptedFastActions } from './reviews/fastActions.ts';
@@ -38,6 +38,7 @@ export function provideRooms(): Stop {
   return stopAll([
     providePrograms(),
     provideRoomRequests(),
+    provideAnsweredReplies(),
     provide(roomBackgroundWork, backgroundWork),
     provide(roomResponsibilities, jobClaims),
     provide(roomWorkflows, {
@@ -70,7 +71,6 @@ export async function startRoomWork(): Promise<Stop> {
   await nextTurn();
   return stopAll([
     watchBudgetPauses(),
-    startCardActionGenerator(),
     watchRepliesForNextSteps(),
     resumeWaitingChecks(),
     startProgramModules(),

@@ -27,7 +27,8 @@ export {
 } from './credentials/injectCredentials.ts';
 export { redactValue, restoreSecrets } from './events/secrets.ts';
 export { foldEvent, redactTraceForPersistence } from './events/traceForSaving.ts';
-export { reachesPeople, RECIPIENT_FIELDS } from './guards/dispatch/messageRecipients.ts';
+export { reachesPeople, RECIPIENT_FIELDS, recipientsIn } from './guards/dispatch/messageRecipients.ts';
+export { whoGets } from './guards/dispatch/whoGets.ts';
 export { coerceToolArgs } from './turn/tools/coerceToolArgs.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
 export { generateFollowupSuggestions } from './judges/generateFollowupSuggestions.ts';
@@ -39,7 +40,7 @@ export { readApproval } from './turn/askOwner.ts';
 export { knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
-export { approvesAllTools } from './turn/tools/approveTool.ts';
+export { approvesAllTools, whyAsked } from './turn/tools/approveTool.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

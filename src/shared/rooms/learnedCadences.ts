@@ -1,11 +1,15 @@
+import { describeCron } from '../workflowSchedule.ts';
+
 export const LEARNED_CADENCES = ['hourly', 'daily', 'weekdays', 'weekly', 'monthly'] as const;
 export type LearnedCadence = (typeof LEARNED_CADENCES)[number];
 
-/** How often a workflow that was learned from a reply can run. Its schedule is in UTC. */
+const cadence = (cron: string) => ({ cron, humanLabel: describeCron(cron) });
+
+/** How often a workflow that was learned from a reply can run, by the owner's clock. */
 export const CADENCE_CRON: Readonly<Record<LearnedCadence, { cron: string; humanLabel: string }>> = {
-  hourly: { cron: '0 * * * *', humanLabel: 'every hour' },
-  daily: { cron: '0 8 * * *', humanLabel: 'every day at 08:00 UTC' },
-  weekdays: { cron: '0 8 * * 1-5', humanLabel: 'every weekday at 08:00 UTC' },
-  weekly: { cron: '0 8 * * 1', humanLabel: 'every Monday at 08:00 UTC' },
-  monthly: { cron: '0 8 1 * *', humanLabel: 'on the 1st of every month at 08:00 UTC' },
+  hourly: cadence('0 * * * *'),
+  daily: cadence('0 9 * * *'),
+  weekdays: cadence('0 9 * * 1-5'),
+  weekly: cadence('0 9 * * 1'),
+  monthly: cadence('0 9 1 * *'),
 };

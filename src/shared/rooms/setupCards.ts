@@ -12,7 +12,11 @@ const filled = (max: number) => z.string().trim().min(1).max(max);
 
 export const roomSetupChecksSchema = z.discriminatedUnion('mode', [
   z.object({ mode: z.literal('off') }),
-  z.object({ mode: z.literal('interval'), intervalMinutes: z.literal([15, 30, 60, 240]) }),
+  z.object({
+    mode: z.literal('interval'),
+    // Some models write numbers as text.
+    intervalMinutes: z.coerce.number<number>().pipe(z.literal([15, 30, 60, 240])),
+  }),
   z.object({ mode: z.literal('daily'), dailyAt: roomBackgroundDailyAtSchema }),
 ]);
 export type RoomSetupChecks = z.infer<typeof roomSetupChecksSchema>;

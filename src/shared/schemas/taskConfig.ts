@@ -8,6 +8,8 @@ export const TaskConfigSchema = z.object({
   notifyOnBrief: z.boolean().optional(),
   outputDestination: z.literal('brief_card').nullable().optional(),
   autoApprovedToolNames: z.array(z.string()).optional(),
+  /** The only tools that a run may use. */
+  allowedToolNames: z.array(z.string()).optional(),
   readOnly: z.boolean().optional(),
   skillIds: z.array(z.string()).optional(),
   maxRunMinutes: z.number().nullable().optional(),

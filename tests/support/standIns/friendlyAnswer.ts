@@ -31,7 +31,7 @@ import { answerAboutWiki } from './offline/wiki.ts';
 import { answerAsTailor } from './offline/tailoring.ts';
 import { answerAsWriter } from './offline/writing.ts';
 import { offlineScripts } from './offline/offlineScripts.ts';
-import { listOf, textOf, type Json } from './protocol.ts';
+import { listOf, textOf, withoutNotes, type Json } from './protocol.ts';
 
 const openings = [
   'Good question.',
@@ -60,9 +60,6 @@ const closing =
 function pick(list: string[], seed: number): string {
   return list[seed % list.length] ?? '';
 }
-
-/** Tavrin's own notes stand before a message. */
-const withoutNotes = (text: string): string => text.replace(/^<notes>.*?<\/notes>/s, '');
 
 /** The owner's last words and the results of the calls since, in whichever vendor's form they come. */
 function lastExchange({ messages, input, contents }: Json): { said: string; results: string[] } {

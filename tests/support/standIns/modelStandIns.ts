@@ -8,7 +8,7 @@ import { gemini } from './gemini.ts';
 import { objectTo } from './objections.ts';
 import { openaiChat } from './openaiChat.ts';
 import { openaiResponses } from './openaiResponses.ts';
-import type { Json, Protocol, Question, Refusal } from './protocol.ts';
+import { withoutNotes, type Json, type Protocol, type Question, type Refusal } from './protocol.ts';
 import { toScript, type Failure, type Interruption, type Part } from './script.ts';
 
 export type { Part, Usage } from './script.ts';
@@ -120,8 +120,10 @@ export async function startModelStandIns({
       return;
     }
     const body = (await json(incoming)) as Json;
+    const question = protocol.readQuestion(body, path);
     const request: ModelRequest = {
-      ...protocol.readQuestion(body, path),
+      ...question,
+      prompt: withoutNotes(question.prompt),
       vendor: protocol.vendor,
       key: protocol.readKey(incoming.headers as Record<string, string | undefined>),
       headers: incoming.headers,

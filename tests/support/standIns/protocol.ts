@@ -8,7 +8,7 @@ export type Frame = string | Interruption;
 /** What every vendor's request comes down to. */
 export interface Question {
   model: string;
-  /** The text of the last message from the user. */
+  /** The text of the last message from the user, without the notes before it. */
   prompt: string;
   /** The names of the tools on offer. */
   tools: string[];
@@ -52,6 +52,9 @@ export function textOf(content: unknown): string {
     .map(({ text }) => (typeof text === 'string' ? text : ''))
     .join('');
 }
+
+/** A message as it was written: Tavrin's own notes stand before it. */
+export const withoutNotes = (text: string): string => text.replace(/^<notes>.*?<\/notes>\s*/s, '');
 
 export function bearer(authorization: string | undefined): string | undefined {
   return authorization?.replace(/^Bearer /, '');

@@ -1,4 +1,3 @@
-import { runExecutors, type RunExecutors } from '#main/contracts/engine.ts';
 import { rfpRecords } from '#main/contracts/feed.ts';
 import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
@@ -6,9 +5,10 @@ import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpProposals } from '#main/contracts/rfpProposals.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
-import { type PipelineModule, registerProgramModule } from '#main/rooms/index.ts';
+import { type PipelineModule, registerProgramModule, registerSerialStages } from '#main/rooms/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
-import { SEND_BRIEF_STAGE, sendBrief } from './brief/emailBrief.ts';
+import { sendBrief } from './brief/emailBrief.ts';
+import { describeOpenBids } from './brief/openBids.ts';
 import { admitRfpCard } from './discovery/publication/publicationGate.ts';
 import { stagedCandidates } from './discovery/publication/stagedCandidates.ts';
 import {
@@ -19,7 +19,6 @@ import {
 import { promoteRfpFeedItem } from './opportunities/promotion.ts';
 import { linkProposalArtifact } from './opportunities/stageMoves.ts';
 import { startQualification } from './opportunities/qualification.ts';
-import { RFP_CONVERSATION_STAGE } from './pilot/coordinator/playbook.ts';
 import { executeRfpConversationStage } from './pilot/coordinator/stage.ts';
 import { forgetPilot } from './pilot/pilotRows.ts';
 import { startEmailPilotWorker } from './pilot/worker.ts';
@@ -34,23 +33,10 @@ import { activeScanIds, recoverRfpScans } from './scans/admission.ts';
 import { provideScans } from './scans/provideScans.ts';
 import { sourcesBlockedMoment } from './sources/sourcesBlockedMoment.ts';
 
-/** A stage's definition is named `<process>:<stage>:<version>`. */
-const serialStages: RunExecutors = {
-  async runSerialStage(runId, definitionId, signal) {
-    const [process, stageId = '', version] = definitionId.split(':');
-    if (definitionId === SEND_BRIEF_STAGE) return sendBrief(runId, signal);
-    if (process === 'rfp-proposal' && version === 'v1') return runProposalStage(runId, stageId, signal);
-    if (definitionId === RFP_CONVERSATION_STAGE.definitionId)
-      return executeRfpConversationStage(runId, signal);
-    throw new Error(
-      `This version of Tavrin cannot run the stage ${definitionId}. Update Tavrin, then retry.`,
-    );
-  },
-};
-
 /** What the room for bids has beyond other rooms. */
 export const rfpModule: PipelineModule = {
   programId: RFP_PROGRAM_ID,
+  describeWork: describeOpenBids,
   hubCounts: pipelineCounts,
   countNew: countNewOpportunities,
   sourcesBlockedMoment,
@@ -75,7 +61,11 @@ export function provideRfp(): Stop {
     provide(rfpCandidates, stagedCandidates),
     provideScans(),
     provide(rfpSources, { rfpSourceHealth }),
-    provide(runExecutors, serialStages),
+    registerSerialStages('rfp-proposal:v1', runProposalStage),
+    registerSerialStages('rfp-brief:v1', (runId, _stage, signal) => sendBrief(runId, signal)),
+    registerSerialStages('rfp-conversation:v1', (runId, _stage, signal) =>
+      executeRfpConversationStage(runId, signal),
+    ),
     provide(privateEmails, privateEmailScopes),
     provide(linkedDocuments, { readPilotSourceDocument }),
     provide(rfpProposals, {

@@ -2,7 +2,7 @@ import { inArray } from 'drizzle-orm';
 import type { ProgramModuleTools } from '#main/contracts/rooms.ts';
 import { feedItems, getDb, type QueryBuilder, roomCardActionSets } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { RoomMoment } from '#shared/rooms/index.ts';
+import type { RoomMoment, RoomResult } from '#shared/rooms/index.ts';
 
 const log = createLogger('programs');
 
@@ -51,7 +51,7 @@ export interface ProgramModule {
   isActive?(workspaceId: string): boolean;
   /** Starts its background work. */
   start(): Stop | void;
-  /** `block` joins the prompt of the room's agents. */
+  /** `block` tells the room's agents how its work stands. */
   roomContext(workspaceId: string): {
     block: string;
     addTools: readonly string[];
@@ -65,10 +65,22 @@ export interface ProgramModule {
   }): Promise<ProgramCycleSummary>;
   workView(workspaceId: string): ProgramWorkView;
   beforeSourceWrite?(write: SourceWriteRequest): SourceWriteGuard | undefined;
+  /** Writes a reply from the owner's answers, where the module has asked the card's questions. */
+  answeredReply?: {
+    isFor(card: RoomResult): boolean;
+    /** `change`: what becomes of the card. */
+    write(request: {
+      workspaceId: string;
+      card: RoomResult;
+      signal: AbortSignal;
+    }): Promise<{ change: Partial<RoomResult>; costUsd: number }>;
+  };
   /** The buttons that it puts on a card itself. */
   cardButtons?(workspaceId: string, cardId: string): readonly { label: string }[];
   /** What its own model calls cost since then; it counts against the room's budget. */
   spentCredits?(workspaceId: string, roomId: string, periodStart: string): number;
+  /** What of its work the owner may speak of, for the agent that answers them. */
+  describeWork?(workspaceId: string): string | undefined;
   /** The named counts of its hub. */
   hubCounts?(workspaceId: string): Record<string, number>;
   /** How much entered its pipeline from that time on, and before the other. */
@@ -86,6 +98,7 @@ export type PipelineModule = Pick<
   ProgramModule,
   | 'programId'
   | 'spentCredits'
+  | 'describeWork'
   | 'hubCounts'
   | 'countNew'
   | 'sourcesBlockedMoment'

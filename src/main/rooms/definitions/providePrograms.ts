@@ -6,7 +6,6 @@ import { provide } from '#main/contracts/service.ts';
 import { renderCharterBlock } from '#main/engine/index.ts';
 import { personaForAgent, programOwnsRfpPipeline, type ProgramDefinition } from '#shared/rooms/index.ts';
 import { roomAddsVendorsOnApproval } from '../cards/answers/vendorRule.ts';
-import { renderReviewContext } from '../reviews/reviewContext.ts';
 import { directSessionMaterialRefs } from '../workspace/crew/directThreads.ts';
 import {
   getArchivedProgramIdForPlaybook,
@@ -16,19 +15,14 @@ import {
 import { renderProgramKnowledge } from '../workspace/knowledgeBlock.ts';
 import { addMaterial, materialContextRefs, materialRefsForPlaybook } from '../workspace/materials.ts';
 import { boundConnectionIds, getProgramRoomAccessSet, programRoomCanReadEntity } from './accessSet.ts';
-import { programModule, programModuleTools } from './programModules.ts';
+import { programModuleTools } from './programModules.ts';
 import { localProgramDefinition, localStoredProgram } from './programs.ts';
 import { programRoomIncludesAgent } from './roomAgents.ts';
 import { programForRoomSession } from './roomBinding.ts';
 
-/** What every turn in a room is told: the owner's charter, how the program works, and the room's knowledge. */
-const roomBriefing = (workspaceId: string, programId: string): string =>
-  [
-    renderCharterBlock(workspaceId, programId),
-    programModule(workspaceId, programId)?.roomContext(workspaceId).block ??
-      renderReviewContext(workspaceId, programId),
-    renderProgramKnowledge(workspaceId, programId),
-  ]
+/** What every turn in a room is told. How its work stands changes through the day, and comes with each request. */
+const roomBriefing = (workspaceId: string, programId: string, toldIds: readonly string[]): string =>
+  [renderCharterBlock(workspaceId, programId), renderProgramKnowledge(workspaceId, programId, toldIds)]
     .filter(Boolean)
     .join('\n\n');
 

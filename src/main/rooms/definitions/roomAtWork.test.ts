@@ -56,7 +56,7 @@ it("tells a turn the room's charter, knowledge and files, and nothing that only 
   addDocument('open orders secret');
   await answered(room);
   const prompt = JSON.stringify(models.requests[0]);
-  for (const part of ['own words:\\nNo refunds', 'Text of ours', 'prices']) expect(prompt).toContain(part);
+  for (const part of ['No refunds', 'Text of ours', 'prices']) expect(prompt).toContain(part);
   expect(prompt).not.toContain('orders secret');
 });
 

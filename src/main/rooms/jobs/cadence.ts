@@ -1,39 +1,24 @@
 import { parseSchedule } from '#main/lib/index.ts';
 import type { ProgramRoomCadence, ProgramRoomResponsibility } from '#shared/rooms/index.ts';
+import { parseCadence } from '#shared/schedules/parseCadence.ts';
+import { describeCron } from '#shared/workflowSchedule.ts';
 
-const WEEKDAYS = '0 9 * * 1-5';
-const WEEKLY = '0 9 * * 1';
-const LONGER: readonly [unit: string, cron: string][] = [
-  ['quarter', '0 9 1 1,4,7,10 *'],
-  ['month', '0 9 1 * *'],
-  ['year', '0 9 1 1 *'],
-];
-const DAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
-const FROM_DAY_TO_DAY = /day ?(?:to|through|[-–]) ?\w+day/;
+/** For a description that names no time that a clock can keep. */
+const USUAL_SCHEDULES: Readonly<Record<ProgramRoomResponsibility['kind'], string>> = {
+  stewardship: '0 9 * * 1',
+  operational: '0 9 * * 1-5',
+};
 
-function cronFromWords(words: string, kind: ProgramRoomResponsibility['kind']): string {
-  if (/15\s*min/.test(words)) return '*/15 * * * *';
-  const hours = Number(/every\s+(\d+)\s*hours/.exec(words)?.[1]);
-  if (hours >= 168) return WEEKLY;
-  if (hours >= 24) return '0 9 * * *';
-  if (hours > 1) return `0 */${hours} * * *`;
-  if (words.includes('hour')) return words.includes('weekday') ? '0 * * * 1-5' : '0 * * * *';
-  if (words.includes('weekday')) return WEEKDAYS;
-  const longer = LONGER.find(([unit]) => words.includes(unit));
-  if (longer && !words.includes('week')) return longer[1];
-  const days = DAYS.flatMap((day, number) => (words.includes(day) ? number : []));
-  if (days.length > 0 && !FROM_DAY_TO_DAY.test(words)) return `0 9 * * ${days.join()}`;
-  return words.includes('week') || kind === 'stewardship' ? WEEKLY : WEEKDAYS;
-}
-
-/** An interval without a schedule gets one from its description. */
-export const executableCadence = (
+/** An interval without a schedule gets one from its description, which from then on says what the schedule does. */
+export function executableCadence(
   cadence: ProgramRoomCadence,
   kind: ProgramRoomResponsibility['kind'],
-): ProgramRoomCadence =>
-  cadence.mode !== 'interval' || cadence.schedule
-    ? cadence
-    : { ...cadence, schedule: cronFromWords(cadence.description.toLowerCase(), kind) };
+): ProgramRoomCadence {
+  if (cadence.mode !== 'interval' || cadence.schedule) return cadence;
+  const schedule = parseCadence(cadence.description)?.cron ?? USUAL_SCHEDULES[kind];
+  const description = describeCron(schedule).replace(/^./, (first) => first.toUpperCase());
+  return { ...cadence, schedule, description };
+}
 
 const isScheduled = ({ mode, schedule }: ProgramRoomCadence): boolean =>
   mode !== 'manual' && Boolean(schedule);

@@ -68,20 +68,17 @@ async function connectGmail(setup: SetupRevisionRef) {
 }
 
 it.each([
-  ['Every 15 min, all hours', 'operational', '*/15 * * * *'],
-  ['Hourly', 'operational', '0 * * * *'],
-  ['Every 4 hours', 'operational', '0 */4 * * *'],
-  ['Every 24 hours', 'operational', '0 9 * * *'],
-  ['Every weekday', 'stewardship', '0 9 * * 1-5'],
-  ['Weekly review', 'operational', '0 9 * * 1'],
-  ['Daily', 'operational', '0 9 * * 1-5'],
-  ['Monday to Friday', 'operational', '0 9 * * 1-5'],
-  ['Every Tuesday and Friday morning', 'operational', '0 9 * * 2,5'],
-  ['Once a month', 'operational', '0 9 1 * *'],
-  ['Every quarter', 'operational', '0 9 1 1,4,7,10 *'],
-  ['Daily', 'stewardship', '0 9 * * 1'],
-] as const)('reads "%s" of a job of kind %s as %s', (description, kind, schedule) => {
-  expect(executableCadence({ mode: 'interval', description }, kind).schedule).toBe(schedule);
+  ['Every day at 7 AM', 'operational', '0 7 * * *', 'Every day at 7:00'],
+  ['Every 30 minutes, all hours', 'operational', '*/30 * * * *', 'Every 30 minutes'],
+  ['Daily', 'stewardship', '0 9 * * *', 'Every day at 9:00'],
+  ['When there is time', 'operational', '0 9 * * 1-5', 'Weekdays at 9:00'],
+  ['When there is time', 'stewardship', '0 9 * * 1', 'Mondays at 9:00'],
+] as const)('reads "%s" of a job of kind %s as %s, and says so', (words, kind, schedule, description) => {
+  expect(executableCadence({ mode: 'interval', description: words }, kind)).toEqual({
+    mode: 'interval',
+    schedule,
+    description,
+  });
 });
 
 it('activates again without a second row or hook', () => {

@@ -1,6 +1,7 @@
 import { countOf } from '#shared/countOf.ts';
 import type { LearnedCadence } from '#shared/rooms/index.ts';
-import { cadenceFromAsk, entityTokens, operatorTokens } from './signature.ts';
+import { parseCadence } from '#shared/schedules/parseCadence.ts';
+import { entityTokens, operatorTokens } from './signature.ts';
 import type { Sketch, SketchOp } from './sketch.ts';
 
 const MAX_BRIEF = 260;
@@ -54,7 +55,7 @@ export function describePlan(
 ) {
   const ofType = (wanted: SketchOp['type']) => ops.filter(({ type }) => type === wanted);
   const has = (type: SketchOp['type']) => ofType(type).length > 0;
-  const cadence = upperFirst(options.cadence ?? cadenceFromAsk(ask) ?? 'on the schedule you pick');
+  const cadence = upperFirst(options.cadence ?? parseCadence(ask)?.humanLabel ?? 'on the schedule you pick');
   const brief = cleanBrief(ask);
   const searches = ofType('search_records');
   const reads = ofType('fetch_records').filter(({ callCount }) => callCount > 0);
@@ -91,16 +92,17 @@ export function describePlan(
   };
 }
 
+/** By what the fields of a cron expression leave open. */
 const CADENCE_HINTS: readonly [RegExp, LearnedCadence][] = [
-  [/hour|minutes/, 'hourly'],
-  [/weekday/, 'weekdays'],
-  [/month/, 'monthly'],
-  [/ (?:days?|morning|evening|night)$/, 'daily'],
-  [/./, 'weekly'],
+  [/^\S+ \*/, 'hourly'],
+  [/1-5$/, 'weekdays'],
+  [/\* \* \*$/, 'daily'],
+  [/\* \* \S+$/, 'weekly'],
+  [/./, 'monthly'],
 ];
 
 /** The schedule that comes closest to what the owner asked for. */
 export function cadenceHintFrom({ ask }: Sketch): LearnedCadence | null {
-  const asked = cadenceFromAsk(ask) ?? '';
+  const asked = parseCadence(ask)?.cron ?? '';
   return CADENCE_HINTS.find(([pattern]) => pattern.test(asked))?.[1] ?? null;
 }

@@ -109,7 +109,7 @@ export function saveWorkflowFromMessage({ cadence, ...reply }: Reply & { cadence
   const programName = program.name;
   const { headline, paragraph } = describePlan(sketch, { cadence: humanLabel, programName });
   const title = headline.replace(/…$/, '').trim().slice(0, MAX_TITLE);
-  const timezone = 'UTC';
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
   const { semanticPlan, requirements } = buildPlan({
     sketch,
     programId,

@@ -13,7 +13,7 @@ import { askRoom, requestReaches, useHoldingTool, useRoomRuns } from '../request
 import { windowFor } from './buildPlan.ts';
 import { describePlan } from './describePlan.ts';
 import { previewWorkflowFromMessage, saveWorkflowFromMessage } from './learnWorkflow.ts';
-import { cadenceFromAsk, instanceMarkers } from './signature.ts';
+import { instanceMarkers } from './signature.ts';
 import { projectSketch } from './sketch.ts';
 import { recoverInterruptedVerifications, verifyBeforeEnabling } from './verification.ts';
 
@@ -45,7 +45,7 @@ describe('reading a turn', () => {
     expect(sketch.signature).toBe('monitoring_watcher|gmail_search|label_work,newer_than|acme');
     expect(windowFor(sketch)).toMatchObject({ days: 14 });
     const { headline, steps } = describePlan(sketch);
-    expect(headline).toBe('Every weekday: watch Gmail for Acme and write a short digest of what…');
+    expect(headline).toBe('Weekdays at 9:00: watch Gmail for Acme and write a short digest of what…');
     expect(steps[1]).toBe(
       'Search Gmail with the query: "label:Work Acme newer_than:2w" (lang="en"); then dig deeper with follow-up searches in the pattern of "invoice overdue" — 1 one-off lookup from the original turn is not part of the job',
     );
@@ -82,13 +82,6 @@ describe('reading a turn', () => {
   ])('finds what pins one item in %s', (query, markers) => {
     expect(instanceMarkers(query, 'news of acme foods')).toEqual(markers);
   });
-
-  it.each([
-    ['every 2 hours please', 'every 2 hours'],
-    ['every 1 hour', null],
-    ['Once a week', 'every week'],
-    ['each night', 'every night'],
-  ])('hears the cadence in "%s"', (ask, cadence) => expect(cadenceFromAsk(ask)).toBe(cadence));
 });
 
 const soon = (check: () => unknown) => vi.waitFor(check, 15_000);

@@ -96,20 +96,3 @@ export function computeSignature({ archetype, ask = '', ops }: Signed): string {
     '|',
   );
 }
-
-const EVERY =
-  /\b(?:every|each)\s+(morning|evening|day|weekday|(?:mon|tues|wednes|thurs|fri|satur|sun)day|week|month|hour|\d+\s+(?:minutes|hours|days))\b/;
-const OTHER_WORDS: readonly [RegExp, string][] = [
-  [/\b(?:daily|once a day)\b/, 'day'],
-  [/\b(?:weekly|once a week|week(?:['’]s)? read)\b/, 'week'],
-  [/\b(?:hourly|once an hour)\b/, 'hour'],
-  [/\b(?:monthly|once a month)\b/, 'month'],
-  [/\b(?:every|each) night\b/, 'night'],
-];
-
-/** How often the owner has asked for it, as in "every week". */
-export function cadenceFromAsk(ask: string): string | null {
-  const words = ask.toLowerCase();
-  const unit = EVERY.exec(words)?.[1] ?? OTHER_WORDS.find(([pattern]) => pattern.test(words))?.[1];
-  return unit ? `every ${unit}` : null;
-}

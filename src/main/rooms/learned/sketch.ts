@@ -1,11 +1,12 @@
 import { toolRegistry } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { RoomConversationSource } from '#shared/rooms/index.ts';
+import { parseCadence } from '#shared/schedules/parseCadence.ts';
 import type { PlanArchetype } from '#shared/schemas/planVocabulary.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
-import { cadenceFromAsk, computeSignature, instanceMarkers } from './signature.ts';
+import { computeSignature, instanceMarkers } from './signature.ts';
 
 const SEARCH_SUFFIX = /(?:^|_)(?:search|list|find|query)(?:_|$)/;
 const READ_SUFFIX = /(?:^|_)(?:read|get|fetch)(?:_|$)/;
@@ -212,7 +213,7 @@ export function projectSketch({ trace, ask, replyText, provenance }: Projection)
     opOf('stage_records'),
     ...(delivery ? [delivery] : []),
   ];
-  const isAskedToRepeat = cadenceFromAsk(ask) !== null || /\b(?:watch|monitor|keep an eye)\b/i.test(ask);
+  const isAskedToRepeat = parseCadence(ask) !== null || /\b(?:watch|monitor|keep an eye)\b/i.test(ask);
   const archetype = isAskedToRepeat ? 'monitoring_watcher' : 'record_pipeline';
   const constraints = calls
     .filter(({ tool }) => tool.name === 'remember_rule')

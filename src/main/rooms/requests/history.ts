@@ -20,6 +20,7 @@ import {
   roomRequestDisplayText,
   type ProgramRoomExecutionScope,
 } from '#shared/rooms/index.ts';
+import { listRoomSetupItems } from '../setup/interview/items.ts';
 import { readRoomMessages } from './conversation.ts';
 import { traceOfRun } from './conversationSource.ts';
 import {
@@ -36,7 +37,7 @@ import { requestState, roomRunOutputText } from './servedRequest.ts';
 const MAX_TURNS = 12;
 const MAX_HISTORY_CHARS = 24_000;
 const MAX_TEXT_CHARS = 6000;
-/** Only the latest turns keep their tool work, and only when it is short. */
+/** Only the latest turns keep their tool work, and those of the interview, which asks with it; and only short work. */
 const TURNS_WITH_TOOLS = 2;
 const MAX_TOOL_RESULT_CHARS = 1500;
 const MAX_TOOL_WORK_CHARS = 6000;
@@ -79,6 +80,14 @@ function dayNote(at: string, now: string): string | false {
   return day !== today && `(${day}.)`;
 }
 
+/** An interview's card can stand without words. */
+const cardsOf = ({ kind, workspaceId, roomId }: RequestRow, runId: string): string =>
+  kind === 'setup'
+    ? listRoomSetupItems(workspaceId, roomId, [runId])
+        .map((item) => `(On a card: ${item.kind === 'question' ? item.payload.question : item.kind})`)
+        .join('\n')
+    : '';
+
 function turnOf({ request, run }: RequestWithRun, now: string, withTools: boolean): LlmMessage[] {
   const { roomTarget, roomDisplayText } = roomInputsOf(run);
   const asked = [
@@ -90,7 +99,8 @@ function turnOf({ request, run }: RequestWithRun, now: string, withTools: boolea
     ...pendingFollowupsOf(run).map(({ state, content }) => state === 'applied' && content),
   ];
   const reply =
-    roomRunOutputText(run.outputs) ??
+    roomRunOutputText(run.outputs) ||
+    cardsOf(request, run.id) ||
     `(No reply. This request is ${requestState(run.status).replace('_', ' ')}.)`;
   return [
     { role: 'user', content: clip(asked.filter(Boolean).join('\n')) },
@@ -114,7 +124,7 @@ function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMes
   const turns = [
     ...earlier.map((found, age) => ({
       at: found.request.acceptedAt,
-      messages: turnOf(found, current.acceptedAt, age < TURNS_WITH_TOOLS),
+      messages: turnOf(found, current.acceptedAt, age < TURNS_WITH_TOOLS || found.request.kind === 'setup'),
     })),
     ...readRoomMessages(sessionId, { from, at: current.acceptedAt, row: 0 }, MAX_TURNS).map(
       ({ role, content, createdAt }) => ({

@@ -4,7 +4,9 @@ import {
   type ProgramRoomExecutionScope,
   type RoomRunInputs,
 } from '#shared/rooms/index.ts';
+import { programModule, registeredProgramModule } from '../definitions/programModules.ts';
 import { roomHealthFactsForRun } from '../jobs/healthFacts.ts';
+import { renderReviewContext } from '../reviews/reviewContext.ts';
 import { roomSetupBriefing } from '../setup/interview/context.ts';
 import { roomTargetSnapshot } from './cardTarget.ts';
 import { requestAndRunOf } from './requestRows.ts';
@@ -29,7 +31,7 @@ function cardBlock(
     roomCardAction &&
       'Do the work that was asked for, and nothing besides. If it changes what the card says, publish this same card again with publish_room_result. Always end with finish_card_action, also when the work could not be done.',
     !roomCardAction &&
-      "If the owner's message answers one of the open questions, save that with record_room_answers first. Then end in one of two ways: publish this same card again with publish_room_result, or call leave_card_unchanged when nothing on it has to change.",
+      "If the owner's message answers one of the open questions, save that with record_room_answers first. Then end in one of two ways: publish this same card again with publish_room_result, or, when nothing on it has to change, write your reply and call leave_card_unchanged beside it.",
   ]
     .filter(Boolean)
     .join('\n');
@@ -38,6 +40,20 @@ function cardBlock(
 const documentBlock = ({ roomArtifactTarget: document }: RoomRunInputs): string | undefined =>
   document &&
   `## The document to revise\nThe owner's message is about the room's document ${JSON.stringify(document.title)}. Read it first. Save the whole revised text with publish_room_artifact, with artifactId "${document.id}" and expectedRevision "${document.revision}"; do not create a second document.`;
+
+/** How the room's work stands. The interview does none of it yet, and a card says what its run needs. */
+function workBlocks(
+  workspaceId: string,
+  programId: string,
+  { roomRequestKind: kind, roomTarget }: RoomRunInputs,
+): (string | undefined)[] {
+  if (kind === 'setup' || roomTarget) return [];
+  return [
+    programModule(workspaceId, programId)?.roomContext(workspaceId).block ??
+      renderReviewContext(workspaceId, programId),
+    kind === 'conversation' ? registeredProgramModule(programId)?.describeWork?.(workspaceId) : undefined,
+  ];
+}
 
 /** What a run is told beside its objective, as things stand when it starts. */
 export function requestBriefing(
@@ -48,6 +64,7 @@ export function requestBriefing(
   const inputs = roomInputsOf(requestAndRunOf(workspaceId, runId)?.run ?? { inputs: {} });
   return [
     inputs.roomRequestKind === 'conversation' && !inputs.roomBackground && CONVERSATION,
+    ...workBlocks(workspaceId, scope.programId, inputs),
     cardBlock(scope, workspaceId, inputs),
     documentBlock(inputs),
     roomSetupBriefing(workspaceId, scope.programId, inputs),

@@ -22,6 +22,7 @@ import {
   type RoomSetupEvent,
   type SubmitRoomRequestInput,
 } from '#shared/rooms/index.ts';
+import { answeredReplyPlan } from '../cards/answers/answeredReply.ts';
 import { leadOfCard } from '../cards/store/ownerWork.ts';
 import { getRoomRecord } from '../cards/store/records.ts';
 import { resolveProgramRoom } from '../definitions/roomBinding.ts';
@@ -255,8 +256,12 @@ function storeRequest(
     triggerKind: background ? 'room_background' : 'room_message',
   });
   const db = getDb();
-  if (input.deferExecution)
-    db.update(workflowRuns).set({ queuedAt: null }).where(eq(workflowRuns.id, runId)).run();
+  const write = (change: Partial<typeof workflowRuns.$inferInsert>) =>
+    db.update(workflowRuns).set(change).where(eq(workflowRuns.id, runId)).run();
+  if (input.deferExecution) write({ queuedAt: null });
+  const answered = admission.cardAnswers && target && getRoomRecord(workspaceId, programId, target.id);
+  const planData = answered && answeredReplyPlan(workspaceId, answered.result);
+  if (planData) write({ playbookSnapshot: { planData } });
   recordRoomRequest({
     id: requestId,
     roomId,

@@ -64,8 +64,15 @@ function fill(head: string, pieces: readonly string[], limit: number): { text: s
   return { text, count };
 }
 
-/** What a turn in the room is told of the room's knowledge. A long document is pointed to, never pasted whole. */
-export function renderProgramKnowledge(workspaceId: string, programId: string): string | null {
+/**
+ * What a turn in the room is told of the room's knowledge. A long document is pointed to, never pasted whole.
+ * `toldIds`: documents that stand elsewhere in the same prompt.
+ */
+export function renderProgramKnowledge(
+  workspaceId: string,
+  programId: string,
+  toldIds: readonly string[] = [],
+): string | null {
   const older = olderItems(workspaceId, programId).map(({ id, source, summary }) => ({
     shown: {
       title: source.title,
@@ -77,9 +84,9 @@ export function renderProgramKnowledge(workspaceId: string, programId: string): 
     },
   }));
   const entries: Entry[] = [
-    ...listApplicableKnowledgeDocs(workspaceId, programId).map(({ doc, applicability }) =>
-      documentEntry(doc, applicability),
-    ),
+    ...listApplicableKnowledgeDocs(workspaceId, programId)
+      .filter(({ doc }) => !toldIds.includes(doc.id))
+      .map(({ doc, applicability }) => documentEntry(doc, applicability)),
     ...older,
   ];
   if (entries.length === 0) return null;

@@ -2,13 +2,15 @@ import { inArray } from 'drizzle-orm';
 import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb, getSqlite } from '#main/db/index.ts';
 import { listProgramRoomActionGrants, revokeProgramRoomActionGrant } from '#main/engine/index.ts';
-import { PROGRAM_ROOM_BUILTIN_TOOLS } from '#main/tools/index.ts';
+import { PROGRAM_ROOM_SESSION_TOOLS } from '#main/tools/index.ts';
+import { decideAct } from '#shared/approval/index.ts';
 import type {
   RoomAccountTool,
   RoomToolEffect,
   RoomToolPermission,
   RoomToolsView,
 } from '#shared/rooms/index.ts';
+import { toolsWhere, type ToolFacts } from '#shared/tools/index.ts';
 import { roomRow } from '../definitions/roomBinding.ts';
 import { listProgramSourceBindings } from '../setup/sources.ts';
 
@@ -28,38 +30,35 @@ const EFFECT: Readonly<Record<SideEffect, RoomToolEffect>> = {
   financial: 'money',
 };
 
+/** What a room can do without any account, and the tools that do it. */
 const BUILTIN_GROUPS: readonly [label: string, RoomToolEffect, RoomToolPermission, tools: string[]][] = [
-  ['Search the web', 'reads', 'free', ['web_search', 'fetch_web']],
-  [
-    "Read the room's documents and knowledge",
-    'reads',
-    'free',
-    ['search_workspace', 'get_entity', 'list_entities', 'search_artifact_content', 'query_records'],
-  ],
-  [
-    "Review the room's sources",
-    'reads',
-    'free',
-    ['scan_source', 'start_source_review', 'begin_program_work_session'],
-  ],
-  ['Prepare cards', 'internal', 'free', ['publish_room_result', 'record_room_answers', 'finish_card_action']],
+  ['Search the web', 'reads', 'free', toolsWhere(({ setting }) => setting?.category === 'web')],
+  ["Read the room's documents and knowledge", 'reads', 'free', toolsWhere(readsWorkspace)],
+  ["Review the room's sources", 'reads', 'free', [...PROGRAM_ROOM_SESSION_TOOLS]],
+  ['Prepare cards', 'internal', 'free', toolsWhere(({ roomPart }) => roomPart === 'card')],
   ['Write documents', 'internal', 'free', ['publish_room_artifact']],
   ['Remember your rules', 'internal', 'free', ['remember_rule']],
   ["Send a card's reply", 'sends', 'every_time', ['send_room_reply']],
 ];
 
-/** A tool that does not say what it does is taken for the worst. */
+function readsWorkspace({ class: toolClass, setting }: ToolFacts): boolean {
+  return toolClass === 'read' && (setting?.category === 'workspace' || setting?.category === 'documents');
+}
+
+/** As the next call of the tool will be decided. Only its recipients are not known yet. */
 function permissionFor(
-  declared: SideEffect | null | undefined,
-  isForced: boolean,
+  effect: SideEffect | null | undefined,
+  asksEachTime: boolean,
   isOff: boolean,
   isGranted: boolean,
 ): RoomToolPermission {
   if (isOff) return 'off';
-  const effect = declared ?? 'destructive';
-  if (isForced || effect === 'destructive' || effect === 'financial') return 'every_time';
-  if (effect === 'external_write' || effect === 'external_send') return isGranted ? 'always' : 'ask';
-  return 'free';
+  const { answer, because, mayStand } = decideAct(
+    { effect: effect ?? undefined, asksEachTime },
+    { isOwnerHere: true, isInRoom: true, allowed: isGranted ? 'this_kind' : undefined },
+  );
+  if (answer === 'do') return because === 'harmless' ? 'free' : 'always';
+  return mayStand ? 'ask' : 'every_time';
 }
 
 /** From a tool's name to the time of its last call. Only the names leave the store, not the traces. */
@@ -124,9 +123,7 @@ export function listRoomTools(workspaceId: string, programId: string): RoomTools
   const shown = new Set(accounts.flatMap(({ tools }) => tools.map(({ grantId }) => grantId)));
   return {
     accounts,
-    builtin: BUILTIN_GROUPS.filter(([, , , tools]) =>
-      tools.some((it) => PROGRAM_ROOM_BUILTIN_TOOLS.includes(it)),
-    ).map(([label, effect, permission, tools]) => {
+    builtin: BUILTIN_GROUPS.map(([label, effect, permission, tools]) => {
       const times = tools.flatMap((tool) => lastUse.get(tool) ?? []);
       return { label, effect, permission, lastUsedAt: times.toSorted().at(-1) ?? null };
     }),

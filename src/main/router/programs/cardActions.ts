@@ -2,6 +2,7 @@ import { z } from 'zod';
 import {
   executeRoomProposedActionFast,
   listRoomTools,
+  offerCardActions,
   revokeRoomToolGrant,
   runCardAction,
 } from '#main/rooms/index.ts';
@@ -12,6 +13,10 @@ const cardAsRead = room.extend({ cardId: z.string(), revision: z.int().positive(
 
 /** A card's buttons, and the tools that the room has for them. */
 export const cardActionProcedures = {
+  /** Called when a card is opened. True when it has buttons that it did not have before. */
+  offerCardActions: procedure
+    .input(room.extend({ cardId: z.string() }))
+    .mutation(({ input }) => offerCardActions(input)),
   runCardAction: procedure
     .input(
       cardAsRead.extend({

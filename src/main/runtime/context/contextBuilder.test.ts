@@ -175,8 +175,6 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
   expect(lazy.notes).toContain('## File short\nPrices of 2026');
   expect(lazy.notes).not.toContain('xxxx');
   expect(lazy.notes).not.toContain('The owner gave you');
-  const attached = await build({ contextRefs: [{ type: 'artifact', id: 'd' }] }, 'Log this');
-  expect(attached.notes).toContain('The owner gave you "Doc d" for this: read them first.');
 
   // A chat without tools, and an agent whose tools do not hold the one that reads.
   const unread: Partial<AgentTask>[] = [{ mode: 'chat' }, { agentToolWhitelist: ['web_search'] }];
@@ -190,6 +188,12 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
     );
     expect(contextItems).toHaveLength(lazy.contextItems.length);
   }
+
+  addDocument('scan', '');
+  const contextRefs = ['d', 'scan'].map((id) => ({ type: 'artifact', id }));
+  const attached = await build({ contextRefs }, 'Log this');
+  expect(attached.notes).toContain('The owner gave you "Doc d", "Doc scan" for this: read them first.');
+  expect(attached.notes).toContain('- [artifact] "Doc scan" [id:scan]');
 });
 
 test('a fact from the graph reaches the turn that asks about it, unless the owner has left it out', async () => {

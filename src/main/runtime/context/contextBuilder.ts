@@ -1,5 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { roomPrograms } from '#main/contracts/roomTurns.ts';
+import { holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
 import { EMPTY_DESK, layDesk, takeUpNamedTools } from '../desk/layDesk.ts';
@@ -26,7 +27,7 @@ import { researchLayer } from './layers/research.ts';
 import { surroundingsLayer } from './layers/surroundings.ts';
 import { workspaceContextLayer } from './layers/workspaceContext.ts';
 import { CHARS_PER_TOKEN, LAYER_CAPS, TOTAL_CONTEXT_CHARS } from './limits.ts';
-import { gatherMaterial } from './material/gatherMaterial.ts';
+import { gatherMaterial, type TurnMaterial } from './material/gatherMaterial.ts';
 import { promptRequest } from './material/PromptRequest.ts';
 import { asMaterial, untoldIn } from './notes.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
@@ -59,6 +60,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         systemPrompt,
         notes,
         contextItems: draft.items,
+        hasOutsideText: holdOutsideText(idsIn(material)),
         desk: takeUpNamedTools(desk, systemPrompt),
         contextUsage: {
           tokenCount: Math.ceil((systemPrompt.length + notes.length) / CHARS_PER_TOKEN),
@@ -68,6 +70,12 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
     },
   };
 }
+
+/** Also of what is only named: a name can speak as well. Knowledge has its kind before the id. */
+const idsIn = (material: TurnMaterial): string[] =>
+  Object.values(material)
+    .flat()
+    .map(({ id }: { id: string }) => id.replace(/^(?:claim|entity|projection):/, ''));
 
 /** From what holds for everybody to what holds for this agent and its work. */
 function standingPrompt(draft: PromptDraft): string {

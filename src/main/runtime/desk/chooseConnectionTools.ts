@@ -49,8 +49,16 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
     log.warn({ total: always.length }, 'Auto-connect tools exceed cap, truncating');
   }
   choose(always.slice(0, MAX_AUTO_TOOLS), 'always');
-  const all = toolsOf([...alwaysIds, ...whenRelevantIds, ...manualIds]);
-  choose(all.filter(isNamed), 'always');
+  const ids = new Set([...alwaysIds, ...whenRelevantIds, ...manualIds]);
+  const all = toolsOf([...ids]);
+  // Also those that agents do not see: a plan may name what serves only plans.
+  choose(
+    mcpBridge
+      .getCachedToolsWithConnectionId()
+      .filter(({ tool, connectionId }) => ids.has(connectionId) && isNamed(tool) && isAllowed(tool))
+      .map(({ tool }) => tool),
+    'always',
+  );
 
   const relevant = toolsOf(whenRelevantIds);
   const isFree = desks.some((desk) => FREE_WORK.includes(desk));

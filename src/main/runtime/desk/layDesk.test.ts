@@ -44,6 +44,9 @@ beforeEach(() => {
   vi.spyOn(mcpBridge, 'getCachedToolsByConnectionIds').mockImplementation((ids) =>
     ids.includes('mail') ? ofMail : [],
   );
+  vi.spyOn(mcpBridge, 'getCachedToolsWithConnectionId').mockImplementation(() =>
+    [...ofMail, tool('mcp_mail_gmail_reply_checked')].map((one) => ({ tool: one, connectionId: 'mail' })),
+  );
   vi.spyOn(mcpBridge, 'getCachedToolsByRelevance').mockImplementation(async () =>
     ofMail.slice(0, 1).map((found) => ({ tool: found, score: 1 })),
   );
@@ -102,10 +105,11 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
 });
 
 test('a list that somebody chose is the whole desk, connections included', async () => {
-  const allowedToolNames = ['gmail_search', 'finalize_records'];
+  const allowedToolNames = ['gmail_search', 'gmail_reply_checked', 'finalize_records'];
   expect(await namesOf({ allowedToolNames, type: 'playbook-step' })).toEqual([
     'finalize_records',
     'mcp_mail_gmail_search',
+    'mcp_mail_gmail_reply_checked',
   ]);
   const agent = { agentToolWhitelist: ['web_search', 'gmail_search'] };
   const names = await namesOf(agent);

@@ -24,7 +24,7 @@ test.each<[string, Part[][], string]>([
   useTool({
     name: 'report',
     execute: async () => ({ recorded: true }),
-    endsTurn: (words, { input }) => (input.summary ? words || String(input.summary) : undefined),
+    endsTurn: (words, { input }) => (typeof input.summary === 'string' ? words || input.summary : undefined),
   });
   const before = models.requests.length;
   for (const answer of answers) models.reply(...answer);

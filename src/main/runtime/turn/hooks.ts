@@ -87,6 +87,8 @@ export interface TurnContext {
   /** What was chosen for this one message. The model reads it before the message; the owner does not see it. */
   notes: string;
   contextItems: LoadedContextItem[];
+  /** A stranger may have written something of it. */
+  hasOutsideText?: boolean;
   desk: LaidDesk;
   /** Size of the context against its budget, when the builder counts it. */
   contextUsage?: { tokenCount: number; budget: number };

@@ -5,9 +5,10 @@ import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts
 import { compiledPlan } from '../guards/plan/compiledPlan.ts';
 import { lastingChangeGuard } from '../guards/lastingChanges.ts';
 import { repeatedWorkflowGuard } from '../guards/repeatedWorkflows.ts';
+import { outsideTextMarks } from '../guards/outsideText.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
 import { roomCapabilitiesNotice } from '../guards/roomCapabilities.ts';
-import { webAddressGuard } from '../guards/webAddresses.ts';
+import { webAddressGuard, writtenAddresses } from '../guards/webAddresses.ts';
 import { workflowGuard } from '../guards/workflow/workflowGuard.ts';
 import { buildRunCoverage } from '../judges/coverage/buildRunCoverage.ts';
 import { generateFollowupSuggestions } from '../judges/generateFollowupSuggestions.ts';
@@ -33,6 +34,9 @@ export const turnHooks: readonly TurnHooks[] = [
   webAddressGuard,
   lastingChangeGuard,
   repeatedWorkflowGuard,
+  // Whatever refuses a call stands above them.
+  writtenAddresses,
+  outsideTextMarks,
   compiledPlan,
   historyCompression,
   iterationJudge,

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import { agents, getDb } from '#main/db/index.ts';
 import { markRunPrivate, type LlmMessage } from '#main/models/index.ts';
 import { withNotes } from '../context/notes.ts';
+import { noteOutsideText } from '../guards/outsideText.ts';
 import { resolveModelUnaliased } from './chooseModel.ts';
 import type { OpenTurn } from './openTurn.ts';
 import { turnServices } from './plugins.ts';
@@ -22,6 +23,7 @@ export async function prepareTurn(turn: OpenTurn): Promise<void> {
   turn.systemPrompt = context.systemPrompt;
   reinforce(turn, userMessage);
   turn.notes = context.notes;
+  if (context.hasOutsideText) noteOutsideText(task);
 
   const usesTools = task.mode !== 'chat' && !task.emailScope && !task.channelContext;
   const connectionItems = usesTools ? sitDown(turn, context.desk) : [];

@@ -15,9 +15,9 @@ const FILES = {
   'quote-riverton.txt': 'Town of Riverton, twelve street signs: 4,800 dollars.',
 };
 
-/** Connects the stood-in mailbox and books as the owner's own, and Local Files on a small folder inside the data folder. */
+/** Connects the stood-in mailbox and books as the owner's own, and Local Files on a small folder beside the data folder. */
 export async function connectOffline(dataDir: string): Promise<void> {
-  const folder = join(dataDir, 'sample-folder');
+  const folder = `${dataDir}-folder`;
   const config = { transport: 'builtin', integrationId: 'filesystem' } as const;
   if (!readConnectionConfig(FOLDER_CONNECTION)) {
     mkdirSync(folder, { recursive: true });

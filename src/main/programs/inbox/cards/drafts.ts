@@ -19,7 +19,13 @@ import {
   INBOX_MAX_ATTEMPTS,
   inboxBackoffMs,
 } from '#shared/inbox/index.ts';
-import { cardIsClosed, INBOX_PROGRAM_ID, resultStatus, type RoomResult } from '#shared/rooms/index.ts';
+import {
+  cardIsClosed,
+  INBOX_PROGRAM_ID,
+  resultStatus,
+  type CardQuestion,
+  type RoomResult,
+} from '#shared/rooms/index.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { recordDraft } from '../ledger/placement.ts';
 import {
@@ -37,7 +43,12 @@ import {
 import { failureText, type InboxTransport } from '../sync/transport.ts';
 import { inboxGatewayCall, ModelPass, type InboxModelCall, type PassStop } from '../triage/modelCalls.ts';
 import type { InboxRunMode } from '../triage/runInboxTriage.ts';
-import { buildInboxDraftSystemPrompt, buildInboxDraftUserPrompt, readDraftAnswer } from './draftPrompt.ts';
+import {
+  buildInboxDraftSystemPrompt,
+  buildInboxDraftUserPrompt,
+  readDraftAnswer,
+  type DraftInput,
+} from './draftPrompt.ts';
 import { cardAddress, inboxCard } from './roomCards.ts';
 import { writeInboxCard } from './writeCard.ts';
 
@@ -67,11 +78,16 @@ interface DraftOptions {
   onlyRowIds?: readonly string[];
 }
 
+interface OwnerMaterial {
+  rules: string;
+  knowledge: string;
+}
+
 interface Run {
   mailbox: InboxMailbox;
   transport: InboxTransport | undefined;
   pass: ModelPass;
-  owner: { rules: string; knowledge: string };
+  owner: OwnerMaterial;
   outcome: InboxDraftsOutcome;
   callsLeft: number;
 }
@@ -91,12 +107,13 @@ const draftCandidates = (mailboxId: string, at: string, onlyRowIds?: readonly st
     .orderBy(desc(messages.receivedAt))
     .all();
 
-function ownerMaterial(workspaceId: string): Run['owner'] {
+export function ownerMaterial(workspaceId: string): OwnerMaterial {
   const { guidelineDocId } = readRoomExtras(workspaceId, INBOX_PROGRAM_ID);
   const rules = guidelineDocId ? getKnowledgeDoc(guidelineDocId) : undefined;
   return {
     rules: rules ? knowledgeDocText(rules).trim().slice(0, RULES_CHARS) : '',
-    knowledge: renderProgramKnowledge(workspaceId, INBOX_PROGRAM_ID) ?? '',
+    knowledge:
+      renderProgramKnowledge(workspaceId, INBOX_PROGRAM_ID, guidelineDocId ? [guidelineDocId] : []) ?? '',
   };
 }
 
@@ -128,20 +145,44 @@ async function cardToDraft(run: Run, row: InboxRow, cardId: string): Promise<Roo
   return undefined;
 }
 
-function ask({ mailbox, pass, owner }: Run, row: InboxRow, gmail: GmailSnapshot) {
+/** What a model is asked for the reply to a mail. */
+export function draftQuestion(
+  mailbox: InboxMailbox,
+  gmail: GmailSnapshot,
+  owner: OwnerMaterial,
+  more: { row?: InboxRow | undefined; answers?: DraftInput['answers'] },
+) {
+  const { row, answers = [] } = more;
   const { fromName, fromAddress } = gmail.facts;
   const email = {
-    from: fromName && fromAddress ? `${fromName} <${fromAddress}>` : (fromAddress ?? row.senderAddress),
+    from:
+      fromName && fromAddress ? `${fromName} <${fromAddress}>` : (fromAddress ?? row?.senderAddress ?? null),
     subject: gmail.subject,
     date: gmail.date,
     attachments: gmail.attachments.map(({ filename }) => filename),
-    text: gmail.body || (row.excerpt ?? ''),
+    text: gmail.body || (row?.excerpt ?? ''),
   };
-  return pass.ask({
+  return {
     system: buildInboxDraftSystemPrompt(mailbox),
-    user: buildInboxDraftUserPrompt({ ...email, ...owner }, new Date()),
+    user: buildInboxDraftUserPrompt({ ...email, ...owner, answers }, new Date()),
     maxTokens: MAX_OUTPUT_TOKENS,
-  });
+  };
+}
+
+/** What a new draft changes on its card. */
+export function draftedCard(
+  { cautions, gmail }: RoomResult,
+  answer: { draft: string; missing: CardQuestion[] },
+  owner: OwnerMaterial,
+): Partial<RoomResult> {
+  const isForeign = (link: string) => !owner.rules.includes(link) && !owner.knowledge.includes(link);
+  const hasForeignLink = answer.draft.match(LINK)?.some(isForeign);
+  return {
+    ...answer,
+    roomDraftHash: roomDraftHashOf(answer.draft),
+    draftFor: gmail?.messageId,
+    cautions: [...new Set([...cautions, ...(hasForeignLink ? [FOREIGN_LINK] : [])])],
+  };
 }
 
 async function draftRow(run: Run, row: InboxRow, cardId: string): Promise<void> {
@@ -157,7 +198,7 @@ async function draftRow(run: Run, row: InboxRow, cardId: string): Promise<void> 
   }
   if (run.callsLeft-- <= 0) return;
 
-  const asked = await ask(run, row, gmail);
+  const asked = await run.pass.ask(draftQuestion(run.mailbox, gmail, owner, { row }));
   if (!asked.reply) {
     const { error } = asked;
     if (!error) return;
@@ -175,14 +216,7 @@ async function draftRow(run: Run, row: InboxRow, cardId: string): Promise<void> 
     return;
   }
 
-  const isForeign = (link: string) => !owner.rules.includes(link) && !owner.knowledge.includes(link);
-  const next = {
-    ...card,
-    ...answer,
-    roomDraftHash: roomDraftHashOf(answer.draft),
-    draftFor: gmail.messageId,
-    cautions: [...card.cautions, ...(answer.draft.match(LINK)?.some(isForeign) ? [FOREIGN_LINK] : [])],
-  };
+  const next = { ...card, ...draftedCard(card, answer, owner) };
   inTransaction(() => {
     recordDraft(row.id, { draftMessageId: row.messageId });
     changeCard(cardAddress(workspaceId, cardId), card.revision, () => ({

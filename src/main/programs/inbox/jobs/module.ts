@@ -4,6 +4,7 @@ import { getDb, llmUsage } from '#main/db/index.ts';
 import { programRoomCreditsForUsd, registerProgramModule } from '#main/rooms/index.ts';
 import { withoutControlCharacters } from '#shared/email/withoutControlCharacters.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { answeredInboxReply } from '../cards/answeredReply.ts';
 import { inboxBeforeSourceWrite } from '../cards/writeHook.ts';
 import { inboxCardsOn } from '../common.ts';
 import { inboxCardButtons } from '../triage/ownerActions.ts';
@@ -94,6 +95,7 @@ export const registerInboxProgram = (): (() => void) =>
     runCycle: runInboxCycle,
     workView: inboxProgramWorkView,
     beforeSourceWrite: inboxBeforeSourceWrite,
+    answeredReply: answeredInboxReply,
     cardButtons: (workspaceId, cardId) =>
       inboxCardButtons({ workspaceId, cardId }).map((label) => ({ label })),
     spentCredits: inboxRoomSpendCredits,

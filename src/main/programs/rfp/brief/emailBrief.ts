@@ -16,7 +16,7 @@ import type { RfpBucketId } from '#shared/rfp/index.ts';
 import { buildBriefModel } from './briefModel.ts';
 import { renderRfpBriefText } from './renderBrief.ts';
 
-export const SEND_BRIEF_STAGE = 'rfp-brief:send:v1';
+const SEND_BRIEF_STAGE = 'rfp-brief:send:v1';
 const RECIPIENTS_KEY = 'rfp_brief_recipients';
 const TITLE = 'Email pipeline brief to team';
 const SEND = 'Send it as it stands';

@@ -7,7 +7,7 @@ import { scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { startRfpScan } from './admission.ts';
 import { modelAllowance } from './collecting/allowance.ts';
 import { stageManagedRfpRecords } from './collecting/observations.ts';
-import { beginSearch } from './collecting/recorder.ts';
+import { beginSearch, hasSearchedEnough } from './collecting/recorder.ts';
 import { commitRfpScanRun, dispatchRfpScan, reconcileRfpScanForRun, stopDispatching } from './dispatch.ts';
 import { commitRfpReductionRun } from './reducer/lease.ts';
 import { runRfpReducer } from './reducer/runReducer.ts';
@@ -40,6 +40,7 @@ export function provideScans(): () => void {
     provide(rfpCollection, {
       beginSearch,
       modelAllowance,
+      hasSearchedEnough,
       stageAnswer: stageManagedRfpRecords,
       milestones: ({ workspaceId, runId }) => (runId ? rfpRunSettlement(workspaceId, runId) : null),
     }),

@@ -222,8 +222,8 @@ test('what the collectors’ models cost is the scan’s, and one that is led on
   let rounds = 0;
   scans.answer = ({ tools }) => {
     if (!tools.includes('web_search')) return undefined;
-    const search = { name: 'web_search', input: { query: `bids for signs ${rounds++}` } };
-    return rounds > 20
+    const search = { name: 'web_search', input: { query: 'bids for signs' } };
+    return rounds++ > 20
       ? ['Done.']
       : [{ calls: [search] }, { usage: { inputTokens: 60_000, outputTokens: 100 } }];
   };

@@ -1,4 +1,4 @@
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { markRunPrivate } from '#main/models/index.ts';
@@ -18,8 +18,7 @@ import { publishRoomResultTool } from '../publishing/publishRoomResultTool.ts';
 import { addCard } from '../store/cards.fixture.ts';
 import { changeCardAsItIsNow } from '../store/changeCard.ts';
 import { finishCardActionTool } from './finishCardAction.ts';
-import { generateCardActionsNow } from './generateCardActions.ts';
-import { startCardActionGenerator, sweepOpenCardsForActions } from './generatorQueue.ts';
+import { generateCardActionsNow, offerCardActions } from './generateCardActions.ts';
 import { runCardAction } from './runCardAction.ts';
 
 useTestDatabase();
@@ -98,21 +97,16 @@ describe('making buttons', () => {
     expect(models.requests.length).toBe(before);
   });
 
-  it('catches up on open cards, follows changes, and pays once for a card that changes twice', async () => {
-    const { job, listed, change } = cardInRoom();
-    addCard(job.workspaceId, job.programId, { status: 'completed' });
-    onTestFinished(startCardActionGenerator());
+  it('pays once for a card that is opened in two places, and waits for a reply that is being written', async () => {
+    const { job, change } = cardInRoom({ workType: 'draft' });
     const before = models.requests.length;
+    expect(await offerCardActions(job)).toBe(false);
+    expect(models.requests.length).toBe(before);
+    change({ draft: 'Yes, please renew it.' });
     models.reply(BUTTONS);
-    expect(sweepOpenCardsForActions(job.workspaceId)).toBe(1);
-    await Promise.resolve();
-    change({ reviewed: true });
-    await vi.waitFor(() => expect(listed().proposedActions).not.toEqual([]), 15_000);
-
-    models.reply(BUTTONS);
-    change({ title: 'Renew the lease now?' });
-    await vi.waitFor(() => expect(listed().proposedActions).not.toEqual([]), 15_000);
-    expect(models.requests.length - before).toBe(2);
+    expect(await Promise.all([offerCardActions(job), offerCardActions(job)])).toEqual([true, true]);
+    expect(await offerCardActions(job)).toBe(true);
+    expect(models.requests.length - before).toBe(1);
   });
 
   it('waits for a source that is on its way back', async () => {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { timestamp } from '#main/db/index.ts';
 import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
 import { requestAndRunOf, writeRoomRunInputs } from '../../requests/requestRows.ts';
 import { canonicalRoomResultBinding } from '../answers/binding.ts';
@@ -81,7 +82,7 @@ function completeOwnCard(
 export const finishCardActionTool: ToolDefinition = {
   name: 'finish_card_action',
   description:
-    'Report how the work ended that the owner started from this card. Call it once, as your last tool call, also when the work could not be done. Say "done" only for what a tool has confirmed.',
+    'Report how the work ended that the owner started from this card, also when it could not be done. Call it once, alone and last: it ends your turn. Say "done" only for what a tool has confirmed.',
   inputSchema: {
     type: 'object',
     properties: {
@@ -113,6 +114,7 @@ export const finishCardActionTool: ToolDefinition = {
     completedCard: z.boolean(),
   }),
   mockResponse: { recorded: true, outcome: 'done', completedCard: false },
+  endsTurn: (words, { input }) => words || textOf(input.summary),
   async execute(input, context) {
     const { data, error } = parseInput(reportSchema, input);
     return data ? finishCardAction(data, context) : { error };

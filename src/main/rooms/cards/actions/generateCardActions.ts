@@ -1,12 +1,6 @@
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import {
-  callLLMAndParse,
-  isPrivateRun,
-  resolveModelForTask,
-  withinBudget,
-  withUsageAttribution,
-} from '#main/models/index.ts';
+import { callLLMAndParse, isPrivateRun, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { getRoomRecord, type RoomRecord } from '../store/records.ts';
 import {
@@ -36,6 +30,7 @@ type Outcome =
   | 'flag_off'
   | 'not_found'
   | 'skipped_status'
+  | 'waiting_for_draft'
   | 'up_to_date'
   | 'waiting_for_sources'
   | 'skipped_model'
@@ -54,12 +49,31 @@ function readCard({ workspaceId, programId, cardId }: CardActionsJob): RoomRecor
   }
 }
 
+const underWay = new Map<string, Promise<boolean>>();
+
+/** For a card that the owner has opened: most cards are dealt with from the list. Answers whether it has its buttons. */
+export function offerCardActions(job: CardActionsJob): Promise<boolean> {
+  const known = underWay.get(job.cardId);
+  if (known) return known;
+  const work = generateCardActionsNow(job)
+    .then((outcome) => outcome === 'saved' || outcome === 'up_to_date')
+    .catch((err: unknown) => {
+      log.warn({ err, programId: job.programId, cardId: job.cardId }, 'card actions generation failed');
+      return false;
+    })
+    .finally(() => underWay.delete(job.cardId));
+  underWay.set(job.cardId, work);
+  return work;
+}
+
 export async function generateCardActionsNow(job: CardActionsJob): Promise<Outcome> {
   const { workspaceId, programId, cardId } = job;
   if (!cardsOn(workspaceId)) return 'flag_off';
   const { row, result } = readCard(job) ?? {};
   if (!row || !result) return 'not_found';
   if (CARD_ACTIONS_SKIPPED_STATUSES.has(result.status)) return 'skipped_status';
+  // The reply that is being written changes what there is left to do.
+  if (result.workType === 'draft' && !result.draft && result.missing.length === 0) return 'waiting_for_draft';
   const contentKey = cardContentKey(result);
   if (currentCardActionSets(workspaceId, [cardId]).get(cardId)?.contentKey === contentKey)
     return 'up_to_date';
@@ -98,21 +112,17 @@ async function proposeCardActions(
   cardText: string,
   roomTools: ReadonlySet<string>,
 ): Promise<CardActionProposal> {
-  // The change that set this off may be a run's, even another room's: the call is not that run's to pay.
-  const nobody = { runId: null, sessionId: null, agentId: null, roomId: null };
-  const { data, inputTokens, outputTokens } = await withUsageAttribution(nobody, () =>
-    callLLMAndParse(
-      model,
-      GENERATOR_SYSTEM_PROMPT,
-      `${renderProfile(profile)}\n\n${renderCard(card)}`,
-      generatorOutputSchema,
-      {
-        maxTokens: MAX_OUTPUT_TOKENS,
-        timeoutMs: CARD_ACTIONS_TIMEOUT_MS,
-        workspaceId,
-        usageType: 'card_actions',
-      },
-    ),
+  const { data, inputTokens, outputTokens } = await callLLMAndParse(
+    model,
+    GENERATOR_SYSTEM_PROMPT,
+    `${renderProfile(profile)}\n\n${renderCard(card)}`,
+    generatorOutputSchema,
+    {
+      maxTokens: MAX_OUTPUT_TOKENS,
+      timeoutMs: CARD_ACTIONS_TIMEOUT_MS,
+      workspaceId,
+      usageType: 'card_actions',
+    },
   );
   const { actions, preWork, rejected } = data;
   const filtered = filterGeneratedActions(actions, { ...card, cardText, roomTools });

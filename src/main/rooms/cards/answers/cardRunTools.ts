@@ -168,7 +168,7 @@ export const recordRoomAnswersTool: ToolDefinition = {
   ...CARD_WRITE,
   name: 'record_room_answers',
   description:
-    'Save only answers the owner explicitly stated in the current card-targeted room message. Use this before revising the same card with publish_room_result. Supply the bound card id/revision and question keys from the current saved card; the server verifies user wording, room ownership, and the durable run binding. This does not approve or import a financial purchase. If an answer is ambiguous, ask a question instead of calling this tool.',
+    "Save what the owner's message answers of this card's open questions, before you revise the card with publish_room_result. Save only what they said; when it is unclear, ask them instead. It approves and imports nothing.",
   inputSchema: {
     type: 'object',
     properties: {
@@ -198,7 +198,7 @@ export const leaveCardUnchangedTool: ToolDefinition = {
   ...CARD_WRITE,
   name: 'leave_card_unchanged',
   description:
-    "End a reply to the card this request is about without changing the card, when the owner asked a question about it or wrote something that is neither an answer to its questions nor a request to change it. Answer them in your reply. Never use it after recording answers, after acting on the card's subject, or when the owner asked for a change: publish the card with publish_room_result instead.",
+    "End a reply to the card this request is about without changing the card, when the owner asked a question about it or wrote something that is neither an answer to its questions nor a request to change it. Write your answer to them beside this call, which ends your turn. Never use it after recording answers, after acting on the card's subject, or when the owner asked for a change: publish the card with publish_room_result instead.",
   inputSchema: {
     type: 'object',
     properties: {
@@ -215,6 +215,8 @@ export const leaveCardUnchangedTool: ToolDefinition = {
   requiredInputSources: { reason: 'derived' },
   outputSchema: answersSchema.omit({ values: true }),
   mockResponse: { id: 'sample-result', revision: 2 },
+  // The owner has asked something, so without words they would get no answer.
+  endsTurn: (words) => words || undefined,
   async execute(input, context) {
     const { error } = parseInput(reasonSchema, input);
     return error ? { error } : leaveRoomCardUnchanged(context);

@@ -20,12 +20,8 @@ const MAX_PROPOSALS = 4;
 const MAX_LINE = 500;
 const MAX_EXCERPT = 20_000;
 
-const text = (description: string) => ({ type: 'string', description });
-const oneOf = (values: readonly string[], description: string) => ({
-  type: 'string',
-  enum: values,
-  description,
-});
+const text = (description?: string) => ({ type: 'string', ...(description && { description }) });
+const oneOf = (values: readonly string[], description: string) => ({ ...text(description), enum: values });
 const list = (items: object, description: string) => ({ type: 'array', items, description });
 const object = (properties: object, required: string[], description?: string) => ({
   type: 'object',
@@ -33,42 +29,31 @@ const object = (properties: object, required: string[], description?: string) =>
   properties,
   required,
 });
-const quickBooksRef = (what: string) =>
-  object(
-    { id: { type: 'string' }, name: { type: 'string' } },
-    ['id', 'name'],
-    `${what}, only as a QuickBooks tool gave it`,
-  );
+const quickBooksRef = object({ id: text(), name: text() }, ['id', 'name']);
 
 /** Flat, without unions or nulls, so that every vendor takes it. */
 export const PUBLICATION_JSON_SCHEMA = object(
   {
     source: object(
       {
-        kind: oneOf(
-          ['gmail', 'provided'],
-          '"gmail" for a message in the room\'s Gmail, "provided" for everything else',
-        ),
-        messageId: text('gmail: the id of the message that you read. Tavrin reads its thread itself.'),
+        kind: oneOf(['gmail', 'provided'], '"gmail" for a message in the room\'s Gmail, else "provided"'),
+        messageId: text('gmail: the message that you read'),
         reference: text(
-          'provided: names this one item, and is the same whenever you publish it: an invoice number, a URL, "weekly-report-2025-03-10". To revise a card, give the reference that it has.',
+          'provided: names this one item, the same each time: an invoice number, a URL, "weekly-report-2025-03-10"',
         ),
-        label: text('provided: what the owner calls the source, such as "Invoice 1042 from Acme"'),
-        excerpt: text(
-          "provided: the passage that the card rests on, word for word from the owner's message or a tool result. Another passage counts as new content, and clears the owner's answers.",
-        ),
+        label: text('provided: what the owner calls it, such as "Invoice 1042 from Acme"'),
+        excerpt: text('provided: the passage that the card rests on, word for word'),
       },
       ['kind'],
-      'The one item that the card is about',
     ),
     workType: oneOf(
       roomWorkTypeSchema.options,
-      'draft: a reply or text for the owner to review and send. decision: the owner must choose. action: the owner must do something. expense_candidate: a receipt to book.',
+      'draft: a text to review and send. decision: the owner must choose. action: the owner must do something. expense_candidate: a receipt to book.',
     ),
     title: text('Names the item and what it needs, in under 80 characters'),
-    finding: text('What you found and why it matters, in one to three plain sentences to the owner'),
+    finding: text('What you found and why it matters, in one to three plain sentences'),
     draft: text(
-      'Only the text that would be sent or used: plain, complete, without a subject line. No placeholders, no claim of an attachment, no promise that the owner has not made. Leave it empty while it depends on an open question.',
+      'The text that would be sent or used, complete and without a subject line. No placeholder, no attachment, no promise that the owner has not made. Empty while it depends on an open question.',
     ),
     missing: list(
       object(
@@ -76,41 +61,32 @@ export const PUBLICATION_JSON_SCHEMA = object(
           key: text('Short and stable, such as "delivery_day"'),
           label: text('The question'),
           options: list(
-            object({ value: text('Short and stable'), label: text('As the owner reads it') }, [
-              'value',
-              'label',
-            ]),
+            object({ value: text(), label: text() }, ['value', 'label']),
             `2 to ${MAX_QUESTION_CHOICES} real choices. Required unless open is true.`,
           ),
           suggested: text('The value of your best guess'),
-          why: text('One line on why you guess that'),
-          open: {
-            type: 'boolean',
-            description: 'Only when the answer cannot be one of a few: a name, an amount',
-          },
+          why: text('Why you guess that'),
+          open: { type: 'boolean', description: 'The answer is not one of a few: a name, an amount' },
         },
         ['key', 'label'],
       ),
-      'What only the owner can answer. Leave out what they have answered and what you can look up.',
+      'Open questions that only the owner can answer',
     ),
-    cautions: list({ type: 'string' }, 'What the owner should check before acting. Usually none.'),
+    cautions: list(text(), 'What the owner should check before acting. Usually none.'),
     priority: oneOf(['normal', 'high'], '"high" only for what cannot wait a day'),
-    sourceItemId: text('In a source review: the id of the item, as the source gave it'),
+    sourceItemId: text('In a source review: the id of the item'),
     proposedActions: list(
       object(
         {
-          key: text('Short and stable'),
+          key: text(),
           label: text('The button, in two to four words'),
           objective: text('What the room is to do when it is pressed'),
-          summary: text('One line on what will happen'),
+          summary: text('One line'),
           primary: { type: 'boolean', description: 'Doing this finishes the card' },
           fastPath: object(
-            {
-              tool: text('Its name, without the prefix of the connection'),
-              input: { type: 'object', description: 'Its arguments' },
-            },
+            { tool: text('Its bare name'), input: { type: 'object' } },
             ['tool', 'input'],
-            "When one call of a tool of the room's source does it. Never one that sends or deletes.",
+            "When one call of the room's source does it. Never one that sends or deletes.",
           ),
         },
         ['key', 'label', 'objective'],
@@ -119,22 +95,22 @@ export const PUBLICATION_JSON_SCHEMA = object(
     ),
     expenseCandidate: object(
       {
-        vendor: text('The business that was paid'),
-        vendorRef: quickBooksRef('The vendor'),
+        vendor: text(),
+        vendorRef: quickBooksRef,
         amount: { type: 'number', description: 'The total that was paid' },
-        currency: text('Three capitals, such as "USD"'),
+        currency: text('USD'),
         transactionDate: text('YYYY-MM-DD'),
-        paymentType: oneOf(['Cash', 'Check', 'CreditCard'], 'How it was paid'),
-        category: text('The kind of expense'),
-        categoryAccountRef: quickBooksRef('The expense account'),
-        destinationAccount: text('The name of the card or account that paid'),
-        sourceAccountRef: quickBooksRef('The account that paid'),
-        sourceEvidence: text('The lines of the receipt that show this'),
-        status: oneOf(['missing_info', 'ready_for_review', 'possible_duplicate'], 'How far it is'),
-        possibleDuplicateOf: text('What it may duplicate, in words for the owner'),
+        paymentType: { ...text(), enum: ['Cash', 'Check', 'CreditCard'] },
+        category: text(),
+        categoryAccountRef: quickBooksRef,
+        destinationAccount: text('The card or account that paid'),
+        sourceAccountRef: quickBooksRef,
+        sourceEvidence: text('The lines of the receipt'),
+        status: { ...text(), enum: ['missing_info', 'ready_for_review', 'possible_duplicate'] },
+        possibleDuplicateOf: text('In words for the owner'),
       },
       ['vendor', 'status'],
-      'Only with the work type expense_candidate. Leave out what you do not know.',
+      'Only for expense_candidate. Leave out what you do not know. Refs only as a QuickBooks tool gave them.',
     ),
   },
   ['source', 'workType', 'title', 'finding'],

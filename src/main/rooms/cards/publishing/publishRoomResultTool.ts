@@ -8,9 +8,7 @@ import { PUBLICATION_JSON_SCHEMA, publicationSchema, type Publication } from './
 import { writeRoomCard } from './writeRoomCard.ts';
 
 const DESCRIPTION = `Put one piece of work in front of the owner as a card: a reply to review, a decision to take, something to do, or an expense to book. Call it once for each item that needs the owner, never for your own progress or for a tool that failed. It sends nothing and books nothing.
-A source item has one card: publishing the same Gmail thread or the same reference again revises that card, so give the whole card each time. When the request is about a card, publish with that card's own source.
-Ask in "missing" only what the owner alone can answer, with choices and your best guess. Example:
-{"source":{"kind":"gmail","messageId":"18c2f0"},"workType":"draft","title":"Dana asks for a delivery day","finding":"Dana wants the 40 chairs next week and asks which day suits.","missing":[{"key":"day","label":"Which day can you deliver?","options":[{"value":"tue","label":"Tuesday"},{"value":"thu","label":"Thursday"}],"suggested":"tue"}]}`;
+An item has one card: publishing it again revises that card, so give the whole card, with the source that it has.`;
 
 export const publishRoomResultTool: ToolDefinition = {
   name: 'publish_room_result',

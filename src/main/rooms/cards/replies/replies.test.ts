@@ -246,7 +246,6 @@ describe('send_room_reply', () => {
   const ask = (confirmed: boolean, task = {}, meanwhile = () => {}) => {
     asked.length = 0;
     const inputGate = {
-      buildAwayDefaultAnswer: () => null,
       openDurableChatGate: ({ props }) => void asked.push(props.question),
       async resolveInputGate() {
         meanwhile();

@@ -31,12 +31,11 @@ import {
 } from './state.ts';
 
 const ROOM_SETUP_INTERVIEW_MARKER = '## Room setup';
-const MAX_RULES = 6;
 const MAX_JOBS = 6;
 const MAX_ADDABLE_AGENTS = 8;
 
 const INTERVIEW = `## Setting up this room
-You are getting this room ready with its owner, a busy person who runs a small business. The prompt is their message, or a receipt from the room (it was opened, an account was connected or declined). Your final message is your reply: one to three plain sentences, without tool names or ids. Post one card in a turn and end the turn; do not repeat the card's text.
+You are getting this room ready with its owner, a busy person who runs a small business. The prompt is their message, or a receipt from the room (it was opened, an account was connected or declined). Answer in one to three plain sentences, without tool names or ids, and post one card in the same answer: that ends your turn. Do not repeat the card's text.
 Go by the Room setup block, and leave out whatever is settled:
 1. When the room was just opened, say who you are and what the room will do for them.
 2. Ask what you need to know to do the work well (ask_setup_question): what matters most, what to leave alone. One to three questions in all.
@@ -50,8 +49,11 @@ const RFP_INTERVIEW =
 const CLOSING = `## Setup is over
 The prompt is the owner's last word on the setup, or the room's receipt for it. Call no tools. Tell the owner in two or three plain sentences what is set up and what happens next, going only by the Room setup block.`;
 
+const COMPANY_FORM =
+  '{"products": "what they sell and to whom, 15 to 300 characters", "neverBid": "work that looks similar but they would never bid", "certifications": [], "dealBands": [], "noBidsUnderFloor": true for no bids under $50K, "geography": {"nationwide": true} or {"states": ["TX"]}, "minDaysToRespond": 7, 14 or 30}';
+
 const CHANGING =
-  'When the owner asks to change the goal or the checks, propose just that with propose_room_settings. Otherwise the following is only for your information.';
+  'When the owner asks to change the goal, the rules or the checks, propose just that with propose_room_settings.';
 
 const CHANGING_RFP =
   'When the owner says what they sell, where they deliver or what they bid on, propose that as `company` with propose_room_settings, with firstPass if no scan has run yet.';
@@ -121,7 +123,6 @@ function rfpSetupLines(workspaceId: string): string[] {
     );
   const schedules = RFP_PACK_IDS.flatMap((packId) => findPackScheduledPlaybook(workspaceId, packId) ?? []);
   const scan = schedules.some(({ enabled }) => enabled) ? 'on' : 'off';
-  const keys = REGISTRATIONS.map(({ key, label }) => `${key} = ${label}`);
   return [
     '- room: rfp',
     `- sources: ${searchable ? 'can search' : `blocked (${blockedReason ?? 'unknown'})`}`,
@@ -129,8 +130,15 @@ function rfpSetupLines(workspaceId: string): string[] {
     `- registrations: ${facts('certifications')}`,
     `- bid preferences: ${facts('bid_preferences')}`,
     `- morning scan: ${schedules.length > 0 ? scan : 'no RFP pack installed'}`,
+  ];
+}
+
+function companyFormLines(): string[] {
+  const keys = REGISTRATIONS.map(({ key, label }) => `${key} = ${label}`);
+  return [
     `- registration keys (use these exact keys in company.certifications): ${keys.join(', ')}, none = None of these`,
     `- contract size bands (use these exact values in company.dealBands): ${DEAL_BANDS.join(', ')}`,
+    `- form of company, with what you know: ${COMPANY_FORM}`,
   ];
 }
 
@@ -146,8 +154,9 @@ export function addableAgents(workspaceId: string, programId: string) {
 
 export function renderRoomSetupInterviewContext(workspaceId: string, program: ProgramDefinition): string {
   const state = roomSetupInterviewState(workspaceId, program.id);
+  const isRfp = programOwnsRfpPipeline(program.id);
   const goal = readProgramCharterRow(workspaceId, program.id)?.goalText.trim();
-  const rules = readExtras(workspaceId, program.id).standingRules.slice(0, MAX_RULES);
+  const hasRules = readExtras(workspaceId, program.id).standingRules.length > 0;
   const unanswered = state.openSettingsItemId ? 'open (waiting for the owner)' : 'not yet proposed';
   const planLines = plannedJobs(workspaceId, program.id)
     .slice(0, MAX_JOBS)
@@ -163,15 +172,29 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
     `- settings card: ${state.settingsResolved ? 'answered' : unanswered}`,
     'Current settings:',
     `- goal: ${quoted(goal ? [goal] : [])}`,
-    `- standing rules: ${quoted(rules.map(({ text }) => text))}`,
+    `- standing rules: ${hasRules ? 'as your guidelines have them' : 'none yet'}`,
     `- checks: ${checksLine(workspaceId, program.id)}`,
     `- team: ${teamLine(workspaceId, program)}`,
-    `- first pass available after setup: ${firstPassLine(workspaceId, program)}`,
-    ...(programOwnsRfpPipeline(program.id) ? rfpSetupLines(workspaceId) : []),
+    ...(state.active ? [`- first pass available after setup: ${firstPassLine(workspaceId, program)}`] : []),
+    ...(isRfp ? rfpSetupLines(workspaceId) : []),
+    ...(isRfp && state.active ? companyFormLines() : []),
     ...(planLines.length > 0 ? ["Room plan (from the owner's description):", ...planLines] : []),
-    ...(agents.length > 0 ? [`Existing agents that could join (id — name, role): ${agents.join('; ')}`] : []),
+    ...(state.active && agents.length > 0
+      ? [`Existing agents that could join (id — name, role): ${agents.join('; ')}`]
+      : []),
   ].join('\n');
 }
+
+/** What a proposed change builds on. The goal and the rules stand in the prompt of every turn. */
+const renderChangeContext = (workspaceId: string, programId: string): string =>
+  [
+    ROOM_SETUP_INTERVIEW_MARKER,
+    CHANGING,
+    `- checks: ${checksLine(workspaceId, programId)}`,
+    ...(programOwnsRfpPipeline(programId)
+      ? [CHANGING_RFP, ...rfpSetupLines(workspaceId), ...companyFormLines()]
+      : []),
+  ].join('\n');
 
 /** For the turns that are offered the set-up tools, which rely on the block. */
 export function roomSetupBriefing(
@@ -186,8 +209,8 @@ export function roomSetupBriefing(
     roomSetupInterviewEnabled(workspaceId) &&
     localProgramDefinition(workspaceId, programId);
   if (!program) return undefined;
+  if (isMessage) return renderChangeContext(workspaceId, programId);
   const block = renderRoomSetupInterviewContext(workspaceId, program);
-  if (isMessage) return `${programOwnsRfpPipeline(programId) ? `${CHANGING_RFP} ` : ''}${CHANGING}\n${block}`;
   if (!roomSetupInterviewState(workspaceId, programId).active) return `${CLOSING}\n\n${block}`;
   return `${INTERVIEW}${programOwnsRfpPipeline(programId) ? `\n${RFP_INTERVIEW}` : ''}\n\n${block}`;
 }

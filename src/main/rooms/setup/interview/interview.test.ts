@@ -46,6 +46,7 @@ const { models } = useRoomRuns();
 beforeEach(() => setupTools.forEach((tool: ToolDefinition) => useTool(tool)));
 
 const call = (name: string, input: Record<string, unknown> = {}) => ({ calls: [{ name, input }] });
+const WORDS = 'Over to you.';
 const sent = (): string => JSON.stringify(models.requests.findLast(({ tools }) => tools.length > 0)?.body);
 
 function interview(
@@ -53,9 +54,9 @@ function interview(
 ) {
   const room = addRoom(options);
   const key = [room.workspaceId, room.programId] as const;
-  /** The lead makes these calls in the turn that `begin` starts. Answers the turn's newest card. */
-  async function turn(begin: () => string | null, ...calls: ReturnType<typeof call>[]) {
-    for (const reply of [...calls, 'Over to you.']) models.reply(reply);
+  /** The lead answers so in the turn that `begin` starts. Answers the turn's newest card. */
+  async function turn(begin: () => string | null, ...replies: (ReturnType<typeof call> | string)[]) {
+    for (const reply of replies) models.reply(reply);
     const { setupItems = [] } = await requestReaches(room, { id: begin() ?? '' });
     return setupItems.at(-1)!;
   }
@@ -77,8 +78,8 @@ function interview(
       verifiedAt: timestamp(),
     });
   }
-  const open = (...calls: ReturnType<typeof call>[]) =>
-    turn(() => startRoomSetup(...key).requestId, ...calls);
+  const open = (...replies: (ReturnType<typeof call> | string)[]) =>
+    turn(() => startRoomSetup(...key).requestId, ...replies);
   return { room, key, turn, write, connect, open };
 }
 
@@ -87,8 +88,13 @@ it('asks, connects, saves what the owner accepts and starts the first review', a
   addAgent('otto');
   addStandingRule(...key, 'Copy Dana.');
   const question = await open(
-    call('ask_setup_question', { question: 'What first?', options: ['Orders'], multiple: true }),
-    call('ask_setup_question', { question: 'And then?' }),
+    {
+      calls: [
+        ...call('ask_setup_question', { question: 'What first?', options: ['Orders'], multiple: true }).calls,
+        ...call('ask_setup_question', { question: 'And then?' }).calls,
+      ],
+    },
+    WORDS,
   );
   expect(question.payload).toEqual({ question: 'What first?', options: ['Orders'] });
   expect(sent()).toContain('- source: open (Gmail) — no account is connected yet');
@@ -117,6 +123,7 @@ it('asks, connects, saves what the owner accepts and starts the first review', a
   const settings = await turn(
     complete,
     call('propose_room_settings', { ...proposal, checks: { mode: 'off', dailyAt: null } }),
+    WORDS,
   );
   const event = listProgramRoomRequests(...key).at(-1);
   expect(event).toMatchObject({ id: complete(), objective: 'Gmail connected: Shop mail.' });
@@ -152,8 +159,9 @@ it('finishes without a declined source, and posts no card in its closing turn', 
     call('propose_room_settings', {
       goal: 'Answer.',
       firstPass: true,
-      checks: { mode: 'interval', intervalMinutes: 30 },
+      checks: { mode: 'interval', intervalMinutes: '30' },
     }),
+    WORDS,
   );
   expect(sent()).toContain('declined for now (Gmail)');
   expect(settings.payload).toEqual({ purpose: 'initial', goal: 'Answer.' });
@@ -214,11 +222,11 @@ it('leaves the drafted jobs to the owner when they end it early', async () => {
   const operationalPlan = planOf({ title: 'Chase orders' });
   const { key, turn, write, open } = interview({ definition: { operationalPlan } });
   const { setupId } = addSetup(operationalPlan, key[1]);
-  await open();
+  await open(WORDS);
   expect(listJobRows(...key)).toEqual([]);
   expect(computeProgramIndex(key[0], listAllPrograms(key[0]))[key[1]]?.state).toBe('setup');
   expect(listDraftedRoomJobs(...key)).toEqual([]);
-  await turn(() => write('Stop this').id, call('end_room_setup'));
+  await turn(() => write('Stop this').id, call('end_room_setup'), WORDS);
   // An account that comes up later is no acceptance either.
   await afterActivatedSetupBindingChange(key[0], setupId);
   expect(listJobRows(...key)).toEqual([]);
@@ -259,7 +267,7 @@ it('keeps accepted jobs in sight while an account is missing, and starts all of 
 it('ends when the owner stops it, and later takes changes on a card', async () => {
   const { key, turn, write, open } = interview({});
   await open(call('propose_room_settings', { goal: 'Answer.' }));
-  await turn(() => write('Stop this').id, call('end_room_setup'));
+  await turn(() => write('Stop this').id, call('end_room_setup'), WORDS);
   expect(roomSetupInterviewState(...key)).toMatchObject({
     active: false,
     skipped: true,
@@ -297,7 +305,6 @@ it('makes official in the room for bids only what the owner confirms', async () 
       }).entityId,
   );
   const facts = await open(call('propose_company_facts', { readKnowledge: false }));
-  expect(sent()).toContain('The card is shown with 2 facts waiting. No knowledge documents to read.');
   const confirm = () =>
     confirmCompanyFactsCard({
       ...room,
@@ -314,7 +321,8 @@ it('makes official in the room for bids only what the owner confirms', async () 
   await vi.waitFor(() => expect(models.requests.at(-1)?.prompt).toContain('We make signs.'), 15_000);
 
   const company = { certifications: ['HUBZone'], dealBands: ['huge'] };
-  const settings = await turn(() => write('HUBZone').id, call('propose_room_settings', { company }));
+  const settings = await turn(() => write('HUBZone').id, call('propose_room_settings', { company }), WORDS);
+  expect(sent()).toContain('The card is shown with 2 facts waiting. No knowledge documents to read.');
   expect(sent()).toContain('- what you sell: \\"Street signs\\"\\n');
   expect(sent()).toContain('company.dealBands. Use the values');
   await acceptRoomSetupSettings(...key, settings.id);
@@ -326,7 +334,7 @@ it('makes official in the room for bids only what the owner confirms', async () 
 it('promises a first search for bids only once it is known what the company sells', async () => {
   onTestFinished(provide(rfpSources, { rfpSourceHealth: () => ({ searchable: true, blockedReason: null }) }));
   const { turn, write, open } = interview({ programId: 'rfp' });
-  const early = await open(call('propose_room_settings', { goal: 'Win bids.', firstPass: true }));
+  const early = await open(call('propose_room_settings', { goal: 'Win bids.', firstPass: true }), WORDS);
   expect(early.payload).toEqual({ purpose: 'initial', goal: 'Win bids.' });
   expect(sent()).toContain('it needs to know what they sell');
   const company = { products: 'Signs for towns and parks' };
@@ -346,7 +354,7 @@ it('finishes with the source when the settings were accepted first', async () =>
     closingRequestId: null,
   });
   connect();
-  await turn(() => completeRoomSetupConnection(...key, connection.id).continued);
+  await turn(() => completeRoomSetupConnection(...key, connection.id).continued, WORDS);
   expect(roomSetupInterviewState(...key).completed).toBe(true);
   expect(sent()).toContain('Setup is over');
 });

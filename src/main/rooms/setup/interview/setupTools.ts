@@ -5,6 +5,7 @@ import { refusal, ServiceError } from '#main/lib/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { describeIssues } from '#shared/editResult.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import {
   MAX_SETUP_PROFILE_CHARS,
   programOwnsRfpPipeline,
@@ -53,7 +54,7 @@ function setupTool<Input>({
   schema,
   run,
   ...tool
-}: Pick<ToolDefinition, 'name' | 'description' | 'inputSchema' | 'mockResponse'> &
+}: Pick<ToolDefinition, 'name' | 'description' | 'inputSchema' | 'mockResponse' | 'endsTurn'> &
   Partial<Pick<ToolDefinition, 'reliability' | 'requiredInputSources'>> & {
     lanes?: string[];
     schema: z.ZodType<Input>;
@@ -87,6 +88,9 @@ function setupTool<Input>({
   };
 }
 
+/** The owner reads the card, whether or not something stands above it. */
+const cardSaysIt = (words: string): string => words;
+
 const text = (description: string) => ({ type: 'string', description });
 const flag = (description: string) => ({ type: 'boolean', description });
 const texts = (description: string, maxItems?: number) => ({
@@ -99,7 +103,7 @@ const texts = (description: string, maxItems?: number) => ({
 const askSetupQuestion = setupTool({
   name: 'ask_setup_question',
   description:
-    "Room setup only. Ask the owner one question per turn, with 2 to 4 short answers to click, or with none for a question that they answer in their own words (they can always type). Set `multiple` when several answers can apply (registrations, contract sizes, states): the owner then picks several and sends them together. The card shows under your reply; end your turn after calling. Ask only what the Room setup block and the owner's description do not already answer.",
+    "Room setup only. Ask the owner one question on a card, with 2 to 4 short answers to click, or with none for a question that they answer in their own words (they can always type). Ask only what the Room setup block and the owner's description do not already answer.",
   inputSchema: {
     type: 'object',
     properties: {
@@ -111,6 +115,7 @@ const askSetupQuestion = setupTool({
   },
   requiredInputSources: { question: 'derived' },
   mockResponse: { itemId: 'mock-setup-question', next: END_TURN },
+  endsTurn: cardSaysIt,
   schema: setupQuestionSchema,
   run(turn, { question, multiple, ...input }) {
     const posted = listRoomSetupItems(turn.workspaceId, turn.roomId, [turn.runId]);
@@ -143,7 +148,7 @@ function accountToConnect({
 const requestRoomConnection = setupTool({
   name: 'request_room_connection',
   description:
-    'Room setup only. Show a card that connects the account this room reads from: the source that the Room setup block lists as open. The room decides which account; you only give the reason in one sentence. The owner connects on the card, and the room tells you when it is done. End your turn after calling.',
+    'Room setup only. Show a card on which the owner connects the account this room reads from: the source that the Room setup block lists as open. The room decides which account; you only give the reason in one sentence.',
   inputSchema: {
     type: 'object',
     properties: { reason: text('One sentence on why the room needs this account.') },
@@ -151,6 +156,7 @@ const requestRoomConnection = setupTool({
   },
   requiredInputSources: { reason: 'derived' },
   mockResponse: { itemId: 'mock-setup-connection', label: 'Gmail', next: END_TURN },
+  endsTurn: cardSaysIt,
   schema: setupConnectionSchema.pick({ reason: true }),
   run(turn, { reason }) {
     const payload = { ...accountToConnect(turn), reason };
@@ -165,7 +171,7 @@ const requestRoomConnection = setupTool({
 const proposeSettings = setupTool({
   name: 'propose_room_settings',
   description:
-    'Show one card with settings of this room, which the owner accepts with "Looks good"; nothing is saved before that. During setup, propose everything together: the goal (one sentence), up to five standing rules in the owner\'s words, checks only when the Room setup block says that they can be set (mode interval with 15, 30, 60 or 240 minutes, mode daily with "HH:MM", or mode off), crewAdd with ids of existing agents from the Room setup block only when clearly useful, and firstPass true when a first pass is available. Later, when the owner asks to change the goal, rules or checks, give only the fields that change. Calling again replaces the open card. After calling, say in one sentence that nothing is saved until they choose Looks good, then end your turn.',
+    'Show one card with settings of this room, which the owner accepts with "Looks good"; nothing is saved before that, so say no more than that beside it. During setup, propose everything together; later, only what is to change. Calling again replaces the open card.',
   inputSchema: {
     type: 'object',
     properties: {
@@ -173,40 +179,29 @@ const proposeSettings = setupTool({
       rules: texts("Standing rules in the owner's own words.", 5),
       checks: {
         type: 'object',
+        description: 'Only when the Room setup block says that they can be set.',
         properties: {
           mode: { type: 'string', enum: ['off', 'interval', 'daily'] },
-          intervalMinutes: { type: 'integer', description: '15, 30, 60 or 240.' },
-          dailyAt: text('24-hour local time, for example "08:00".'),
+          intervalMinutes: { type: 'number', description: '15, 30, 60 or 240' },
+          dailyAt: text('24-hour local time, for example "08:00"'),
         },
         required: ['mode'],
       },
-      crewAdd: texts('Ids of existing agents to add to this room.', 3),
-      firstPass: flag("Start the room's first piece of work right after the owner accepts."),
-      company: {
-        type: 'object',
-        description:
-          'RFP room only: the company facts Tamsin scores with. Use the exact keys and band values from the Room setup block.',
-        properties: {
-          products: text("What the company sells and to whom, in the owner's words (15-300 characters)."),
-          neverBid: text('Work that looks similar but they would never bid.'),
-          certifications: texts('Registration keys, or the single key "none".'),
-          dealBands: texts('Contract size bands, exact values.'),
-          noBidsUnderFloor: flag('No bids under $50K.'),
-          geography: {
-            type: 'object',
-            properties: {
-              nationwide: flag('They deliver in every state.'),
-              states: texts('Two-letter state codes.'),
-            },
-          },
-          minDaysToRespond: { type: 'integer', description: '7, 14 or 30.' },
-        },
-      },
+      crewAdd: texts('Ids of existing agents to add to this room, only when clearly useful.', 3),
+      firstPass: flag(
+        "Start the room's first piece of work right after the owner accepts. True when one is available.",
+      ),
+      company: { type: 'object', description: 'RFP room only: see the Room setup block.' },
       dailyScan: flag('RFP room only: turn on the morning scan.'),
     },
   },
   mockResponse: { itemId: 'mock-setup-settings', notes: [], next: END_TURN },
   lanes: ALSO_LATER,
+  endsTurn: (words, { output }) =>
+    // What was left off the card may have to be asked first.
+    isRecord(output) && output.notes instanceof Array && output.notes.length > 0
+      ? undefined
+      : words || 'Nothing is saved until you choose Looks good.',
   schema: settingsProposalSchema,
   run: (turn, proposal, { roomRequestKind }) => ({
     ...proposeRoomSettings(turn, roomRequestKind === 'setup', proposal),
@@ -237,7 +232,7 @@ const endRoomSetup = setupTool({
 const proposeFacts = setupTool({
   name: 'propose_company_facts',
   description:
-    "RFP room only. Show one card in the conversation on which the owner confirms company facts and the Profile (what the company sells and to whom). You cannot save company facts or the Profile yourself: this card is how they become official, and suggestions appear nowhere else, so never send the owner to Settings to review them. With readKnowledge (the default) the project's knowledge documents are read for facts (products, capabilities, certifications, past projects), which appear on the card as they are found, next to those already waiting. `profile` is two or three sentences drawn from the knowledge, for the owner to edit and save. After calling, say in one sentence that nothing is saved until they choose Confirm, then end your turn.",
+    "RFP room only. Show one card on which the owner confirms company facts and the Profile (what the company sells and to whom). Only this card makes them official, and suggestions appear nowhere else, so never send the owner to Settings to review them. With readKnowledge (the default) the project's knowledge documents are read for facts, which appear on the card as they are found.",
   inputSchema: {
     type: 'object',
     properties: {
@@ -255,6 +250,7 @@ const proposeFacts = setupTool({
     next: END_TURN,
   },
   lanes: ALSO_LATER,
+  endsTurn: (words) => words || 'Nothing is saved until you choose Confirm.',
   schema: z.object({
     profile: z.string().trim().max(MAX_SETUP_PROFILE_CHARS).optional(),
     readKnowledge: z.boolean().default(true),

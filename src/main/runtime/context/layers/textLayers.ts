@@ -30,16 +30,14 @@ export const isShown = (
   { id, why }: { id: string; why: Reason },
   read: (id: string) => string,
   shortChars: number,
-): boolean => {
-  if (request.loading === 'full' || why !== 'relevant') return true;
-  const { length } = read(id);
-  // A page that was linked and not read yet has no text.
-  return length > 0 && length <= shortChars;
-};
+): boolean => request.loading === 'full' || why !== 'relevant' || isShort(read(id), shortChars);
+
+/** Files and pages that have not been read yet have no text. */
+const isShort = ({ length }: string, shortChars: number): boolean => length > 0 && length <= shortChars;
 
 /** One that the owner has handed over can be long as well. */
 export const isDocumentShown = ({ request }: PromptDraft, document: TurnDocument): boolean =>
-  request.loading === 'full' || documentText(document).length <= SHORT_PAPER_CHARS;
+  request.loading === 'full' || isShort(documentText(document), SHORT_PAPER_CHARS);
 
 /**
  * Blocks with blank lines between them. Reading stops once they fill the layer: a workspace may have a thousand
@@ -102,15 +100,20 @@ export function relevantDocumentsLayer(draft: PromptDraft): string {
     items.push({ kind: 'artifact', name, activation: 'smart', ...(score !== undefined && { score }) });
   }
   const cap = LAYER_CAPS.artifacts;
-  const blocks = documents.values().map(documentBlock).filter(isNew);
+  // An agent with tools may be asked to change it.
+  const mark = ({ id }: TurnDocument) => (draft.request.loading === 'lazy' ? ` [id:${id}]` : '');
+  const blocks = documents
+    .values()
+    .map((document) => documentBlock(document, mark(document)))
+    .filter(isNew);
   return budget.fit(joinBlocks('# Relevant Documents', blocks, cap), cap);
 }
 
-function documentBlock(document: TurnDocument): string {
+function documentBlock(document: TurnDocument, mark: string): string {
   const { id, name, type } = document;
   const text = documentText(document);
   const isWhole = type === 'spreadsheet' || text.length <= MAX_ARTIFACT_CHARS;
-  return `## ${name} (${type})\n${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
+  return `## ${name} (${type})${mark}\n${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
 }
 
 /** The owner's to-dos that the turn is about, for agents that cannot read them on demand. */

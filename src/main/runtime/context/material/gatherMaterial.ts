@@ -79,6 +79,7 @@ function chooseTodos({ task, query, mayUse }: PromptRequest): TurnTodo[] {
 }
 
 interface TurnRule {
+  id: string;
   name: string;
   rule: string;
   why: Reason;
@@ -109,7 +110,7 @@ function chooseRules({ task, query }: PromptRequest): TurnRule[] {
     .all()
     .flatMap((row) => {
       const why = whyFor(row);
-      return why ? [{ name: row.name, rule: row.rule, why }] : [];
+      return why ? [{ id: row.id, name: row.name, rule: row.rule, why }] : [];
     });
 }
 

@@ -1,5 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
+import { outsideTextsAmong } from '#main/lib/index.ts';
 import { isMemoryOn, lastingFacts, type RelevantKnowledge } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import type { PromptRequest } from './PromptRequest.ts';
@@ -9,7 +10,7 @@ export type TurnMemory = Chosen<typeof memoryItems.$inferSelect>;
 const MOST_FACTS = 20;
 
 export interface TurnMemories {
-  /** What the owner has told and what holds for all work, newest first. */
+  /** What the owner has told and what holds for all work, newest first. Only what no stranger can have put there. */
   facts: TurnMemory[];
   /** What the agent links, then what matches. */
   memories: TurnMemory[];
@@ -21,7 +22,10 @@ export function chooseMemories(
 ): TurnMemories {
   const { id, workspaceId } = memoryItems;
   const linked = agent?.linkedMemoryItems ?? [];
-  const facts = lastingFacts(task.workspaceId, task.private)
+  const told = lastingFacts(task.workspaceId, task.private);
+  const doubtful = outsideTextsAmong(told.map((row) => row.id));
+  const facts = told
+    .filter((row) => !doubtful.has(row.id))
     .map((row): TurnMemory => ({ ...row, why: 'always' }))
     .filter((row) => !linked.includes(row.id) && mayUse('memory', row))
     .slice(0, MOST_FACTS);

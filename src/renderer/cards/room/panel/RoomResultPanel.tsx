@@ -13,12 +13,14 @@ import type { PanelInputs } from './panelInputs.ts';
 import { clickProposal, rowActionsOf } from './rowActions.ts';
 import { useMoreMenu, useTeaching } from './useCardMenus.ts';
 import { useCardPanel } from './useCardPanel.ts';
+import { useOfferedButtons } from './useOfferedButtons.ts';
 
 /** The working face of a room's card. Give it the card's id as its key. */
 export function RoomResultPanel(host: PanelInputs) {
   const panel = useCardPanel(host);
   const menuItems = useMoreMenu(panel);
   const teaching = useTeaching(panel);
+  useOfferedButtons(panel);
   const navigate = useNavigate();
   const { view, work, edits, confirmation } = panel;
   const { card } = edits;

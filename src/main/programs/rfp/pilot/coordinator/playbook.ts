@@ -18,7 +18,7 @@ import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 /** It is found by this name: never change it. */
 const RFP_CONVERSATION_WORKFLOW_NAME = 'Coordinate RFP Email Conversation';
 const RFP_CONVERSATION_STAGE_ID = 'coordinate_turn';
-export const RFP_CONVERSATION_STAGE = {
+const RFP_CONVERSATION_STAGE = {
   definitionId: `rfp-conversation:${RFP_CONVERSATION_STAGE_ID}:v1`,
   version: '1.0.0',
   contractHash: 'rfp-conversation-v1',

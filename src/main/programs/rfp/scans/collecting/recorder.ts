@@ -20,7 +20,7 @@ import {
   settleRfpScanBudget,
 } from '../budget.ts';
 import { reconcileRfpScan } from '../reconcile.ts';
-import { hasReducer, scanProfile, scanRow, type TaskRow } from '../scanRows.ts';
+import { hasReducer, scanProfile, scanRow, taskOfRun, type TaskRow } from '../scanRows.ts';
 import {
   appendSourceReceipt,
   assertActive,
@@ -44,6 +44,8 @@ import { managedRfpDiscoveryTask, recordRfpScanObservation } from './observation
 
 /** A source's allowance is the owner's, and the scan's calls must last for the assessment. */
 const MAX_SEARCHES_PER_TASK = 15;
+/** A model that makes its searches one by one is asked for more until then. */
+const ENOUGH_SEARCHES = 3;
 
 const NO_MORE_SEARCHES = 'This scan allows no further searches. Say what was searched, and end.';
 const SEARCHED_BEFORE = 'This very search was made before, and what it found is saved. Do not repeat it.';
@@ -81,6 +83,13 @@ export const beginSearch: RfpCollection['beginSearch'] = (task, tool, input) => 
     noteBudgetExhausted(known, sources, error.message);
     return { refuse: NO_MORE_SEARCHES };
   }
+};
+
+export const hasSearchedEnough: RfpCollection['hasSearchedEnough'] = ({ workspaceId, runId }) => {
+  const worker = runId ? taskOfRun(workspaceId, runId) : undefined;
+  const scan = worker && scanRow(workspaceId, worker.scanId);
+  if (!scan || !hasReducer(scan)) return false;
+  return sourceCallsOf(worker.id).filter(({ status }) => status === 'succeeded').length >= ENOUGH_SEARCHES;
 };
 
 const charge = ({ workspaceId, scanId, runId, taskId, workUnitKey, attempt }: SourceCall): string =>
