@@ -19,11 +19,11 @@ export interface BuiltInToolEntry {
 }
 
 /** The built-in tools as the owner reads of them. Those without which a run cannot end are not his to choose. */
-export const BUILT_IN_TOOL_CATALOG: readonly BuiltInToolEntry[] = toolsWhere(({ setting }) => setting).flatMap(
-  (id) => {
-    const setting = toolFacts(id)?.setting;
-    if (!setting) return [];
-    const { name, does, category, contextual = false } = setting;
-    return { id, displayName: name, description: does, category, contextual };
-  },
-);
+export const BUILT_IN_TOOL_CATALOG: readonly BuiltInToolEntry[] = toolsWhere(
+  ({ setting }) => setting,
+).flatMap((id) => {
+  const setting = toolFacts(id)?.setting;
+  if (!setting) return [];
+  const { name, does, category, contextual = false } = setting;
+  return { id, displayName: name, description: does, category, contextual };
+});

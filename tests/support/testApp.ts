@@ -10,6 +10,8 @@ import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
 import { testKeychain } from './testKeychain.ts';
 
+const NOBODY = 'http://127.0.0.1:1';
+
 export interface TestApp {
   /** The window's page, to click, type and look. */
   page: Page;
@@ -46,6 +48,10 @@ export async function testApp({
   Object.assign(process.env, {
     TAVRIN_BROWSER: '/usr/bin/chromium',
     TAVRIN_AUTO_CONNECT: '0',
+    // Nothing outside this computer is asked about packages.
+    TAVRIN_ADVISORY_URL: NOBODY,
+    TAVRIN_NPM_REGISTRY_URL: NOBODY,
+    TAVRIN_PYPI_REGISTRY_URL: NOBODY,
     // Home's set-up cards are part of the first day too.
     ...(!firstLaunch && { TAVRIN_FAST_START: '0' }),
     ...env,

@@ -21,6 +21,7 @@ export const dataTools = {
   },
   import_dataset: {
     class: 'write',
+    answerHolds: 'stored_texts',
     onCall: ['chat', 'run'],
     setting: {
       category: 'data',

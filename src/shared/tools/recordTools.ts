@@ -51,7 +51,13 @@ export const recordTools = {
     inPlans: ['extractor'],
     answersWith: 'data',
   },
-  normalize_text: { class: 'read', onCall: [...EVERY_ROOM], inPlans: ['extractor'], answersWith: 'data', answerHolds: 'own_text' },
+  normalize_text: {
+    class: 'read',
+    onCall: [...EVERY_ROOM],
+    inPlans: ['extractor'],
+    answersWith: 'data',
+    answerHolds: 'own_text',
+  },
   verify_records: {
     class: 'read',
     onCall: ['chat', 'run', ...EVERY_ROOM],

@@ -88,7 +88,12 @@ export const workspaceTools = {
     setting: { category: 'workspace', name: 'Run a workflow', does: 'Starts one of your saved workflows.' },
     synonyms: ['execute_playbook', 'start_playbook'],
   },
-  update_playbook: { class: 'write', isGivenToAgents: true, onCall: ['chat', 'run', 'planner'], setsUp: 'a_change' },
+  update_playbook: {
+    class: 'write',
+    isGivenToAgents: true,
+    onCall: ['chat', 'run', 'planner'],
+    setsUp: 'a_change',
+  },
   update_todo: {
     class: 'write',
     isGivenToAgents: true,

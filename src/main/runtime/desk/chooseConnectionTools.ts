@@ -12,7 +12,13 @@ const log = createLogger('agent-runtime');
 const ROOM_FOR_ALL = 28_000;
 
 /** Work that reads what the owner has connected as it goes. Plans name their tools, and a planner describes them. */
-const FREE_WORK: readonly Desk[] = ['chat', 'research', 'errand', 'conversation', 'finite_preparation'];
+const FREE_WORK: ReadonlySet<Desk> = new Set([
+  'chat',
+  'research',
+  'errand',
+  'conversation',
+  'finite_preparation',
+]);
 
 export interface OfferedConnectionTool {
   tool: CachedTool;
@@ -61,7 +67,7 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
   );
 
   const relevant = toolsOf(whenRelevantIds);
-  const isFree = desks.some((desk) => FREE_WORK.includes(desk));
+  const isFree = desks.some((desk) => FREE_WORK.has(desk));
   const fits = sizeOf(relevant) <= ROOM_FOR_ALL;
   if (isFree && fits) choose(relevant, 'smart');
   choose(

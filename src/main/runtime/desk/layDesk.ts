@@ -101,7 +101,3 @@ export function takeUpNamedTools(desk: LaidDesk, text: string): LaidDesk {
     onCall: desk.onCall.filter((tool) => !isNamed(tool)),
   };
 }
-
-/** The qualified names of the connection tools that a model can call without asking for them. */
-export const connectionToolsAtHand = ({ connectionTools }: LaidDesk): ReadonlySet<string> =>
-  new Set(connectionTools.map(({ tool }) => tool.name));

@@ -1,0 +1,149 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { authoringSessionService } from '#main/authoring/index.ts';
+import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
+import { agentRuntime } from '#main/contracts/agents.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { startRun } from '#main/engine/index.ts';
+import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
+import { startRfpScan } from '#main/programs/rfp/index.ts';
+import { createFromIntent, startRoomSetup } from '#main/rooms/index.ts';
+import { createChatSession, sendChatMessage } from '#main/runtime/index.ts';
+import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
+import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
+import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
+import { GmailStandIn } from '#tests/support/standIns/gmail/gmailStandIn.ts';
+import { startModelStandIns, type ModelRequest } from '#tests/support/standIns/modelStandIns.ts';
+import { connectOffline } from '#tests/support/standIns/offline/connectOffline.ts';
+import { listOf, textOf } from '#tests/support/standIns/protocol.ts';
+import { startQuickbooksStandIn } from '#tests/support/standIns/quickbooksStandIn.ts';
+import { startRfpStandIns } from '#tests/support/standIns/rfpStandIns.ts';
+import { testApp } from '#tests/support/testApp.ts';
+import type { Figure } from './measuring.ts';
+
+const TOKEN_CHARS = 4;
+const PATIENCE_MS = 60_000;
+const NOWHERE = 'http://127.0.0.1:1';
+const WORK = 'Every Monday, write a friendly reminder to each customer whose invoice is late.';
+
+async function until<Value>(what: string, read: () => Value | undefined | false): Promise<Value> {
+  for (const start = Date.now(); Date.now() - start < PATIENCE_MS; await sleep(20)) {
+    const value = read();
+    if (value) return value;
+  }
+  throw new Error(`There was ${what}`);
+}
+
+async function say(sessionId: string, content: string): Promise<void> {
+  await sendChatMessage({ workspaceId, sessionId, content });
+  await until('no end of the turn', () => !agentRuntime.isChatSessionActive(sessionId));
+}
+
+async function startWorkflow(): Promise<void> {
+  const [playbookId, now] = ['reminders', timestamp()];
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: playbookId,
+      workspaceId,
+      name: 'Reminders',
+      instructions: WORK,
+      createdAt: now,
+      lastModified: now,
+    })
+    .run();
+  executionEngine.startRun((await startRun({ workspaceId, playbookId })).runId);
+}
+
+function describeWorkflow(): Promise<void> {
+  const session = { workspaceId, createdBy: 'user', goal: WORK, paced: true } as const;
+  return say(authoringSessionService.startWithPlannerChat(session).chatSessionId, WORK);
+}
+
+async function openNewRoom(): Promise<void> {
+  const intent = 'Track sign orders that come by mail';
+  const made = await createFromIntent({ workspaceId, intent, ignorePackMatch: true });
+  if (made.kind !== 'created') throw new Error('No room was made');
+  startRoomSetup(workspaceId, made.programId);
+}
+
+async function searchForBids(): Promise<void> {
+  storeNamedCredential(workspaceId, `mcp:${RFP_APIS_MCP_ID}:govcon.api`, 'apiKey', 'stand-in-key');
+  installSolutionPack(FEDERAL_RFP_PACK.id, workspaceId);
+  await waitForPackConnections(FEDERAL_RFP_PACK, workspaceId);
+  await startRfpScan(workspaceId, { products: 'Signs and banners' });
+}
+
+/** In the order in which a vendor's cache compares it. */
+const wholeText = ({ body: { tools, system, messages } }: ModelRequest): string =>
+  [
+    JSON.stringify(tools),
+    textOf(system),
+    ...listOf(messages).map(({ role, content }) => `${String(role)}\n${textOf(content)}`),
+  ].join('\n');
+
+function sharedLength(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length++;
+  return length;
+}
+
+/** What each kind of work sends to a model before anything is done, for an owner with mail, books and files. */
+export async function run(): Promise<Figure[]> {
+  const outside = await Promise.all([
+    startModelStandIns({ answer: () => ['Done.'] }),
+    new GmailStandIn().start(),
+    startQuickbooksStandIn(),
+    startRfpStandIns(),
+  ]);
+  const [{ requests }] = outside;
+  // The packages of connections are looked up after a while.
+  const env = { TAVRIN_OFFLINE: '1', TAVRIN_NPM_REGISTRY_URL: NOWHERE, TAVRIN_ADVISORY_URL: NOWHERE };
+  const app = await testApp({ env: Object.assign(env, ...outside.map((standIn) => standIn.env)) });
+
+  /** What is asked without tools comes before or after the work itself. */
+  async function firstQuestion(work: () => Promise<void>): Promise<ModelRequest> {
+    const earlier = requests.length;
+    await work();
+    return until('no question', () => requests.slice(earlier).find(({ tools }) => tools.length > 0));
+  }
+  const size = (name: string, question: ModelRequest, limit: number): Figure => ({
+    name: `first question of ${name}`,
+    value: wholeText(question).length / TOKEN_CHARS,
+    unit: 'tokens',
+    limit,
+  });
+  function newShare(name: string, question: ModelRequest, limit: number): Figure {
+    const text = wholeText(question);
+    const earlier = requests
+      .slice(0, requests.indexOf(question))
+      .filter(({ model }) => model === question.model)
+      .map((request) => sharedLength(wholeText(request), text));
+    return { name, value: 100 * (1 - Math.max(0, ...earlier) / text.length), unit: '%', limit };
+  }
+
+  try {
+    await connectOffline(app.dataDir);
+    const chat = createChatSession({ workspaceId }).id;
+    const first = await firstQuestion(() => say(chat, 'Which invoices are not paid yet?'));
+    for (const connection of ['gmail', 'books', 'files'])
+      if (!first.tools.some((tool) => tool.startsWith(`mcp_${connection}_`)))
+        throw new Error(`The chat was not offered the connection "${connection}"`);
+    const second = await firstQuestion(() => say(chat, 'And who is late?'));
+    const next = await firstQuestion(() =>
+      say(createChatSession({ workspaceId }).id, 'What came by mail today?'),
+    );
+    return [
+      size('a chat', first, 12_000),
+      newShare('new to a cache in the second question of a chat', second, 10),
+      newShare('new to a cache in the first question of the next chat', next, 30),
+      size("a workflow's run", await firstQuestion(startWorkflow), 8_000),
+      size('the planner', await firstQuestion(describeWorkflow), 16_000),
+      size("a room's interview", await firstQuestion(openNewRoom), 5_000),
+      size('a bid collector', await firstQuestion(searchForBids), 6_000),
+    ];
+  } finally {
+    await app.stop();
+    for (const standIn of outside) await standIn.stop();
+  }
+}
