@@ -3,6 +3,7 @@ import { copyFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { getDb } from '#main/db/index.ts';
 import { readXlsxRows } from '#main/files/index.ts';
+import { markOutsideText } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   type ColumnDef,
@@ -97,6 +98,8 @@ async function importNow(context: DatasetContext, input: ImportInput): Promise<I
     const swapIn = () => {
       if (!found) insertDataset({ ...fields, ...scope, id, workspaceId, storagePath });
       else if (!updateDataset(id, fields)) throw new Error(`Dataset not found: ${id}`);
+      // An agent's own rows are marked as all that it writes.
+      if (source.kind !== 'inline') markOutsideText(workspaceId, { type: 'dataset', id });
       appendLineage(id, {
         op: 'import',
         sourceKind: source.kind,

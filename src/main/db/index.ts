@@ -5,6 +5,7 @@ export {
   type DatabaseConnection,
   type QueryBuilder,
 } from './connection/openDatabaseConnection.ts';
+export { flushToDisk } from './connection/flushToDisk.ts';
 export { perConnection } from './connection/perConnection.ts';
 export { runWithScopedDatabase } from './connection/scopedDatabase.ts';
 export { runEpisodicMigration, skipEpisodicMigration } from './dataMigrations/episodicMemories.ts';
@@ -14,7 +15,7 @@ export {
   MigrationFailedError,
   PreMigrationBackupFailedError,
 } from './errors.ts';
-export { markDataNoticeRead, unreadDataNotices } from './integrity/dataNotices.ts';
+export { markDataNoticeRead, raiseDataNotice, unreadDataNotices } from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
 export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';
 export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';
@@ -26,6 +27,7 @@ export {
   insertAppSettingOnce,
   setAppSetting,
 } from './settings/appSettings.ts';
+export { isFromSafetyCopy, lastRestore } from './settings/lastRestore.ts';
 export { deleteSetting, getSetting, upsertSetting } from './settings/workspaceSettings.ts';
 export * from './tables/index.ts';
 export { timestamp } from './timestamp.ts';

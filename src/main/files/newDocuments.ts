@@ -2,7 +2,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { isAbsolute, parse } from 'node:path';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
-import { eventBus } from '#main/lib/index.ts';
+import { eventBus, markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
 import { generateId } from '#shared/ids.ts';
@@ -60,6 +60,7 @@ export async function importFileAsArtifact(
 
   const type = TYPE_OF_FORMAT[fileFormat] ?? input.type ?? 'document';
   const row = insertDocument({
+    isImported: true,
     ...prepareArtifactContent({ type, fileFormat, content }),
     id,
     workspaceId,
@@ -86,6 +87,7 @@ export function createTextArtifact({
   const type = text.length > NOTE_MAX_CHARS ? 'document' : 'note';
   const now = timestamp();
   return insertDocument({
+    isImported: true,
     ...prepareArtifactContent({ type, content: text }),
     id: generateId(),
     workspaceId,
@@ -135,11 +137,17 @@ function namesFile(text: string): boolean {
   }
 }
 
-/** Stores and announces a new document. When that fails, its stored file goes too. */
-export function insertDocument(values: typeof artifacts.$inferInsert): DocumentRow {
+/** Stores and announces a new document. Who has written an imported one is not known. When that fails, its stored file goes too. */
+export function insertDocument({
+  isImported,
+  ...values
+}: typeof artifacts.$inferInsert & { isImported?: true }): DocumentRow {
   let row: DocumentRow;
   try {
-    row = getDb().insert(artifacts).values(values).returning().get();
+    row = getDb().transaction((tx) => {
+      if (isImported) markOutsideText(values.workspaceId, { type: 'artifact', id: values.id });
+      return tx.insert(artifacts).values(values).returning().get();
+    });
   } catch (error) {
     if (values.filePath) deleteStoredFile(values.filePath);
     throw error;

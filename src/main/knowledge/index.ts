@@ -64,7 +64,7 @@ export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memo
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
 export { lastingFacts } from './memory/lastingFacts.ts';
-export { factsAbout, shareSaidIn } from './memory/lastingFacts.ts';
+export { factsAbout, isOwnersStatement, shareSaidIn } from './memory/lastingFacts.ts';
 export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {

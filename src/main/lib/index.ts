@@ -7,10 +7,22 @@ export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
 export { badRequest, conflict, refusal, ServiceError } from './ServiceError.ts';
 export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
 export { countRows, hasRow } from './countRows.ts';
+export { liesIn, pathsIn, placesOf, realPathOf } from './filePaths.ts';
 export { hashJson, sha256 } from './hash.ts';
+export { ownersFolder } from './ownersFolder.ts';
 export { keptUntilWrite } from './keptUntilWrite.ts';
 export { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from './net/publicAddress.ts';
-export { holdOutsideText, markOutsideText, unmarkOutsideText, type TextHolder } from './outsideTexts.ts';
+export {
+  hasWorkReadOutside,
+  holdOutsideText,
+  isWebsiteMadeUp,
+  markMadeUpWebsites,
+  markOutsideText,
+  markWork,
+  outsideTextsAmong,
+  passOnOutsideText,
+  unmarkOutsideText,
+} from './outsideTexts.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
 export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';
 export {

@@ -1,5 +1,7 @@
-import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
 import { createLogger } from '#main/log/index.ts';
+import { noteRestore } from '../settings/lastRestore.ts';
+import { timestamp } from '../timestamp.ts';
 import { companionsOf, listBackups, listQuarantined, quarantinedName, syncFile } from './files.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
@@ -10,19 +12,28 @@ const QUARANTINED_KEPT = 3;
 /** Puts the newest sound backup in place of the database, and returns it; null when none could be. */
 export function restoreLatestBackup(dbPath: string, openedAt: string): string | null {
   const backup = listBackups(dbPath).find(verifyBackup);
-  return backup !== undefined && restoreBackup(dbPath, backup, openedAt) ? backup : null;
+  if (backup === undefined) return null;
+  const copiedAt = timestamp(statSync(backup).mtimeMs);
+  const note = (copy: string) => noteRestore(copy, copiedAt);
+  return restoreBackup(dbPath, backup, openedAt, note) ? backup : null;
 }
 
 /**
  * Puts a copy of a backup in place of the database, whose files are kept under their quarantined
  * names. Whatever fails, and whenever the process ends, a database stands at its path.
  */
-export function restoreBackup(dbPath: string, backup: string, openedAt: string): boolean {
+export function restoreBackup(
+  dbPath: string,
+  backup: string,
+  openedAt: string,
+  prepare?: (copy: string) => void,
+): boolean {
   const replacement = `${dbPath}.restoring`;
   const undo: (() => void)[] = [];
   try {
     copyFileSync(backup, replacement);
     if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');
+    prepare?.(replacement);
     syncFile(replacement);
 
     // First the log, which would otherwise be replayed into the backup.

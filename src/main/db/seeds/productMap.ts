@@ -9,6 +9,7 @@ import { PRODUCT_MAP_CONTENT } from './productMapContent.ts';
 /** SHA-256 of every text that was shipped before the current one. */
 const PREVIOUS_CONTENT_HASHES: readonly string[] = [
   '54f1e5943872d8b52f81e9b0f7ea4dcdcfdc08e17c88e9c97471f75085b56df4',
+  '6d3a500742e5d002116ce0bd7f7e6b2eb44d8645c9183828f8201483085edf9b',
 ];
 
 /** What only outdated texts say. */

@@ -13,5 +13,5 @@ export const outsideTexts = sqliteTable(
     workspaceId: text('workspace_id').notNull(),
     createdAt: time('created_at').notNull(),
   },
-  (table) => [primaryKey({ columns: [table.entityType, table.entityId] })],
+  (table) => [primaryKey({ columns: [table.entityId, table.entityType] })],
 );

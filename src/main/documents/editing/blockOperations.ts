@@ -29,8 +29,12 @@ const HANDLERS = new Map<string, Handler>(
 
 export const NO_OPERATIONS = 'operations is required and must be a non-empty array';
 
-/** Never throws. One invalid block voids the whole list. */
-export function applyEditDocumentOperations(content: string, operations: unknown): EditResult {
+/** Never throws. One invalid block voids the whole list. `others` are the operations that the caller takes as well. */
+export function applyEditDocumentOperations(
+  content: string,
+  operations: unknown,
+  others: readonly string[] = [],
+): EditResult {
   if (!Array.isArray(operations) || operations.length === 0) return unedited(content, NO_OPERATIONS);
   const parsed = parseDocument(content);
   if (parsed.errors.length > 0) return unedited(content, ...parsed.errors);
@@ -40,7 +44,7 @@ export function applyEditDocumentOperations(content: string, operations: unknown
     operations,
     (operation) =>
       HANDLERS.get(fieldText(operation.op))?.(doc, operation) ??
-      unknownOperation(operation.op, [...HANDLERS.keys()]),
+      unknownOperation(operation.op, [...HANDLERS.keys(), ...others]),
   );
   const valid = validateEdited(doc, parsed.doc);
   if (typeof valid === 'string') return unedited(content, ...errors, valid);

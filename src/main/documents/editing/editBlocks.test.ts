@@ -72,6 +72,7 @@ test.each<[object, string]>([
 
 test.each<[unknown, string]>([
   [null, 'Unknown op "(none)". Valid: update_block, '],
+  [{ op: 'replace_text' }, 'move_block, replace, insert_after, insert_before, delete'],
   [{ op: 'update_block', id: 'a' }, 'op for "a" carried no changes'],
   [{ op: 'remove_blocks', ids: ['x', 'y'] }, 'remove_blocks: none of [x, y] were found'],
   [{ op: 'move_block', id: 'b', referenceId: 'c' }, 'cannot move a block under its own descendant'],

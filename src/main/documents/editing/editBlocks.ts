@@ -24,7 +24,7 @@ export function editBlocks(doc: BlockDocument, operations: unknown): EditResult 
   for (const stretch of stretches) {
     const { newContent, applied, errors } = quotesText(stretch[0])
       ? applyQuoted(total.newContent, stretch)
-      : applyEditDocumentOperations(total.newContent, stretch);
+      : applyEditDocumentOperations(total.newContent, stretch, TEXT_OPS);
     total.errors.push(...errors);
     if (errors.at(-1)?.startsWith(INVALID_RESULT)) return unedited(content, ...total.errors);
     total.newContent = newContent;

@@ -100,7 +100,7 @@ const operationsAfter = (task: AgentTask, kind: EditableKind, { errors }: EditRe
 
 /** `error` is what marks a result as a failure. */
 const failure = (errors: string[]) => ({
-  error: errors.join('; '),
+  error: [...new Set(errors)].join('; '),
   applied: 0,
   failed: errors.length,
   errors,

@@ -4,7 +4,7 @@ import { and, eq } from 'drizzle-orm';
 import { getAppConfig } from '#main/config/index.ts';
 import { artifactAttachments, artifacts, auditTrail, getDb, snapshot } from '#main/db/index.ts';
 import { assertImportableFile, BINARY_FORMATS, extractText } from '#main/files/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { markOutsideText, passOnOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
@@ -27,13 +27,15 @@ export async function uploadKnowledgeFile(upload: KnowledgeUpload): Promise<Know
     log.warn({ format, fileName }, 'Knowledge-doc upload produced empty content');
     throw new ServiceError('BAD_REQUEST', NO_TEXT_IN_FILE);
   }
-  return insertDocRow({
+  const doc = insertDocRow({
     ...(await convertText(text)),
     workspaceId,
     title: title || fileName.replace(/(?<=.)\.[^.]*$/, '') || 'Untitled',
     folder,
     contentOriginal: text,
   });
+  markOutsideText(workspaceId, { type: 'context_file', id: doc.id });
+  return doc;
 }
 
 async function textOfUpload({ fileBase64 = '', sourcePath, format }: KnowledgeUpload): Promise<string> {
@@ -111,6 +113,7 @@ export function moveArtifactToKnowledge(
         createdBySessionId: artifact.createdBySessionId,
         createdByRunId: artifact.createdByRunId,
       });
+      passOnOutsideText(workspaceId, [artifactId], { type: 'context_file', id: doc.id });
       auditTrail.auditStrict(workspaceId, {
         action: 'artifact.delete',
         outcome: 'success',

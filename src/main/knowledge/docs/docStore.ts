@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs, type QueryBuilder, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { passOnOutsideText, ServiceError } from '#main/lib/index.ts';
 import type { BlockDocument } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { contentColumns, toStoredKnowledgeContent } from './storedContent.ts';
@@ -35,8 +35,8 @@ export const insertDocRow = (row: NewRow, now = timestamp()): KnowledgeDoc =>
     .get();
 
 /** A manual document with the same content and settings, which follows no page and no file. */
-export const duplicateDoc = (doc: KnowledgeDoc, changes: DocColumns & { id?: string }): KnowledgeDoc =>
-  insertDocRow({
+export function duplicateDoc(doc: KnowledgeDoc, changes: DocColumns & { id?: string }): KnowledgeDoc {
+  const copy = insertDocRow({
     workspaceId: doc.workspaceId,
     title: doc.title,
     content: doc.content,
@@ -53,6 +53,9 @@ export const duplicateDoc = (doc: KnowledgeDoc, changes: DocColumns & { id?: str
     ingestQualityReasons: doc.ingestQualityReasons,
     ...changes,
   });
+  passOnOutsideText(doc.workspaceId, [doc.id], { type: 'context_file', id: copy.id });
+  return copy;
+}
 
 /** Before another text takes the place of the owner's: theirs stays beside it, switched off. */
 export const keepOwnersText = (doc: KnowledgeDoc, id = generateId()): KnowledgeDoc =>

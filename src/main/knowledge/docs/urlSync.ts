@@ -1,6 +1,6 @@
 import { and, eq, isNotNull, lte, isNull, or } from 'drizzle-orm';
 import { getDb, knowledgeDocs as docs, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { markOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { assertPublicHttpUrl, extractWebContent, PrivateNetworkError, WebError } from '#main/web/index.ts';
 import { convertText } from './convertText.ts';
@@ -117,6 +117,7 @@ async function syncPage(id: string, signal: AbortSignal | undefined): Promise<vo
     const now = timeAfter(doc.updatedAt);
     getDb().transaction(() => {
       if (!isSameContent(doc, asLastRead)) keepOwnersText(doc);
+      markOutsideText(doc.workspaceId, { type: 'context_file', id });
       setDocColumns(id, {
         ...stored,
         ...(doc.title === titleFromUrl(url) && page.title !== 'Untitled' && { title: page.title }),

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { markOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { convertText } from '../docs/convertText.ts';
 import {
@@ -145,6 +145,7 @@ async function syncFile(sync: Sync, candidate: ImportCandidate) {
   if (doc && isEditedSinceSync(doc)) return keepText(doc, candidate, file);
   if (doc) {
     const now = timeAfter(doc.updatedAt);
+    markOutsideText(vault.workspaceId, { type: 'context_file', id: doc.id });
     setDocColumns(doc.id, {
       ...comeback(doc),
       ...fromFile,
@@ -157,6 +158,7 @@ async function syncFile(sync: Sync, candidate: ImportCandidate) {
   const now = timestamp();
   const link = { workspaceId: vault.workspaceId, sourceVaultId: vault.id, sourcePath: relativePath };
   const { id } = insertDocRow({ ...link, ...fromFile, title, folder, lastSyncedAt: now }, now);
+  markOutsideText(vault.workspaceId, { type: 'context_file', id });
   return { outcome: 'imported', docId: id } as const;
 }
 

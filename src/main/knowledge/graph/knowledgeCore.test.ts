@@ -7,10 +7,12 @@ import {
   knowledgeEdges,
   knowledgeEvidence,
 } from '#main/db/index.ts';
+import { holdOutsideText, markOutsideText, markWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { ClaimInput } from './claims.ts';
 import { updateEntity, type EntityInput } from './entities.ts';
 import { knowledgeCore as core } from './knowledgeCore.ts';
+import type { SourceInput } from './sources.ts';
 
 useTestDatabase();
 
@@ -36,6 +38,28 @@ it('captures a text once for each workspace and kind, and traces claims back to 
   core.linkEvidence({ ...link, sourceId: damaged, targetId: 'c' });
   expect(core.listClaimsFromMessage(workspaceId, 'm')).toEqual(['b', 'a']);
   expect(core.listClaimsFromMessage('other', 'm')).toEqual([]);
+});
+
+it('knows which claims and pages a stranger may have worded', () => {
+  markOutsideText(workspaceId, { type: 'context_file', id: 'imported' });
+  markWork(workspaceId, 'chat about a mail');
+  const drawnFrom = (source: Partial<SourceInput>) => {
+    const kind = 'context_file';
+    const { sourceId } = core.captureSource({
+      workspaceId,
+      kind,
+      content: JSON.stringify(source),
+      ...source,
+    });
+    const targetId = claim({ objectValue: JSON.stringify(source) });
+    core.linkEvidence({ workspaceId, targetType: 'claim', targetId, sourceId });
+    const page = { workspaceId, kind: 'entity', key: targetId, title: 'Mill', body: '' } as const;
+    return holdOutsideText([core.writeProjection({ ...page, sourceClaimIds: [targetId] })]);
+  };
+  expect(drawnFrom({ refId: 'imported' })).toBe(true);
+  expect(drawnFrom({ kind: 'chat_exchange', metadata: { sessionId: 'chat about a mail' } })).toBe(true);
+  expect(drawnFrom({ refId: 'his own' })).toBe(false);
+  expect(drawnFrom({ kind: 'correction', metadata: { sessionId: 'chat about a mail' } })).toBe(false);
 });
 
 describe('entities', () => {

@@ -1,5 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, knowledgeProjections, timestamp } from '#main/db/index.ts';
+import { passOnOutsideText } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 
 /** The generator of a page that the owner has edited by hand. */
@@ -29,7 +30,7 @@ export function writeProjection(input: ProjectionInput): string {
     generatedAt: timestamp(),
     stale: false,
   };
-  return getDb()
+  const { id } = getDb()
     .insert(knowledgeProjections)
     .values({ id: generateId(), workspaceId, kind, key, ...page })
     .onConflictDoUpdate({
@@ -37,7 +38,9 @@ export function writeProjection(input: ProjectionInput): string {
       set: page,
     })
     .returning({ id: knowledgeProjections.id })
-    .get().id;
+    .get();
+  passOnOutsideText(workspaceId, sourceClaimIds, { type: 'projection', id });
+  return id;
 }
 
 export const getProjection = (id: string): KnowledgeProjection | null =>

@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
 import { and, eq, sql } from 'drizzle-orm';
 import { getDb, knowledgeEvidence, knowledgeSources, timestamp } from '#main/db/index.ts';
+import { hasWorkReadOutside, holdOutsideText, markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { parseRecord } from '#shared/parseJson.ts';
 
 const log = createLogger('knowledge-core');
 
@@ -99,8 +101,18 @@ export function eraseSource(id: string, rest = ''): void {
     .run();
 }
 
+/** What the owner has written holds nobody else's words; all other sources may, as what they were taken from. */
+function isFromOutside(source: KnowledgeSource | null): boolean {
+  if (!source || source.kind === 'manual' || source.kind === 'correction') return false;
+  const { sessionId, runId } = parseRecord(source.metadata ?? '');
+  const works = [source.refId, sessionId, runId].filter((id) => typeof id === 'string');
+  return holdOutsideText([source.refId ?? '']) || works.some(hasWorkReadOutside);
+}
+
 export function linkEvidence(evidence: EvidenceInput): string {
   const id = generateId();
+  const { workspaceId, targetType: type, targetId } = evidence;
+  if (isFromOutside(getSource(evidence.sourceId))) markOutsideText(workspaceId, { type, id: targetId });
   getDb()
     .insert(knowledgeEvidence)
     .values({ ...evidence, id, createdAt: timestamp() })

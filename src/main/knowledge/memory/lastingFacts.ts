@@ -39,6 +39,19 @@ const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number 
 export const shareSaidIn = (text: string, statement: string): number =>
   shareIn(tellingStems(text), tellingStems(statement));
 
+/** The share of a statement's words that the owner must have used himself where strangers had their say. */
+const OWN_WORDS = 0.5;
+
+/**
+ * Whether a statement is the owner's. What is his for the most part may be kept, and is marked: the rest may come from
+ * a text that has misled the agent.
+ */
+export function isOwnersStatement(said: string, statement: string): 'wholly' | 'mostly' | false {
+  // Agents write of him in the third person.
+  const share = shareSaidIn(`The owner ${said}`, statement);
+  return share === 1 ? 'wholly' : share >= OWN_WORDS && 'mostly';
+}
+
 /** The lasting facts that a text touches, the closest first. */
 export function factsAbout(
   workspaceId: string,

@@ -1,6 +1,7 @@
 import { and, asc, count, eq, gte, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, getSetting, memoryItems, timestamp, upsertSetting } from '#main/db/index.ts';
+import { passOnOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { MEMORY_TOPIC_CATEGORIES } from '#shared/memoryTopics.ts';
@@ -9,7 +10,7 @@ import { lifecycleScheduler } from '../upkeep/lifecycleScheduler.ts';
 import { changeMemoryItem, findMemoryItem, memoryText, type MemoryItem } from './memoryItems.ts';
 import { askMemoryModel } from './memoryModel.ts';
 import { generateMemoryProfile } from './memoryProfile.ts';
-import { appendEntriesWithDedupe, entryText, fingerprint } from './topicDocuments.ts';
+import { appendEntriesWithDedupe, entryText, fingerprint, getOrCreateTopicDoc } from './topicDocuments.ts';
 
 const log = createLogger('memory-distiller');
 
@@ -78,6 +79,9 @@ function listForModel(items: readonly MemoryItem[]): string {
 function file(workspaceId: string, items: readonly MemoryItem[], learnings: readonly Learning[]): void {
   for (const [category, entries] of Map.groupBy(learnings, (learning) => learning.category)) {
     appendEntriesWithDedupe(workspaceId, category, entries);
+    const page = { type: 'projection', id: getOrCreateTopicDoc(workspaceId, category).id };
+    const sources = items.map(({ id }) => id);
+    passOnOutsideText(workspaceId, sources, page);
   }
   for (const [index, { id, distilledInto }] of items.entries()) {
     const entries = learnings

@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
-import { eventBus, getKnowledgeFlag, ServiceError } from '#main/lib/index.ts';
+import { eventBus, getKnowledgeFlag, ServiceError, unmarkOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isPrivateRun } from '#main/models/index.ts';
 import { MEMORY_FORMAT_MACHINE } from '#shared/documents/index.ts';
@@ -93,6 +93,8 @@ export function updateMemory({ content, ...input }: MemoryUpdate): MemoryItem {
     enabled === before.enabled && title === before.title && memoryText(after) === memoryText(before);
   if (isSame) changeMemoryItem(before.id, changes);
   else rewriteMemoryItem(before, changes);
+  // The owner has seen all of it, and chosen these words.
+  if (content !== undefined) unmarkOutsideText(before.id);
   if (!isSame && enabled && after.contentFormat !== MEMORY_FORMAT_MACHINE) shadowWrite(after);
   return after;
 }

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { getDb, playbooks } from '#main/db/index.ts';
-import { getKnowledgeFlag } from '#main/lib/index.ts';
+import { getKnowledgeFlag, hasWorkReadOutside, markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isPrivateRun } from '#main/models/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -71,6 +71,7 @@ async function summarizeRunCompletion(run: {
     category: 'workflows',
     private: isPrivate,
   });
+  if (hasWorkReadOutside(runId)) markOutsideText(workspaceId, { type: 'memory', id: refId });
   // The knowledge base chooses its own model.
   if (!isPrivate) {
     const metadata = { runId, capturedBy: 'run-memory' };

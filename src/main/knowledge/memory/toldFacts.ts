@@ -1,4 +1,4 @@
-import { eventBus, getKnowledgeFlag } from '#main/lib/index.ts';
+import { eventBus, getKnowledgeFlag, markOutsideText, unmarkOutsideText } from '#main/lib/index.ts';
 import { extractUserVoice } from '../extraction/claimExtractor.ts';
 import { EXTRACTED_TYPES, isProperNounName } from '../extraction/parseResult.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
@@ -15,6 +15,8 @@ export interface ToldFact {
   /** The proper name of whom or what it is about, and what that is. */
   about?: string | undefined;
   kind?: string | undefined;
+  /** It has words that the owner has not said, and the chat has read texts of others. */
+  isDoubtful?: boolean | undefined;
 }
 
 interface Exchange extends NotePrivacy {
@@ -41,7 +43,10 @@ export function createExchangeMemory(exchange: Exchange, facts: readonly ToldFac
       confidence: CONFIDENCE,
       private: isPrivate,
     });
-    if (sourceId) fileFact(item, fact, sourceId);
+    const claimId = sourceId && fileFact(item, fact, sourceId);
+    if (fact.isDoubtful) markOutsideText(workspaceId, { type: 'memory', id: item.id });
+    // The exchange that it rests on may hold a stranger's words all the same.
+    else if (claimId) unmarkOutsideText(claimId);
     return item;
   });
   if (sourceId && items.length > 0) {
@@ -72,7 +77,7 @@ function fileExchange({ workspaceId, text, private: isPrivate, ...metadata }: Ex
 }
 
 /** The claim goes with the item: it is archived when that is changed or deleted. */
-function fileFact(item: MemoryItem, { statement, about = '', kind }: ToldFact, sourceId: string): void {
+function fileFact(item: MemoryItem, { statement, about = '', kind }: ToldFact, sourceId: string): string {
   const { workspaceId, confidence } = item;
   const type = EXTRACTED_TYPES.find((known) => known === kind);
   const subjectEntityId =
@@ -83,6 +88,7 @@ function fileFact(item: MemoryItem, { statement, about = '', kind }: ToldFact, s
   const targetId = knowledgeCore.writeClaim({ workspaceId, subjectEntityId, ...claim });
   knowledgeCore.linkEvidence({ workspaceId, targetType: 'claim', targetId, sourceId, strength: confidence });
   writeCompat(item, { targetType: 'claim', targetId });
+  return targetId;
 }
 
 /** For a fact that no longer holds. What the owner wrote himself is only switched off: a model may err. */

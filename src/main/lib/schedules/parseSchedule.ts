@@ -6,6 +6,30 @@ export const MIN_SCHEDULE_INTERVAL_MINUTES = 5;
 
 const FIRINGS_COMPARED = 21;
 
+/** A job for the 29th, 30th or 31st is one for the end of the month: in a shorter one it runs on the last day. */
+class MonthEndCron extends Cron {
+  readonly #shorter: Cron;
+
+  constructor(pattern: string, day: number, options: { timezone: string | undefined }) {
+    super(pattern, options);
+    const months = day === 31 ? '2,4,6,9,11' : '2';
+    this.#shorter = new Cron(pattern.replace(`${day} *`, `L ${months}`), options);
+  }
+
+  override nextRun(after?: Date): Date | null {
+    const runs = [super.nextRun(after), this.#shorter.nextRun(after)].filter((run) => run !== null);
+    return runs.toSorted((a, b) => a.getTime() - b.getTime())[0] ?? null;
+  }
+
+  override previousRuns(count: number, before?: Date): Date[] {
+    return [...super.previousRuns(count, before), ...this.#shorter.previousRuns(count, before)]
+      .toSorted((a, b) => b.getTime() - a.getTime())
+      .slice(0, count);
+  }
+}
+
+const MONTH_END = /^\S+ \S+ (29|30|31) \* \*$/;
+
 /**
  * The times at which a schedule fires, in its own time zone or else the computer's; null when it has none. A
  * time of day that a clock change skips comes right after the gap, and one that is repeated comes once.
@@ -14,7 +38,9 @@ export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron
   const pattern = textOf(cron);
   if (!pattern) return null;
   try {
-    const schedule = new Cron(pattern, { timezone: textOf(timezone) });
+    const options = { timezone: textOf(timezone) };
+    const [, day] = MONTH_END.exec(pattern) ?? [];
+    const schedule = day ? new MonthEndCron(pattern, Number(day), options) : new Cron(pattern, options);
     // An unknown time zone shows only now.
     schedule.nextRun();
     return schedule;

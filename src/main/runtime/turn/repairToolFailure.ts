@@ -101,8 +101,7 @@ async function askAdvisor(turn: OpenTurn, failedTool: string, errorMessage: stri
       '[System notice — Failure advisor]',
       recommendation,
       suggestedTool && `Try calling: \`${suggestedTool}\` next.`,
-      skill &&
-        `Or unlock the ${skill} skill via: \`activate_tools({ skills: ['${skill}'] })\`, then call its tools.`,
+      skill && `Or get tools for it with \`activate_tools({ purpose: '${skill}' })\`, then call them.`,
     ]
       .filter(Boolean)
       .join('\n'),

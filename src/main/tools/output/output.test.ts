@@ -54,6 +54,7 @@ test.each([
   { kind: 'todo', payload: { title: 'Call Ann' } },
   { kind: 'todo', payload: '{"title":"Call Ann"}' },
   { kind: 'todo', title: 'Call Ann', payload: null },
+  { kind: 'todo', payload: { name: 'Call Ann' } },
 ])('%j creates a task and shows it in the conversation', async (call) => {
   const context = toolContext();
   const answer = await output(call, context);
@@ -108,6 +109,16 @@ test.each([
   const context = toolContext();
   expect((await output(call, context)).error).toContain(error);
   expect(context.emitted).toEqual([]);
+});
+
+test.each([
+  ['spreadsheet', '| Item | Each | Five |\n|---|---|---|\n| Banner | $120 | =B2*5 |', 'Banner\t120\t600'],
+  ['slides', '# Signs\n\nMade by hand', 'Made by hand'],
+])('markdown becomes a document of the type %s that its editor can change', async (type, content, text) => {
+  expect((await output({ kind: 'artifact', title: 'New', type, content })).error).toBeUndefined();
+  const stored = getDb().select().from(artifacts).get()!;
+  expect(JSON.parse(stored.content)).toBeTypeOf('object');
+  expect(artifactText(stored)).toContain(text);
 });
 
 test('a hook gets a playbook that says what to do, or neither is kept', async () => {

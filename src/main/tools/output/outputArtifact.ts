@@ -6,6 +6,7 @@ import { artifacts, getDb, playbooks, timestamp, workflowRuns } from '#main/db/i
 import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -48,7 +49,8 @@ export const outputArtifactImpl: OutputOperation = async (payload, context) => {
     citations,
   });
   if (!result.ok && attempt === 1) return { error: buildRepairHint(result), _repairHint: true };
-  const { content, warnings } = stripFabricatedUrlsToWarnings(result, data.content);
+  const { content: text, warnings } = stripFabricatedUrlsToWarnings(result, data.content);
+  const content = await editableContent(type, text);
 
   const id = generateId();
   const now = timestamp();
@@ -72,6 +74,19 @@ export const outputArtifactImpl: OutputOperation = async (payload, context) => {
   const created = announceEntity(context, { id, entityType: 'artifact', name, type });
   return { ...created, ...(citations && { citations }), ...(warnings.length > 0 && { warnings }) };
 };
+
+/** Models write decks and sheets as markdown, and their editors need a form of their own. */
+async function editableContent(type: string, text: string): Promise<string> {
+  if (type === 'slides' && !text.startsWith('{')) {
+    const { marpToPresentation } = await import('#shared/slides/index.ts');
+    return JSON.stringify(marpToPresentation(text));
+  }
+  if (type === 'spreadsheet' && !parseSpreadsheetForEditing(text)) {
+    const { spreadsheetOfText } = await import('#shared/spreadsheets/spreadsheetOfText.ts');
+    return serializeSpreadsheetContent(spreadsheetOfText(text));
+  }
+  return text;
+}
 
 /** Verifies what a turn wants to store, and counts its attempts under the key. */
 export async function verifyAttempt(

@@ -54,7 +54,7 @@ const CallSchema = z.looseObject({
 export const outputTool = defineTool({
   name: 'output',
   description: `Save something lasting in the workspace. Each kind has a payload of its own:
-- artifact: a document. name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown), citations ({index, metric, tool} for each [cite:N] in it)
+- artifact: a document. name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown; of a spreadsheet tables, in whose formulas the headers are row 1), citations ({index, metric, tool} for each [cite:N] in it)
 - context_file: background that agents read. title, content (markdown), folder, activationMode
 - guideline: a standing rule for agents. name, rule, activationMode ("always" or "when_relevant")
 - skill: how to do one kind of work. name, instructions, description, category
@@ -74,9 +74,16 @@ Use only links that come from your sources.`,
     const given = isRecord(payload) ? payload : fields;
     if (given === fields && Object.keys(fields).length === 0) return invalidCall({ kind, payload });
     if (context.task.roomScope && kind !== 'artifact') return { error: ROOM_SAVES_DOCUMENTS };
-    return OUTPUT_DISPATCH[kind](given, context);
+    return OUTPUT_DISPATCH[kind](called(given), context);
   },
   refuse: (_, input) => invalidCall(input),
+});
+
+/** Some kinds have a name and some a title. Models mix them up, and would write a whole document again for it. */
+const called = (payload: ToolInput): ToolInput => ({
+  ...payload,
+  name: payload.name ?? payload.title,
+  title: payload.title ?? payload.name,
 });
 
 const invalidCall = (call: ToolInput) => ({

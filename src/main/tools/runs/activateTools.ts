@@ -31,22 +31,32 @@ export const activateTools = defineTool({
       names.filter((name) => !isBuiltIn(name)),
       context.task.mode ?? 'action',
     );
-    const activated = context.takeUp(names, resolved.tools);
-    const ready = activated.map(({ name }) => bareToolName(name));
-    if (ready.length > 0) emitTraced(context, { type: 'tools_activated', tools: ready });
-    const withheld = tools.filter((name) => !ready.includes(bareToolName(name)));
+    // Taking up nothing new tells what is there already.
+    const asked = [...names.filter((name) => !isBuiltIn(name)), ...resolved.tools.map(({ name }) => name)];
+    const there = context.takeUp(asked, []).map(({ name }) => name);
+    const ready = context.takeUp(names, resolved.tools);
+    const activated = ready.filter(({ name }) => !there.includes(name));
+    const fresh = activated.map(({ name }) => bareToolName(name));
+    if (fresh.length > 0) emitTraced(context, { type: 'tools_activated', tools: fresh });
+    const withheld = tools.filter(
+      (name) => !ready.some((tool) => bareToolName(tool.name) === bareToolName(name)),
+    );
     return {
       activated: activated.map(({ name, description }) => ({ name, description })),
+      ...(there.length > 0 && { in_your_list_already: there }),
       ...(withheld.length > 0 && { not_available: withheld }),
       ...(found && found.couldBeConnected.length > 0 && { could_be_connected: found.couldBeConnected }),
-      note: noteFor(activated.length, found?.couldBeConnected.length ?? 0),
+      note: noteFor(activated.length, there.length, found?.couldBeConnected.length ?? 0),
     };
   },
 });
 
-function noteFor(activated: number, connectable: number): string {
+function noteFor(activated: number, there: number, connectable: number): string {
   if (activated > 0) return 'These tools are in your list now. Call them directly.';
-  return connectable > 0
-    ? 'Nothing that is connected does this. The owner can connect one of these services under Settings > Connections.'
+  if (connectable > 0) {
+    return `${there > 0 ? 'If none of the tools that you have already does this, nothing' : 'Nothing'} that is connected does. The owner can connect one of these services under Settings > Connections.`;
+  }
+  return there > 0
+    ? 'You have these tools already. Call them directly.'
     : 'There is no such tool here. Do it with what you have, or say what is missing.';
 }

@@ -178,7 +178,16 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
   vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([]);
   expect(await call(activateTools, { purpose: 'post a message to Slack' }, context)).toMatchObject({
     activated: [],
-    could_be_connected: expect.arrayContaining([expect.objectContaining({ service: 'Slack' })]),
+    could_be_connected: [expect.objectContaining({ service: 'Slack' })],
+    note: expect.stringContaining('Settings > Connections'),
+  });
+
+  // What was at hand before is not news, and must not pass for the answer.
+  resolve.mockReturnValue({ tools, notFound: [] });
+  taken.mockReturnValue(tools);
+  expect(await call(activateTools, { purpose: 'post a message to Slack' }, context)).toMatchObject({
+    activated: [],
+    in_your_list_already: ['mcp_a_gmail_search'],
     note: expect.stringContaining('Settings > Connections'),
   });
   expect(await call(activateTools, { names: ['x'] }, context)).toMatchObject({ error: expect.any(String) });

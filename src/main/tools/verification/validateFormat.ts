@@ -1,3 +1,4 @@
+import { isTableLine, isTableSeparator, tableCells } from '#shared/documents/tableLines.ts';
 import type { VerificationIssue } from './findings.ts';
 
 /** Whether a text has the form that its playbook declares. Prose and forms of one's own always do. */
@@ -27,9 +28,7 @@ function validateTable(content: string): string | null {
   if (rows.length < 2) {
     return 'Expected a markdown table but found no table rows (lines starting and ending with |).';
   }
-  // A bar inside a cell is written with a backslash.
-  const countCells = (row: string) => row.split(/(?<!\\)\|/).length - 2;
-  const counts = new Set(rows.filter((row) => !isTableSeparator(row)).map(countCells));
+  const counts = new Set(rows.filter((row) => !isTableSeparator(row)).map((row) => tableCells(row).length));
   if (counts.size < 2) return null;
   return `Table column counts are inconsistent across rows (found ${[...counts].join(', ')} columns).`;
 }
@@ -71,11 +70,6 @@ export function countMarkdownTableRows(content: string): number {
   }
   return rows;
 }
-
-/** Both take a line without the blanks around it. */
-const isTableLine = (line: string): boolean => line.length > 1 && line.startsWith('|') && line.endsWith('|');
-
-const isTableSeparator = (line: string): boolean => /^\|[\s:|-]+\|$/.test(line);
 
 /** The items of all lists in fenced JSON. */
 export function countJsonArrayItems(content: string): number {

@@ -99,9 +99,11 @@ test('counts rows that were never staged', async () => {
   const task = { workspaceId: 'w', runId: 'run' };
   const keys = Array.from({ length: 14 }, (_, index) => `${index}`);
   for (const key of keys) runStaging.stageRecord(task, 'bids', key, {});
-  runStaging.finalizeRecords(task, 'bids', keys.slice(2));
   const table = ['| a |', '|---|', ...Array<string>(10).fill('| 1 |')].join('\n');
   const content = `${table}\n\n\`\`\`json\n[1, 2, 3, 4, 5]\n\`\`\``;
+  // What a search left behind does not make every later table suspicious.
+  expect((await check(content)).warnings).toEqual([]);
+  runStaging.finalizeRecords(task, 'bids', keys.slice(2));
   expect((await check(content)).warnings).toEqual([{ kind: 'unstaged_rows', count: 3, collection: '*' }]);
 });
 

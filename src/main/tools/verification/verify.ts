@@ -98,7 +98,7 @@ function checkCitations({ content, citations = [] }: VerificationRequest): Verif
 
 const LISTING_TYPES = new Set(['document', 'report', 'note']);
 
-/** Records that were never staged were never checked either. */
+/** Where some records were checked and finalized, a list with more rows than these has rows that nobody checked. */
 function adviseOnRows(
   { content, artifactType }: VerificationRequest,
   scopeId: string,
@@ -107,8 +107,9 @@ function adviseOnRows(
   const rows = countMarkdownTableRows(content) + countJsonArrayItems(content);
   if (rows === 0) return [];
   try {
-    const count = rows - runStaging.listFinalized(scopeId, '*').length;
-    return count > 0 ? [{ kind: 'unstaged_rows', count, collection: '*' }] : [];
+    const finalized = runStaging.listFinalized(scopeId, '*').length;
+    if (finalized === 0 || rows <= finalized) return [];
+    return [{ kind: 'unstaged_rows', count: rows - finalized, collection: '*' }];
   } catch (err) {
     log.debug({ err }, 'Staged-records advisory check skipped');
     return [];

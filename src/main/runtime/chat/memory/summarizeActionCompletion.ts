@@ -1,7 +1,7 @@
 import { and, eq, isNotNull, notExists } from 'drizzle-orm';
 import { chatMessages, getDb, memoryItems } from '#main/db/index.ts';
 import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
-import { normalizeMemoryContent } from '#main/lib/index.ts';
+import { hasWorkReadOutside, markOutsideText, normalizeMemoryContent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { MEMORY_FORMAT_BLOCKNOTE } from '#shared/documents/index.ts';
 import { distilWhenDue, type ChatPrivacy } from './conversation.ts';
@@ -50,7 +50,7 @@ export async function summarizeActionCompletion(
 ): Promise<void> {
   if (!summary) return;
   const known = title || 'Action Session';
-  const { changes } = getDb()
+  const stored = getDb()
     .update(memoryItems)
     .set({
       title: known,
@@ -58,8 +58,10 @@ export async function summarizeActionCompletion(
       contentFormat: MEMORY_FORMAT_BLOCKNOTE,
     })
     .where(isSummaryOf(sessionId, workspaceId, privacy))
-    .run();
-  if (changes === 0) {
+    .returning({ id: memoryItems.id })
+    .get();
+  const { id } =
+    stored ??
     insertMemoryItem({
       workspaceId,
       type: 'episodic',
@@ -70,7 +72,7 @@ export async function summarizeActionCompletion(
       sessionId,
       private: privacy.isPrivate,
     });
-    await distilWhenDue(workspaceId);
-  }
+  if (hasWorkReadOutside(sessionId)) markOutsideText(workspaceId, { type: 'memory', id });
+  if (!stored) await distilWhenDue(workspaceId);
   log.info({ sessionId, title: known }, 'Action session memory saved');
 }

@@ -1,12 +1,13 @@
 import {
   createExchangeMemory,
   factsAbout,
+  isOwnersStatement,
   memoryText,
   retireFact,
   shareSaidIn,
 } from '#main/knowledge/index.ts';
+import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { toolRegistry } from '#main/tools/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { decisionsIn } from '../../turn/ownerChanges.ts';
@@ -31,8 +32,6 @@ const MESSAGES = 20;
 const MAX_KNOWN_FACTS = 8;
 const MAX_SMALL_TALK_WORDS = 2;
 const MAX_SMALL_TALK_CHARS = 200;
-/** The share of a fact's words that the owner must have used himself where strangers had their say. */
-const OWN_WORDS = 0.5;
 
 interface AfterExchange extends ChatPrivacy {
   /** Takes what the owner could ask next. */
@@ -76,10 +75,13 @@ export async function summarizeLastExchange(
   const isOutdated = (index: number) => learning.outdated.includes(index + 1);
   const outdated = known.filter((_, index) => isOutdated(index));
   const still = known.filter((_, index) => !isOutdated(index)).map(memoryText);
-  const isOwnersAlone = summary === undefined && !haveOthersSpoken(earlier, trace);
+  const isOwnersAlone = !hasWorkReadOutside(sessionId);
   const vouching = [said, ...outdated.map(memoryText)].join('\n');
   const facts = learning.facts
-    .filter(({ statement }) => isOwnersAlone || shareSaidIn(vouching, statement) >= OWN_WORDS)
+    .flatMap((fact) => {
+      const isOwners = isOwnersAlone ? 'wholly' : isOwnersStatement(vouching, fact.statement);
+      return isOwners ? { ...fact, isDoubtful: isOwners === 'mostly' } : [];
+    })
     // The agent may have kept it already, together with another.
     .filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));
   for (const item of outdated) retireFact(item);
@@ -114,9 +116,3 @@ function isSmallTalk(
     !trace.some(({ type }) => type === 'tool_call')
   );
 }
-
-/** Whether the assistant had read what strangers may have written: then it may speak in their words. */
-const haveOthersSpoken = (earlier: readonly Message[], trace: readonly AgentEvent[]): boolean =>
-  [...earlier.flatMap(({ id }) => getChatMessageTrace(id) as AgentEvent[]), ...trace].some(
-    (event) => event.type === 'tool_result' && toolRegistry.getSideEffects(event.tool) === 'external_read',
-  );
