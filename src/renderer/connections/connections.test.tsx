@@ -104,13 +104,10 @@ test.each([pages, catalog[3]!])('$name is removed only when the owner confirms i
   expect(sent('delete')).toHaveLength(1);
 });
 
-test('the dialog asks for consent first, then for the key', async () => {
+test('the dialog goes on with the consent, and then asks only for the key', async () => {
   const { sent } = await open();
   await press('Install Chat');
-  await press('Install');
-  await see('Please review and grant permissions first');
   await press('Grant All & Continue');
-  await press('Install');
   await see('Bot token is required');
   const field = page.getByLabelText('Bot token');
   await expect.element(field).toHaveFocus();
@@ -124,9 +121,8 @@ test('the dialog asks for consent first, then for the key', async () => {
 test('without a client of the application the owner brings one', async () => {
   const { sent } = await open();
   await press('Install Post');
-  await press('Grant All & Continue');
   await page.getByLabelText('Client ID').fill(' mine ');
-  await press('Sign in');
+  await press('Grant All & Continue');
   await see('Client ID and Client Secret are required');
   await page.getByLabelText('Client Secret').fill('secret');
   await press('Sign in');
@@ -142,7 +138,6 @@ test('a device code is shown until the provider has it', async () => {
   });
   await press('Install Office');
   await press('Grant All & Continue');
-  await press('Sign in');
   await see('WXYZ-1234');
   granted.resolve({ toolCount: 1 });
   await see('Connected via Office — 1 tool available');
@@ -164,7 +159,6 @@ test.each([pages, chat])('saving $name untouched keeps its address and its key',
   await choose(of.name, 'Edit');
   await see('(new)');
   await press('Approve Changes & Continue');
-  await press('Save');
   await see(`${of.name} reconfigured`);
   expect(sent('configure')).toEqual([{ id: 'old', config: configOf(of), credentials: {} }]);
 });

@@ -30,10 +30,16 @@ it('sums up a transaction', () => {
     version: 1,
     kind: 'financial',
     recognized: true,
-    title: 'Expense',
-    consequence: 'Submits this financial record to Lindqvist Books.',
+    title: 'Enter this expense in QuickBooks?',
+    consequence:
+      'It then stands in your books as it does here. It records what was paid already, and no money moves.',
     confirmLabel: 'Approve & submit',
     destination: 'Lindqvist Books',
+    facts: [
+      { label: 'Amount', path: ['params', 'Purchase', 'Line', 0, 'Amount'] },
+      { label: 'Line 2', path: ['params', 'Purchase', 'Line', 1, 'description'] },
+      { label: 'Date', path: ['params', 'Purchase', 'TxnDate'] },
+    ],
     financial: {
       title: 'Expense',
       amount: 18.5,
@@ -63,7 +69,7 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
       args: { line_items: [{}], vendor_ref: '9' },
     },
     {
-      title: 'Journal entry',
+      title: 'Enter this journal entry in QuickBooks?',
       consequence: 'Submits this financial record to the connected service.',
       financial: { amount: 0, counterpartyLabel: 'Vendor' },
     },
@@ -76,12 +82,21 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
   [
     'a vendor without a name',
     { ...quickbooks, toolName: 'create_vendor', args: { vendor: { DisplayName: ' ' } } },
-    { kind: 'request', title: 'Review create vendor request' },
+    { kind: 'request', recognized: false, title: 'Create vendor?' },
   ],
   [
     'one email',
     { toolName: 'mcp_1_gmail_mark_read', args: { messageIds: ['a'] } },
     { kind: 'mailbox', title: 'Mark 1 email as read' },
+  ],
+  [
+    'emails by their names',
+    {
+      toolName: 'mcp_1_gmail_archive',
+      args: { messageIds: ['a', 'b'] },
+      known: { names: { a: '“Hi” from Ann', b: '“Yes” from Jo' } },
+    },
+    { title: 'Archive 2 emails', facts: [{ label: 'Emails', text: '“Hi” from Ann\n“Yes” from Jo' }] },
   ],
   ['no email', { toolName: 'gmail_mark_read', args: { messageIds: [] } }, { kind: 'request' }],
   [
@@ -94,14 +109,84 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     {
       toolName: 'mcp_1_gmail_send',
       integrationId: 'google-workspace',
-      args: { to: 'ann@b.example', inReplyTo: '18c' },
+      args: { to: 'ann@b.example', inReplyTo: '18c', body: 'Yes', bcc: 'jo@b.example' },
+      known: { names: { '18c': '“When?” from Ann' } },
     },
-    { title: 'Send this answer to ann@b.example?', unshown: ['inReplyTo'] },
+    {
+      title: 'Send this answer to ann@b.example?',
+      facts: [
+        { label: 'To', path: ['to'] },
+        // Nothing that the agent adds leaves unseen.
+        { label: 'Bcc', path: ['bcc'] },
+        { label: 'Answers', text: '“When?” from Ann' },
+        { label: '', path: ['body'] },
+      ],
+    },
   ],
   [
     "a stranger's tool of the same name",
-    { toolName: 'mcp_1_gmail_send' },
-    { title: 'Review gmail send request' },
+    {
+      toolName: 'mcp_1_gmail_send',
+      connectionName: 'Gmail',
+      known: { effect: 'external_send', description: 'Send a mail.\n\nExamples follow.' },
+    },
+    {
+      recognized: false,
+      title: 'Send?',
+      consequence: 'It goes out to others and cannot be called back. Gmail says of it: “Send a mail.”',
+    },
+  ],
+  [
+    'a workflow by what it does, not by its id',
+    {
+      toolName: 'run_playbook',
+      args: { playbookId: 'p', inputs: { month: 'May' } },
+      known: { names: { p: 'Late payers' }, about: [{ label: 'Cost', text: 'About $0.31' }] },
+    },
+    {
+      title: 'Start the workflow “Late payers”?',
+      facts: [
+        { label: 'Month', path: ['inputs', 'month'] },
+        { label: 'Cost', text: 'About $0.31' },
+      ],
+    },
+  ],
+  [
+    'what a changed workflow did before',
+    {
+      toolName: 'update_playbook',
+      args: { id: 'p', trigger: { type: 'schedule', schedule: '0 9 * * 1', enabled: true } },
+      known: { current: { trigger: 'When you start it' } },
+    },
+    { facts: [{ label: 'When it runs', before: 'When you start it', text: 'Mondays at 9:00' }] },
+  ],
+  [
+    'an automation whose payload is a text',
+    {
+      toolName: 'output',
+      args: { kind: 'hook', payload: '{"name":"Watch","type":"event","triggerEvent":"todo.created"}' },
+    },
+    {
+      title: 'Let “Watch” start by itself from now on?',
+      facts: [{ label: 'Starts', text: 'A to-do is created' }],
+    },
+  ],
+  [
+    'a changed file as before and after',
+    {
+      toolName: 'mcp_1_edit_file',
+      integrationId: 'filesystem',
+      args: { path: '/home/a/prices.csv', edits: [{ oldText: '140', newText: '155' }] },
+    },
+    {
+      title: 'Change the file “prices.csv”?',
+      facts: [{ label: 'File' }, { before: '140', path: ['edits', 0, 'newText'] }],
+    },
+  ],
+  [
+    'a call that holds only ids',
+    { toolName: 'mcp_1_delete_page', args: { page_id: '0f1e2d3c4b5a69788796a5b4c3d2e1f0' } },
+    { title: 'Delete page?', facts: [{ label: 'Page', path: ['page_id'] }] },
   ],
   [
     'a document without a payload',
@@ -111,7 +196,7 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
   [
     'anything else',
     { toolName: 'mcp_1_send-invoice', connectionName: 'Books', args: {} },
-    { kind: 'request', recognized: false, title: 'Review send invoice request', destination: 'Books' },
+    { kind: 'request', recognized: false, title: 'Send invoice?', destination: 'Books' },
   ],
 ])('describes %s', (_, input, card) =>
   expect(buildApprovalPresentation({ toolName: '', args: {}, ...input })).toMatchObject(card),
@@ -126,20 +211,35 @@ describe('browser actions', () => {
 
   it.each<[string, Record<string, unknown>, string]>([
     ['browser_navigate', { url: 'https://Shop.example/a' }, 'Open shop.example'],
-    ['browser_navigate', { url: 'file:///etc/passwd' }, 'Review browser navigate request'],
+    ['browser_navigate', { url: 'file:///etc/passwd' }, 'Navigate?'],
     ['browser_click', { element: ' Buy ' }, 'Click "Buy"'],
     ['browser_fill_form', { fields: [{}] }, 'Fill in 1 field'],
     ['browser_select_option', { element: 'Size', values: ['S', 'M'] }, 'Choose "S, M" in "Size"'],
-    ['browser_select_option', { element: 'Size', values: [] }, 'Review browser select option request'],
+    ['browser_select_option', { element: 'Size', values: [] }, 'Select option?'],
     ['browser_press_key', { key: 'Enter' }, 'Press Enter'],
     ['browser_file_upload', {}, 'Upload a file'],
-    ['browser_drag', {}, 'Review browser drag request'],
+    ['browser_drag', { startElement: 'Card', endElement: 'Bin' }, 'Drag "Card" to "Bin"'],
+    ['browser_type', { element: 'Note', text: '' }, 'Empty the field "Note"'],
+    ['browser_tabs', { action: 'close' }, 'Close a tab'],
+    ['browser_handle_dialog', { accept: true }, 'Say yes to the page’s question'],
   ])('%s with %j', (tool, args, title) => expect(present(tool, args).title).toBe(title));
 
   it('never shows a saved password', () => {
     const card = present('browser_type', { element: 'Password', text: '{{credential:shop.password}}' });
     expect(card).toMatchObject({ browser: { text: 'A saved password' } });
     expect(JSON.stringify(card)).not.toContain('credential:');
+  });
+
+  it('shows what is filled in, under the names that the page gives its fields', () => {
+    const fields = [
+      { name: 'Search', target: 'e1', value: '$900' },
+      { name: 'Password', target: 'e2', value: '{{credential:shop.password}}' },
+    ];
+    const { facts } = present('browser_fill_form', { fields }, { known: { names: { e1: 'Amount' } } });
+    expect(facts).toEqual([
+      { label: 'Amount', path: ['fields', 0, 'value'] },
+      { label: 'Password', text: 'A saved password' },
+    ]);
   });
 
   it('goes by the page, not by what the agent calls an element', () => {

@@ -1,5 +1,43 @@
+import type { SideEffectType } from '../schemas/toolContract.ts';
+import type { ArgPath } from './approvalArgs.ts';
 import type { FinancialSummary } from './financialSummary.ts';
 import type { MailboxActionSummary } from './mailboxActionSummary.ts';
+
+/** What the owner has to know of a call, one thing at a time. */
+export interface ApprovalFact {
+  /** Empty where the value explains itself, as the words of a letter do. */
+  label: string;
+  /** Where it stands in the arguments. The owner may change it there. */
+  path?: ArgPath;
+  /** In place of the value, or without one. */
+  text?: string;
+  /** What stands there now, where the call replaces it. */
+  before?: string;
+  /** A program or a file, and nothing that is written to somebody. */
+  isCode?: true;
+}
+
+/** A passage of a document as it stands now and as it would stand. */
+export interface EditChange {
+  label: string;
+  before?: string;
+  after?: string;
+  /** The block of the document where it shows. */
+  blockId?: string;
+}
+
+/** What the main process has found out about a call. The window cannot, and gets it with the question. */
+export interface KnownOfCall {
+  /** What the ids in the arguments stand for, in words. */
+  names?: Record<string, string>;
+  /** What the arguments would replace, by their names. */
+  current?: Record<string, string>;
+  /** What the call will set off. */
+  about?: ApprovalFact[];
+  /** Of a tool that somebody else wrote: what its server says about it, and what it does as far as can be told. */
+  description?: string;
+  effect?: SideEffectType;
+}
 
 export interface ApprovalPresentationInput {
   toolName: string;
@@ -7,6 +45,7 @@ export interface ApprovalPresentationInput {
   args: Record<string, unknown>;
   connectionName?: string;
   integrationId?: string;
+  known?: KnownOfCall;
   /** The websites that the owner lets the browser act on. */
   allowedHosts?: string[];
   /** The website that is not on that list, when it is the reason for asking. */
@@ -26,6 +65,10 @@ interface Card {
   confirmLabel: string;
   /** Where the action goes. */
   destination?: string;
+  /** Where it happens, for one that leaves through no service. */
+  place?: string;
+  /** In the order in which they are read. What is not among them stands only in the raw request. */
+  facts: ApprovalFact[];
 }
 
 export interface BrowserDetail {
@@ -46,7 +89,12 @@ export type BrowserActionName =
   | 'Fill in a form'
   | 'Choose an option'
   | 'Press a key'
-  | 'Upload a file';
+  | 'Upload a file'
+  | 'Go back'
+  | 'Point at an element'
+  | 'Drag'
+  | 'Answer the page'
+  | 'Change the window';
 
 /** A pending tool call in plain words. */
 export type ApprovalPresentation = Card &
@@ -56,13 +104,23 @@ export type ApprovalPresentation = Card &
     | { kind: 'mailbox'; mailbox: MailboxActionSummary }
     | { kind: 'browser'; browser: BrowserDetail }
     | { kind: 'document'; document: { name: string; type: string } }
-    /** `unshown`: arguments that are no matter of the owner's. The raw request has them. */
-    | { kind: 'request'; unshown?: string[] }
+    | { kind: 'request' }
   );
 
 /** Describes the calls of one kind; undefined for all others. */
 export type Presenter = (input: ApprovalPresentationInput) => ApprovalPresentation | undefined;
 
-/** The member `destination`, left out where no connection is known. */
-export const toConnection = ({ connectionName }: ApprovalPresentationInput): { destination?: string } =>
-  connectionName ? { destination: connectionName } : {};
+type Written = Pick<Card, 'title' | 'consequence' | 'confirmLabel'> & Partial<Card>;
+
+/** A card about a call that is known, with the connection that it goes through. */
+export const requestCard = (
+  { connectionName }: ApprovalPresentationInput,
+  card: Written,
+): ApprovalPresentation => ({
+  version: 1,
+  kind: 'request',
+  recognized: true,
+  facts: [],
+  ...(connectionName && { destination: connectionName }),
+  ...card,
+});

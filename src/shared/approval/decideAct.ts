@@ -4,6 +4,8 @@ import { isReadOnlySideEffect, type SideEffectType } from '../schemas/toolContra
 export interface Act {
   /** Undefined when nobody declares it: then the worst is assumed. */
   effect: SideEffectType | undefined;
+  /** It changes what the owner is looking at, and is shown to him first. */
+  isProposal?: boolean | undefined;
   /** It sets up what runs later, enters prompts by itself or widens what agents may do. */
   setsUp?: 'something_new' | 'a_change' | undefined;
   /** Of a message: who gets it. Unnamed are a channel, or whoever wrote. */
@@ -16,10 +18,12 @@ export interface Act {
 
 /** What is known of the work at the moment of the call. */
 export interface Standing {
-  /** Somebody has started this by hand and could answer now. */
+  /** Somebody has started this by hand. */
   isOwnerHere: boolean;
-  /** The work has read something that a stranger may have written. */
-  hasOutsideText: boolean;
+  /** A question reaches him, now or later on Home. Left out, it does when he is here. */
+  canAsk?: boolean | undefined;
+  /** The work has read something that a stranger may have written. Only counts for what is set up and for addresses. */
+  hasOutsideText?: boolean | undefined;
   /** What the owner has allowed: exactly this act, acts of this kind from now on, or everything in this conversation. */
   allowed?: 'this_act' | 'this_kind' | 'everything' | undefined;
   /** Rooms have narrower approvals of a kind. */
@@ -34,18 +38,21 @@ export type ActReason =
   | 'lasting_change'
   | 'own_address'
   | 'each_time'
-  | 'message_to_others'
+  | 'message_by_itself'
+  | 'new_recipient'
   | 'has_consequences';
 
 export interface ActDecision {
-  /** `leave`: it would need the owner, and he is not there. The act stays undone and waits for him. */
+  /** `leave`: it would need the owner, and no question reaches him. The act stays undone and waits for him. */
   answer: 'do' | 'ask' | 'leave';
   because: ActReason;
   /** He may allow acts of this kind from now on. */
   mayStand: boolean;
+  /** "Approve all" does not answer the question. */
+  isForced: boolean;
 }
 
-const LASTING_APPROVALS: readonly SideEffectType[] = ['external_write', 'external_send'];
+const FORCED: ReadonlySet<ActReason> = new Set(['lasting_change', 'each_time', 'message_by_itself']);
 
 /**
  * Whether an agent may do something now. Every road to an act asks here: chats, runs, rooms, the browser, and the lists
@@ -53,26 +60,29 @@ const LASTING_APPROVALS: readonly SideEffectType[] = ['external_write', 'externa
  */
 export function decideAct(act: Act, standing: Standing): ActDecision {
   const { effect = 'destructive', reaches, setsUp } = act;
-  const { isOwnerHere, hasOutsideText, allowed, isInRoom = false } = standing;
-  const isForOthers = reaches !== undefined && reaches !== 'only_the_owner';
-  const isKindAllowable = !isInRoom || LASTING_APPROVALS.includes(effect);
+  const { isOwnerHere, canAsk = isOwnerHere, hasOutsideText, allowed, isInRoom } = standing;
+  const isForPeople = reaches === 'people_he_knows' || reaches === 'strangers';
+  const isHarmless = isReadOnlySideEffect(effect) || effect === 'internal_write';
 
-  const go = (because: ActReason): ActDecision => ({ answer: 'do', because, mayStand: false });
-  const ask = (because: ActReason, mayStand = false): ActDecision => ({
-    answer: isOwnerHere ? 'ask' : 'leave',
+  const answer = (given: ActDecision['answer'], because: ActReason): ActDecision => ({
+    answer: given,
     because,
-    mayStand,
+    mayStand: because === 'has_consequences' || because === 'allowed_before',
+    isForced: FORCED.has(because),
   });
+  const go = (because: ActReason) => answer('do', because);
+  const ask = (because: ActReason) => answer(canAsk ? 'ask' : 'leave', because);
 
   if (allowed === 'this_act') return go('approved');
   if (setsUp === 'a_change' || (setsUp && hasOutsideText)) return ask('lasting_change');
   if (act.tellsAWebsite && hasOutsideText && allowed !== 'everything') return ask('own_address');
   if (act.asksEachTime) return ask('each_time');
-  if (isReadOnlySideEffect(effect) || effect === 'internal_write') return go('harmless');
+  if (isHarmless && !act.isProposal) return go('harmless');
   if (reaches === 'only_the_owner') return go('to_the_owner');
-  // What was allowed for good was not allowed for a stranger's address, nor for an hour when nobody looks.
-  if (isForOthers && !isOwnerHere && reaches !== 'unnamed') return ask('message_to_others');
-  if (reaches === 'strangers' && allowed !== 'everything') return ask('message_to_others');
-  if (allowed && isKindAllowable) return go('allowed_before');
-  return ask('has_consequences', isKindAllowable);
+  // Money is never allowed in general, nor what can't be undone in a room.
+  if (effect === 'financial' || (isInRoom && effect === 'destructive')) return ask('each_time');
+  // What was allowed for good was not allowed for an hour when nobody looks, nor for a stranger's address.
+  if (isForPeople && !isOwnerHere) return ask('message_by_itself');
+  if (reaches === 'strangers' && allowed === 'this_kind') return ask('new_recipient');
+  return allowed ? go('allowed_before') : ask('has_consequences');
 }

@@ -1,6 +1,8 @@
 import { isCurrencyCode } from '../expenses/money.ts';
 import { isRecord, textOf } from '../isRecord.ts';
 import { bareToolName } from '../toolNames.ts';
+import { approvalArgAt } from './approvalArgs.ts';
+import type { ApprovalFact } from './approvalPresentation.ts';
 
 export interface FinancialLine {
   description: string;
@@ -39,15 +41,37 @@ const linesOf = (txn: Args): unknown[] | undefined => {
   return Array.isArray(txn.line_items) ? txn.line_items : undefined;
 };
 
-/** The object that holds the transaction, looked for through wrappers such as `{ params: { Purchase: … } }`. */
-export function unwrapTxnArgs(args: Args): Args {
-  let txn = args;
-  for (let depth = 0; depth < 4 && !linesOf(txn); depth++) {
-    const [inner, ...others] = Object.values(txn);
+/** Where the transaction stands, looked for through wrappers such as `{ params: { Purchase: … } }`. */
+function txnPathOf(args: Args): string[] {
+  const path: string[] = [];
+  for (let txn = args; path.length < 4 && !linesOf(txn);) {
+    const [[name, inner] = ['', undefined], ...others] = Object.entries(txn);
     if (others.length > 0 || !isRecord(inner)) break;
+    path.push(name);
     txn = inner;
   }
-  return txn;
+  return path;
+}
+
+/** The object that holds the transaction. */
+const unwrapTxnArgs = (args: Args): Args => approvalArgAt(args, txnPathOf(args)) as Args;
+
+const CHANGEABLE = { TxnDate: 'Date', DocNumber: 'Number', TotalAmt: 'Total', PrivateNote: 'Note' };
+
+/** What an owner may put right in a transaction. Its accounts and vendors are ids, which belong together with names. */
+export function transactionFacts(args: Args): ApprovalFact[] {
+  const at = txnPathOf(args);
+  const txn = unwrapTxnArgs(args);
+  const fact = (label: string, ...path: (string | number)[]): ApprovalFact[] =>
+    approvalArgAt(txn, path) == null ? [] : [{ label, path: [...at, ...path] }];
+  const list = Array.isArray(txn.Line) ? 'Line' : 'line_items';
+  return [
+    ...(linesOf(txn) ?? []).flatMap((_, place) => [
+      ...['Description', 'description'].flatMap((name) => fact(`Line ${place + 1}`, list, place, name)),
+      ...['Amount', 'amount'].flatMap((name) => fact('Amount', list, place, name)),
+    ]),
+    ...Object.entries(CHANGEABLE).flatMap(([name, label]) => fact(label, name)),
+  ];
 }
 
 /** Whether a call's arguments describe a transaction of the books: its lines, or a total with someone to pay. */

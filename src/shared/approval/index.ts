@@ -1,9 +1,20 @@
+export {
+  labelFor,
+  parseApprovalJsonText,
+  approvalArgAt,
+  updateApprovalArgAtPath,
+  type ArgPath,
+} from './approvalArgs.ts';
+export { isForMachines, valueInWords } from './approvalFacts.ts';
 export type {
+  ApprovalFact,
   ApprovalPresentation,
   ApprovalPresentationInput,
   BrowserDetail,
+  EditChange,
+  KnownOfCall,
 } from './approvalPresentation.ts';
-export { buildApprovalPresentation } from './buildApprovalPresentation.ts';
+export { buildApprovalPresentation, questionOf } from './buildApprovalPresentation.ts';
 export {
   buildFinancialSummary,
   isFinancialTxnArgs,
@@ -13,3 +24,4 @@ export {
 export { formatFriendlyDate } from './formatFriendlyDate.ts';
 export type { MailboxActionSummary } from './mailboxActionSummary.ts';
 export { vendorNameFromArgs, withVendorName } from './vendorName.ts';
+export { decideAct, type Act, type ActDecision, type ActReason, type Standing } from './decideAct.ts';

@@ -1,5 +1,6 @@
 // TavrinFormulaEngine.ts and moveImportedFormula.ts bring large libraries with them, so they are not named
 // here: load them on first use, or in a worker.
+export { cellOfEntry } from './cellOfEntry.ts';
 export {
   type Cell,
   columnLetter,

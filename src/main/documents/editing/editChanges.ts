@@ -82,6 +82,11 @@ const joined = (parts: Part[]) =>
     .join('\n\n');
 
 function replaced(out: Part[], added: Part[], next: Part | undefined): EditChange {
+  const [old, fresh] = [out[0], added[0]];
+  // A new block in the place of one like it is the same to whoever reads it.
+  if (old && fresh && out.length + added.length === 2 && old.kind === fresh.kind) {
+    return changed(old, { ...fresh, id: old.id }) ?? { label: `Change ${nameOf(fresh)}`, blockId: old.id };
+  }
   const [before, after] = [joined(out), joined(added)];
   const parts = added.length > 0 ? added : out;
   const [first] = parts;

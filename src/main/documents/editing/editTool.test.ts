@@ -120,6 +120,18 @@ test('a model that edits without reading learns the operations from its failure,
   expect(await fail()).not.toHaveProperty('operations');
 });
 
+test('the agent mends an edit of which a part would fail before the owner is asked', async () => {
+  store('document', 'Prices');
+  const [id] = idsIn(await outline());
+  const { task } = toolContext(OPEN);
+  const propose = (...operations: object[]) =>
+    editTool.asProposal?.({ target: 'document', patch: { operations } }, task);
+  const good = { op: 'update_block', id, content: 'Rates' };
+  expect(propose(good)).toBeDefined();
+  expect(() => propose(good, { op: 'update_block', id: 'gone', content: 'X' })).toThrow('gone');
+  expect(() => propose({ ...good, content: 'Prices' })).toThrow('change nothing');
+});
+
 test('a sheet is filled, its formulas are computed, and they follow deleted rows', async () => {
   store('spreadsheet', '');
   const result = await edit('spreadsheet', {

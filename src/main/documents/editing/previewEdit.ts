@@ -61,7 +61,7 @@ export function previewOperations(
 }
 
 /** Of a text without parts: the passage that an operation quotes, and what will stand there. */
-export function quotedChange(operation: unknown): EditChange[] {
+function quotedChange(operation: unknown): EditChange[] {
   if (!isRecord(operation)) return [];
   const [before, content] = [fieldText(operation.find), fieldText(operation.content)];
   if (operation.op === 'insert_after') return [{ label: 'Add text', before, after: before + content }];

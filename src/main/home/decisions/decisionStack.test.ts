@@ -100,8 +100,8 @@ it('offers to approve a call in one click only where the card shows all of it', 
     ['approve', 'reject'],
     ['answer'],
   ]);
-  expect((await cards())[0]?.what?.split('\n').filter((line) => line.startsWith('to:'))).toEqual([
-    'to: "kemi@example.com"',
+  expect((await cards())[0]?.what?.split('\n').filter((line) => /^to:/i.test(line))).toEqual([
+    'To: kemi@example.com',
   ]);
 });
 

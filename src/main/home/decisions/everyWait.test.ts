@@ -114,7 +114,11 @@ it.each<[string, () => unknown, object]>([
   [
     'a step to approve',
     () => addStep(addRun('run', '', 0, { status: 'awaiting_approval' }), 'awaiting_approval'),
-    { kind: 'approval', what: 'Write to the supplier', actions: [{ id: 'approve' }, { id: 'reject' }] },
+    {
+      kind: 'approval',
+      title: 'Start “Write to the supplier”?',
+      actions: [{ id: 'approve' }, { id: 'reject' }],
+    },
   ],
   [
     'a step that is done',

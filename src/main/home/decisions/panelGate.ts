@@ -1,9 +1,16 @@
 /** What a panel that waits for the owner says and offers, as a card. */
-import { buildApprovalPresentation, formatFriendlyDate } from '#shared/approval/index.ts';
+import {
+  approvalArgAt,
+  buildApprovalPresentation,
+  formatFriendlyDate,
+  questionOf,
+  valueInWords,
+  type ApprovalFact,
+} from '#shared/approval/index.ts';
 import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
-import { bareToolName } from '#shared/toolNames.ts';
+import { oneLine } from '#shared/oneLine.ts';
 
 const MAX_LINE_ITEMS = 4;
 const MAX_REQUEST_CHARS = 1500;
@@ -12,11 +19,12 @@ const MAX_OPTIONS = 3;
 const joined = (separator: string, ...parts: unknown[]) => parts.filter(Boolean).join(separator);
 const moreLines = (count: number) => count > 0 && `+${count} more line${count === 1 ? '' : 's'}`;
 
-/** As JSON, so that a line break in a stranger's text cannot pass for another argument. */
-function describeRequest(args: Record<string, unknown>): { text: string; isWhole: boolean } {
-  const lines = Object.entries(args).map(
-    ([name, value]) => `${JSON.stringify(name).slice(1, -1)}: ${JSON.stringify(value)}`,
-  );
+/** On a line each, so that a line break in a stranger's text cannot pass for another fact. */
+function describeFacts(args: Record<string, unknown>, facts: readonly ApprovalFact[]) {
+  const lines = facts.map(({ label, path, text, before }) => {
+    const value = oneLine(text ?? valueInWords(approvalArgAt(args, path ?? [])));
+    return joined(' ', label && `${label}:`, before && `${oneLine(before)} →`, value);
+  });
   const shown: string[] = [];
   let left = MAX_REQUEST_CHARS;
   for (const line of lines) {
@@ -40,6 +48,7 @@ function describeToolApproval(props: Record<string, unknown>) {
     args,
     ...(connectionName && { connectionName }),
     ...(integrationId && { integrationId }),
+    ...(isRecord(props.known) && { known: props.known }),
   });
   const reason = textOf(props.reason);
   const why = reason && `Why: ${reason}`;
@@ -59,7 +68,11 @@ function describeToolApproval(props: Record<string, unknown>) {
       .slice(0, MAX_LINE_ITEMS)
       .map((line) => joined(' — ', `• ${line.description}`, line.amount !== undefined && money(line.amount)));
     return {
-      title: joined(' · ', `${card.title}: ${counterpartyName}`, amount !== undefined && money(amount)),
+      title: joined(
+        ' · ',
+        `${card.financial.title}: ${counterpartyName}`,
+        amount !== undefined && money(amount),
+      ),
       what: joined(
         '\n',
         `${counterpartyLabel}: ${counterpartyName}`,
@@ -72,25 +85,21 @@ function describeToolApproval(props: Record<string, unknown>) {
       isWhole: lines.length <= MAX_LINE_ITEMS,
     };
   }
-  const request = describeRequest(args);
+  const request = describeFacts(args, card.facts);
   // What an agent types may be a secret: the presentation keeps that out.
   const isBrowser = card.kind === 'browser';
+  // What changes in a document stands only beside the document.
+  const isToldHere = !isBrowser && toolName !== 'edit';
   return {
     title:
       card.kind === 'vendor'
         ? `${card.title}: ${card.vendorName}`
         : card.kind === 'document'
           ? `Create document: ${card.document.name}`
-          : card.title,
-    what: joined(
-      '\n',
-      `Tool: ${bareToolName(toolName)}`,
-      card.consequence,
-      card.destination && `Connection: ${card.destination}`,
-      why,
-      !isBrowser && request.text,
-    ),
-    isWhole: request.isWhole && !isBrowser,
+          : questionOf(card),
+    // Of a message, who gets it and what it says tell more than that it will leave.
+    what: joined('\n', !isBrowser && request.text, card.consequence, why),
+    isWhole: request.isWhole && isToldHere,
   };
 }
 

@@ -5,6 +5,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { listFormTemplates } from '../session/formTemplates.ts';
 import type { ChatSession } from '../session/useChatSession.ts';
+import { takesSentence } from '../session/usePanels.ts';
 import { useAssistantPersona } from '../thread/Faces.tsx';
 import { VoiceInput } from '../voice/VoiceInput.tsx';
 import { AgentPicker } from './AgentPicker.tsx';
@@ -172,6 +173,7 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
         aria-autocomplete="list"
         placeholder={placeholder(name, {
           isAsked: pendingPanel !== null && !pendingPanel.local,
+          takesAnswer: takesSentence(pendingPanel),
           isStreaming,
           idlePlaceholder,
         })}
@@ -236,10 +238,12 @@ function placeholder(
   name: string,
   {
     isAsked,
+    takesAnswer,
     isStreaming,
     idlePlaceholder,
-  }: { isAsked: boolean; isStreaming: boolean; idlePlaceholder: string | undefined },
+  }: { isAsked: boolean; takesAnswer: boolean; isStreaming: boolean; idlePlaceholder: string | undefined },
 ) {
+  if (takesAnswer) return `Answer ${name} here, or above`;
   if (isAsked) return `${name} waits for your answer above, and reads what you write here after that`;
   return isStreaming
     ? `Ask, or add to what ${name} is doing`

@@ -21,12 +21,23 @@ interface DynamicPanelHostProps extends PanelProps {
   panelType: string;
   /** With it, what the owner has entered is still there when the question is shown again, also elsewhere. */
   inputId?: string | undefined;
+  /** Nothing of it may be stored, not even until the window closes. */
+  isOffRecord?: boolean;
 }
 
 /** Draws what waits for the owner, whatever kind it is. */
-export function DynamicPanelHost({ panelType, inputId, props, ...handlers }: DynamicPanelHostProps) {
+export function DynamicPanelHost({
+  panelType,
+  inputId,
+  isOffRecord = false,
+  props,
+  ...handlers
+}: DynamicPanelHostProps) {
   const Panel = getPanel(panelType);
-  const shown = useMemo(() => (inputId ? asFirstShown(inputId, props) : props), [inputId, props]);
+  const shown = useMemo(
+    () => (inputId ? asFirstShown(inputId, props, !isOffRecord) : props),
+    [inputId, props, isOffRecord],
+  );
   const panel = { ...handlers, props: shown };
   return Panel ? (
     // The next question of the same run takes the place of this one, and not its answer.
@@ -78,7 +89,7 @@ const GenericFallbackPanel = ({ panelType, props, onCancel }: GenericFallbackPan
 
 /** What waits for the owner, where it was asked. */
 export function PanelInThread({ chat }: { chat: ChatSession }) {
-  const { pendingPanel, handlePanelSubmit, handlePanelCancel, handleApproveAll } = chat;
+  const { pendingPanel, handlePanelSubmit, handlePanelCancel, handleApproveAll, activeSession } = chat;
   if (!pendingPanel || pendingPanel.localPresentation === 'modal') return null;
   const { panelType, inputId, props, local } = pendingPanel;
   return (
@@ -86,6 +97,7 @@ export function PanelInThread({ chat }: { chat: ChatSession }) {
       <DynamicPanelHost
         key={inputId}
         inputId={local ? undefined : inputId}
+        isOffRecord={activeSession?.incognito ?? !chat.isPinned}
         panelType={panelType}
         props={props}
         onSubmit={handlePanelSubmit}

@@ -94,7 +94,7 @@ export function PanelCard({
             />
           )}
           {actions}
-          {hint && <p className="ml-2 min-w-0 flex-1 basis-64 text-small text-ink-2">{hint}</p>}
+          {hint && <p className="min-w-0 flex-1 basis-64 px-1 text-small text-ink-2">{hint}</p>}
         </div>
       </footer>
     </ChatCard>

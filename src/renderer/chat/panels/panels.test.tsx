@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -278,35 +278,55 @@ describe('a tool call', () => {
     ]);
   });
 
-  it('to a document shows what changes, also in the open document', async () => {
-    let approvalId: unknown;
+  it.each(['Thanks!', '[1] of the two', 'word '.repeat(40)])(
+    'sends %j as it was typed over a long text, key by key',
+    async (typed) => {
+      const args = { to: 'ines@a.example', body: 'A long text. '.repeat(20) };
+      const { field, button, onSubmit } = await open('tool_approval', { toolName: 'mcp_1_send', args });
+      await button('Edit').click();
+      await field('Body').click();
+      await userEvent.keyboard('{Control>}a{/Control}');
+      await userEvent.keyboard(typed.replaceAll('[', '[['));
+      await button('Approve request').click();
+      expect(onSubmit.mock.calls).toEqual([
+        [{ action: 'approve', editedArgs: { to: 'ines@a.example', body: typed } }],
+      ]);
+    },
+  );
+
+  it('to a document shows what changes, and asks only once while the document shows it too', async () => {
+    type Proposal = Props & { onShown: (isShown: boolean) => void };
+    const proposals: Proposal[] = [];
     const onProposal = (event: Event) => {
-      if (event instanceof CustomEvent) ({ approvalId } = event.detail as Props);
+      if (event instanceof CustomEvent) proposals.push(event.detail as Proposal);
     };
-    window.addEventListener('copilot-edit-propose', onProposal, { once: true });
-    const text = (words: string) => [{ type: 'text', text: words }];
-    const stored = JSON.stringify([{ id: '1', content: text('On Thursday at 8') }]);
-    const args = {
-      target: 'document',
-      patch: {
-        artifactId: 'd',
-        operations: [{ op: 'update_block', id: '1', content: text('On Friday at 8') }],
-      },
-    };
-    const { screen, onSubmit } = await open(
+    window.addEventListener('copilot-edit-propose', onProposal);
+    onTestFinished(() => window.removeEventListener('copilot-edit-propose', onProposal));
+    const patch = { artifactId: 'd', operations: [{ op: 'update_block' }] };
+    const changes = [{ label: 'Change text', before: 'On Thursday at 8', after: 'On Friday at 8' }];
+    const { screen, button, onSubmit } = await open(
       'tool_approval',
-      { toolName: 'edit', args },
-      { 'artifacts.getById': () => ({ content: '[]', draftContent: stored }) },
+      { toolName: 'edit', args: { target: 'document', patch } },
+      { 'artifacts.previewEdit': () => ({ changes, errors: [] }) },
     );
     await expect.poll(() => screen.container.querySelector('del')?.textContent).toBe('Thursday');
     expect(screen.container.querySelector('ins')?.textContent).toBe('Friday');
     await expect.element(screen.getByText('1 change to apply')).toBeVisible();
+
+    expect(proposals).toMatchObject([{ artifactId: 'd', changes }]);
+    proposals[0]?.onShown(true);
+    await expect.element(button('Accept changes')).not.toBeInTheDocument();
+    await button('Show it').click();
+    expect(proposals).toHaveLength(2);
+    proposals[1]?.onShown(false);
+    await expect.element(button('Accept changes')).toBeVisible();
+
     const answer = (id: unknown) =>
       window.dispatchEvent(
         new CustomEvent('copilot-edit-action', { detail: { approvalId: id, action: 'accept' } }),
       );
     answer('another');
-    answer(approvalId);
+    answer(proposals[0]?.approvalId);
     expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
   });
 

@@ -108,7 +108,7 @@ describe('a turn that is followed', () => {
     const asked = play([panel]);
     expect(asked).toMatchObject({ isStreaming: true, gatePanel: { inputId: 'q1' } });
     const ends: AgentEvent[] = [
-      { type: 'ui_panel_resolved', inputId: 'q1', reason: 'auto_resolved' },
+      { type: 'ui_panel_resolved', inputId: 'q1', reason: 'aborted' },
       { type: 'error', error: 'No credit' },
     ];
     for (const end of ends) expect(play([end], asked).gatePanel).toBeNull();

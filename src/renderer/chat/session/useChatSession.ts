@@ -12,7 +12,7 @@ import { useDraft } from './useDraft.ts';
 import { useFollowedChat } from './useFollowedChat.ts';
 import { useMentionCandidates } from './useMentionCandidates.ts';
 import { useChatPreferences, useModelAccess } from './useModelAccess.ts';
-import { isForced, usePanels } from './usePanels.ts';
+import { isForced, takesSentence, usePanels } from './usePanels.ts';
 import { useResearchMode } from './useResearchMode.ts';
 import { useScrollFollowing } from './useScrollFollowing.ts';
 import { useSending, type SendOptions } from './useSending.ts';
@@ -141,6 +141,14 @@ export function useChatSession({
     if (input.trim() === '' || sending.isRouting || !access.canUseLLM) return;
     live.setState({ followupSuggestions: [], coverageFollowups: [], errorMessage: null });
     setInput('');
+    const { pendingPanel } = panels;
+    if (takesSentence(pendingPanel)) {
+      void panels.answerGate(pendingPanel, { answer: input.trim() }).then((isUsed) => {
+        if (!isUsed)
+          draft.giveBack({ content: input, mentions: [], excludedContextIds: [] }, activeSessionId);
+      });
+      return;
+    }
     if (isStreaming && activeSessionId) {
       // What the message refers to cannot join a running turn, so it stays for the next one.
       sending.sendIntoTurn(activeSessionId, input, { requiredReview });

@@ -4,6 +4,7 @@ import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { textOf } from '#shared/isRecord.ts';
+import { forgetPanelDraft } from '../panels/usePanelDraft.ts';
 import { describeFormSubmission } from '../model/forms/describeFormSubmission.ts';
 import { findFormTemplate, type FormTemplate } from './formTemplates.ts';
 import { beginTurn, initialLiveTurn, type GatePanel, type LiveTurn } from './liveTurn.ts';
@@ -30,6 +31,10 @@ interface PanelOptions {
 
 export const isForced = ({ props }: GatePanel): boolean => props.forceConfirm === true;
 
+/** A question that a sentence answers. What the owner writes in the message box is that sentence. */
+export const takesSentence = (panel: PendingPanel | null): panel is PendingPanel =>
+  panel !== null && !panel.local && (panel.panelType === 'ask_user' || panel.panelType === 'request_review');
+
 /** The panel that waits, and the owner's answers to it. */
 export function usePanels({
   live,
@@ -54,7 +59,8 @@ export function usePanels({
   // A form waits until the turn's question is answered.
   const pendingPanel: PendingPanel | null = gatePanel ?? form;
 
-  async function answerGate(panel: GatePanel, answer: Record<string, unknown>): Promise<void> {
+  /** Whether the answer was used. */
+  async function answerGate(panel: GatePanel, answer: Record<string, unknown>): Promise<boolean> {
     const isAsked = live.getState().gatePanel?.inputId === panel.inputId;
     if (isAsked) live.setState({ gatePanel: null, isStreaming: true });
     try {
@@ -63,18 +69,21 @@ export function usePanels({
         answer: JSON.stringify(answer),
         ...(activeSessionId && { sessionId: activeSessionId }),
       });
-      if (success) return;
+      forgetPanelDraft(panel.inputId);
+      if (success) return true;
       toast.error('This question is no longer open. Your answer was not used.');
       const isRunning = activeSessionId
         ? await client.chat.getStreamReplay.query({ sessionId: activeSessionId })
         : null;
       if (!isRunning && isShown(activeSessionId)) live.setState(initialLiveTurn);
+      return false;
     } catch (error) {
       // The turn still waits for it, and says so itself where its chat is opened again.
       if (isShown(activeSessionId)) {
         live.setState((turn) => ({ ...(turn.isStreaming ? turn : beginTurn(turn)), gatePanel: panel }));
       }
       toast.error(error instanceof Error ? error.message : String(error));
+      return false;
     }
   }
 

@@ -442,6 +442,29 @@ it('answers a question that was open before a reload, and gives it back when tha
   });
 });
 
+it('takes what is typed in the message box for the answer to an open question, and loses none', async () => {
+  const props = { question: 'When do they open?' };
+  const panel = { type: 'ui_panel', panelType: 'ask_user', inputId: 'q1', props, blocking: true };
+  const { screen, main, inputs, field } = await openChat({
+    'chat.getStreamReplay': () => ({ ...running, pendingPanel: panel }),
+    'chat.answerPanel': () => {
+      throw new Error('Not now');
+    },
+  });
+  await expect.element(screen.getByText('When do they open?')).toBeVisible();
+  await field.fill('At nine');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('Not now')).toBeVisible();
+  await expect.element(field).toHaveValue('At nine');
+
+  main.answer('chat.answerPanel', () => ({ success: true }));
+  await field.click();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('When do they open?')).not.toBeInTheDocument();
+  expect(inputs('chat.answerPanel').at(-1)).toMatchObject({ inputId: 'q1', answer: '{"answer":"At nine"}' });
+  expect(inputs('chat.sendMessage')).toEqual([]);
+});
+
 it('opens a form from the composer and sends what was filled in', async () => {
   const item = { key: 'item', type: 'text', label: 'Item', required: true } as const;
   onTestFinished(

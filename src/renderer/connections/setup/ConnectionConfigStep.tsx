@@ -83,7 +83,6 @@ export function ConnectionConfigStep({
   function problem(): FormProblem | undefined {
     if (!name.trim()) return { key: 'name', text: 'Name is required' };
     if (isCustom(template)) return customServerProblem(server);
-    if (!consented) return { text: 'Please review and grant permissions first' };
     if (bringsClient) {
       const hasId = client.clientId.trim() !== '';
       if (template.isPublicClient)
@@ -112,6 +111,7 @@ export function ConnectionConfigStep({
   async function submit(event: SubmitEvent) {
     event.preventDefault();
     if (setup.isPending) return;
+    setConsented(true);
     const found = problem();
     setRefusal(found);
     if (found) {
@@ -165,13 +165,15 @@ export function ConnectionConfigStep({
         trust={template.trust}
         previousPermissions={previousPermissions}
         consented={consented}
-        onConsent={() => setConsented(true)}
       />
       {setup.deviceCode && <DeviceCodeNotice code={setup.deviceCode} />}
       <div className="flex flex-wrap items-center gap-2">
-        <Button type="submit" variant="accent" pending={setup.isPending}>
-          {signsIn ? 'Sign in' : editing ? 'Save' : addLabel}
-        </Button>
+        {/* Until then the form goes on by the button that grants them. */}
+        {consented && (
+          <Button type="submit" variant="accent" pending={setup.isPending}>
+            {signsIn ? 'Sign in' : editing ? 'Save' : addLabel}
+          </Button>
+        )}
         <Button variant="quiet" onClick={onCancel}>
           {setup.isPending ? 'Continue in the background' : 'Cancel'}
         </Button>

@@ -36,16 +36,15 @@ interface PermissionConsentPanelProps {
   permissions: Permissions;
   trust: string;
   consented: boolean;
-  onConsent: () => void;
   /** What the owner granted last time. */
   previousPermissions?: Permissions;
 }
 
+/** Its button sends the form that it stands in: whoever does that has consented. */
 export function PermissionConsentPanel({
   permissions,
   trust,
   consented,
-  onConsent,
   previousPermissions,
 }: PermissionConsentPanelProps) {
   const { requested, added, removed, hasChanged } = comparePermissions(permissions, previousPermissions);
@@ -86,7 +85,7 @@ export function PermissionConsentPanel({
           <Check /> Permissions granted
         </p>
       ) : (
-        <Button className="mt-1 w-full" onClick={onConsent}>
+        <Button type="submit" variant="accent" className="mt-1 w-full">
           {hasChanged ? 'Approve Changes & Continue' : 'Grant All & Continue'}
         </Button>
       )}

@@ -9,20 +9,13 @@ import {
 import { FileText, Languages, PenLine, Sparkles } from 'lucide-react';
 import { use, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
-import {
-  buildCopilotChanges,
-  type CopilotChange,
-  type DocumentOperation,
-  firstAnchorId,
-  inlineText,
-} from '#renderer/chat/model/changes/documentOperations.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import type { EditChange } from '#shared/approval/index.ts';
 import type { Editor } from '../editor/editorSchema.ts';
 import { createGhostActions } from './createGhostActions.ts';
 import { type GhostActions, ghostActionsOf, ProposalHostContext } from './ghostActions.ts';
 import { suggestionBlockId, type TailorSuggestion, useTailorSuggestions } from './tailorSuggestions.ts';
 import {
-  flatten,
   keepProposalsChildless,
   type NewBlock,
   outermost,
@@ -126,9 +119,9 @@ const buildAiSlashItems = (editor: Editor, onChoose: GhostActions['open']): Defa
 interface CopilotProposal {
   approvalId: string;
   summary: string;
-  changes: CopilotChange[];
-  count: number;
-  anchorId: string | null;
+  changes: EditChange[];
+  /** Told whether the owner can answer here. */
+  onShown: (isShown: boolean) => void;
 }
 
 const copilotBlockId = (proposal: CopilotProposal | null) => proposal && `copilot:${proposal.approvalId}`;
@@ -136,23 +129,22 @@ const copilotBlockId = (proposal: CopilotProposal | null) => proposal && `copilo
 function useCopilotProposal(editor: Editor, artifactId: string | undefined): void {
   const current = useRef<CopilotProposal | null>(null);
   const show = (proposal: CopilotProposal | null) => {
+    current.current?.onShown(false);
     current.current = proposal;
-    syncCopilotGhost(editor, proposal);
+    proposal?.onShown(syncCopilotGhost(editor, proposal));
+    if (!proposal) syncCopilotGhost(editor, proposal);
   };
+  // Whoever asks must show the question again once the document is closed.
+  useEffect(() => () => current.current?.onShown(false), []);
 
   useWindowEvent('copilot-edit-propose', (detail) => {
-    const { approvalId, summary } = detail;
+    const { approvalId, summary, changes, onShown } = detail;
     if (typeof approvalId !== 'string' || approvalId === '' || detail.artifactId !== artifactId) return;
-    const operations = Array.isArray(detail.operations) ? (detail.operations as DocumentOperation[]) : [];
-    const texts = new Map(flatten(editor.document).map(({ id, content }) => [id, inlineText(content)]));
-    const quote = operations[0]?.find;
-    const quotedId = [...texts].find(([, text]) => typeof quote === 'string' && text.includes(quote))?.[0];
     show({
       approvalId,
       summary: typeof summary === 'string' ? summary : '',
-      changes: buildCopilotChanges(operations, (id) => texts.get(id) ?? ''),
-      count: operations.length,
-      anchorId: quotedId ?? firstAnchorId(operations),
+      changes: Array.isArray(changes) ? (changes as EditChange[]) : [],
+      onShown: typeof onShown === 'function' ? (onShown as CopilotProposal['onShown']) : () => {},
     });
   });
   useWindowEvent('copilot-edit-action', ({ approvalId }) => {
@@ -179,19 +171,23 @@ function useCopilotProposal(editor: Editor, artifactId: string | undefined): voi
   );
 }
 
-function syncCopilotGhost(editor: Editor, proposal: CopilotProposal | null): void {
+/** Answers whether it stands in the document now. */
+function syncCopilotGhost(editor: Editor, proposal: CopilotProposal | null): boolean {
   try {
     removeTransient(editor, ({ type }) => type === 'copilotEdit');
     const id = copilotBlockId(proposal);
-    const anchor = editor.document.find((block) => block.id === proposal?.anchorId) ?? editor.document[0];
-    if (!proposal || !id || !anchor) return;
-    const { approvalId, summary, changes, count } = proposal;
-    const props = { approvalId, summary, count, changesJson: JSON.stringify(changes) };
+    const places = proposal?.changes.flatMap(({ blockId }) => outermost(editor, blockId ?? null) ?? []);
+    const anchor = places?.[0] ?? editor.document[0];
+    if (!proposal || !id || !anchor) return false;
+    const { approvalId, summary, changes } = proposal;
+    const props = { approvalId, summary, changesJson: JSON.stringify(changes) };
     withoutUndo(editor, () => editor.insertBlocks([{ id, type: 'copilotEdit', props }], anchor, 'before'));
     scrollToBlock(editor, id);
+    return true;
   } catch (error) {
     // oxlint-disable-next-line no-console -- the window has no log of its own
     console.error('[copilot-edit] syncCopilotGhost failed', error);
+    return false;
   }
 }
 

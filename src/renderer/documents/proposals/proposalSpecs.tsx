@@ -1,9 +1,9 @@
 /** The three blocks that stand in the editor for a while and never in the document. */
 import { createReactBlockSpec } from '@blocknote/react';
 import { Check, ShieldCheck, Sparkles, TriangleAlert, Undo2, X } from 'lucide-react';
-import type { CopilotChange } from '#renderer/chat/model/changes/documentOperations.ts';
 import { CopilotChangeList } from '#renderer/chat/panels/approval/ChangeList.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
+import type { EditChange } from '#shared/approval/index.ts';
 import { GhostBlock, ProposalBox, ProposalButton } from './GhostBlock.tsx';
 import { ghostActionsOf } from './ghostActions.ts';
 
@@ -34,10 +34,10 @@ export const aiGhostSpec = createReactBlockSpec(
   },
 );
 
-function parseChanges(json: string): CopilotChange[] {
+function parseChanges(json: string): EditChange[] {
   try {
     const changes: unknown = JSON.parse(json);
-    return Array.isArray(changes) ? (changes as CopilotChange[]) : [];
+    return Array.isArray(changes) ? (changes as EditChange[]) : [];
   } catch {
     return [];
   }
@@ -47,7 +47,7 @@ export const copilotEditSpec = createReactBlockSpec(
   {
     type: 'copilotEdit',
     content: 'none',
-    propSchema: { approvalId: text, summary: text, changesJson: text, count: { default: 0 } },
+    propSchema: { approvalId: text, summary: text, changesJson: text },
   },
   {
     render: ({ block: { props } }) => {
@@ -77,7 +77,7 @@ export const copilotEditSpec = createReactBlockSpec(
           }
         >
           {props.summary && <p className="text-ink-2">{props.summary}</p>}
-          <CopilotChangeList changes={changes} count={props.count || changes.length} />
+          <CopilotChangeList changes={changes} />
         </ProposalBox>
       );
     },

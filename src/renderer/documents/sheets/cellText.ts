@@ -3,33 +3,18 @@ import Papa from 'papaparse';
 import { isRecord } from '#shared/isRecord.ts';
 import {
   type Cell,
+  cellOfEntry,
   columnLetter,
   getCellDisplayValue,
   isFormulaCell,
   type SheetColumn,
 } from '#shared/spreadsheets/index.ts';
 
-/** With a leading zero it is a code, and with more digits than a number can hold, too. */
-const AMOUNT = /^(-?)[$€£]?((?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d*)(?:\.\d+)?|\.\d+)(%?)$/;
-const MAX_DIGITS = 15;
-
 const GROUPED = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 });
 const MONEY = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 
 /** Both from 0. */
 export const addressOf = (row: number, col: number): string => `${columnLetter(col)}${row + 1}`;
-
-/** A leading apostrophe keeps a text as it is. */
-export function cellOfEntry(text: string): Cell {
-  if (text === '') return null;
-  if (text.startsWith("'")) return text.slice(1);
-  if (text.startsWith('=') && text.length > 1) return { formula: text, value: null };
-  const trimmed = text.trim();
-  if (/^(?:true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
-  const [, sign, digits, percent] = AMOUNT.exec(trimmed) ?? [];
-  if (!digits || digits.replace(/\..*/, '').replaceAll(',', '').length > MAX_DIGITS) return text;
-  return Number(`${sign}${digits.replaceAll(',', '')}${percent ? 'e-2' : ''}`);
-}
 
 /** What has to be typed to get this cell. */
 export function entryOf(cell: Cell | undefined): string {

@@ -2,13 +2,14 @@
 import { createContext, useContext } from 'react';
 import { createStore, useStore } from 'zustand';
 import {
+  cellOfEntry,
   parseSpreadsheetForEditing,
   serializeSpreadsheetContent,
   type Sheet,
   type SpreadsheetContent,
 } from '#shared/spreadsheets/index.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
-import { cellOfEntry, entryOf } from './cellText.ts';
+import { entryOf } from './cellText.ts';
 import { cellIn, readWorkbook, writeCell } from './sheetEdits.ts';
 
 const MAX_UNDO_STEPS = 200;

@@ -1,13 +1,7 @@
 import { expect, test } from 'vitest';
-import { getCellDisplayValue, parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
+import { cellOfEntry, getCellDisplayValue, parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
-import {
-  cellOfEntry,
-  entryOf,
-  fromClipboardText,
-  looksLikeFormulaRequest,
-  toClipboardText,
-} from './cellText.ts';
+import { entryOf, fromClipboardText, looksLikeFormulaRequest, toClipboardText } from './cellText.ts';
 import { changeColumns, changeRows, clearSelection, copySelection, paste } from './rangeCommands.ts';
 import { addSheet, cellIn, putCell, removeActiveSheet } from './sheetEdits.ts';
 import { at, createSheetStore, sheetOf } from './sheetStore.ts';

@@ -72,7 +72,7 @@ export function GateDecisionCardView({
   // A step of the first run says in the margin what it takes.
   const [setupKind, ...effort] = (card.setup && card.statusChip?.split(' · ')) ?? [];
   const isDecided = state?.phase === 'held' || state?.phase === 'applying';
-  const heldLabel = isDecided ? state.label : undefined;
+  const heldLabel = isDecided ? state.choice.held || undefined : undefined;
   const showsPanel = card.panel && !isFolded && !heldLabel;
 
   let content: ReactNode = null;

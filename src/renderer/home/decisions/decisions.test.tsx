@@ -1,15 +1,17 @@
 import { useLocation } from 'react-router';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { Locator } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { useChatRequest } from '#renderer/shell/askChat.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import type { DecisionCard } from '#shared/feed/index.ts';
+import { PulseFeedStream } from '../feed/PulseFeedStream.tsx';
+import { rowOf, type Slot } from '../feed/streamEntries.ts';
 import { panelCard, stepCard, todoCard } from './decisionCard.fixture.ts';
-import { useSimpleHomeCards } from '../work/homeDisplay.ts';
 import { decisionKindLabel } from './decisionKinds.ts';
 import { DecisionCardView } from './DecisionCardView.tsx';
-import { HOLD_MS } from './heldDecisions.ts';
+import { HOLD_MS, useDecisionStates } from './heldDecisions.ts';
 import { useDecisionStack } from './useDecisionStack.ts';
 
 const billOf = (amount: number) =>
@@ -28,7 +30,6 @@ function Stack() {
         Show all
       </button>
       <output>{pathname + search}</output>
-      <p>{useSimpleHomeCards() && 'Simple cards'}</p>
       <Sheet>
         {data?.cards.map((card, at) => (
           <DecisionCardView
@@ -44,8 +45,22 @@ function Stack() {
   );
 }
 
+const start = window.setTimeout.bind(window);
+
+/** Lets the time of held decisions pass on demand, however slow the machine. */
+function holdTime(): () => void {
+  const ends: (() => void)[] = [];
+  const spy = vi
+    .spyOn(window, 'setTimeout')
+    .mockImplementation(((end: () => void, delay?: number) =>
+      delay === HOLD_MS ? ends.push(end) : start(end, delay)) as typeof setTimeout);
+  onTestFinished(() => spy.mockRestore());
+  return () => ends.at(-1)?.();
+}
+
 /** Home with cards, each of which leaves once its call has gone through. */
-async function showStack(cards: DecisionCard[], { simpleCards = false, hasKey = true } = {}) {
+async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
+  const pass = holdTime();
   let open = cards;
   const settle = () => {
     open = open.slice(1);
@@ -55,7 +70,7 @@ async function showStack(cards: DecisionCard[], { simpleCards = false, hasKey = 
     answers: {
       'home.decisionStack': () => ({ cards: open }),
       'home.recordDecision': () => null,
-      'settings.getHomeDisplay': () => ({ simpleCards }),
+      'settings.getHomeDisplay': () => ({}),
       'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
       'auth.getStatus': () => ({ user: null }),
       'runs.provideInput': settle,
@@ -63,10 +78,19 @@ async function showStack(cards: DecisionCard[], { simpleCards = false, hasKey = 
       'todos.update': settle,
     },
   });
+  const undo = screen.getByRole('button', { name: 'Undo' });
   const acts = /^(runs|todos|home\.(recordDecision|answerSetupCard))/;
   return {
     screen,
     main,
+    undo,
+    pass,
+    /** Decides, and lets the time pass in which that could be taken back. */
+    async decide(button: Locator, press: (button: Locator) => Promise<void> = (one) => one.click()) {
+      await press(button);
+      await expect.element(undo).toBeVisible();
+      pass();
+    },
     change: (...next: DecisionCard[]) => (open = next),
     acts: () => main.calls.filter(({ path }) => acts.test(path)),
     done: () => main.calls.flatMap(({ path }) => (acts.test(path) ? path : [])),
@@ -74,22 +98,22 @@ async function showStack(cards: DecisionCard[], { simpleCards = false, hasKey = 
 }
 
 it('answers a run’s panel as its room does, once however often it is clicked', async () => {
-  const { screen, acts } = await showStack([billOf(900)]);
+  const { screen, acts, decide } = await showStack([billOf(900)]);
   await expect.element(screen.getByText('$900.00').first()).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);
   const approve = screen.getByRole('button', { name: 'Approve & submit' });
-  await approve.dblClick();
-  await expect.element(approve).not.toBeInTheDocument();
-  expect(acts()).toMatchObject([
-    {
-      path: 'home.recordDecision',
-      input: { actionId: 'answer', origin: 'home_stack', ageAtDecisionMs: 720_000 },
-    },
+  await decide(approve, (button) => button.dblClick());
+  await expect.poll(acts).toMatchObject([
     {
       path: 'runs.provideInput',
       input: { runId: 'run', inputId: 'input', answer: '{"action":"approve"}', origin: 'home_stack' },
     },
+    {
+      path: 'home.recordDecision',
+      input: { actionId: 'answer', origin: 'home_stack', ageAtDecisionMs: 720_000 },
+    },
   ]);
+  await expect.element(screen.getByRole('article')).not.toBeInTheDocument();
 });
 
 it('keeps an answer that was not sent while the owner looks elsewhere', async () => {
@@ -105,57 +129,42 @@ it('keeps an answer that was not sent while the owner looks elsewhere', async ()
 });
 
 it('does not use an approval of one amount for another', async () => {
-  const { screen, change, done } = await showStack([billOf(100)]);
+  const { screen, change, done, decide } = await showStack([billOf(100)]);
   const approve = screen.getByRole('button', { name: 'Approve & submit' });
   await expect.element(approve).toBeVisible();
   change(billOf(900));
-  await approve.click();
+  await decide(approve);
   await expect.element(screen.getByRole('alert')).toMatchTextContent(/changed or answered in the meantime/);
   await expect.element(screen.getByText('$900.00').first()).toBeVisible();
   expect(done()).toEqual([]);
 });
 
 it('shows no decision as taken that could not be carried out', async () => {
-  const { screen, main } = await showStack([stepCard]);
+  const { screen, main, decide } = await showStack([stepCard]);
   main.answer('runs.approve', () => Promise.reject(new Error('The run has ended.')));
   const approve = screen.getByRole('button', { name: 'Approve' });
-  await approve.click();
+  await decide(approve);
   await expect.element(screen.getByRole('alert')).toMatchTextContent('The run has ended.');
   await expect.element(approve).toBeEnabled();
 });
 
 it('says why a decision was not used where its card has gone meanwhile', async () => {
-  const { screen, main, change } = await showStack([stepCard]);
+  const { screen, main, change, decide } = await showStack([stepCard]);
   const approve = screen.getByRole('button', { name: 'Approve' });
   await expect.element(approve).toBeVisible();
   main.answer('runs.approve', () => {
     change();
     return Promise.reject(new Error('The run has ended.'));
   });
-  await approve.click();
+  await decide(approve);
   await expect.element(approve).not.toBeInTheDocument();
   await expect.element(screen.getByText('The run has ended.')).toBeVisible();
 });
 
-/** Lets the time of held decisions pass on demand, however slow the machine. */
-function holdTime(): () => void {
-  const start = window.setTimeout.bind(window);
-  const ends: (() => void)[] = [];
-  const spy = vi
-    .spyOn(window, 'setTimeout')
-    .mockImplementation(((end: () => void, delay?: number) =>
-      delay === HOLD_MS ? ends.push(end) : start(end, delay)) as typeof setTimeout);
-  onTestFinished(() => spy.mockRestore());
-  return () => ends.at(-1)?.();
-}
-
 it('holds a decision for a moment, in which it can be taken back and the window closed', async () => {
   const cards = [1, 2].map((step) => ({ ...stepCard, id: `approval:${step}` }));
-  const { screen, done } = await showStack(cards, { simpleCards: true });
-  const pass = holdTime();
+  const { screen, done, undo, decide } = await showStack(cards);
   const approve = screen.getByRole('button', { name: 'Approve' });
-  const undo = screen.getByRole('button', { name: 'Undo' });
-  await expect.element(screen.getByText('Simple cards')).toBeVisible();
   await approve.first().click();
   await expect.element(screen.getByText('Approving')).toBeVisible();
   await undo.click();
@@ -168,11 +177,28 @@ it('holds a decision for a moment, in which it can be taken back and the window 
   await expect.poll(done).toEqual(['runs.approve', 'home.recordDecision']);
   await expect.element(undo).not.toBeInTheDocument();
 
-  await approve.click();
-  await expect.element(undo).toBeVisible();
-  pass();
+  await decide(approve);
   await expect.element(screen.getByRole('article')).not.toBeInTheDocument();
   expect(done()).toHaveLength(4);
+});
+
+it('says of a card that has left what the owner decided, and nothing of one that went by itself', async () => {
+  const cards = ['Pay the mill?', 'Pay the printer?'].map((title, at) => ({
+    ...stepCard,
+    id: `${at}`,
+    title,
+  }));
+  const choice = { held: 'Declining', done: 'Declined', isNo: true } as const;
+  useDecisionStates.setState({ 'default:0': { phase: 'done', choice } });
+  const slots = cards.map((card): Slot => {
+    const value = { type: 'decision', card } as const;
+    return { row: rowOf({ id: card.id, value, band: 'needs_you' }), isGone: true };
+  });
+  const { screen } = await renderInWindow(
+    <PulseFeedStream slots={slots} drawDecision={() => null} openKey={null} onOpen={vi.fn()} />,
+  );
+  await expect.element(screen.getByText('Declined: Pay the mill?', { exact: true })).toBeVisible();
+  await expect.element(screen.getByText('Pay the printer?', { exact: true })).toBeVisible();
 });
 
 it('hands a to-do to an agent without a record, and notes that it was marked as done', async () => {

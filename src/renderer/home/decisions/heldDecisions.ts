@@ -6,11 +6,22 @@ import { toastError } from '#renderer/ui/toastError.ts';
 /** How long a decision can be taken back. */
 export const HOLD_MS = 5000;
 
+/** What the owner has chosen, while it can be taken back and once it has been carried out. */
+export interface Choice {
+  /** Empty for one that is carried out at once. */
+  held: string;
+  done: string;
+  /** The agent was told to leave it. */
+  isNo?: true;
+}
+
 type DecisionState =
-  | { phase: 'held' | 'applying'; label: string | undefined }
+  | { phase: 'held' | 'applying' | 'done'; choice: Choice }
   | { phase: 'failed'; message: string; at: number };
 
-/** By card id. A card without an entry is open. */
+export const decisionKey = (workspaceId: string, { id }: { id: string }): string => `${workspaceId}:${id}`;
+
+/** By that key. A card without an entry is open. */
 export const useDecisionStates = create<Partial<Record<string, DecisionState>>>(() => ({}));
 
 type Apply = (isClosing: boolean) => Promise<void>;
@@ -35,11 +46,12 @@ export function forgetFailure(cardId: string): void {
 }
 
 /** Carries a decision out. Until that has ended the card takes no other. */
-export async function carryOut(cardId: string, label: string | undefined, act: () => Promise<void>) {
-  setState(cardId, { phase: 'applying', label });
+export async function carryOut(cardId: string, choice: Choice, act: () => Promise<void>) {
+  setState(cardId, { phase: 'applying', choice });
   try {
     await act();
-    setState(cardId, undefined);
+    // Its place in the list says what has become of it.
+    setState(cardId, { phase: 'done', choice });
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     setState(cardId, { phase: 'failed', message, at: Date.now() });
@@ -48,8 +60,8 @@ export async function carryOut(cardId: string, label: string | undefined, act: (
 }
 
 /** Keeps a decision back for a moment. It is applied then, or at once when the window closes. */
-export function holdDecision(cardId: string, label: string, apply: Apply): void {
-  setState(cardId, { phase: 'held', label });
+export function holdDecision(cardId: string, choice: Choice, apply: Apply): void {
+  setState(cardId, { phase: 'held', choice });
   held.set(cardId, { apply, timer: setTimeout(() => release(cardId, false), HOLD_MS) });
   for (const ending of [BEFORE_QUIT, 'pagehide']) addEventListener(ending, releaseAll);
 }

@@ -10,14 +10,15 @@ import { HOME_ORIGIN as origin } from '#shared/home/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { getDecisionCommand } from '#shared/rooms/decisionCommands.ts';
 import { todoRunPrompt } from '#shared/todoRunPrompt.ts';
-import { useSimpleHomeCards } from '../work/homeDisplay.ts';
 import {
   carryOut,
+  decisionKey,
   forgetFailure,
   holdDecision,
   isDecided,
   takeBack,
   useDecisionStates,
+  type Choice,
 } from './heldDecisions.ts';
 
 type Via = DecisionResolver['via'];
@@ -44,8 +45,7 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
   const navigate = useNavigate();
   const handToAgent = useHandToAgent();
   const openChat = useUIStore((store) => store.setActiveChatSessionId);
-  const isSimple = useSimpleHomeCards();
-  const key = `${workspaceId}:${card.id}`;
+  const key = decisionKey(workspaceId, card);
   const state = useDecisionStates((states) => states[key]);
   useEffect(() => {
     shown.add(key);
@@ -83,9 +83,9 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
     if (!current || contentOf(current) !== contentOf(card)) throw new Error(CHANGED);
   }
 
-  async function settle(label: string | undefined, act: () => Promise<unknown>) {
+  async function settle(choice: Choice, act: () => Promise<unknown>) {
     try {
-      await carryOut(key, label, async () => {
+      await carryOut(key, choice, async () => {
         await act();
         await reload();
         onResolved();
@@ -169,19 +169,18 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
     }
   }
 
-  function decide(actionId: string, resolves: DecisionResolver, label = heldLabel(resolves)) {
+  function decide(actionId: string, resolves: DecisionResolver, choice = choiceOf(resolves)) {
     if (leadOn(resolves) || isDecided(key)) return;
     const isOfRun = resolves.via.startsWith('runs.');
-    if (!isSimple || !HELD_VIAS.has(resolves.via)) {
-      void settle(undefined, async () => {
-        if (isOfRun) await checkUnchanged();
+    if (!HELD_VIAS.has(resolves.via)) {
+      void settle(choice, async () => {
         await note(actionId);
         await perform(resolves);
       });
       return;
     }
-    holdDecision(key, label, (isClosing) =>
-      settle(label, async () => {
+    holdDecision(key, choice, (isClosing) =>
+      settle(choice, async () => {
         // A closing window hears no answer any more. The run itself still knows its own questions.
         if (isOfRun && !isClosing) await checkUnchanged();
         await perform(resolves);
@@ -197,7 +196,7 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
     /** What the owner has typed where the card leaves the answer open. */
     answer(text: string) {
       const open = card.actions.map(({ resolves }) => resolves).find(isOpenAnswer);
-      if (open && text.trim()) decide('answer', { ...open, answer: text.trim() }, ANSWER_SENT);
+      if (open && text.trim()) decide('answer', { ...open, answer: text.trim() }, ANSWERED);
     },
     /** What the question's own panel gives back. */
     submit(result: object) {
@@ -219,15 +218,18 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
 export const isOpenAnswer = (resolves: DecisionResolver): resolves is OpenAnswer =>
   'answer' in resolves && !resolves.answer.trim();
 
-const ANSWER_SENT = 'Answer sent';
+const ANSWERED: Choice = { held: 'Sending your answer', done: 'Answered' };
+const APPROVED: Choice = { held: 'Approving', done: 'Approved' };
+const DECLINED: Choice = { held: 'Declining', done: 'Declined', isNo: true };
 
-/** Stands on the card while the decision can still be taken back, so it must not read as done. */
-function heldLabel(resolves: DecisionResolver): string {
-  if (resolves.via === 'runs.approve') return resolves.approved ? 'Approving' : 'Rejecting';
-  if (!('answer' in resolves)) return 'Going on';
+/** The first word stands there while nothing has happened yet, so it must not read as done. */
+function choiceOf(resolves: DecisionResolver): Choice {
+  if (resolves.via === 'runs.approve') return resolves.approved ? APPROVED : DECLINED;
+  if (resolves.via === 'runs.advanceStep') return { held: 'Going on', done: 'Went on' };
+  if (!('answer' in resolves)) return { held: '', done: 'Done' };
   const { action, confirmed, _cancelled } = parsedAnswer(resolves.answer);
-  if (_cancelled) return 'Declining';
-  return confirmed === true || action === 'approve' || action === 'accept' ? 'Approving' : ANSWER_SENT;
+  if (_cancelled) return DECLINED;
+  return confirmed === true || action === 'approve' || action === 'accept' ? APPROVED : ANSWERED;
 }
 
 function parsedAnswer(answer: string): Record<string, unknown> {

@@ -1,9 +1,11 @@
-import { Check } from 'lucide-react';
+import { Check, X } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, type ReactNode } from 'react';
+import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import type { HomeEntry } from '#shared/home/index.ts';
+import { decisionKey, useDecisionStates } from '../decisions/heldDecisions.ts';
 import { PublisherBandHeader } from './listFurniture.tsx';
 import { PublisherFeedCard } from './PublisherFeedCard.tsx';
 import { titleOf, type Slot, type StreamRow } from './streamEntries.ts';
@@ -102,12 +104,26 @@ function StreamPlace({ entry, isGone, hasLine, children }: StreamPlaceProps) {
       )}
     >
       {children}
-      {isGone && (
-        <p className="fade flex items-center gap-2 py-3.5 pr-4 pl-(--margin) text-ui text-ink-3">
-          <Check className="size-3.5!" />
-          <span className="truncate">{titleOf(entry)}</span>
-        </p>
-      )}
+      {isGone && <Settled entry={entry} />}
     </div>
+  );
+}
+
+/** What has become of a card that has left. One that went by itself was not decided here. */
+function Settled({ entry }: { entry: HomeEntry }) {
+  const workspaceId = useActiveProjectId();
+  const state = useDecisionStates((states) =>
+    entry.type === 'decision' ? states[decisionKey(workspaceId, entry.card)] : undefined,
+  );
+  const choice = state?.phase === 'done' ? state.choice : undefined;
+  const Icon = choice?.isNo ? X : choice ? Check : undefined;
+  return (
+    <p className="fade flex items-center gap-2 py-3.5 pr-4 pl-(--margin) text-ui text-ink-3">
+      {Icon && <Icon className="size-3.5!" />}
+      <span className="truncate">
+        {choice && `${choice.done}: `}
+        {titleOf(entry)}
+      </span>
+    </p>
   );
 }

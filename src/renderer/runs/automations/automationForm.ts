@@ -1,5 +1,5 @@
 import { textOf } from '#shared/isRecord.ts';
-import type { HOOK_EVENTS, HookType } from '#shared/schemas/hook.ts';
+import type { HookType } from '#shared/schemas/hook.ts';
 import type { CreateTaskAction, HookAction } from '#shared/schemas/hookAction.ts';
 import type { Answers } from '../jobs/runAttention.ts';
 import { cronFromState, DEFAULT_BUILDER } from './scheduleBuilder.ts';
@@ -15,22 +15,7 @@ export const HOOK_TYPES: Record<HookType, string> = {
   'post-execution': 'After a run',
 };
 
-export const EVENTS: Record<string, string> = {
-  'artifact.created': 'A document is created',
-  'artifact.updated': 'A document is changed',
-  'artifact.lifecycle_changed': "A document's status changes",
-  'chat.turn_completed': 'An agent has answered in a chat',
-  'connection.connected': 'A service is connected',
-  'context_file.created': 'A knowledge file is added',
-  'knowledge.extracted': 'New knowledge is found',
-  'memory.saved': 'A memory is saved',
-  'run.completed': 'A run completes',
-  'run.failed': 'A run fails',
-  'todo.created': 'A to-do is created',
-  'todo.updated': 'A to-do is changed',
-  'todo.awaiting_review': 'A to-do awaits review',
-  'todo.completed': 'A to-do is completed',
-} satisfies Record<(typeof HOOK_EVENTS)[number], string>;
+export { HOOK_EVENT_WORDS as EVENTS } from '#shared/schemas/hook.ts';
 
 export interface AutomationForm extends Pick<CreateTaskAction, 'title' | 'priority' | 'assigneeType'> {
   name: string;

@@ -19,6 +19,8 @@ describe('word differences', () => {
     ['', 'new', ['+new']],
     ['old', '', ['-old']],
     ['one two', 'two one', ['-one ', 'two', '+ one']],
+    ['When you start it', 'Mondays at 9:00', ['-When you start it', '+Mondays at 9:00']],
+    ['Price: 140\nAge: 5', 'Price: 155\nAge: 6', ['Price: ', '-140', '+155', '\nAge: ', '-5', '+6']],
   ])('%j to %j', (before, after, segments) => expect(brief(before, after)).toEqual(segments));
 
   it('replaces long texts whole', () => {

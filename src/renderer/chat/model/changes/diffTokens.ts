@@ -112,7 +112,26 @@ export function diffWords(before: string, after: string): DiffSegment[] {
       { value: after, type: 'added' },
     ]);
   }
-  return coalesce(diffTokens(old, fresh, 'removed').map(({ token, type }) => ({ value: token, type })));
+  return inPhrases(
+    coalesce(diffTokens(old, fresh, 'removed').map(({ token, type }) => ({ value: token, type }))),
+  );
+}
+
+/** Words replaced one after another read as one phrase, old then new, not as a word of each in turn. */
+function inPhrases(segments: DiffSegment[]): DiffSegment[] {
+  const phrases: DiffSegment[] = [];
+  let added: DiffSegment[] = [];
+  for (const [index, segment] of segments.entries()) {
+    const { type, value } = segment;
+    const isBetweenWords = index > 0 && index < segments.length - 1 && /^[^\S\n]+$/.test(value);
+    if (type === 'added' || (type === 'same' && isBetweenWords)) added.push({ type: 'added', value });
+    if (type === 'removed' || (type === 'same' && isBetweenWords)) phrases.push({ type: 'removed', value });
+    if (type === 'same' && !isBetweenWords) {
+      phrases.push(...added, segment);
+      added = [];
+    }
+  }
+  return coalesce([...phrases, ...added]);
 }
 
 function coalesce(segments: DiffSegment[]): DiffSegment[] {

@@ -1,7 +1,6 @@
-import type { LucideIcon } from 'lucide-react';
 import { cn } from '#renderer/ui/cn.ts';
 import { diffWords, type DiffSegment } from '../../model/changes/diffTokens.ts';
-import type { CopilotChange } from '../../model/changes/documentOperations.ts';
+import type { EditChange } from '#shared/approval/index.ts';
 
 const segStyle: Record<DiffSegment['type'], string> = {
   same: 'text-ink-2',
@@ -27,13 +26,13 @@ export const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
   </p>
 );
 
-function segmentsOf({ before, after }: CopilotChange): DiffSegment[] {
+function segmentsOf({ before, after }: EditChange): DiffSegment[] {
   if (before !== undefined && after !== undefined) return diffWords(before, after);
   if (after !== undefined) return [{ type: 'added', value: after }];
   return before === undefined ? [] : [{ type: 'removed', value: before }];
 }
 
-function ChangeItem({ change }: { change: CopilotChange }) {
+function ChangeItem({ change }: { change: EditChange }) {
   const segments = segmentsOf(change);
   return (
     <li className="space-y-1 px-3 py-2">
@@ -43,14 +42,8 @@ function ChangeItem({ change }: { change: CopilotChange }) {
   );
 }
 
-interface CopilotChangeListProps {
-  changes: CopilotChange[];
-  /** Where the list does not hold them all. */
-  count?: number;
-}
-
 /** Proposed changes to a text, each with its words before and after. */
-export const CopilotChangeList = ({ changes, count = changes.length }: CopilotChangeListProps) => (
+export const CopilotChangeList = ({ changes }: { changes: readonly EditChange[] }) => (
   <div className="space-y-2">
     {changes.length > 0 && (
       <ul
@@ -65,36 +58,8 @@ export const CopilotChangeList = ({ changes, count = changes.length }: CopilotCh
         ))}
       </ul>
     )}
-    <p className="text-small text-ink-3">{changesToApply(count)}</p>
-  </div>
-);
-
-interface EditStepsProps {
-  summary?: unknown;
-  steps: { icon: LucideIcon; title: string; preview?: string | undefined }[];
-}
-
-const changesToApply = (count: number): string => `${count} ${count === 1 ? 'change' : 'changes'} to apply`;
-
-/** What an edit does to a document, step by step. */
-export const EditSteps = ({ summary, steps }: EditStepsProps) => (
-  <div className="space-y-2">
-    {typeof summary === 'string' && summary !== '' && <p className="font-medium wrap-anywhere">{summary}</p>}
-    {steps.length > 0 && (
-      <ul className="max-h-80 divide-y divide-line overflow-auto rounded-2 border border-line bg-sheet">
-        {steps.map(({ icon: Icon, title, preview }, index) => (
-          // A request's steps keep their places.
-          // eslint-disable-next-line react/no-array-index-key
-          <li key={index} className="flex gap-2.5 px-3 py-2">
-            <Icon className="mt-px text-ink-3" />
-            <span className="min-w-0 wrap-anywhere">
-              {title}
-              {preview && <span className="block text-small whitespace-pre-line text-ink-2">{preview}</span>}
-            </span>
-          </li>
-        ))}
-      </ul>
-    )}
-    <p className="text-small text-ink-3">{changesToApply(steps.length)}</p>
+    <p className="text-small text-ink-3">
+      {changes.length} {changes.length === 1 ? 'change' : 'changes'} to apply
+    </p>
   </div>
 );

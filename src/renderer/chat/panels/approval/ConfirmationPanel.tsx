@@ -6,7 +6,7 @@ import { AnswerButton } from '../AnswerButton.tsx';
 import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { replyToSend, type ReplyToSend } from './replyToSend.ts';
-import { Addresses } from './Scalar.tsx';
+import { Addresses } from './ReadValue.tsx';
 
 const given = (value: unknown, otherwise: string): string => (typeof value === 'string' ? value : otherwise);
 
@@ -16,12 +16,16 @@ export function ConfirmationPanel({ props, variant, onSubmit, onCancel, scope }:
   const isLiteral = props.plainText === true;
   const text = given(props.description, given(props.question, ''));
   const reply = isLiteral ? replyToSend(text) : undefined;
-  const title = given(props.title, reply?.question ?? 'Confirm');
+  // A question of one line needs no other title.
+  const isTitle =
+    props.title === undefined && !reply && text !== '' && text.length <= 120 && !text.includes('\n');
+  const title = given(props.title, reply?.question ?? (isTitle ? text : 'Confirm'));
   const confirmLabel = given(props.confirmLabel, reply ? 'Send email' : 'Confirm');
   const cancelLabel = given(props.cancelLabel, reply ? 'Not now' : 'Cancel');
 
   let body: ReactNode = null;
   if (reply) body = <ReplyBody reply={reply} />;
+  else if (isTitle) body = null;
   else if (text && isLiteral) body = <Letter>{text}</Letter>;
   else if (text) body = <MarkdownContent content={text} className="text-body" />;
   return (

@@ -1,6 +1,8 @@
 import { Check, Globe, KeyRound, Plug, X } from 'lucide-react';
 import { isRecord } from '#shared/isRecord.ts';
+import { readableName } from '#shared/readableName.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { toolFacts } from '#shared/tools/index.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
@@ -20,7 +22,9 @@ export function CredentialEgressPanel({ props, variant, onSubmit, onCancel }: Pa
       icon={<KeyRound className="text-needs-ink" />}
       title="Send a credential to a new destination?"
       meta={
-        typeof toolName === 'string' ? <span className="font-mono">{bareToolName(toolName)}</span> : undefined
+        typeof toolName === 'string'
+          ? (toolFacts(toolName)?.words?.label ?? readableName(bareToolName(toolName)))
+          : undefined
       }
       actions={
         <>

@@ -1,29 +1,23 @@
 import { Calendar, CreditCard } from 'lucide-react';
 import { Money } from '#renderer/ui/Money.tsx';
 import { formatFriendlyDate, type FinancialSummary } from '#shared/approval/index.ts';
-import { RawRequestDisclosure } from '../../results/RawValue.tsx';
-
-interface FinancialApprovalBodyProps {
-  financial: FinancialSummary;
-  args: Record<string, unknown>;
-}
+import { readableName } from '#shared/readableName.ts';
 
 const chipStyles =
   'flex min-h-6 items-center gap-1.5 rounded-full border border-line bg-sheet px-2.5 text-small [&_.lucide]:size-3.5 [&_.lucide]:text-ink-3';
 
 /** A transaction as the books will show it. */
-export function FinancialApprovalBody({ financial, args }: FinancialApprovalBodyProps) {
+export function FinancialApprovalBody({ financial }: { financial: FinancialSummary }) {
   const { counterpartyLabel, counterpartyName = 'Unspecified', amount, currency, lines, memo } = financial;
   const date = formatFriendlyDate(financial.date);
-  const meta = [financial.paymentMethod, financial.account].filter(Boolean).join(' · ');
+  const paidBy = financial.paymentMethod && readableName(financial.paymentMethod);
+  const meta = [paidBy, financial.account].filter(Boolean).join(' · ');
   return (
     <div className="space-y-3">
       <div className="flex items-end gap-4">
         <div className="min-w-0 flex-1">
           <p className="text-small text-ink-3">{counterpartyLabel}</p>
-          <p title={counterpartyName} className="truncate text-title font-semibold">
-            {counterpartyName}
-          </p>
+          <p className="text-title font-semibold wrap-anywhere">{counterpartyName}</p>
         </div>
         {amount !== undefined && <Money amount={amount} currency={currency} className="text-head" />}
       </div>
@@ -48,9 +42,7 @@ export function FinancialApprovalBody({ financial, args }: FinancialApprovalBody
             // eslint-disable-next-line react/no-array-index-key
             <li key={index} className="flex items-center gap-4 px-3 py-2">
               <span className="min-w-0 flex-1">
-                <span title={line.description} className="block truncate">
-                  {line.description}
-                </span>
+                <span className="block wrap-anywhere">{line.description}</span>
                 {line.account && line.account !== line.description && (
                   <span className="block text-small text-ink-3">{line.account}</span>
                 )}
@@ -65,7 +57,6 @@ export function FinancialApprovalBody({ financial, args }: FinancialApprovalBody
           {memo}
         </p>
       )}
-      <RawRequestDisclosure args={args} />
     </div>
   );
 }

@@ -1,17 +1,17 @@
 import { Pencil, TriangleAlert } from 'lucide-react';
-import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react';
-import { api } from '#renderer/shell/procedures/index.ts';
+import { useState } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
-import { buildApprovalPresentation, type ApprovalPresentation } from '#shared/approval/index.ts';
-import { isRecord, textOf } from '#shared/isRecord.ts';
+import { buildApprovalPresentation, questionOf, type ApprovalPresentation } from '#shared/approval/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
-import { documentEditOf, type DocumentEdit } from './DocumentEditApprovalBody.tsx';
+import { useDocumentEdit } from './useDocumentEdit.ts';
 import { useEditedRequest } from './useEditedRequest.ts';
+import { useEditorSuggestion } from './useEditorSuggestion.ts';
 
 /** A tool call that waits for the owner's yes. It can be changed first, and what shows is what is sent. */
 export function ToolApprovalPanel({
@@ -27,13 +27,7 @@ export function ToolApprovalPanel({
   const { args, isChanged, isEditing } = request;
   const [standing, setStanding] = useState(false);
   const card = buildApprovalPresentation({ toolName, args, ...approvalPresentationContext(props) });
-  const edit = useMemo(() => documentEditOf(toolName, args), [toolName, args]);
-  const documentId = edit?.artifactId;
-  const { data: document } = api.artifacts.getById.useQuery(
-    { id: documentId ?? '' },
-    // The agent may have changed it a moment ago.
-    { enabled: documentId !== undefined, staleTime: 0 },
-  );
+  const edit = useDocumentEdit(toolName, args);
   const reason = textOf(props.reason);
 
   const approve = () =>
@@ -42,7 +36,18 @@ export function ToolApprovalPanel({
       ...(isChanged && { editedArgs: args }),
       ...(standing && { standing: true }),
     });
-  useEditorSuggestion(edit, (isAccepted) => (isAccepted ? approve() : onCancel()));
+  const showInDocument = useEditorSuggestion(edit, (isAccepted) => (isAccepted ? approve() : onCancel()));
+  // The document asks in its own text, and one question is enough.
+  if (showInDocument) {
+    return (
+      <p role="status" className="flex flex-wrap items-center gap-2 text-ui text-ink-2">
+        The change waits for your answer in the document.
+        <Button size="sm" onClick={showInDocument}>
+          Show it
+        </Button>
+      </p>
+    );
+  }
 
   return (
     <PanelCard
@@ -50,18 +55,20 @@ export function ToolApprovalPanel({
       tone="needs"
       variant={variant}
       eyebrow={whereTo(card)}
-      title={card.title}
+      title={questionOf(card)}
       meta={
-        <Button
-          variant="quiet"
-          size="sm"
-          aria-pressed={isEditing}
-          onClick={request.toggleEditing}
-          className="-my-1.5 -mr-1.5"
-        >
-          {!isEditing && <Pencil />}
-          {isEditing ? 'Done' : 'Edit'}
-        </Button>
+        card.facts.some(({ path }) => path) && (
+          <Button
+            variant="quiet"
+            size="sm"
+            aria-pressed={isEditing}
+            onClick={request.toggleEditing}
+            className="-my-1.5 -mr-1.5"
+          >
+            {!isEditing && <Pencil />}
+            {isEditing ? 'Done' : 'Edit'}
+          </Button>
+        )
       }
       hint={variant !== 'workbench' && scope === 'chat' && <ChangesHint cancelLabel="Not now" />}
       actions={
@@ -72,20 +79,15 @@ export function ToolApprovalPanel({
           <AnswerButton onClick={onCancel}>Not now</AnswerButton>
           {/* It approves the requests as the agent has written them. */}
           {onApproveAll && props.forceConfirm !== true && !isChanged && !isEditing && (
-            <AnswerButton variant="quiet" onClick={onApproveAll}>
+            <AnswerButton variant="quiet" onClick={onApproveAll} className="order-1 ml-auto">
               Approve all in this {scope}
             </AnswerButton>
           )}
         </>
       }
     >
-      {reason && (card.kind !== 'browser' || isEditing) && (
-        <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />
-      )}
-      <ApprovalBody
-        {...{ toolName, card, request, edit, reason }}
-        content={document?.draftContent ?? document?.content}
-      />
+      {reason && <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />}
+      <ApprovalBody {...{ card, request, edit }} />
       {isChanged && (
         <p className="flex flex-wrap items-center gap-x-1 text-small text-ink-2">
           You changed this request. What you see is what will be sent.
@@ -105,7 +107,8 @@ export function ToolApprovalPanel({
   );
 }
 
-function whereTo({ kind, destination }: ApprovalPresentation): string {
+function whereTo({ kind, destination, place }: ApprovalPresentation): string {
+  if (place) return place;
   if (kind === 'browser') return 'In Tavrin’s browser';
   if (kind === 'document') return 'In Documents';
   return destination ? `Going out through ${destination}` : 'In Tavrin';
@@ -123,23 +126,4 @@ function Reason({ title, reason }: { title: string | undefined; reason: string }
       </span>
     </p>
   );
-}
-
-/** Shows a pending edit in its document too, when that is open, and takes the answer that is given there. */
-function useEditorSuggestion(edit: DocumentEdit | undefined, onAnswer: (accepted: boolean) => void): void {
-  const approvalId = useId();
-  const answer = useEffectEvent(onAnswer);
-  useEffect(() => {
-    if (!edit?.artifactId) return undefined;
-    const onAction = (event: Event) => {
-      const detail: unknown = event instanceof CustomEvent ? event.detail : undefined;
-      if (isRecord(detail) && detail.approvalId === approvalId) answer(detail.action === 'accept');
-    };
-    window.addEventListener('copilot-edit-action', onAction);
-    window.dispatchEvent(new CustomEvent('copilot-edit-propose', { detail: { approvalId, ...edit } }));
-    return () => {
-      window.removeEventListener('copilot-edit-action', onAction);
-      window.dispatchEvent(new CustomEvent('copilot-edit-clear'));
-    };
-  }, [edit, approvalId]);
 }

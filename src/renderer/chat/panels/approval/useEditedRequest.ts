@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { isRecord } from '#shared/isRecord.ts';
-import type { ArgPath } from '../../model/changes/approvalArgs.ts';
+import type { ArgPath } from '#shared/approval/index.ts';
 import { usePanelDraft } from '../usePanelDraft.ts';
 
 type Args = Record<string, unknown>;
@@ -21,7 +21,7 @@ export function useEditedRequest(props: Record<string, unknown>) {
 
   return {
     args,
-    isChanged: args !== requested,
+    isChanged: JSON.stringify(args) !== JSON.stringify(requested),
     isEditing,
     /** Why the last change was not taken over. */
     error,

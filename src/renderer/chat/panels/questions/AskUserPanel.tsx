@@ -1,5 +1,8 @@
 import { useEffect, useRef, type SyntheticEvent } from 'react';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { readableName } from '#shared/readableName.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+import { toolFacts } from '#shared/tools/index.ts';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -108,10 +111,9 @@ const countOf = (value: unknown): number => (typeof value === 'number' ? value :
 function EvidenceBanner({ summary }: { summary: Record<string, unknown> }) {
   const { structuralResults, rawResults, failedResults, deniedResults, recentFailures } = summary;
   const chips = [
-    { count: countOf(structuralResults), word: 'structured', tone: 'done' },
-    { count: countOf(rawResults), word: 'raw', tone: 'needs' },
+    { count: countOf(structuralResults) + countOf(rawResults), word: 'found', tone: 'done' },
     { count: countOf(failedResults), word: 'failed', tone: 'failed' },
-    { count: countOf(deniedResults), word: 'denied', tone: 'failed' },
+    { count: countOf(deniedResults), word: 'not allowed', tone: 'failed' },
   ] as const;
   const shown = chips.filter(({ count }) => count > 0);
   if (shown.length === 0) return null;
@@ -120,7 +122,7 @@ function EvidenceBanner({ summary }: { summary: Record<string, unknown> }) {
   return (
     <div className="space-y-1.5 rounded-2 border border-line bg-sheet px-3 py-2">
       <p className="flex flex-wrap items-center gap-1.5 text-small text-ink-2">
-        Upstream evidence this gate rests on:
+        What this rests on:
         {shown.map(({ count, word, tone }) => (
           <Pill key={word} tone={tone}>
             {count} {word}
@@ -143,7 +145,10 @@ function EvidenceBanner({ summary }: { summary: Record<string, unknown> }) {
 }
 
 function describe({ tool, reason }: Record<string, unknown>): string {
-  const name = typeof tool === 'string' ? tool : 'Unknown tool';
+  const name =
+    typeof tool === 'string'
+      ? (toolFacts(tool)?.words?.label ?? readableName(bareToolName(tool)))
+      : 'Something';
   if (typeof reason !== 'string' || reason === '') return name;
   return `${name}: ${reason.length > MAX_REASON ? `${reason.slice(0, MAX_REASON)}…` : reason}`;
 }

@@ -68,8 +68,8 @@ function FormRow({ field: { label, type, options, required, placeholder }, value
   if (type === 'toggle') {
     return (
       <div role="group" aria-label={label} className="grid gap-1">
-        <span className="font-medium">{caption}</span>
-        <Checkbox label={placeholder || label} checked={value === true} onCheckedChange={onChange} />
+        {placeholder && <span className="font-medium">{caption}</span>}
+        <Checkbox label={placeholder || caption} checked={value === true} onCheckedChange={onChange} />
       </div>
     );
   }

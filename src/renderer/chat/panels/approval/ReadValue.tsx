@@ -1,0 +1,95 @@
+import { Letter } from '#renderer/ui/Letter.tsx';
+import { cn } from '#renderer/ui/cn.ts';
+import { parseApprovalJsonText } from '#shared/approval/index.ts';
+import { isAddressList, isLongText, Members } from './Fact.tsx';
+
+export interface TextLook {
+  /** Written to somebody outside. */
+  isOutgoing?: boolean | undefined;
+  isCode?: boolean | undefined;
+}
+
+interface ReadValueProps extends TextLook {
+  value: unknown;
+  label: string;
+  depth?: number;
+  /** What is written, however short: it stands for itself. */
+  isWords?: boolean;
+}
+
+/** One value of a request, to be read. */
+export function ReadValue({ value, label, depth = 0, isWords = false, ...look }: ReadValueProps) {
+  if (value === null || value === undefined) return <span className="text-ink-3">Not set</span>;
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  const structure = typeof value === 'string' ? parseApprovalJsonText(value) : value;
+  if (typeof structure === 'object' && structure !== null && !look.isCode) {
+    if (isAddressList(structure)) return <Addresses text={structure.join(', ')} />;
+    return (
+      <Members value={structure} depth={depth}>
+        {(member, _, name) => <ReadValue value={member} label={name} depth={depth + 1} {...look} />}
+      </Members>
+    );
+  }
+  const text = String(value as string | number);
+  if (text === '') return <span className="text-ink-3">Empty text</span>;
+  return isWords || isLongText(text) ? (
+    <LongText text={text} label={label} {...look} />
+  ) : (
+    <Addresses text={text} />
+  );
+}
+
+const MOST_LINES = 12;
+const MOST_CHARS = 600;
+
+/** What Tavrin says of a request. */
+export const PlainText = ({ text, label }: { text: string; label: string }) =>
+  text.length > MOST_CHARS || text.split('\n').length > MOST_LINES ? (
+    <LongText text={text} label={label} />
+  ) : (
+    <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>
+  );
+
+function LongText({ text, label, isOutgoing, isCode }: TextLook & { text: string; label: string }) {
+  if (isOutgoing && !isCode) {
+    return (
+      <Letter label={label} className="max-h-none">
+        {text}
+      </Letter>
+    );
+  }
+  return (
+    <div
+      role="group"
+      aria-label={label}
+      // Scrolled by keyboard as well.
+      tabIndex={0}
+      className={cn(
+        'max-h-88 overflow-auto rounded-2 border border-line bg-sheet px-3 py-2 wrap-anywhere whitespace-pre-wrap',
+        isCode && 'font-mono text-small',
+      )}
+    >
+      {text}
+    </div>
+  );
+}
+
+const NAMED = /^(?<name>[^<>]*[^<>\s])\s*<(?<address>[^<>\s]+@[^<>\s]+)>$/;
+
+/** Every recipient in full and on a line of its own. A text that is no list of addresses stays as it is. */
+export function Addresses({ text }: { text: string }) {
+  const parts = text.split(/,\s+/);
+  if (!parts.every((part) => part.includes('@'))) {
+    return <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>;
+  }
+  return parts.map((part, index) => {
+    const { name, address = part } = NAMED.exec(part)?.groups ?? {};
+    return (
+      // The recipients of one message keep their places.
+      // eslint-disable-next-line react/no-array-index-key
+      <span key={index} className="block wrap-anywhere">
+        {name && <b>{name}</b>} {address}
+      </span>
+    );
+  });
+}

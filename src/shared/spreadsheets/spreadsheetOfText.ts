@@ -1,0 +1,63 @@
+/** Brings large libraries with it: load it on first use. */
+import { isTableLine, isTableSeparator, tableCells } from '../documents/tableLines.ts';
+import { cellOfEntry } from './cellOfEntry.ts';
+import type { SpreadsheetContent } from './content.ts';
+import { moveImportedFormula } from './moveImportedFormula.ts';
+import { TavrinFormulaEngine } from './TavrinFormulaEngine.ts';
+import { parseSheets, sheetsToSpreadsheet, type TextSheet } from './workbookText.ts';
+
+const WIDEST = 320;
+
+/** With the column's letter before the text. */
+const widthFor = (header: string): number => 50 + header.length * 8;
+
+/**
+ * The spreadsheet that a text of markdown tables or comma-separated values describes. Whoever wrote its formulas
+ * counted the header line as row 1.
+ */
+export function spreadsheetOfText(text: string): SpreadsheetContent {
+  const plain = text.replaceAll(/^```.*\n?/gm, '');
+  const tables = tablesOf(plain);
+  const content = sheetsToSpreadsheet(tables.length > 0 ? tables : parseSheets(plain));
+  for (const { columns, rows } of content.sheets) {
+    for (const column of columns) {
+      const texts = rows.map((row) => row[column.field]).filter((cell) => typeof cell === 'string');
+      if (texts.some((cell) => /^-?\$\d/.test(cell))) column.type = 'currency';
+      column.width = Math.min(Math.max(column.width, widthFor(column.headerName)), WIDEST);
+    }
+    for (const row of rows) {
+      for (const [field, cell] of Object.entries(row)) {
+        if (typeof cell !== 'string') continue;
+        row[field] = cellOfEntry(cell.startsWith('=') ? moveImportedFormula(cell) : cell);
+      }
+    }
+  }
+  return new TavrinFormulaEngine(content).evaluateAll();
+}
+
+/** Each table is a sheet under the heading above it. Other lines stand below the table that they are next to. */
+function tablesOf(text: string): TextSheet[] {
+  const tables: (TextSheet & { notes: string[] })[] = [];
+  const before: string[] = [];
+  let heading = '';
+  let isInTable = false;
+  for (const line of text.split('\n').map((raw) => raw.trim())) {
+    const wasInTable = isInTable;
+    isInTable = isTableLine(line);
+    if (isInTable) {
+      if (!wasInTable) {
+        const isFree = heading !== '' && tables.every(({ name }) => name !== heading);
+        tables.push({ name: isFree ? heading : `Sheet${tables.length + 1}`, rows: [], notes: [] });
+      }
+      if (!isTableSeparator(line)) tables.at(-1)?.rows.push(tableCells(line).map(withoutBold));
+    } else if (line.startsWith('#')) heading = withoutBold(line.replace(/^#+\s*/, ''));
+    else if (line) (tables.at(-1)?.notes ?? before).push(line);
+  }
+  tables[0]?.notes.unshift(...before);
+  return tables.map(({ name, rows, notes }) => ({
+    name,
+    rows: notes.length > 0 ? [...rows, [], ...notes.map((note) => [withoutBold(note)])] : rows,
+  }));
+}
+
+const withoutBold = (text: string): string => text.replaceAll('**', '');
