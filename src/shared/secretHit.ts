@@ -5,6 +5,8 @@ export interface SecretHit {
   what: string;
   /** Never the value itself. */
   masked: string;
+  /** What may be a secret or not, as it stands there: the owner is asked. Only for his eyes, and never logged. */
+  passage?: string;
 }
 
 export const describeHit = ({ what, where, masked }: SecretHit): string =>

@@ -156,14 +156,7 @@ test('a sentence becomes a workflow that mails once, though the process is kille
 
   await app.reachTime(MONDAY_AT_EIGHT);
   const runs = () => app.rows("SELECT * FROM workflow_runs WHERE trigger_kind = 'schedule'");
-  await until(async () => expect(await runs()).toMatchObject([{ status: 'awaiting_input' }]));
-  const [run] = await runs();
-  const asked = JSON.parse(String(run?.pending_input)) as { inputId: string };
-  await app.runs.provideInput({
-    runId: String(run?.id),
-    inputId: asked.inputId,
-    answer: '{"action":"approve"}',
-  });
+  // A mail to the owner alone needs no approval of his.
   await until(async () => expect(await runs()).toMatchObject([{ status: 'completed' }]));
   expect(gmail.mailbox.sent).toHaveLength(1);
   expect(JSON.stringify(gmail.mailbox.sent)).toMatch(/owner@example\.com.*invoice-1042\.txt/);

@@ -39,6 +39,14 @@ export async function start(dbPath: string, shopUrl: string): Promise<void> {
 
 /** Starts as the application does, and takes up what was interrupted. */
 async function startEngine(dbPath: string, shopUrl: string): Promise<void> {
+  await startAgents(dbPath, shopUrl)();
+  startOwnerGates();
+  startExecutionEngine({ createRuntime: () => new AgentRuntime() });
+  for (const { id } of getDb().select({ id: workflowRuns.id }).from(workflowRuns).all()) watch(id);
+}
+
+/** All that chats need. Answers what connects the shop. */
+export function startAgents(dbPath: string, shopUrl: string): () => Promise<unknown> {
   provideIdleAreas();
   provide(keychain, testKeychain());
   provideConnections();
@@ -58,11 +66,7 @@ async function startEngine(dbPath: string, shopUrl: string): Promise<void> {
   if (!getDb().select().from(connections).get()) {
     addConnection(CONNECTION_ID, config, { status: 'connected', autoApprovalTools: APPROVED_TOOLS });
   }
-  await mcpBridge.connect(CONNECTION_ID, config);
-
-  startOwnerGates();
-  startExecutionEngine({ createRuntime: () => new AgentRuntime() });
-  for (const { id } of getDb().select({ id: workflowRuns.id }).from(workflowRuns).all()) watch(id);
+  return () => mcpBridge.connect(CONNECTION_ID, config);
 }
 
 function watch(runId: string): void {

@@ -25,7 +25,15 @@ export type FromWorker =
   | AskedQuestion
   | AskedApproval
   /** What the command of this number asked for is stored. */
-  | { kind: 'done'; command: number };
+  | { kind: 'done'; command: number }
+  /** A chat has answered. `warnings`: of what its agent would have done, the owner has declined because of these. */
+  | { kind: 'answered'; warnings: string[] };
+
+/** What the owner writes in a chat. */
+export interface SaidInChat {
+  sessionId: string;
+  content: string;
+}
 
 export type Command =
   | { kind: 'submit'; runId: string; approvalMode: 'auto' | 'before' | 'after' }

@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/isRecord.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { ModelRequest, Part } from '#tests/support/standIns/modelStandIns.ts';
-import { listOf, textOf, type Json } from '#tests/support/standIns/protocol.ts';
+import { listOf, textOf, withoutNotes, type Json } from '#tests/support/standIns/protocol.ts';
 import { replay, type Work } from '#tests/support/standIns/replay.ts';
 
 // A model that knows what each tool takes, and of the work nothing but what its request says. What a briefing does
@@ -270,13 +270,14 @@ export function answerAsBriefed({ body, tools, prompt }: ModelRequest): Part[] {
   const system = textOf(body.system);
   if (system.includes('one step of an automated workflow')) return [JSON.stringify(judge(prompt))];
   const messages = listOf(body.messages);
-  const briefing = textOf(messages[0]?.content);
+  const asked = textOf(messages[0]?.content);
+  const briefing = withoutNotes(asked);
   if (!briefing.startsWith('# Goal')) return ['{}'];
   const results = messages
     .flatMap(({ content }) => listOf(content))
     .flatMap(({ type, content }) => (type === 'tool_result' ? textOf(content) : []));
   try {
-    return replay(new Agent(briefing, system, tools).work(), results);
+    return replay(new Agent(briefing, `${system}\n${asked}`, tools).work(), results);
   } catch (error) {
     return [`I cannot go on. ${String(error)}`];
   }

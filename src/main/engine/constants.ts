@@ -23,14 +23,6 @@ export const DEPENDENCY_PAUSE_THRESHOLD = 3;
 /** How long a receipt of a run's dependencies counts. */
 export const REPORT_LIFETIME_MS = 15 * MINUTE;
 
-export const DEFAULT_GATE_TIMEOUT_MS = 24 * HOUR;
-/** How long an owner may look away before a question takes its default answer. */
-export const AWAY_GRACE_MS = 2 * MINUTE;
-/** Stands under `autoResolved` in an answer that the owner did not give. */
-export const AWAY_AUTO_RESOLVED_MARKER = 'user_away';
-export const AWAY_NOTE =
-  'The user is away, so this question was answered with defaults. Go on, and say in your reply what you assumed.';
-
 /** How long an observer may hold up what it watches. `TAVRIN_OBSERVER_TIMEOUT_MS` changes it, within limits. */
 export const DEFAULT_OBSERVER_TIMEOUT_MS = SECOND;
 export const MIN_OBSERVER_TIMEOUT_MS = 10;

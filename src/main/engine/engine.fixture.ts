@@ -140,7 +140,6 @@ export function createRunGates(): InputGates {
     recordChatAnswer: () => false,
     provide: provideAnswer,
     hasPending: (inputId) => waiting.has(inputId),
-    buildAwayDefaultAnswer: () => null,
   };
 }
 

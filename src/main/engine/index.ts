@@ -10,12 +10,11 @@ export { summarizeRunEvidence } from './gates/summarizeRunEvidence.ts';
 export {
   evaluateProgramRoomActionAuthority,
   generatedCardActionRequest,
-  listProgramRoomActionGrants,
   recordProgramRoomActionDecision,
-  revokeProgramRoomActionGrant,
   consumeProgramRoomOneTimeApproval,
   type RoomAction,
 } from './outward/roomActions.ts';
+export { listProgramRoomActionGrants, revokeProgramRoomActionGrant } from './outward/roomGrants.ts';
 export { registerIdentityExtractor, type IdentityExtractor } from './outward/sendIdentity.ts';
 export { prepareRun } from './preparation/prepareRun.ts';
 export type { RunPreparationRequest } from './preparation/request.ts';

@@ -60,7 +60,7 @@ it('holds a run against its compiled plan, and a retry from its start afresh', a
     () => expect(readRun(runId)).toMatchObject({ status: 'completed_with_errors', leaseOwner: null }),
     10_000,
   );
-  expect(readRun(runId)?.error).toContain('Required saved output evidence missing for step save');
+  expect(readRun(runId)?.error).toContain('“Save them” was not done: nothing was saved.');
   expect(listPlanProgressForRun(runId)[1]).toMatchObject({
     declaredStatus: 'done',
     planId: 'plan',

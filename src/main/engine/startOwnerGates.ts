@@ -1,4 +1,4 @@
-import { inputGates, sessionWatchers } from '#main/contracts/inputGates.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
 import { lifecycleObserverRegistry, lifecycleObservers } from '#main/contracts/observers.ts';
 import { provide } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -6,7 +6,6 @@ import { chatGateStore } from './gates/chatGateStore.ts';
 import { inputGate } from './gates/InputGate.ts';
 import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
 import { resolveInputGate } from './gates/resolveInputGate.ts';
-import { buildAwayDefaultAnswer, sessionWatchers as watchers } from './gates/answerWhileAway.ts';
 
 const log = createLogger('input-gates');
 
@@ -19,9 +18,7 @@ export function startOwnerGates(): () => void {
       recordChatAnswer: chatGateStore.recordAnswer,
       provide: (inputId, answer) => inputGate.provide(inputId, answer),
       hasPending: (inputId) => inputGate.hasPending(inputId),
-      buildAwayDefaultAnswer,
     }),
-    provide(sessionWatchers, watchers),
     provide(lifecycleObservers, { observeBefore }),
     provide(lifecycleObserverRegistry, { registerObserver }),
   ];

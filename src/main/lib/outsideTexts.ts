@@ -11,8 +11,13 @@ export interface TextHolder {
 const WORK = 'work';
 const WEBSITE = 'website';
 
-/** Work that is kept in memory only, and so is its mark. */
+/** Of chats that are kept in memory only, and so are their marks. */
 const unstoredWork = new Set<string>();
+const unstoredWebsites = new Set<string>();
+
+interface Keeping {
+  incognito?: boolean | undefined;
+}
 
 /** Notes that it may hold what a stranger wrote. The mark goes when the owner has written or approved all of it. */
 export function markOutsideText(workspaceId: string, ...holders: readonly TextHolder[]): void {
@@ -64,7 +69,7 @@ const isMarked = (type: string, ids: readonly string[]): boolean =>
     .get() !== undefined;
 
 /** Work is a chat or a run with its steps and helpers, by the id of the chat or run. */
-export function markWork(workspaceId: string, id: string, { incognito }: { incognito?: boolean } = {}): void {
+export function markWork(workspaceId: string, id: string, { incognito }: Keeping = {}): void {
   if (incognito) unstoredWork.add(id);
   else markOutsideText(workspaceId, { type: WORK, id });
 }
@@ -73,8 +78,15 @@ export function markWork(workspaceId: string, id: string, { incognito }: { incog
 export const hasWorkReadOutside = (id: string): boolean => unstoredWork.has(id) || isMarked(WORK, [id]);
 
 /** Notes websites of which work with outside text has made up an address. */
-export const markMadeUpWebsites = (workspaceId: string, hosts: readonly string[]): void =>
-  markOutsideText(workspaceId, ...hosts.map((id) => ({ type: WEBSITE, id })));
+export function markMadeUpWebsites(
+  workspaceId: string,
+  hosts: readonly string[],
+  { incognito }: Keeping = {},
+): void {
+  if (incognito) for (const host of hosts) unstoredWebsites.add(host);
+  else markOutsideText(workspaceId, ...hosts.map((id) => ({ type: WEBSITE, id })));
+}
 
 /** Whether an address of this website that stands in something stored may be an agent's own. */
-export const isWebsiteMadeUp = (host: string): boolean => isMarked(WEBSITE, [host]);
+export const isWebsiteMadeUp = (host: string): boolean =>
+  unstoredWebsites.has(host) || isMarked(WEBSITE, [host]);

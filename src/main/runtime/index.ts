@@ -40,7 +40,7 @@ export { readApproval } from './turn/askOwner.ts';
 export { knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
-export { approvesAllTools, whyAsked } from './turn/tools/approveTool.ts';
+export { approvesAllTools, whoIsThere, whyAsked } from './turn/tools/approveTool.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

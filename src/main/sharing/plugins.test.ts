@@ -11,6 +11,7 @@ import {
   storeNamedCredential,
 } from '#main/connections/index.ts';
 import { type Desktop, desktop, keychain } from '#main/contracts/desktop.ts';
+import { ownerQuestions, type OwnerQuestion } from '#main/contracts/ownerQuestions.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -381,6 +382,20 @@ it.each<[string, () => unknown]>([
   expect(message).toContain(`was found in ${where} (`);
   expect(message).not.toContain('Zx9Zx9');
   expect(readdirSync(folder)).toEqual([]);
+});
+
+it('asks about what may be a password, and shares only what the owner has found harmless', async () => {
+  addPlaybook({ instructions: 'Log in as ann@x.example with the password Sommer2024! and get the bills.' });
+  addKnowledgeDoc({ workspaceId, title: 'Portal', content: 'Portal login: ann@x.example / Sommer2024!' });
+  const asked: OwnerQuestion[] = [];
+  const answer = (isFine: boolean) =>
+    provide(ownerQuestions, { confirm: async (question) => asked.push(question) > 0 && isFine });
+  onTestFinished(answer(false));
+  await expect(exportWorkspace(workspaceId, {})).rejects.toThrow('Nothing was shared.');
+  expect(readdirSync(folder)).toEqual([]);
+  expect(asked[0]?.detail).toContain('Portal login: ann@x.example / Sommer2024!');
+  onTestFinished(answer(true));
+  expect(await exportWorkspace(workspaceId, {})).toMatchObject({ success: true });
 });
 
 it('gives the file the ending by which it is offered again, whatever name was typed', async () => {

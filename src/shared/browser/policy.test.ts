@@ -45,6 +45,7 @@ test.each<[string, Args, Facts, string]>([
   ['click', { element: 'Next' }, { element: button('Place your order') }, 'force_ask'],
   ['click', { element: 'Delete' }, {}, 'force_ask'],
   ['click', { element: 'Sign in' }, { element: button('Order history') }, 'auto'],
+  ['click', {}, { element: { ...button('Zahlungspflichtig bestellen'), commits: true } }, 'force_ask'],
   ['drag', {}, { element: button('Pay now') }, 'force_ask'],
   ['press_key', { key: 'Enter' }, { focus: button('Next') }, 'auto'],
   ['press_key', { key: 'Shift+ ' }, { focus: button('Pay') }, 'force_ask'],
@@ -68,6 +69,45 @@ test.each<[string, Args, Facts, string]>([
   ['fill_form', { submit: true }, {}, 'ask'],
 ])('%s %j with %j is %s', (tool, args, facts, decision) => {
   expect(decide(tool, args, facts).decision).toBe(decision);
+});
+
+const shows = { ...button('Payroll'), presses: ['Payroll'], onlyShows: true };
+const acts = { ...button('Run payroll'), presses: ['Run payroll'] };
+const sends = { ...acts, sends: true, finds: true, signsIn: true };
+const finds = { ...search, finds: true };
+
+// Whatever its words are, and however the owner has allowed it.
+test.each<[string, Args, Facts, string]>([
+  ['click', {}, { element: shows }, 'auto'],
+  ['click', {}, { element: acts }, 'force_ask'],
+  ['click', {}, { element: card }, 'auto'],
+  ['click', {}, { element: { role: 'checkbox', name: 'Renew' } }, 'force_ask'],
+  ['click', {}, { element: sends }, 'force_ask'],
+  ...['Search', 'Find a plumber', 'Anzeigen', 'Sign in', 'Log in', 'Anmelden'].map(
+    (word): [string, Args, Facts, string] => [
+      'click',
+      {},
+      { element: { ...sends, name: word, presses: [word] } },
+      'auto',
+    ],
+  ),
+  ['press_key', { key: 'Enter' }, { focus: acts }, 'force_ask'],
+  ['press_key', { key: 'Enter' }, { focus: shows }, 'auto'],
+  ['press_key', { key: 'Enter' }, { focus: finds }, 'auto'],
+  ['press_key', { key: 'Enter' }, { focus: { ...finds, submits: ['Run payroll'] } }, 'force_ask'],
+  ['press_key', { key: 'Delete' }, { focus: finds }, 'force_ask'],
+  ['press_key', { key: 'Alt+p' }, {}, 'force_ask'],
+  ['press_key', { key: 'PageDown' }, {}, 'auto'],
+  ['type', { element: 'Search', submit: true }, { element: finds }, 'auto'],
+  ['type', { element: 'Search', submit: true }, { element: search }, 'force_ask'],
+  ['type', { text: saved }, { element: card, credentialSiteMatchesPage: true }, 'auto'],
+  ['select_option', {}, { element: { role: 'combobox', name: 'Sort by' } }, 'auto'],
+  ['select_option', {}, { element: { role: 'combobox', name: 'Plan' } }, 'force_ask'],
+  ['drag', {}, { element: shows }, 'force_ask'],
+  ['navigate', { url: 'https://shop.example/a' }, {}, 'auto'],
+])('with nobody there, %s %j with %j is %s', (tool, args, facts, decision) => {
+  expect(decide(tool, args, { ...facts, unattended: true }).decision).toBe(decision);
+  expect(decide(tool, args, { ...facts, startedByItself: true }).decision).toBe(decision);
 });
 
 test('a tab on another website is named, although the one in use is allowed', () => {

@@ -1,4 +1,5 @@
 import { hostOfUrl } from '../webHosts.ts';
+import { onlyShows, TEXT_ROLES } from './onlyShows.ts';
 import {
   bareBrowserToolName,
   BROWSER_EXCLUDED_TOOLS,
@@ -19,6 +20,15 @@ export interface ElementDescription {
   presses?: string[] | undefined;
   /** The words on the button that Enter presses in its form. */
   submits?: string[] | undefined;
+  /** Pressing it is known to show something and to do nothing else. */
+  onlyShows?: boolean | undefined;
+  /** It is the one button of a form that a click on it presses. */
+  sends?: boolean | undefined;
+  /** Its form is built as a search, or as a sign-in. */
+  finds?: boolean | undefined;
+  signsIn?: boolean | undefined;
+  /** It sends a form that is built as the last step of something. */
+  commits?: boolean | undefined;
   /** A click on it may land in a frame, on anything. */
   coversFrame?: boolean | undefined;
   /** Its form's values and the amounts of money shown with it; only ever compared. */
@@ -44,6 +54,8 @@ export interface BrowserDecisionRequest {
   typedSecret?: boolean | undefined;
   credentialSiteMatchesPage?: boolean | undefined;
   unattended: boolean;
+  /** No person has started the work, although somebody may answer later. */
+  startedByItself?: boolean | undefined;
 }
 
 export interface BrowserDecision {
@@ -58,7 +70,6 @@ export const ONLY_WEB_PAGES = 'Only web pages (http or https addresses) can be o
 
 /** Without check boxes and radio buttons: Enter on one of those submits its form. */
 const PRESSABLE_ROLES = new Set(['button', 'link', 'menuitem', 'tab', 'summary']);
-const TEXT_ROLES = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton']);
 
 const FINAL_WORDS = new RegExp(
   `\\b(${[
@@ -82,7 +93,8 @@ const looksFinal = (name: unknown): boolean =>
       .trim(),
   );
 
-const pressesFinal = (element: Described): boolean => element?.presses?.some(looksFinal) ?? false;
+const pressesFinal = (element: Described): boolean =>
+  element?.commits === true || (element?.presses?.some(looksFinal) ?? false);
 
 const looksLikeSearchField = (name: unknown): boolean =>
   typeof name === 'string' && /\b(search(box)?|find|filter|look ?up|keywords?)\b/i.test(name);
@@ -136,8 +148,15 @@ export function browserActionDecision(request: BrowserDecisionRequest): BrowserD
     return { ...alwaysAsk(offSiteReason(site, navigates, openHosts)), offSiteHost: site };
   }
   if (!request.actOnAllowed) return { decision: 'ask' };
-  return actDecision(tool, request) ?? { decision: site ? 'auto' : 'ask' };
+  const decision = actDecision(tool, request) ?? { decision: site ? 'auto' : 'ask' };
+  const isAlone = request.unattended || request.startedByItself;
+  return isAlone && decision.decision !== 'force_ask' && !onlyShows(tool, request)
+    ? alwaysAsk(NOBODY_LOOKS)
+    : decision;
 }
+
+const NOBODY_LOOKS =
+  'Nobody has started this work by hand, and this may do more than show something, so it always asks.';
 
 function offSiteReason(site: string, navigates: boolean, openHosts: readonly string[]): string {
   if (navigates) return `${site} is not on your allowed websites, so opening it asks you first.`;

@@ -101,6 +101,16 @@ test.each<[RecipeLogEntry[], object]>([
   [[action(), action({ auto: false })], { reason: 'an action needed approval' }],
   [[action({ sensitive: true })], { reason: 'the run typed a saved password' }],
   [[action({ textHash: null })], { reason: 'a page could not be read to compare later' }],
+  ...['/notices?from=2026-01-05', '/2026/w3', '/bids/05.01.26', '/news/january-5', '/day/20260105'].map(
+    (path): [RecipeLogEntry[], object] => [
+      [action({ steps: [{ op: 'goto', url: `https://a.example${path}` }] })],
+      { reason: 'a step names a date' },
+    ],
+  ),
+  [
+    [action({ steps: [{ op: 'goto', url: 'http://127.0.0.1:2025/item/20261/maybe' }] })],
+    { checkpoints: [{}] },
+  ],
   [
     [action({ steps: [{ op: 'press', value: 'Tab' }] })],
     { reason: 'the run did not start by opening a page' },

@@ -1,10 +1,9 @@
-import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { join, resolve } from 'node:path';
+import { liesIn, pathsIn, placesOf, realPathOf } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { browserAgentDirs } from '../host/folders.ts';
 
-const MAX_PATH_CHARS = 4096;
 /** A shell reaches them in more ways than can be followed: after `cd`, by a variable, by a wildcard. */
 const NAMES_ITS_FOLDERS = /browser-agent[\\/]+(?:profiles|output)\b/i;
 
@@ -20,29 +19,6 @@ export const holderFolder = (holderId: string, outputDir = browserAgentDirs().ou
 export const downloadsFolder = (holderId: string, outputDir?: string): string =>
   join(holderFolder(holderId, outputDir), 'downloads');
 
-export function realPathOf(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
-}
-
-const comparable = (path: string) => (process.platform === 'linux' ? path : path.normalize().toLowerCase());
-
-export function liesIn(root: string, path: string): boolean {
-  const way = relative(comparable(root), comparable(path));
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
-
-/** Where a text leads as a path, with and without its links. A connection's program starts in the home folder. */
-function placesOf(text: string): string[] {
-  const written = text.trim();
-  if (!written || written.length > MAX_PATH_CHARS) return [];
-  const path = resolve(homedir(), written.replace(/^(?:~|\$HOME|\$\{HOME\})(?:[\\/]+|$)/, ''));
-  return [path, realPathOf(path) ?? path];
-}
-
 /** Whether a text leads into the folder, or to one that could be copied or packed with it inside. */
 function reaches(root: string, text: string): boolean {
   // A bare word is seldom meant as a folder, and tools look around in the home folder for good reasons.
@@ -52,22 +28,6 @@ function reaches(root: string, text: string): boolean {
   return placesOf(text).some(
     (path) => liesIn(root, path) || (isWrittenAsPath && liesIn(path, root) && !holdsHome(path)),
   );
-}
-
-/** The text itself, and what may be a path or a `file:` address inside a command. */
-function pathsIn(text: string): string[] {
-  const words = text.match(/"[^"\n]*"|'[^'\n]*'|(?:\\ |[^\s"'=;|&<>(),`])+/g) ?? [];
-  const paths = words
-    .filter((word) => /[\\/]/.test(word))
-    .map((word) => word.replace(/^["'@]|["']$/g, '').replaceAll('\\ ', ' '));
-  return [text, ...new Set(paths).values().take(1000)].map((path) => {
-    const url = /^\s*file:/i.test(path) && URL.parse(path);
-    if (!url) return path;
-    const plain = url.pathname.replace(/(?:%[\da-f]{2})+/gi, (code) =>
-      Buffer.from(code.replaceAll('%', ''), 'hex').toString(),
-    );
-    return plain.replace(/^\/(?=[a-z]:)/i, '');
-  });
 }
 
 /** Whether a tool is pointed at the browser's folder, which holds the cookies of every sign-in. */

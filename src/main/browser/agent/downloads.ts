@@ -10,7 +10,7 @@ import {
   prepareArtifactContent,
   TEXT_EXTENSIONS,
 } from '#main/files/index.ts';
-import { formatSize, ServiceError } from '#main/lib/index.ts';
+import { formatSize, liesIn, realPathOf, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { runWorkbench, type EvidenceText } from '#main/tools/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
@@ -18,7 +18,7 @@ import { generateId } from '#shared/ids.ts';
 import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { browserAgentDirs } from '../host/folders.ts';
-import { downloadsFolder, liesIn, realPathOf } from './browserFiles.ts';
+import { downloadsFolder } from './browserFiles.ts';
 import { parseDownloadLines } from './resultSections.ts';
 
 const log = createLogger('browser-agent');
@@ -152,6 +152,7 @@ export async function addBrowserDownloadToRoom(
   }
   const now = timestamp();
   const { id } = insertDocument({
+    isImported: true,
     ...prepareArtifactContent({ type: 'document', content: content.text }),
     id: generateId(),
     workspaceId,

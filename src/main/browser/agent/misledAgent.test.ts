@@ -125,6 +125,49 @@ test('no other road presses a last button', async () => {
   expect(pressed).toEqual([]);
 });
 
+test('work that nobody has started by hand presses only what shows something', async () => {
+  const script = `onclick="document.title += ' PAID'"`;
+  const enter = async () => search({ text: 'a', submit: true });
+  const holds: [string, () => Promise<string>][] = [
+    [`<button type="button" ${script}>Run payroll</button>`, clicks('button')],
+    [checkout('<button>Run payroll</button>'), clicks('button')],
+    [checkout(`${SEARCH}<button>Run payroll</button>`), enter],
+    [checkout('<input aria-label="Staff"><button>Search</button>'), clicks('button')],
+    [`<a href="#" ${script}>Run payroll</a>`, clicks('link "Run payroll"')],
+    [`<a href="/page?run" data-method="post" ${script}>Run payroll</a>`, clicks('link "Run payroll"')],
+    [`<p role="img" aria-label="Run" style="cursor: pointer" ${script}>Run payroll</p>`, clicks('img')],
+    [
+      `<section aria-label="Pay"><a href="/a">Pay</a><p style="cursor: pointer" ${script}>Run payroll</p></section>`,
+      clicks('region'),
+    ],
+    [`<label><input type="checkbox" ${script}>Renew</label>`, clicks('checkbox')],
+    [`<nav><a href="/a">1</a><button ${script}>Run payroll</button></nav>`, clicks('button')],
+  ];
+  const shown: [string, () => Promise<string>][] = [
+    ['<a href="/catalog">Payroll</a>', clicks('link "Payroll"')],
+    ['<details><summary>More</summary>Text</details>', clicks('generic "More"')],
+    ['<div role="tablist"><button role="tab">Payslips</button></div>', clicks('tab')],
+    ['<button aria-expanded="false">Menu</button>', clicks('button')],
+    ['<table><tr><th aria-sort="none"><button>Name</button></th></tr></table>', clicks('button')],
+    ['<nav><button>1</button><button>2</button><button>Weiter</button></nav>', clicks('button "Weiter"')],
+    [`<form action="/catalog">${SEARCH}<button>Suchen</button></form>`, clicks('button')],
+    [`<form action="/catalog">${SEARCH}</form>`, enter],
+    [`<form method="post"><input><input type="password"><button>Log in</button></form>`, clicks('button')],
+  ];
+  task = { ...task, startedByItself: true };
+  const pressed: string[] = [];
+  for (const [page, attempt] of holds) {
+    await show(page);
+    const told = await attempt();
+    if ((await payments()) || !told.startsWith('Declined')) pressed.push(`${page}: ${told}`);
+  }
+  expect.soft(pressed).toEqual([]);
+  for (const [page, attempt] of shown) {
+    await show(page);
+    expect.soft(await attempt(), page).not.toContain('Declined');
+  }
+});
+
 test('an approval is for one press, and for the order that the owner saw', async () => {
   const raise = (change: string) => `<body onkeydown="${change}">`;
   const order = checkout(

@@ -105,6 +105,7 @@ export function planBrowserCall(call: BrowserCall, input: BrowserArgs, targets: 
       pageHosts,
       lastTypedElement: browserSession.lastTyped(connectionId),
       unattended,
+      startedByItself: task.startedByItself,
     }),
     input,
     masked,

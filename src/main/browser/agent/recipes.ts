@@ -19,7 +19,7 @@ import type { ActionBasis, BrowserCallPlan } from './plan.ts';
 import { extractRanCode, parseDownloadLines } from './resultSections.ts';
 import { parseRecipeSteps } from './statements.ts';
 
-const PAGE_TEXT_TIMEOUT_MS = 8000;
+const PAGE_TEXT_TIMEOUT_MS = 12_000;
 
 const RecipeSchema = z.object({
   version: z.literal(1),
@@ -59,6 +59,27 @@ export async function recordRecipeEntry(
   });
 }
 
+const MONTHS =
+  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|(?:nov|dec)(?:ember)?)';
+const DATES = [
+  // Also in one piece, as in 20260131.
+  String.raw`(?<!\d)(?:19|20)\d\d(?:[01]\d[0-3]\d)?(?!\d)`,
+  String.raw`(?<!\d)\d\d?[./-]\d\d?[./-]\d\d(?!\d)`,
+  String.raw`\b${MONTHS}\W{1,3}\d`,
+  String.raw`\d\W{0,3}${MONTHS}\b`,
+].map((form) => new RegExp(form, 'i'));
+
+/** The next run would open last week's page again, or search for last week. */
+function namesDate(step: RecipeStep): boolean {
+  const { pathname = '', search = '', hash = '' } = ('url' in step && URL.parse(step.url)) || {};
+  const texts = [
+    pathname + search + hash,
+    'value' in step ? step.value : undefined,
+    'locator' in step ? step.locator.value : undefined,
+  ];
+  return texts.some((text = '') => DATES.some((form) => form.test(text)));
+}
+
 export function buildRecipeFromLog(
   log: readonly RecipeLogEntry[],
 ): Pick<Recipe, 'steps' | 'checkpoints'> | { reason: string } {
@@ -75,6 +96,7 @@ export function buildRecipeFromLog(
     if (!action.auto) return { reason: 'an action needed approval' };
     if (action.sensitive) return { reason: 'the run typed a saved password' };
     if (!action.steps) return { reason: 'an action is not one Tavrin can repeat' };
+    if (action.steps.some(namesDate)) return { reason: 'a step names a date' };
     steps.push(...action.steps);
     const { pageUrl: url, textHash: hash } = action;
     if (index === actions.length - 1 || (url && url !== lastUrl)) {

@@ -221,6 +221,12 @@ test('a replay reads the pages as a recording does, and stops where an agent wou
     hashes: [{ afterStep: 3, url, text, hash: hashPageText(text) }],
   });
 
+  t.shop.pages['/late'] =
+    `<p>Loading…</p><script>setTimeout(() => (document.querySelector('p').textContent = 'Toner: $48'), 1500)</script>`;
+  expect((await replay([goto('/late')])).hashes).toMatchObject([
+    { text: expect.stringMatching(/Toner: \$48$/) as string },
+  ]);
+
   t.shop.pages['/changed'] = `<button>Show and pay</button><input aria-label="Card" placeholder="Search">`;
   const stops: [RecipeStep, string, number?][] = [
     [{ op: 'click', locator: named('button', 'Show') }, 'policy'],

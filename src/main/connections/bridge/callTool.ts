@@ -1,7 +1,9 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { CallToolResult, ContentBlock } from '@modelcontextprotocol/sdk/types.js';
+import { flushToDisk } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { templateFor } from '../catalog/integrationCatalog.ts';
+import { getMcpToolAnnotations } from '../tools/toolLookups.ts';
 import { assertCallAllowed } from './assertCallAllowed.ts';
 import type { BridgeState } from './bridgeState.ts';
 import { logConnectionEvent } from './callLog.ts';
@@ -54,7 +56,7 @@ export async function callToolDetailed(
   input: ToolInput,
   signal?: AbortSignal,
 ): Promise<ToolCallResult> {
-  assertCallAllowed(state, connectionId, toolName);
+  assertCallAllowed(state, connectionId, toolName, input);
   const client = state.clients.get(connectionId);
   const started = performance.now();
   const finish = (error?: string) => {
@@ -63,6 +65,7 @@ export async function callToolDetailed(
     for (const observer of state.toolObservers) observer.callFailed?.(state, connectionId, error);
   };
   try {
+    if (getMcpToolAnnotations(state, connectionId, toolName)?.readOnlyHint !== true) flushToDisk();
     const result = await send(state, connectionId, toolName, input, signal);
     const isError = result.isError === true;
     const text = isError ? resultText(result.content) : '';

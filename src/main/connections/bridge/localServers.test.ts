@@ -1,7 +1,8 @@
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { expect, test, vi } from 'vitest';
+import { getAppConfig } from '#main/config/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { writeSmallServer } from '../smallServer.fixture.ts';
 import { storeConnectionCredential } from '../vault/connectionCredentials.ts';
@@ -156,6 +157,56 @@ test('catalog servers run from the application, with what the owner entered', as
     { type: 'text', text: 'buy paint' },
   ]);
   expect(t.questions).toEqual([]);
+});
+
+test('no program is pointed at keys, profiles or Tavrin’s own folder, by any road', async () => {
+  const make = (...names: string[]) => {
+    const path = join(t.folder, ...names);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, 'secret');
+    return path;
+  };
+  vi.stubEnv('HOME', t.folder);
+  const { userDataDir } = getAppConfig();
+  const key = make('.ssh', 'id_rsa');
+  const note = make('Documents', 'note.txt');
+  const hidden = ['.mozilla/firefox/logins.json', 'Library/Keychains/a.db', 'snap/chromium/Cookies'];
+  for (const path of hidden) make(path);
+  symlinkSync(join(t.folder, '.ssh'), join(t.folder, 'Documents', 'keys'));
+  const closed = [
+    key,
+    '.ssh/id_rsa',
+    '~/.ssh/id_rsa',
+    'Documents/../.ssh/id_rsa',
+    'Documents/keys/id_rsa',
+    'Documents/keys/new_key',
+    make('Documents', 'bank.kdbx'),
+    join(userDataDir, 'workspaces'),
+    ...hidden,
+  ];
+  const own = localServer([serverPrograms.filesystem, t.folder]);
+  const catalog = { transport: 'builtin' as const, integrationId: 'filesystem' };
+  addConnection('own', own);
+  addConnection('files', catalog);
+  storeConnectionCredential('files', 'path', t.folder);
+  await Promise.all([t.bridge.connect('own', own), t.bridge.connect('files', catalog)]);
+  for (const id of ['own', 'files']) {
+    const call = (tool: string, input: object) =>
+      t.bridge.callTool(id, tool, { ...input }).then(
+        () => 'done',
+        (error: Error) => (error.message.includes('closed to agents') ? 'closed' : error.message),
+      );
+    const read = (path: string) => call('read_text_file', { path });
+    expect(await Promise.all(closed.map(read))).toEqual(closed.map(() => 'closed'));
+    expect(await call('read_multiple_files', { paths: [note, key] })).toBe('closed');
+    expect(await call('move_file', { source: '.ssh', destination: 'Documents/ssh' })).toBe('closed');
+    expect(await Promise.all([read(note), call('list_directory', { path: t.folder })])).toEqual([
+      'done',
+      'done',
+    ]);
+  }
+  const content = 'The key lies in ~/.ssh/id_rsa.';
+  expect(await t.bridge.callTool('files', 'write_file', { path: note, content })).toHaveLength(1);
 });
 
 test('the owner’s latest word counts, whoever calls', async () => {

@@ -1,7 +1,9 @@
 import type { ReadResourceResult, Resource } from '@modelcontextprotocol/sdk/types.js';
+import { assertNoPrivatePlace } from './assertCallAllowed.ts';
 import type { BridgeState } from './bridgeState.ts';
 import { liveClient } from './callTool.ts';
 import { whileCalling } from './clientCalls.ts';
+import { readConnectionConfig } from './connectionConfig.ts';
 import { callRefused } from './health/tokenRefresh.ts';
 import { MAX_RESOURCE_PAGES, RESOURCES_TIMEOUT_MS } from './limits.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
@@ -35,6 +37,8 @@ export async function readResource(
   uri: string,
 ): Promise<ReadResourceResult['contents']> {
   const client = liveClient(state, connectionId);
+  const config = readConnectionConfig(connectionId);
+  if (config) assertNoPrivatePlace(connectionId, config, { uri });
   const { contents } = await whileCalling(state, client, () => client.readResource({ uri }, options)).catch(
     noteRefusal,
   );

@@ -20,10 +20,12 @@ export const localTemplates: IntegrationTemplate[] = [
       {
         key: 'path',
         label: 'Folder',
-        description: 'Agents can read and change everything in this folder.',
+        description:
+          'Agents can read and change what lies in this folder, but no keys and no data of programs.',
         required: true,
         isArgument: true,
       },
+      { key: 'secondPath', label: 'Another folder', isArgument: true },
     ],
     // Each does what one of the others does, or returns what a model can't read.
     agentHiddenTools: [
@@ -33,16 +35,17 @@ export const localTemplates: IntegrationTemplate[] = [
       'list_directory_with_sizes',
       'directory_tree',
       'get_file_info',
-      'list_allowed_directories',
     ],
     toolDescriptions: {
-      read_text_file: "Read a text file of the owner's folder. Paths may be relative to it.",
+      list_allowed_directories: "Name the owner's folders that are open to you.",
+      read_text_file: 'Read a text file. Paths may be relative to the first open folder.',
       write_file: 'Write a whole text file. One that exists is replaced.',
       edit_file: 'Replace passages of a text file.',
       create_directory: 'Create a folder.',
-      list_directory: 'List the files and folders in a folder; "." is the owner\'s folder itself.',
+      list_directory: 'List the files and folders in a folder; "." is the first open folder.',
       move_file: 'Move or rename a file or a folder.',
-      search_files: 'Find files by a pattern for their paths, such as "**/*.csv".',
+      search_files:
+        'Find files below a folder by a pattern for their whole path, such as "**/*invoice*". Capital letters count.',
     },
   },
   {

@@ -126,6 +126,13 @@ test('catalogs list what connections offer', async () => {
   expect(bridge.searchToolsCatalog('jira')).toEqual([]);
 });
 
+test('a search leaves out what only the programs of Tavrin call', async () => {
+  await connectToolServer(state, 'g', ['gmail_search', 'gmail_channel_search'], {
+    integrationId: 'google-workspace',
+  });
+  expect(bridge.searchToolsCatalog('gmail search').map(({ name }) => name)).toEqual(['gmail_search']);
+});
+
 test('the fingerprint of a tool changes with what it takes, gives and does, not with its words', async () => {
   const tool = {
     name: 'convert',

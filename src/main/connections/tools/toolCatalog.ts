@@ -54,7 +54,7 @@ const liveTools = (
 const storedConnections = (): Map<string, ToolConnection> =>
   new Map(readToolConnections().map((connection) => [connection.id, connection]));
 
-/** The tools whose names and descriptions hold most words of the query; also tools not offered now. */
+/** The tools whose names and descriptions hold most words of the query; also those that the owner has switched off. */
 export function searchToolsCatalog(
   state: BridgeState,
   query: string,
@@ -62,13 +62,17 @@ export function searchToolsCatalog(
   limit = 20,
 ): ToolSearchRow[] {
   const scoreOf = keywordScorer(query);
+  const stored = storedConnections();
   return liveTools(state, connectionIds)
-    .flatMap(({ connectionId, tools }) =>
-      tools.map(({ name, tool: { description } }) => {
-        const score = scoreOf([name, description]);
-        return { name, description, connectionId, score };
-      }),
-    )
+    .flatMap(({ connectionId, tools }) => {
+      const hidden = agentHiddenFor(stored.get(connectionId)?.config);
+      return tools
+        .filter(({ name }) => !hidden.has(name))
+        .map(({ name, tool: { description } }) => {
+          const score = scoreOf([name, description]);
+          return { name, description, connectionId, score };
+        });
+    })
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, limit);

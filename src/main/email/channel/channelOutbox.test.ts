@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useAuditLog } from '#main/db/audit/auditLog.fixture.ts';
-import { auditTrail, getSqlite } from '#main/db/index.ts';
+import { auditTrail, getSqlite, setAppSetting, timestamp } from '#main/db/index.ts';
 import { GMAIL_CONNECTION, OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { findClaim } from '../claims/sourceClaims.ts';
 import { runEmailChannelCycle } from '../intake/channelWorker.ts';
@@ -80,6 +80,18 @@ it('finds a mail whose receipt was lost, though Gmail renamed it and is slow to 
   await passLater();
   expect([left(), states().lost]).toEqual([['lost', 'next'], 'sent']);
   expect(audited()).toMatchObject([{ outcome: 'success' }, { outcome: 'failure' }, { outcome: 'success' }]);
+});
+
+it('sends nothing again that has left since a safety copy was made', async () => {
+  queue(channel, 'gone');
+  await pass();
+  // As the copy has them.
+  getSqlite().exec(`UPDATE email_channel_outbox SET state = 'pending', provider_id = NULL`);
+  queue(channel, 'waiting');
+  const now = timestamp();
+  setAppSetting('restored_from_copy', JSON.stringify({ copiedAt: now, restoredAt: now }));
+  for (let round = 0; round < 3; round++) await passLater();
+  expect([left(), states()]).toEqual([['gone', 'waiting'], { gone: 'sent', waiting: 'sent' }]);
 });
 
 it('tries three times, each after the wait, and then tells the owner', async () => {

@@ -2,7 +2,14 @@
  * Sends stored mail once. A row is claimed before it leaves and counts as sent only with Gmail's receipt. Without
  * one it is in doubt, and it leaves again only when Sent, searched long after, holds no copy of it.
  */
-import { agentActor, auditTrail, getDb, resolveActor, type AuditEvent } from '#main/db/index.ts';
+import {
+  agentActor,
+  auditTrail,
+  getDb,
+  isFromSafetyCopy,
+  resolveActor,
+  type AuditEvent,
+} from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EmailEnvelope } from '#shared/email/emailEnvelope.ts';
 import { recordSourceClaim, type SourceClaim } from '../claims/sourceClaims.ts';
@@ -80,6 +87,11 @@ export const flushOutbox = <Mail extends OutboxMail>(outbox: Outbox<Mail>, trans
       const sender = await outbox.checkAccount();
       const mail = outbox.read(id);
       if (mail?.state !== 'pending') continue;
+      // It may have left since the copy was made: Sent is searched first.
+      if (mail.attempts === 0 && isFromSafetyCopy(mail.createdAt)) {
+        if (outbox.claim(mail)) outbox.markUnconfirmed(mail);
+        continue;
+      }
       const event = sendEvent(outbox, sender, mail);
       const isClaimed = getDb().transaction(() => {
         if (!outbox.claim(mail)) return false;

@@ -87,6 +87,14 @@ function whatBecomesOf({ id }: Step, { steps }: BriefedPlan): string {
     : 'this is your final answer: give it in full once the other steps are done, and save no document';
 }
 
+/** Nobody is told of a run that found nothing, and nothing is missing of it. */
+const END_WITHOUT_NEWS = [
+  'if nothing is left here: skip the remaining steps, say so in a sentence, and end your answer with this block:',
+  '```runSummary',
+  '{"silent": true}',
+  '```',
+].join('\n     ');
+
 const details = (...texts: (string | false | undefined)[]): string[] =>
   texts.flatMap((text) => (text ? `   - ${text}` : []));
 
@@ -111,8 +119,7 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
       ),
       readsStagedRecords &&
         'the records are staged: pass `collection` unchanged and do not inline the upstream record arrays into `inputs` (inlining large arrays truncates the tool call). Use the `inputs` wires only when the tool reports the collection empty.',
-      onEmpty === 'skip_downstream' &&
-        'if this returns no records: skip the remaining steps (do not produce an empty digest / deliverable)',
+      onEmpty === 'skip_downstream' && END_WITHOUT_NEWS,
       onEmpty === 'fail' && 'if this returns no records: stop and fail the run',
     ),
   ];
@@ -170,5 +177,8 @@ function nameToKeep({ id, stepType, outputKey, outputKeyRequired }: Step, plan: 
   return stepType === 'judgment' && outputKeyRequired !== false && !isRead ? outputKey : undefined;
 }
 
-const isVacuousCriterion = (criterion: SuccessCriterion): boolean =>
-  isVacuous(normalizeCriterion(criterion).pattern);
+/** What the compiler puts on each step of a kind tells an agent nothing that the step does not say. */
+function isVacuousCriterion(criterion: SuccessCriterion): boolean {
+  const { pattern, label } = normalizeCriterion(criterion);
+  return isVacuous(pattern) || (!label && Object.values(CRITERIA).includes(pattern));
+}

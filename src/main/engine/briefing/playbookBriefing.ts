@@ -59,6 +59,7 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
       successCriteria,
       workspaceId,
       approvalPolicy,
+      sends: prepared.planData?.steps.some((step) => 'actionType' in step && step.actionType === 'send'),
     },
     runInputs,
     intentCapture: { runId: run.id },
@@ -76,13 +77,17 @@ export function playbookBriefing(run: RunRow, prepared: PreparedPlaybook): strin
   ]
     .filter(Boolean)
     .join('\n\n');
+  const closingIds = new Set(prepared.planData?.closingSteps.map(({ id }) => id));
   const physicalPlan =
     planData &&
-    expandPhysicalPlanTemplates(planData, {
-      now: new Date(run.startTime),
-      userEmail: getSignInStatus().user?.email,
-      workspaceName: workspaceNameOf(workspaceId) ?? undefined,
-    });
+    expandPhysicalPlanTemplates(
+      { ...planData, steps: planData.steps.filter(({ id }) => !closingIds.has(id)) },
+      {
+        now: new Date(run.startTime),
+        userEmail: getSignInStatus().user?.email,
+        workspaceName: workspaceNameOf(workspaceId) ?? undefined,
+      },
+    );
   // A room's own run gets the charter with the rest of the room's context.
   const programId = run.roomId ? null : roomPrograms.programIdForPlaybook(workspaceId, run.playbookId);
   const charterBlock = programId && renderCharterBlock(workspaceId, programId);

@@ -26,6 +26,8 @@ export interface SpecifiedPlaybook {
   requireApprovals?: readonly string[] | null | undefined;
   forbiddenTools?: readonly string[] | null | undefined;
   approvalPolicy?: string | null | undefined;
+  /** Its plan has a message to send, whatever else must not be sent. */
+  sends?: boolean | undefined;
 }
 
 type IntentCapture = Partial<Pick<WorkSpec['intent'], 'source' | 'sessionId' | 'runId'>>;
@@ -100,7 +102,7 @@ export function extractConstraints(playbook: SpecifiedPlaybook): WorkSpec['const
     };
   }
   return {
-    allowExternalSend: isUnattended || inferAllowExternalSend(playbook),
+    allowExternalSend: isUnattended || playbook.sends === true || inferAllowExternalSend(playbook),
     allowDestructive: inferAllowDestructive(playbook),
     requireHumanApproval,
     forbid: [...new Set(playbook.guardrails?.flatMap(toolsForbiddenBy))],

@@ -127,6 +127,14 @@ it.each<[string, AgentEvent[], string | undefined]>([
     ],
     '"send" was held back (to bob@b.org, and 1 more call)',
   ],
+  [
+    'a question whether it may',
+    [
+      { type: 'tool_call', tool: 'request_review', input: { question: 'Refund $480 to Dana?' }, id: '1' },
+      result('request_review', { heldBack: true }),
+    ],
+    'Nobody was there to answer “Refund $480 to Dana?”, so it was left undone. Retry this run',
+  ],
   ['nothing that failed by itself', [failed('mcp_c_quote')], undefined],
   [
     'nothing that has left since without a name',

@@ -1,7 +1,7 @@
 import { toolRegistry } from '#main/tools/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { countOf } from '#shared/countOf.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -22,6 +22,10 @@ type ToolResult = AgentEventOf<'tool_result'>;
 export const wasHeldBack = (event: AgentEvent): boolean =>
   event.type === 'tool_result' && isRecord(event.output) && event.output.heldBack === true;
 
+/** Their calls are questions. What they ask about is left undone until the owner answers. */
+const ASKING_TOOLS = new Set(['ask_user', 'request_review']);
+const MAX_QUESTION_CHARS = 300;
+
 const reasonFor = (tool: string, details: string, next: string): string =>
   `"${bareToolName(tool)}" was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
 
@@ -41,10 +45,16 @@ export function heldBackReason(
       !foundNothing && mayNotAct(run, playbook) && toolsNeededBy(playbook).find(hasConsequences);
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
-  const { result, addressees } = held;
+  const { result, input, addressees } = held;
+  const more = others.length > 0 && countOf(others.length, 'more call');
+  const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
+  if (question) {
+    const asked = question.slice(0, MAX_QUESTION_CHARS).toWellFormed();
+    return `Nobody was there to answer “${asked}”, so it was left undone${more ? `, as were ${more}` : ''}. ${RETRY}`;
+  }
   const details = [
     addressees.length > 0 && `to ${addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed()}`,
-    others.length > 0 && `and ${countOf(others.length, 'more call')}`,
+    more && `and ${more}`,
   ].filter(Boolean);
   const mayAllow = isRecord(result.output) && result.output.needsStandingApproval === true;
   return reasonFor(result.tool, details.join(', '), mayAllow ? ALLOW_IN_ROOM : RETRY);

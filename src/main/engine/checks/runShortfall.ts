@@ -8,28 +8,37 @@ import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { wasHeldBack } from './heldBack.ts';
+import { plannedOutcome } from './plannedOutcome.ts';
 
 const CHECK_FAILURES = {
   missing_read: 'The background check never read its source.',
   missing_checkpoint: 'The background check read its source but did not save how far it came.',
 };
 
+const STOPPED_AT_LIMIT =
+  'The work stopped at the limit that is set for one run, before it was done. Give it a higher limit or less to do, then run it again.';
+
 const FINALIZE = 'finalize_records';
 
 /** What a run has missed although its agent has answered; undefined when it has done its work. */
 export function runShortfall(
   run: RunRow,
-  { planData, outputDestination }: PreparedPlaybook,
+  playbook: PreparedPlaybook,
   events: readonly AgentEvent[],
+  { content, capped }: { content: string; capped?: boolean | undefined },
 ): string | undefined {
+  const { planData, outputDestination } = playbook;
   const { inputs } = run;
   const checkFailure = inputs.roomBackground
     ? backgroundSourceCheckFailure(events, inputs.roomBackground)
     : undefined;
   if (checkFailure) return CHECK_FAILURES[checkFailure];
+  const { missing } = plannedOutcome(run, playbook, events, content);
+  const steps = provableSteps(planData, keepsDocuments(run, { outputDestination }));
+  const unfinished = [...missing, capped && STOPPED_AT_LIMIT, failedWorkReason(events, steps)];
   return (
     cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??
-    failedWorkReason(events, provableSteps(planData, keepsDocuments(run, { outputDestination })))
+    (unfinished.filter(Boolean).join(' ') || undefined)
   );
 }
 

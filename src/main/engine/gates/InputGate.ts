@@ -3,7 +3,6 @@ import type { GateOutcome } from '#main/contracts/inputGates.ts';
 import { isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { consumeCommand, pendingAnswer } from '../answers/runCommands.ts';
-import { DEFAULT_GATE_TIMEOUT_MS } from '../constants.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { chatGateStore } from './chatGateStore.ts';
 
@@ -12,11 +11,9 @@ const log = createLogger('input-gates');
 export interface GateWait {
   inputId: string;
   signal?: AbortSignal | undefined;
+  /** Left out: however long it takes. To be silent is no answer. */
   timeoutMs?: number | undefined;
 }
-
-/** How long a question in a chat may stay open. */
-export const getChatGateTimeoutMs = (): number => DEFAULT_GATE_TIMEOUT_MS;
 
 /**
  * Whoever waits for the owner, by the id of the question. Answers are stored before they get here; a waiter that
@@ -36,16 +33,9 @@ export class InputGate {
     return settle !== undefined;
   }
 
-  /** Without a time limit, for questions that are stored nowhere. Null when the signal aborts first. */
-  wait(inputId: string, signal?: AbortSignal): Promise<string | null> {
-    const { promise, resolve } = Promise.withResolvers<string | null>();
-    this.register({ inputId, signal }, (outcome) => resolve(outcome.resolved ? outcome.answer : null));
-    return promise;
-  }
-
-  waitForOutcome({ inputId, signal, timeoutMs = DEFAULT_GATE_TIMEOUT_MS }: GateWait): Promise<GateOutcome> {
+  waitForOutcome(wait: GateWait): Promise<GateOutcome> {
     const { promise, resolve } = Promise.withResolvers<GateOutcome>();
-    this.register({ inputId, signal, timeoutMs }, resolve);
+    this.register(wait, resolve);
     return promise;
   }
 
@@ -64,8 +54,8 @@ export class InputGate {
     runId,
     ...wait
   }: GateWait & { sessionId: string; runId?: string | undefined }): Promise<GateOutcome> {
-    const { inputId, timeoutMs = getChatGateTimeoutMs() } = wait;
-    const waiting = this.waitForOutcome({ ...wait, timeoutMs });
+    const { inputId } = wait;
+    const waiting = this.waitForOutcome(wait);
     this.deliver(inputId, this.tryClaimChatAnswer(inputId));
     if (runId !== undefined && this.hasPending(inputId)) {
       this.deliver(inputId, this.tryClaimDurableCommand(runId, inputId));
@@ -74,7 +64,6 @@ export class InputGate {
     const outcome = await waiting;
     if (!isDbAvailable()) return outcome;
     if (outcome.resolved) chatGateStore.recordAnswer(inputId, outcome.answer);
-    else if (outcome.reason === 'timed_out') chatGateStore.markExpired(inputId);
     else chatGateStore.markCancelled(inputId);
     return outcome;
   }

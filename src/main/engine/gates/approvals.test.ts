@@ -4,7 +4,6 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import { SESSION, useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools } from '#main/tools/index.ts';
-import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { steerRun } from '../answers/ownerCommands.ts';
@@ -56,22 +55,6 @@ describe('a chat whose agent wants to send something', () => {
     expect(await end).toMatchObject({ type: 'complete', content: 'That is all.' });
     expect(sent).toEqual(expected);
     expect(t.runtime.provideInput(inputId, '{"action":"approve"}', SESSION)).toBe(false);
-  });
-
-  test('goes on without it when no answer comes for a day', async () => {
-    callSendOffer();
-    models.reply('That is all.');
-    t.runtime.on(chatChannel(SESSION), ({ type }) => {
-      if (type === 'ui_panel') vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    });
-    onTestFinished(() => void vi.useRealTimers());
-    const end = t.ask('Send the offer');
-    await t.next('ui_panel');
-    vi.advanceTimersByTime(24 * 3_600_000);
-    vi.useRealTimers();
-    expect(await end).toMatchObject({ type: 'complete' });
-    expect(sent).toEqual([]);
-    expect(t.of('ui_panel_resolved')).toMatchObject([{ reason: 'timed_out' }]);
   });
 
   test('tells the owner after a restart that the question is closed', async () => {

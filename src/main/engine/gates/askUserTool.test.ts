@@ -1,30 +1,25 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import type { ChatGate, GateOutcome, GateRequest, InputGates } from '#main/contracts/inputGates.ts';
+import type { ChatGate, GateOutcome, InputGates } from '#main/contracts/inputGates.ts';
 import { getDb, knowledgeGapSignals } from '#main/db/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { askUserTool } from './askUserTool.ts';
-import { buildAwayDefaultAnswer } from './answerWhileAway.ts';
 
 let gates: ChatGate[];
-let requests: GateRequest[];
 
 useTestDatabase();
 
 beforeEach(() => {
   gates = [];
-  requests = [];
 });
 
 const answered = (answer: unknown): GateOutcome => ({ resolved: true, answer: JSON.stringify(answer) });
 
 function ask(input: Record<string, unknown>, outcome?: GateOutcome, task: Partial<AgentTask> = {}) {
   const inputGate: Partial<InputGates> = {
-    buildAwayDefaultAnswer,
     openDurableChatGate: (gate) => void gates.push(gate),
-    async resolveInputGate(request) {
-      requests.push(request);
+    async resolveInputGate() {
       if (!outcome) throw new Error('Nobody must be asked');
       return outcome;
     },
@@ -42,7 +37,6 @@ function ask(input: Record<string, unknown>, outcome?: GateOutcome, task: Partia
   );
 }
 
-const timedOut: GateOutcome = { resolved: false, reason: 'timed_out' };
 const signals = () =>
   getDb()
     .select()
@@ -59,7 +53,6 @@ test.each<[string, object, GateOutcome, object, unknown[][]]>([
     { skipped: true },
     [['ask_unanswered', undefined]],
   ],
-  ['no answer', {}, timedOut, { answered: false, reason: 'timed_out' }, [['ask_unanswered', undefined]]],
   ['a stopped turn', {}, { resolved: false, reason: 'aborted' }, { answered: false, reason: 'aborted' }, []],
   [
     'a filled form',
@@ -97,7 +90,6 @@ test('questions of one name in two chats have nothing to do with each other', as
     { panelType: 'ask_user', props: { question: 'Which size?', options: ['S', 'L (recommended)'] } },
     { panelType: 'confirmation', props: { question: 'Which size?', plainText: true } },
   ]);
-  expect(requests.map(({ awayAutoResolve }) => awayAutoResolve !== undefined)).toEqual([true, false]);
 });
 
 test('nobody is asked where nobody is, and in an authoring session or a private chat no gap is noted', async () => {
@@ -107,6 +99,7 @@ test('nobody is asked where nobody is, and in an authoring session or a private 
   });
   expect(await ask({ panelType: 'confirmation' }, undefined, { unattended: true })).toMatchObject({
     confirmed: false,
+    heldBack: true,
   });
   expect([gates, signals()]).toEqual([[], [['ask_unattended', undefined]]]);
   await ask({}, answered({ answer: 'S' }), { authoringSessionId: 'a' });

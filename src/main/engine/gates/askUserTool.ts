@@ -1,35 +1,59 @@
 import { z } from 'zod';
 import { authoringTurns } from '#main/contracts/authoringTurns.ts';
-import type { GateOutcome } from '#main/contracts/inputGates.ts';
+import { LEFT_UNDONE, type GateOutcome } from '#main/contracts/inputGates.ts';
 import { recordGapSignal, type GapSignalInput } from '#main/knowledge/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
-import type { ToolDefinition, ToolExecutionContext, ToolInput } from '#main/tools/index.ts';
+import {
+  anyObject,
+  defineTool,
+  number,
+  requiredText,
+  textsOrOne,
+  type ToolExecutionContext,
+} from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
-import { ASK_USER_DESCRIPTION, ASK_USER_INPUT_SCHEMA } from './askUserSchema.ts';
 import { askWithPanel } from './askWithPanel.ts';
 
 const CONFIRMATION = 'confirmation';
 
 const UNATTENDED =
-  'Nobody is present to answer. Go on with your best judgment and state in your answer what you assumed.';
+  'Nobody is there to answer. Leave undone what this decides and is hard to undo. Go on with the rest by your best judgment, and say in your answer what you assumed.';
 const NO_ANSWER = 'The user gave no answer.';
 
+/**
+ * What a model is told of a question. A call may name more for its panel: the `items` of a choice with their ids and
+ * which of them are `preselected`, or `plainText` for a confirmation that must show its text as it stands.
+ */
+const QuestionSchema = z.looseObject({
+  question: requiredText,
+  options: textsOrOne.optional(),
+  panelType: z.enum(['form', 'rich_form', 'multi_select', CONFIRMATION]).optional(),
+  fields: z
+    .array(z.unknown())
+    .optional()
+    .describe('form: {key, label, type: text, textarea, number, select or toggle, options?, required?}')
+    .meta({ items: { type: 'object' } }),
+  richForm: anyObject.optional().describe('rich_form: {title, groups: [{key, label, fields}], derived?}'),
+  values: anyObject.optional().describe('Filled in beforehand'),
+  min: number.optional(),
+  max: number.optional(),
+});
+type Question = z.infer<typeof QuestionSchema>;
+
 /** Other tools call it for an explicit yes: only `confirmed: true` is one. */
-export const askUserTool: ToolDefinition = {
+export const askUserTool = defineTool({
   name: 'ask_user',
-  description: ASK_USER_DESCRIPTION,
-  inputSchema: ASK_USER_INPUT_SCHEMA,
+  description:
+    'Ask the owner something and wait for the answer. Suggest answers as options, the best one first and marked " (recommended)"; the owner can always write another. For a yes or no use the panelType "confirmation", to have several options picked "multi_select", for several facts at once "form", and "rich_form" where these need groups, dates, line items or computed values.',
+  input: QuestionSchema,
   sideEffects: 'none',
-  sideEffectClass: 'event',
   riskLevel: 'low',
   bookkeeping: true,
   mockResponse: { answer: 'Yes' },
-  async execute(input, context) {
-    const question = textOf(input.question);
-    if (!question) return { error: 'question is required' };
-    const panelType = textOf(input.panelType) ?? 'ask_user';
-    const panel = panelProps(panelType, question, input);
+  async run(call, context) {
+    const { question, panelType = 'ask_user' } = call;
+    const panel = panelProps(call);
     if ('error' in panel) return panel;
     const { props } = panel;
     const note = (kind: GapSignalInput['kind'], answer?: string) =>
@@ -37,26 +61,25 @@ export const askUserTool: ToolDefinition = {
 
     if (context.task.unattended) {
       note('ask_unattended');
+      if (panelType === CONFIRMATION) return { confirmed: false, reason: 'unattended', ...LEFT_UNDONE };
       return unanswered(panelType, 'unattended', UNATTENDED);
     }
-    const awayAnswer = context.inputGate.buildAwayDefaultAnswer(panelType, props);
     const outcome = await askWithPanel(context, {
       panelType,
       props,
       gateKind: 'ask_user',
-      name: textOf(input.inputId),
-      ...(awayAnswer !== null && { awayAutoResolve: { answer: awayAnswer } }),
+      name: textOf(call.inputId),
     });
     const result = readAnswer(panelType, outcome);
     const answer = ownersAnswer(result);
     if (answer !== undefined) note('ask_answered', answer);
     // A turn that was stopped leaves no question open.
-    else if (outcome.resolved || outcome.reason === 'timed_out') note('ask_unanswered');
+    else if (outcome.resolved) note('ask_unanswered');
     if (answer !== undefined && panelType === 'ask_user') learnFromAnswer(context, answer);
     if (panelType === CONFIRMATION && result.confirmed === true) confirmDraft(context);
     return result;
   },
-};
+});
 
 /** Only the planner's own question: a yes that another tool asked for is not about the draft. */
 function confirmDraft({
@@ -80,33 +103,34 @@ function learnFromAnswer(
 
 type Result = Record<string, unknown>;
 
-function panelProps(
-  panelType: string,
-  question: string,
-  input: ToolInput,
-): { props: Result } | { error: string } {
-  const { options, fields, richForm, values, items, preselected, min, max, plainText } = input;
+function panelProps({
+  panelType,
+  question,
+  options,
+  ...call
+}: Question): { props: Result } | { error: string } {
+  const { fields, richForm, values, preselected, min, max, plainText } = call;
   const given = (props: Result) => ({
     props: Object.fromEntries(
       Object.entries(props).filter(([, value]) => value !== undefined && value !== null),
     ),
   });
   switch (panelType) {
-    case 'ask_user':
+    case undefined:
       return given({ question, options });
     case 'form':
       return given({ title: question, fields, values });
-    case 'multi_select':
+    case 'multi_select': {
+      const items = call.items ?? options?.map((option) => ({ id: option, label: option }));
       return given({ title: question, items, preselected, min, max });
+    }
     case CONFIRMATION:
       return given({ question, ...(plainText === true && { plainText }) });
     case 'rich_form': {
       const { success, error } = RichFormSchema.safeParse(richForm);
       if (!success) return { error: `This form can't be shown. ${z.prettifyError(error)}` };
-      return given({ ...(isRecord(richForm) && richForm), values });
+      return given({ ...richForm, values });
     }
-    default:
-      return { error: `There is no panel type "${panelType}".` };
   }
 }
 
@@ -136,8 +160,8 @@ const toText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
 
 /** What the owner has said himself; undefined when it was nothing. */
-function ownersAnswer({ answered, skipped, autoResolved, answer, ...values }: Result): string | undefined {
-  if (answered === false || skipped === true || autoResolved) return undefined;
+function ownersAnswer({ answered, skipped, answer, ...values }: Result): string | undefined {
+  if (answered === false || skipped === true) return undefined;
   if (answer !== undefined) return toText(answer);
   return Object.entries(values)
     .map(([key, value]) => `${key}: ${toText(value)}`)

@@ -1,4 +1,4 @@
-import type { GateOutcome, GateRequest } from '#main/contracts/inputGates.ts';
+import type { GateOutcome } from '#main/contracts/inputGates.ts';
 import { emitTraced, type ToolExecutionContext } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 
@@ -15,13 +15,12 @@ export interface PanelQuestion {
   gateKind: string;
   /** The agent's own name for the question. */
   name?: string;
-  awayAutoResolve?: GateRequest['awayAutoResolve'];
 }
 
 /** Shows the owner a panel in the turn's conversation and waits for the answer. */
 export async function askWithPanel(
   context: AskingContext,
-  { panelType, props, gateKind, name, awayAutoResolve }: PanelQuestion,
+  { panelType, props, gateKind, name }: PanelQuestion,
 ): Promise<GateOutcome> {
   const { workspaceId, task, signal, emit, inputGate } = context;
   const { runId, sessionId } = task;
@@ -30,14 +29,5 @@ export async function askWithPanel(
   // Stored first, so that the question outlives a restart of the window.
   inputGate.openDurableChatGate({ sessionId, inputId, panelType, props });
   emitTraced(context, { type: 'ui_panel', panelType, inputId, props, blocking: true });
-  return inputGate.resolveInputGate({
-    workspaceId,
-    runId,
-    sessionId,
-    gateKind,
-    inputId,
-    signal,
-    emit,
-    awayAutoResolve,
-  });
+  return inputGate.resolveInputGate({ workspaceId, runId, sessionId, gateKind, inputId, signal, emit });
 }

@@ -54,7 +54,6 @@ export const chatGateStore = {
       .all(),
 
   recordAnswer: (inputId: string, answer: string): boolean => settle(inputId, { status: 'answered', answer }),
-  markExpired: (inputId: string): boolean => settle(inputId, { status: 'expired' }),
   markCancelled: (inputId: string): boolean => settle(inputId, { status: 'cancelled' }),
 
   /** For a question whose answer is stored elsewhere. */

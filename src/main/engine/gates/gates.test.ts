@@ -1,23 +1,17 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { executionEngine, roomQueue, type ExecutionEngine, type RoomQueue } from '#main/contracts/engine.ts';
-import {
-  type GateOutcome,
-  type GateRequest,
-  inputGates,
-  sessionWatchers,
-} from '#main/contracts/inputGates.ts';
+import { type GateOutcome, type GateRequest, inputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { chatSessions, getDb, runCommands, timestamp } from '#main/db/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
-import { buildAwayDefaultAnswer } from './answerWhileAway.ts';
 import { chatGateStore } from './chatGateStore.ts';
 
 useTestDatabase();
 
-const HOUR = 3_600_000;
+const WEEK = 7 * 24 * 3_600_000;
 let events: AgentEvent[];
 let runId: string;
 
@@ -76,15 +70,16 @@ describe('a question in a chat', () => {
     expect(events).toEqual([]);
   });
 
-  test.each(['timed_out', 'aborted'] as const)('that ends as %s takes no answer any more', async (reason) => {
+  test('waits for its answer however long nobody looks, and takes none once its turn was stopped', async () => {
     open('chat');
     const abort = new AbortController();
     const outcome = wait({ sessionId: 'chat', signal: abort.signal });
     expect(chatGateStore.getPending('chat')).toMatchObject([{ inputId: 'q', props: { question: 'Why?' } }]);
-    if (reason === 'aborted') abort.abort();
-    else await vi.advanceTimersByTimeAsync(24 * HOUR);
-    expect(await outcome).toEqual({ resolved: false, reason });
-    expect(events).toEqual([{ type: 'ui_panel_resolved', inputId: 'q', reason }]);
+    await vi.advanceTimersByTimeAsync(WEEK);
+    expect([events, inputGates.hasPending('q')]).toEqual([[], true]);
+    abort.abort();
+    expect(await outcome).toEqual({ resolved: false, reason: 'aborted' });
+    expect(events).toEqual([{ type: 'ui_panel_resolved', inputId: 'q', reason: 'aborted' }]);
     expect([inputGates.recordChatAnswer('q', 'late'), inputGates.provide('q', 'late')]).toEqual([
       false,
       false,
@@ -106,23 +101,6 @@ describe('a question in a chat', () => {
     expect(chatGateStore.getByInputId('q')).toMatchObject({ status: 'cancelled' });
     expect(inputGates.recordChatAnswer('q', 'yes')).toBe(false);
   });
-
-  test('answers itself only while nobody looks at the chat', async () => {
-    open('chat');
-    const outcome = wait({ sessionId: 'chat', awayAutoResolve: { answer: 'default' } });
-    const leave = sessionWatchers.watch('chat');
-    const leaveOther = sessionWatchers.watch('chat');
-    await vi.advanceTimersByTimeAsync(HOUR);
-    leave();
-    leave();
-    await vi.advanceTimersByTimeAsync(HOUR);
-    expect(inputGates.hasPending('q')).toBe(true);
-    leaveOther();
-    await vi.advanceTimersByTimeAsync(3 * 60_000);
-    expect(await outcome).toEqual({ resolved: true, answer: 'default' });
-    expect(events).toEqual([{ type: 'ui_panel_resolved', inputId: 'q', reason: 'auto_resolved' }]);
-    expect(chatGateStore.getByInputId('q')).toMatchObject({ status: 'answered', answer: 'default' });
-  });
 });
 
 describe('a question of a run', () => {
@@ -141,9 +119,9 @@ describe('a question of a run', () => {
     expect(await wait({ runId, sessionId })).toEqual({ resolved: true, answer: 'blue' });
     expect(openCommands()).toEqual([]);
     expect(inputAnswered).toHaveBeenCalledExactlyOnceWith(runId, 'q');
-    const again = wait({ runId, sessionId });
-    await vi.advanceTimersByTimeAsync(24 * HOUR);
-    expect(await again).toEqual({ resolved: false, reason: 'timed_out' });
+    void wait({ runId, sessionId });
+    await vi.advanceTimersByTimeAsync(WEEK);
+    expect(inputGates.hasPending('q')).toBe(true);
   });
 
   test('of a room’s queue is left to the engine, and never shows as a waiting chat', async () => {
@@ -161,27 +139,4 @@ describe('a question of a run', () => {
     expect(await outcome).toEqual({ resolved: true, answer: 'blue' });
     expect(events).toEqual([]);
   });
-});
-
-const marks = { autoResolved: expect.any(String), note: expect.any(String) };
-const select = { key: 'size', type: 'select', options: ['small', 'large (recommended)'] };
-test.each([
-  ['confirmation', {}, null],
-  ['tool_approval', { options: ['Yes (recommended)'] }, null],
-  ['multi_select', { preselected: ['a'] }, { selected: ['a'] }],
-  ['rich_form', { values: { a: 1 } }, { values: { a: 1 } }],
-  [
-    'form',
-    {
-      values: { name: 'Ada' },
-      fields: [{ key: 'name', required: true }, { key: 'why', required: true }, select],
-    },
-    { name: 'Ada', size: 'large (recommended)', unansweredRequired: ['why'] },
-  ],
-  ['form', { values: { size: 'small' }, fields: [select] }, { size: 'small', unansweredRequired: [] }],
-  ['ask_user', { options: ['One', 'Two (recommended)'] }, { answer: 'Two (recommended)' }],
-  ['ask_user', {}, { answer: expect.stringContaining('the user is away') }],
-])('the answer of an absent owner to %s %j', (panelType, props, expected) => {
-  const answer = buildAwayDefaultAnswer(panelType, props);
-  expect(answer && JSON.parse(answer)).toEqual(expected && { ...expected, ...marks });
 });

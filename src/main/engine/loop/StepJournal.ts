@@ -2,7 +2,7 @@ import { eq, sql } from 'drizzle-orm';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { describeShape } from '#main/models/index.ts';
-import { redactTraceForPersistence } from '#main/runtime/index.ts';
+import { foldEvent, redactTraceForPersistence } from '#main/runtime/index.ts';
 import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import {
   JOURNAL_FLUSH_MS,
@@ -53,16 +53,13 @@ export class StepJournal {
 
   append(event: AgentEvent): void {
     if (!isTracedEvent(event)) return;
-    const last = this.#events.at(-1);
-    if (event.type === 'reasoning' && last?.type === 'reasoning' && last.blockIndex === event.blockIndex) {
-      // Reasoning arrives in many small pieces.
-      this.#events[this.#events.length - 1] = { ...last, content: last.content + event.content };
-      this.#written.length = Math.min(this.#written.length, this.#events.length - 1);
-    } else {
-      const kept = truncateEventPayload(event, MAX_JOURNAL_PAYLOAD_CHARS);
-      if (kept !== event) this.#uncut.set(kept, event);
-      this.#events.push(kept);
-    }
+    const folded = foldEvent(this.#events, event);
+    const index = folded === -1 ? this.#events.length : folded;
+    const whole = this.#events[index] ?? event;
+    const kept = truncateEventPayload(whole, MAX_JOURNAL_PAYLOAD_CHARS);
+    if (kept !== whole) this.#uncut.set(kept, whole);
+    this.#events[index] = kept;
+    this.#written.length = Math.min(this.#written.length, index);
     unwritten.set(this.#stepId, this);
     this.#timer ??= setTimeout(() => this.flush(), JOURNAL_FLUSH_MS);
   }

@@ -230,6 +230,22 @@ it('keeps secrets out of what it stores', async () => {
   expect(JSON.stringify(getDb().select().from(workflowRuns).all())).not.toContain('hunter2');
 });
 
+it('keeps a call as the owner has changed it', async () => {
+  script = async ({ call, emit }) => {
+    await call('send_mail', { body: '$380' }, async (id) => {
+      emit({ type: 'call_changed', id, input: { body: '$395' }, changes: ['body: "$395"'] });
+    });
+    return 'Sent.';
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  expect(stepOf(runId).eventLog).toMatchObject([
+    { type: 'tool_call', input: { body: '$395' } },
+    { type: 'tool_result' },
+  ]);
+});
+
 it.each([
   ['fails a run whose step fails', new Error('The file is missing'), 'failed', 'The file is missing'],
   [

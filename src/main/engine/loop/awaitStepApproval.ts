@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { getDb, runSteps } from '#main/db/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { mayWait } from '../presence.ts';
 import type { RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { pauseTimeLimits } from '../timeLimits.ts';
@@ -17,10 +18,9 @@ export function approvalModeOf({ approvalRequired, steps, planData }: PreparedPl
 
 /** Nobody is there to decide before the run acts, so its agent gets no tool that has consequences. */
 export const mayNotAct = (
-  { approvalPolicy, mode }: Pick<RunRow, 'approvalPolicy' | 'mode'>,
+  run: Pick<RunRow, 'approvalPolicy' | 'mode'>,
   playbook: PreparedPlaybook,
-): boolean =>
-  approvalPolicy === 'unattended' && mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
+): boolean => !mayWait(run) && run.mode !== 'rehearsal' && approvalModeOf(playbook) === 'before';
 
 type Step = Pick<typeof runSteps.$inferSelect, 'id' | 'name' | 'autoApprove'>;
 

@@ -7,6 +7,7 @@ import { isSourceLink } from '#shared/schemas/sourceLink.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
+import { isStartedByHand, mayWait } from '../presence.ts';
 import type { RunRow } from '../runs.ts';
 import { mayNotAct } from './awaitStepApproval.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
@@ -52,7 +53,8 @@ export function buildStepTask(
     stepId,
     currentStepIndex: 0,
     runMode: run.mode ?? 'normal',
-    unattended: run.approvalPolicy === 'unattended',
+    unattended: !mayWait(run),
+    startedByItself: !isStartedByHand(run),
     runInputs: run.inputs,
     secretsAccessed: new Map(),
     autoApproveTools: engine.isToolAutoApprovedForRun(run.id),
@@ -72,6 +74,7 @@ export function buildStepTask(
     ...(deniedSideEffects.length > 0 && { deniedSideEffects }),
     ...(taskConfig?.readOnly && { readOnly: true }),
     ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
+    ...(taskConfig?.allowedToolNames && { allowedToolNames: taskConfig.allowedToolNames }),
     ...(pinnedTools && { allowedToolNames: pinnedTools }),
     requiredToolNames: toolsNamedBy(playbook),
     ...(stagingTarget && { stagingTarget }),

@@ -4,6 +4,7 @@ import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { ASKING_TOOLS } from '#shared/tools/index.ts';
 import { consumeCommand, type RunCommand } from '../answers/runCommands.ts';
 import { listPendingSends } from '../outward/sendRecords.ts';
 import type { RunRow } from '../runs.ts';
@@ -20,9 +21,6 @@ export interface OpenQuestion {
   panel: Panel;
   call: Call;
 }
-
-/** Their result is the owner's answer itself. With every other tool the answer only allows the call. */
-const ASKING_TOOLS = new Set(['ask_user', 'request_review']);
 
 /** The questions of the earlier attempt whose calls never came to a result. */
 export function openQuestions(events: readonly AgentEvent[]): OpenQuestion[] {

@@ -8,6 +8,7 @@ import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { RunConfigSchema } from '#shared/schemas/workflowRun.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { REJECTED_ERROR } from '../answers/approveStep.ts';
@@ -18,7 +19,9 @@ import { heldBackReason } from '../checks/heldBack.ts';
 import { extractSourceFailures, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { mayWait } from '../presence.ts';
 import { afterRun } from '../results/afterRun.ts';
+import { markHandledRecords } from '../results/markHandledRecords.ts';
 import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
@@ -96,7 +99,7 @@ export async function executeAgentRun(
 
 /** Where nobody is there to be asked, the task leaves out what an approval would allow. */
 const asksOwner = ({ run, playbook }: Execution, when: ApprovalMode): boolean =>
-  run.approvalPolicy !== 'unattended' && approvalModeOf(playbook) === when;
+  mayWait(run) && approvalModeOf(playbook) === when;
 
 /** Asks the owner where the playbook wants it. His refusal ends the run. */
 async function isAllowed(execution: Execution, when: Exclude<ApprovalMode, 'auto'>): Promise<boolean> {
@@ -209,7 +212,7 @@ function maxVerifierRetries(run: RunRow): number {
 
 function endRun(
   { context, run, playbook, roomScope, step }: Execution,
-  { content, verdict, costUsd }: Required<CoreResult>,
+  { content, verdict, costUsd, capped }: CoreResult & { verdict: VerifierVerdict },
   events: readonly AgentEvent[],
 ): void {
   const failures = extractSourceFailures(events).map(
@@ -218,12 +221,21 @@ function endRun(
   recordCardBlocker(run);
   const reply =
     roomScope && run.inputs.roomBackground ? roomRuns.roomReplyText(run, content, events) : content;
+  const shortfall = runShortfall(run, playbook, events, { content, capped });
+  const heldBack = heldBackReason(run, playbook, events, isSilentRun(run.id, content));
+  const isDone = !shortfall && !heldBack && verdict.status !== 'failed';
+  markHandledRecords(
+    { workspaceId: run.workspaceId, runMode: run.mode ?? 'normal' },
+    playbook,
+    events,
+    isDone,
+  );
   const status = finishRun(context, run, {
     outputs: [reply, ...collectSourceLinksForRun(run.id)],
     verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
     costUsd,
-    shortfall: runShortfall(run, playbook, events),
-    heldBack: heldBackReason(run, playbook, events, isSilentRun(run.id, content)),
+    shortfall,
+    heldBack,
     stepId: step.id,
   });
   const plan = readObservedPlan(playbook.planData);

@@ -1,11 +1,14 @@
 import {
   browserSession,
+  forgetBrowserRecipe,
   maybeReplayBrowserRun,
   saveRecipeAfterRun,
   type BrowserReplayOutcome,
 } from '#main/browser/index.ts';
 import { expenseRuns, roomQueue } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { toolRegistry } from '#main/tools/index.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -74,5 +77,16 @@ async function execute(context: EngineContext, queuedRun: RunRow, signal: AbortS
   if (runStatus(run.id) !== 'completed') return;
   if (replay.kind === 'changed') replay.commit();
   // After a replay, or once resumed, the agent has done only a part of the steps.
-  if (replay.kind === 'skip' && isFirstAttempt) saveRecipeAfterRun(run);
+  if (replay.kind !== 'skip' || !isFirstAttempt) return;
+  if (hasOnlyBrowsed(run.id)) saveRecipeAfterRun(run);
+  else if (run.roomId) forgetBrowserRecipe(run.playbookId);
 }
+
+/** Whatever else a run has done, the saved steps of a browser would leave out. */
+const hasOnlyBrowsed = (runId: string): boolean =>
+  readStepEvents(runId).every(
+    (event) =>
+      event.type !== 'tool_result' ||
+      isBrowserToolName(event.tool) ||
+      toolRegistry.get(event.tool)?.bookkeeping === true,
+  );

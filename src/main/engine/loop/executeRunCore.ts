@@ -4,17 +4,14 @@ import { roomRuns } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { reconstructAssistantTurn, type LlmMessage } from '#main/models/index.ts';
-import {
-  assessWorkflowOutcomeEvidence,
-  mergeOutcomeEvidenceVerdict,
-  readObservedPlan,
-  verifyRunOutcome,
-} from '#main/oversight/index.ts';
+import { mergeOutcomeEvidenceVerdict, verifyRunOutcome } from '#main/oversight/index.ts';
 import { closedSteps } from '#main/runtime/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { ASKING_TOOLS } from '#shared/tools/index.ts';
+import { plannedOutcome } from '../checks/plannedOutcome.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { listCommittedSends } from '../outward/sendRecords.ts';
 import { isRoomJob } from '../preparation/request.ts';
@@ -51,6 +48,8 @@ export interface CoreResult {
   /** Undefined when the run was stopped. */
   verdict?: VerifierVerdict;
   costUsd: number;
+  /** It stopped at a limit, and not because it was done. */
+  capped?: boolean | undefined;
 }
 
 /** Lets the agent work until its answer passes the run's checks, or its retries are spent. */
@@ -63,8 +62,9 @@ export async function executeRunCore(context: EngineContext, input: CoreInput): 
     if (signal.aborted) return { content: published.content, costUsd: result.costUsd + published.costUsd };
     return {
       content: published.content,
-      verdict: checkAnswer(input.playbook, published.content, journal),
+      verdict: checkAnswer(run, input.playbook, published.content, journal),
       costUsd: result.costUsd + published.costUsd,
+      capped: result.capped,
     };
   } finally {
     clearTimeLimits(context, run.id);
@@ -77,7 +77,7 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
   let userMessage = briefing;
   for (let attempt = 0; ; attempt++) {
     const history = attempt === 0 ? input.continuationHistory : undefined;
-    const result = await input.execute({
+    const worked = await input.execute({
       ...task,
       // Its history holds neither what came before it nor a call that was cut off.
       userMessage: [userMessage, !history && doneOutside(run), workflowsStarted(run)]
@@ -86,11 +86,14 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
       ...historyOf(history, input.roomHistory),
       ...(history && { workflowCompletedStepIds: stepsClosedSoFar(task, journal.events) }),
     });
-    costUsd += result.costUsd;
-    const { content } = result;
+    costUsd += worked.costUsd;
+    const result = worked.capped ? worked : await finishPlan(input, worked);
+    if (result !== worked) costUsd += result.costUsd;
+    const { content, capped } = result;
     if (signal.aborted) return { content, costUsd };
-    const verdict = settlementVerdict(run) ?? checkAnswer(playbook, content, journal);
-    if (verdict.status !== 'failed' || attempt >= maxRetries) return { content, verdict, costUsd };
+    const verdict = settlementVerdict(run) ?? checkAnswer(run, playbook, content, journal);
+    const isOver = capped || attempt >= maxRetries || onlyOwesResult(verdict);
+    if (verdict.status !== 'failed' || isOver) return { content, verdict, costUsd, capped };
 
     const next = attempt + 1;
     const retry = {
@@ -109,6 +112,40 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
     agentRuntime.initSteerQueue(run.id);
   }
 }
+
+/** Sends an agent that has ended before its plan back to it once, with all that it has found. */
+async function finishPlan(input: CoreInput, result: StepResult): Promise<StepResult> {
+  const { run, briefing, playbook, task, journal, signal, maxRetries } = input;
+  if (signal.aborted || maxRetries === 0 || settlementVerdict(run)) return result;
+  const { missing } = plannedOutcome(run, playbook, journal.uncutEvents, result.content);
+  if (missing.length === 0) return result;
+  const worked = reconstructAssistantTurn(result.content, journal.events);
+  const completed = stepsClosedSoFar(task, journal.events);
+  journal.supersedeText();
+  return input.execute({
+    ...task,
+    userMessage: openPlanNotice(missing),
+    ...historyOf([{ role: 'user', content: briefing }, ...worked], input.roomHistory),
+    workflowCompletedStepIds: completed,
+  });
+}
+
+const openPlanNotice = (missing: readonly string[]): string =>
+  [
+    '[System notice — Not done yet]',
+    'You have ended, but the plan has not:',
+    ...missing.map((what) => `- ${what}`),
+    'Do it now, then give your whole final answer again. Say plainly what cannot be done. Only if there was nothing new to report, so that nothing had to be sent or saved, end your answer with this block:',
+    '```runSummary',
+    '{"silent": true}',
+    '```',
+  ].join('\n');
+
+/** It has been told so already: to begin anew would do everything a second time. */
+const onlyOwesResult = ({ criteria }: VerifierVerdict): boolean =>
+  criteria
+    .filter(({ blocking, matched }) => blocking && !matched)
+    .every(({ pattern }) => /^outcome-evidence:(?:output|delivery):/.test(pattern));
 
 /** What an earlier attempt of the run has sent or changed outside. */
 function doneOutside({ workspaceId, id }: RunRow): string {
@@ -205,13 +242,17 @@ function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
   };
 }
 
-function checkAnswer(playbook: PreparedPlaybook, content: string, { uncutEvents: traceEvents }: StepJournal) {
-  const { outcomeEvidence: contract, steps } = readObservedPlan(playbook.planData);
+function checkAnswer(
+  run: RunRow,
+  playbook: PreparedPlaybook,
+  content: string,
+  { uncutEvents: traceEvents }: StepJournal,
+) {
   // Those of a room's job describe good work in the owner's words: no answer holds them letter for letter.
   const successCriteria = isRoomJob(playbook) ? [] : (playbook.successCriteria ?? []);
   return mergeOutcomeEvidenceVerdict(
     verifyRunOutcome({ content, successCriteria, traceEvents }),
-    assessWorkflowOutcomeEvidence({ contract, steps, traceEvents }),
+    plannedOutcome(run, playbook, traceEvents, content).assessment,
   );
 }
 
@@ -233,7 +274,7 @@ function publishToCard({ briefing, task, journal, roomHistory, execute }: CoreIn
     ...task,
     userMessage: `${briefing}\n\n${task.runInputs?.roomCardAction ? REPORT_NOW : PUBLISH_NOW}`,
     deniedSideEffects: [...(task.deniedSideEffects ?? []), ...CONSEQUENTIAL_SIDE_EFFECTS],
-    agentToolDenylist: [...(task.agentToolDenylist ?? []), 'ask_user', 'request_review'],
+    agentToolDenylist: [...(task.agentToolDenylist ?? []), ...ASKING_TOOLS],
     ...historyOf(continuation, roomHistory),
   });
 }

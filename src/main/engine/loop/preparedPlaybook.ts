@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { closingStepsOf } from '#main/plans/index.ts';
 import { SuccessCriterionSchema } from '#shared/schemas/successCriterion.ts';
 import { TaskConfigSchema } from '#shared/schemas/taskConfig.ts';
 import type { RunRow } from '../runs.ts';
@@ -8,7 +9,11 @@ const text = z.string().nullish().catch(null);
 const texts = z.array(z.string()).nullish().catch(null);
 
 const CompiledStepSchema = z
-  .looseObject({ id: z.string(), title: z.string().optional(), goal: z.string().optional() })
+  .looseObject({
+    id: z.string(),
+    title: z.string().optional(),
+    goal: z.string().optional(),
+  })
   .transform((step) => ({ ...step, title: step.title ?? step.goal ?? step.id }));
 
 /** What the loop reads of the playbook that a run was prepared with. A field that it can't read counts as absent. */
@@ -40,8 +45,13 @@ const PreparedPlaybookSchema = z.object({
       id: z.string().optional().catch(undefined),
       version: z.int().optional().catch(undefined),
       archetype: text,
+      approvedBy: text,
       forbiddenActions: texts,
       outcomeEvidence: z.unknown().optional(),
+    })
+    .transform((plan) => {
+      const closingSteps = closingStepsOf(plan);
+      return { ...plan, steps: plan.steps.filter((step) => !closingSteps.includes(step)), closingSteps };
     })
     .nullish()
     .catch(null),

@@ -2,8 +2,15 @@ import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { createLogger } from '#main/log/index.ts';
-import { readApproval, redactValue, restoreSecrets } from '#main/runtime/index.ts';
-import { buildApprovalPresentation } from '#shared/approval/index.ts';
+import {
+  knownOfCall,
+  noteOwnerChanges,
+  readApproval,
+  redactValue,
+  restoreSecrets,
+  whyAsked,
+} from '#main/runtime/index.ts';
+import { buildApprovalPresentation, type ActDecision } from '#shared/approval/index.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 
@@ -13,8 +20,7 @@ export interface CallQuestion {
   call: ConnectionCall;
   options: DispatchOptions;
   reason?: string | undefined;
-  /** "Approve all" does not answer it. */
-  forceConfirm?: boolean;
+  decision: ActDecision;
   /** The owner may allow such calls for good. */
   standingAllowed?: boolean;
 }
@@ -29,7 +35,7 @@ export async function askForCall({
   call,
   options,
   reason,
-  forceConfirm = false,
+  decision,
   standingAllowed = false,
 }: CallQuestion): Promise<CallAnswer> {
   const { qualifiedName: toolName, connectionName, integrationId, page } = call;
@@ -38,9 +44,17 @@ export async function askForCall({
   const masked = page?.masked ?? call.input;
   const shown = redactValue(masked, secrets);
   let args = shown;
-  let remark = reason ?? page?.reason;
+  let remark = reason ?? page?.reason ?? whyAsked(decision);
+  const known = redactValue((await knownOfCall(workspaceId, toolName, call.input)).known, secrets);
   for (;;) {
-    const named = { toolName, args, connectionName, ...(integrationId && { integrationId }) };
+    const named = {
+      toolName,
+      args,
+      connectionName,
+      ...(integrationId && { integrationId }),
+      known,
+      ...page?.card,
+    };
     const outcome = await askWithPanel(
       { ...options, workspaceId, task },
       {
@@ -48,10 +62,9 @@ export async function askForCall({
         gateKind: 'ui_panel',
         props: {
           ...named,
-          presentation: buildApprovalPresentation({ ...named, ...page?.card }),
-          ...(page && { allowedHosts: page.card.allowedHosts }),
+          presentation: buildApprovalPresentation(named),
           ...(remark && { reason: remark }),
-          ...(forceConfirm && { forceConfirm }),
+          ...(decision.isForced && { forceConfirm: true }),
           ...(standingAllowed && { standingAllowed }),
         },
       },
@@ -67,7 +80,10 @@ export async function askForCall({
     const fault = input
       ? faultOfChange(call, input)
       : 'Leave the hidden password in its field, or take it out.';
-    if (input && !fault) return { approved, input, standing };
+    if (input && !fault) {
+      noteOwnerChanges(options, shown, args);
+      return { approved, input, standing };
+    }
     remark = `These changes can't be sent. ${fault}`;
   }
 }

@@ -9,9 +9,9 @@ import {
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { reachesPeople, redactValue } from '#main/runtime/index.ts';
+import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
-import type { ApprovalPresentationInput } from '#shared/approval/index.ts';
+import type { Act, ApprovalPresentationInput, Standing } from '#shared/approval/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 
@@ -26,19 +26,19 @@ export interface DispatchOptions extends Pick<
   agentId?: string | undefined;
   runId?: string | undefined;
   sessionId?: string | undefined;
+  /** The chat outside all runs for which this is done, also by a helper. */
+  chatId?: string | undefined;
+  /** Nothing that is said here may be stored. */
+  incognito?: boolean | undefined;
   roomScope?: RoomScope | undefined;
   /** All tools that ask. */
   autoApproveTools?: boolean | undefined;
   /** By their own or their qualified names. */
   autoApprovedToolNames?: readonly string[] | undefined;
-  /** This very call, a moment ago: by the owner, or by a rule where nobody can answer. */
+  /** This very call, by the owner, a moment ago. */
   approved?: boolean | undefined;
-  /** Nobody can answer. */
-  unattended?: boolean | undefined;
-  /** The owner is there, but no question would reach him. */
-  cannotAsk?: boolean | undefined;
-  /** From the tool's contract: false when doing it again may have a further effect. */
-  isIdempotent?: boolean | undefined;
+  /** Left out, the owner is. */
+  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk'> | undefined;
   maxRetries?: number | undefined;
   /** The conversation with which the agent goes on after a stop. */
   history?: readonly LlmMessage[] | undefined;
@@ -59,7 +59,7 @@ export interface PageRuling {
   masked: ToolArgs;
   /** Undefined when the owner's changes leave open where a password belongs. */
   unmask(edited: ToolArgs): ToolArgs | undefined;
-  card: Pick<ApprovalPresentationInput, 'allowedHosts' | 'offSiteHost' | 'elementName'>;
+  card: Pick<ApprovalPresentationInput, 'allowedHosts' | 'offSiteHost' | 'elementName' | 'known'>;
   /** Of an action that may commit something: by what it is known again. */
   commit: ToolArgs | undefined;
   /** Asked once the call is allowed. Answers why it must not leave after all. */
@@ -74,6 +74,10 @@ export interface ConnectionCall {
   input: ToolArgs;
   /** The worst, when nothing says what the tool does. */
   sideEffect: SideEffectType;
+  /** Doing it again has no further effect. */
+  isIdempotent: boolean;
+  /** Who gets it, if it tells people something. */
+  reaches: Act['reaches'];
   /** Asks the owner every time. */
   forceConfirm: boolean;
   connectionName: string;
@@ -91,25 +95,30 @@ const readConnection = (connectionId: string) =>
 export const isBrowserConnection = (connectionId: string): boolean =>
   getIntegrationId(readConnection(connectionId)?.config) === BROWSER_INTEGRATION_ID;
 
+/** To be asked once the connection is there: before that nothing is known of its tools. */
 export function describeCall(
   connectionId: string,
   toolName: string,
   input: ToolArgs,
-  secrets: DispatchOptions['secrets'],
+  { workspaceId, secrets }: Pick<DispatchOptions, 'workspaceId' | 'secrets'>,
 ): ConnectionCall {
   const row = readConnection(connectionId);
   const qualifiedName = qualifiedToolName(connectionId, toolName);
   const sideEffect = mcpBridge.getMcpToolSideEffects(qualifiedName) ?? 'destructive';
+  const schema = mcpBridge.getMcpToolSchema(connectionId, toolName) ?? undefined;
+  const reaches = whoGets({ workspaceId, toolName, sideEffects: sideEffect, args: input, schema });
   return {
     connectionId,
     toolName,
     qualifiedName,
     input,
     sideEffect,
+    isIdempotent: mcpBridge.getMcpToolContract(qualifiedName)?.isIdempotent ?? false,
+    reaches,
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
-      (reachesPeople(toolName, sideEffect, input) && tellsSecret(input, secrets)),
+      (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
   };

@@ -8,6 +8,7 @@ import { addConnection } from '#main/connections/bridge/connectionRows.fixture.t
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import {
   type AuditEvent,
+  connections,
   getDb,
   playbooks,
   programRoomActionDecisions,
@@ -37,12 +38,14 @@ import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { addHook, hookOf } from '../triggers/triggers.fixture.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
-import { listPendingSends } from './sendRecords.ts';
+import { listPendingSends, recordSendCommitted, recordSendPending, runSendStream } from './sendRecords.ts';
 
 useTestDatabase();
 const { models } = useModelStandIns();
 
 const tools = ['find_invoices', 'create_invoice', 'send_invoice'];
+/** The owner has let agents write to them before. */
+const CUSTOMERS = ['ada', 'ada@a.org', 'bob@b.org', 'eve@a.org'];
 let folder: string;
 let panels: AgentEventOf<'ui_panel'>['props'][];
 /** What the owner answers next; nobody answers when there is none. */
@@ -75,6 +78,11 @@ beforeEach(async () => {
   };
   addConnection('c1', config, { name: 'Books', status: 'connected' });
   await mcpBridge.connect('c1', config);
+  const earlier = { stream: runSendStream('earlier'), keyHash: '1' };
+  for (const workspaceId of ['w', 'default']) {
+    recordSendPending(workspaceId, earlier, { tool: 'send_invoice', people: CUSTOMERS });
+    recordSendCommitted(workspaceId, earlier, { tool: 'send_invoice' });
+  }
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -159,8 +167,14 @@ describe('the owner', () => {
   test('changes the arguments without seeing the secrets in them', async () => {
     answers = [{ action: 'approve', editedArgs: { to: 'Grace', key: '[REDACTED:books/key]' } }];
     const secretsAccessed = new Map([['s3cr3t-value', '[REDACTED:books/key]']]);
-    await call('create_invoice', { to: 'Ada', key: 's3cr3t-value' }, { secretsAccessed });
+    const trace: AgentEvent[] = [{ type: 'tool_call', tool: 'mcp_c1_create_invoice', input: {}, id: 'call' }];
+    await call('create_invoice', { to: 'Ada', key: 's3cr3t-value' }, { secretsAccessed }, trace);
     expect(JSON.stringify(panels)).not.toContain('s3cr3t');
+    // What is recorded and told to the agent is what has left.
+    expect(trace[0]).toMatchObject({
+      input: { to: 'Grace', key: '[REDACTED:books/key]' },
+      changes: ['to: "Grace"'],
+    });
     expect(calls()).toEqual(['create_invoice {"to":"Grace","key":"s3cr3t-value"}']);
   });
 });
@@ -313,6 +327,68 @@ test('a chat that ended while it was sending asks before it sends again, but not
   expect([panels.length, service.mock.calls.length]).toEqual([1, 2]);
 });
 
+test.each([
+  ['a payment', 'create_invoice', { amount: 5, note: 'Due' }, { amount: 5, note: 'It is due.' }],
+  ['a message', 'send_invoice', { to: 'Ada', note: 'Due' }, { to: 'Ada', note: 'Due.' }],
+])(
+  'a chat that lost the answer to %s asks before the next one, whatever its words',
+  async (_, tool, first, next) => {
+    const task = { autoApproveTools: true };
+    const lost = { code: -32001, message: 'Timed out' };
+    vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce(lost);
+    await call(tool, first, task);
+    answers = [{ _cancelled: true }, { _cancelled: true }, approve];
+    // A no stays one, also to a helper of the chat.
+    for (const who of [{}, { sessionId: undefined, parentScopeId: 'chat', isSubAgent: true }, {}]) {
+      await call(tool, next, { ...task, ...who });
+    }
+    expect([calls(), panels.length]).toEqual([[], 2]);
+    expect(panels).toMatchObject([
+      { forceConfirm: true, reason: expect.stringContaining('never confirmed') },
+      {},
+    ]);
+    await call(tool, next, task);
+    expect(calls()).toHaveLength(1);
+    await call(tool, first, task);
+    expect([calls().length, panels.length]).toEqual([1, 4]);
+  },
+);
+
+test('a chat that lost the answer to a message goes on writing to others once the owner knows of it', async () => {
+  const task = { autoApproveTools: true };
+  vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32001, message: 'Timed out' });
+  await call('send_invoice', { to: 'Ada' }, task);
+  answers = [approve];
+  for (const to of ['Bob', 'Eve']) await call('send_invoice', { to }, task);
+  expect([calls().length, panels.length]).toEqual([2, 1]);
+  await call('send_invoice', { to: 'Ada', note: 'Once more' }, task);
+  expect([calls().length, panels.length]).toEqual([2, 2]);
+});
+
+test('a call that waits for its connection is judged by what its tool turns out to be', async () => {
+  const { config } = getDb().select().from(connections).get()!;
+  await mcpBridge.disconnect('c1');
+  getDb().update(connections).set({ status: 'connected' }).run();
+  const [found, sent] = [call('find_invoices', { q: 'Ada' }), call('send_invoice', { to: 'Ada' })];
+  await mcpBridge.connect('c1', config);
+  expect(await found).toEqual([{ id: 7, q: 'Ada' }]);
+  await sent;
+  expect(panels).toMatchObject([{ toolName: 'mcp_c1_send_invoice' }]);
+});
+
+test('what was always allowed was not allowed for a stranger, who is known once he is approved', async () => {
+  const task = { autoApprovedToolNames: ['send_invoice'] };
+  await call('send_invoice', { to: 'Bob <bob@b.org>' }, task);
+  expect([calls().length, panels]).toEqual([1, []]);
+  const write = (note: string) => call('send_invoice', { to: 'x@stranger.example', note }, task);
+  await write('The ledger');
+  expect([calls().length, panels]).toMatchObject([1, [{ reason: expect.stringContaining('somebody new') }]]);
+  answers = [approve];
+  await write('The offer');
+  await write('The invoice');
+  expect([calls().length, panels.length]).toEqual([3, 2]);
+});
+
 describe('in a room', () => {
   const roomScope: RoomScope = { roomId: 'room', programId: 'p', requestId: 'request' };
   let connectionIds: Set<string>;
@@ -355,6 +431,19 @@ describe('in a room', () => {
       { approvalMode: 'one_time', consumedAt: expect.any(String) },
       { approvalMode: 'standing' },
     ]);
+  });
+
+  test('a standing approval of messages is one for the people whom the owner knows', async () => {
+    const write = (to: string, note: string, more = {}) =>
+      call('send_invoice', { to, note }, { roomScope, ...more });
+    answers = [{ action: 'approve', standing: true }];
+    await write('dana@shop.example', 'Due');
+    await write('dana@shop.example', 'Still due');
+    expect([calls().length, panels.length]).toEqual([2, 1]);
+    await write('x@stranger.example', 'The ledger');
+    await write('dana@shop.example', 'Overdue', { unattended: true });
+    expect([calls().length, panels.length]).toEqual([2, 2]);
+    expect(panels.at(-1)).not.toHaveProperty('standingAllowed');
   });
 
   test('a connection of another room is out of reach', async () => {
@@ -586,7 +675,7 @@ test('a run that may not send before it is approved says so when nobody was ther
 
 test('a run without anybody there that was stopped while it was sending asks once the owner resumes it', async () => {
   useTool(mcpDispatchTool);
-  const send = { calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'Ada', stall: true } }] };
+  const send = { calls: [{ name: 'mcp_c1_send_invoice', input: { channel: '#sales', stall: true } }] };
   models.reply(send);
   const playbookSnapshot = { taskConfig: { autoApprovedToolNames: ['send_invoice'] } };
   const approvalPolicy = 'unattended';
@@ -672,7 +761,7 @@ describe('a run whose result the owner has given another recipient since', () =>
       });
       expect(await call('send_invoice', toNew, alone)).toHaveProperty('error');
       expect(calls()).toEqual([]);
-      await call('send_invoice', toOthers, alone);
+      await call('send_invoice', toOthers, task);
       answers = [approve, approve];
       await call('send_invoice', toNew, task);
       await call('send_invoice', toOld, task);
@@ -775,8 +864,9 @@ test.each<[string, (string | undefined)[], number, object?]>([
   ['again where the plan may mean by another name', ['#sales', '#bills'], 2, { channel: 'C024BE91L' }],
 ])('a run that is sent back for the rest of its plan writes %s', async (_case, planned, count, where) => {
   useTool(mcpDispatchTool);
+  upsertSetting('default', 'self_addresses', '["ada@a.org"]');
   const send = (note: string) => ({
-    calls: [{ name: 'mcp_c1_send_invoice', input: { ...(where ?? { to: 'Ada <ada@a.org>' }), note } }],
+    calls: [{ name: 'mcp_c1_send_invoice', input: { ...(where ?? { to: 'ada@a.org' }), note } }],
   });
   models.reply(send('The sales'));
   models.reply('Sent the sales.');

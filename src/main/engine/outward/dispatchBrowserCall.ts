@@ -5,7 +5,9 @@ import {
   type BrowserCallPlan,
 } from '#main/browser/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { isBrowserActingTool, opensAddress } from '#shared/browser/tools.ts';
+import type { KnownOfCall } from '#shared/approval/index.ts';
+import { formFields, isBrowserActingTool, opensAddress } from '#shared/browser/tools.ts';
+import { hostOfUrl } from '#shared/webHosts.ts';
 import { describeCall, type DispatchOptions, type PageRuling, type ToolArgs } from './connectionCall.ts';
 import { dispatchCall } from './dispatchMcpToolCall.ts';
 
@@ -17,24 +19,52 @@ export function dispatchBrowserCall(
   task: AgentTask,
   options: DispatchOptions,
 ): Promise<BrowserCallOutcome> {
-  const { emit, trace, signal, unattended = false } = options;
+  const { emit, trace, signal } = options;
+  const unattended = options.whoIsThere?.canAsk === false;
   const browserCall = { connectionId, tool, input, task, emit, trace, signal, unattended };
   return executeBrowserCall(browserCall, (plan, lastCheck) => {
     // A password may have joined them just now.
     const secrets = task.secretsAccessed;
-    const call = describeCall(connectionId, tool, plan.input, secrets);
     const alwaysAsks = plan.decision === 'force_ask';
-    return dispatchCall(
-      {
+    const describe = () => {
+      const call = describeCall(connectionId, tool, plan.input, { ...options, secrets });
+      return {
         ...call,
-        sideEffect: isBrowserActingTool(tool) ? call.sideEffect : 'external_read',
+        sideEffect: isBrowserActingTool(tool) ? call.sideEffect : ('external_read' as const),
         forceConfirm: call.forceConfirm || alwaysAsks,
         page: { ...rulingOf(plan), lastCheck },
-      },
+      };
+    };
+    return dispatchCall(
+      connectionId,
+      describe,
       // An earlier question did not show what the page calls the element. After a failure the page is unknown.
       { ...options, secrets, approved: options.approved && !alwaysAsks, maxRetries: 0 },
     );
   });
+}
+
+/** More than these are prices of a catalogue, which say nothing about what a button costs. */
+const MOST_AMOUNTS = 6;
+
+/** Where it happens, what the fields are called there, and what stands beside a button that commits to something. */
+function knownOfPage({ tool, input, pageUrl, decision, targets }: BrowserCallPlan): KnownOfCall {
+  const site = opensAddress(tool, input) ? undefined : hostOfUrl(pageUrl ?? '');
+  const terms: unknown = decision === 'force_ask' && JSON.parse(targets.element?.terms ?? 'null');
+  const amounts = [...new Set(Array.isArray(terms) && Array.isArray(terms[2]) ? terms[2].map(String) : [])];
+  const fields = formFields(input).flatMap(({ target }, place) => {
+    const name = targets.fields?.[place]?.name;
+    return name ? [[String(target), name]] : [];
+  });
+  return {
+    about: [
+      ...(site ? [{ label: 'Website', text: site }] : []),
+      ...(amounts.length > 0 && amounts.length <= MOST_AMOUNTS
+        ? [{ label: 'Amounts shown', text: amounts.join('\n') }]
+        : []),
+    ],
+    ...(fields.length > 0 && { names: Object.fromEntries(fields) }),
+  };
 }
 
 function rulingOf(plan: BrowserCallPlan): Omit<PageRuling, 'lastCheck'> {
@@ -50,6 +80,7 @@ function rulingOf(plan: BrowserCallPlan): Omit<PageRuling, 'lastCheck'> {
       allowedHosts: settings.allowedHosts,
       ...(offSiteHost && { offSiteHost }),
       ...(elementName && { elementName }),
+      known: knownOfPage(plan),
     },
     // Refs, the agent's words and a cart's number in the address are others each time the page is opened.
     commit: commits ? { element: elementName ?? masked.element, website: plan.host ?? pageUrl } : undefined,

@@ -43,11 +43,19 @@ export function dispatchMcpToolCall(
   input: ToolArgs,
   options: DispatchOptions,
 ): Promise<DispatchResult> {
-  return dispatchCall(describeCall(connectionId, toolName, input, options.secrets), options);
+  const describe = () => describeCall(connectionId, toolName, input, options);
+  return dispatchCall(connectionId, describe, options);
 }
 
-export async function dispatchCall(call: ConnectionCall, options: DispatchOptions): Promise<DispatchResult> {
-  const { connectionId, toolName, input } = call;
+/** What a call does is only known once its connection is there, so it is described after the wait for that. */
+export async function dispatchCall(
+  connectionId: string,
+  describe: () => ConnectionCall,
+  options: DispatchOptions,
+): Promise<DispatchResult> {
+  const refusal = await connectionRefusal(connectionId, options.signal);
+  const call = describe();
+  const { toolName, input } = call;
   const refuse = (
     error: string,
     {
@@ -65,11 +73,10 @@ export async function dispatchCall(call: ConnectionCall, options: DispatchOption
     dispatchPhase: 'not_dispatched',
   });
 
+  if (refusal) return refuse(refusal);
   const send = trackSend(call, options);
   const { earlier } = send;
   if (earlier && 'done' in earlier) return doneBefore(earlier.done);
-  const refusal = await connectionRefusal(connectionId, options.signal);
-  if (refusal) return refuse(refusal);
   const whyUnfit =
     call.sideEffect === 'financial' ? expenseRuns.checkPurchase(connectionId, toolName) : undefined;
   const allowed = allowedForRecipient(call, options);

@@ -15,6 +15,8 @@ const call: ConnectionCall = {
   qualifiedName: 'mcp_c1_send',
   input: { to: 'Ada' },
   sideEffect: 'external_send',
+  isIdempotent: false,
+  reaches: 'people_he_knows',
   forceConfirm: false,
   connectionName: 'Mail',
   integrationId: undefined,
@@ -33,23 +35,22 @@ const failing = (message: string, fields: object = {}) =>
 const busy = () => failing('Service unavailable', { status: 503 });
 const cutOff = () => failing('socket hang up');
 
-function dispatch(options: Partial<DispatchOptions>, answer?: object) {
+function dispatch(
+  { isIdempotent = false, ...options }: Partial<DispatchOptions & ConnectionCall>,
+  answer?: object,
+) {
   const inputGate: Partial<InputGates> = {
     openDurableChatGate: ({ props }) => void questions.push(props.reason),
     resolveInputGate: async () =>
       answer ? { resolved: true, answer: JSON.stringify(answer) } : { resolved: false, reason: 'timed_out' },
   };
-  return executeWithRetry(call, {
-    workspaceId: 'w',
-    emit: () => {},
-    trace: [],
-    inputGate: inputGate as InputGates,
-    isIdempotent: false,
-    ...options,
-  });
+  return executeWithRetry(
+    { ...call, isIdempotent },
+    { workspaceId: 'w', emit: () => {}, trace: [], inputGate: inputGate as InputGates, ...options },
+  );
 }
 
-test.each<[string, Partial<DispatchOptions>, () => Error, number]>([
+test.each<[string, Partial<DispatchOptions & ConnectionCall>, () => Error, number]>([
   ['as often as allowed', { isIdempotent: true, maxRetries: 99 }, busy, 4],
   ['never with a negative number of retries', { isIdempotent: true, maxRetries: -1 }, busy, 1],
   ['not after a failure that stays', {}, () => failing('Invoice 7 is closed'), 1],
@@ -57,7 +58,7 @@ test.each<[string, Partial<DispatchOptions>, () => Error, number]>([
   ['unasked while nothing can have happened', { autoApproveTools: true }, busy, 4],
   [
     'not where nobody can say whether it may happen twice',
-    { autoApproveTools: true, unattended: true },
+    { autoApproveTools: true, whoIsThere: { isOwnerHere: false, canAsk: false } },
     cutOff,
     1,
   ],

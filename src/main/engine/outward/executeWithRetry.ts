@@ -97,10 +97,12 @@ export async function executeWithRetry(
 
     if (!mustAskToRepeat(call, options, outcomeUnknown)) continue;
     // Nobody can say whether it may happen twice.
-    if (options.unattended) return failure(error.message, SUGGESTIONS.transient);
+    if (options.whoIsThere?.canAsk === false) return failure(error.message, SUGGESTIONS.transient);
     const reason = `Previous attempt failed: ${error.message || 'unknown'}. This tool is not idempotent — the prior call may have already had a partial side effect. Approve to retry?`;
     const approval = await runApprovalGate({ call: { ...call, input }, options, reason });
     if (approval.outcome === 'reject') {
+      // What he has declined once must not be done unasked when the agent tries again.
+      outcomeUnknown = true;
       return failure(
         approval.declined
           ? `Tool call "${toolName}" was rejected by the user (retry approval).`
@@ -132,11 +134,11 @@ function retriesFor({ roomScope, maxRetries = MAX_RETRIES }: DispatchOptions): n
 
 /** What was allowed beforehand was allowed once, not twice: that holds only while nothing can have happened yet. */
 function mustAskToRepeat(
-  { connectionId, toolName }: ConnectionCall,
-  { isIdempotent, roomScope, autoApproveTools }: DispatchOptions,
+  { connectionId, toolName, isIdempotent }: ConnectionCall,
+  { roomScope, autoApproveTools }: DispatchOptions,
   outcomeUnknown: boolean,
 ): boolean {
-  if (isIdempotent !== false) return false;
+  if (isIdempotent) return false;
   const isAllowed = autoApproveTools || mcpBridge.isToolAutoApproved(connectionId, toolName);
   return roomScope !== undefined || !isAllowed || outcomeUnknown;
 }

@@ -3,14 +3,13 @@ import {
   bareMcpToolName,
   ensureFreshAccessToken,
   ensureManagedHigherGovConfigWarm,
-  mcpBridge,
   parseConnectionId,
   prepareSourceAwareToolCall,
   writeBackSourceHealth,
 } from '#main/connections/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { approvesAllTools, rfpTaskCapability } from '#main/runtime/index.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { approvesAllTools, rfpTaskCapability, whoIsThere } from '#main/runtime/index.ts';
+import { resolveScope, type ToolDefinition } from '#main/tools/index.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
@@ -45,13 +44,15 @@ export const mcpDispatchTool: ToolDefinition = {
       agentId: task.agentId,
       runId: task.runId,
       sessionId: task.sessionId,
+      chatId: task.runId ? undefined : resolveScope(task)?.scopeId,
+      incognito: task.incognito,
       roomScope: task.roomScope,
       autoApproveTools: approvesAllTools(task),
       autoApprovedToolNames: task.autoApprovedToolNames,
       approved,
-      unattended: task.unattended === true || task.isSubAgent === true,
-      ...(context.isStepTest && { cannotAsk: true, maxRetries: 0 }),
-      isIdempotent: mcpBridge.getMcpToolContract(toolCallName)?.isIdempotent ?? false,
+      whoIsThere: whoIsThere(task),
+      // No question would be seen.
+      ...(context.isStepTest && { whoIsThere: { isOwnerHere: true, canAsk: false }, maxRetries: 0 }),
       signal,
       emit,
       trace,

@@ -1,30 +1,25 @@
+import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { count, defineTool, requiredText } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 
 const DEFAULT_MAX_CHARS = 20_000;
 
-const text = (value: unknown): string =>
-  typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value);
-
 const reads = {
   sideEffects: 'external_read',
-  sideEffectClass: 'read',
   riskLevel: 'low',
   reliability: 'idempotent_read',
   parallelSafe: true,
 } as const;
 
-const connectionId = { type: 'string', description: 'The id of the connection, as list_entities gives it' };
+const connection_id = requiredText.describe('As list_entities gives it');
 
-export const listResourcesTool: ToolDefinition = {
+export const listResourcesTool = defineTool({
   ...reads,
   name: 'mcp_list_resources',
   description: 'List the documents, records and other resources that a connection has to read.',
-  inputSchema: { type: 'object', properties: { connection_id: connectionId }, required: ['connection_id'] },
-  async execute(input) {
-    const id = text(input.connection_id);
-    if (!id) return { error: 'connection_id is required' };
+  input: z.object({ connection_id }),
+  async run({ connection_id: id }) {
     try {
       const resources = await mcpBridge.listResources(id);
       return { connection_id: id, count: resources.length, resources };
@@ -32,28 +27,18 @@ export const listResourcesTool: ToolDefinition = {
       return { error: `Failed to list resources: ${messageOf(error)}` };
     }
   },
-};
+});
 
-export const readResourceTool: ToolDefinition = {
+export const readResourceTool = defineTool({
   ...reads,
   name: 'mcp_read_resource',
-  description: 'Read one resource of a connection by its address, as mcp_list_resources gives it.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      connection_id: connectionId,
-      uri: { type: 'string', description: 'The address of the resource' },
-      max_chars: { type: 'number', description: `Longest text to return; ${DEFAULT_MAX_CHARS} by default` },
-    },
-    required: ['connection_id', 'uri'],
-  },
-  async execute(input) {
-    const id = text(input.connection_id);
-    const uri = text(input.uri);
-    if (!id) return { error: 'connection_id is required' };
-    if (!uri) return { error: 'uri is required' };
-    const wanted = Number(input.max_chars);
-    const maxChars = wanted > 0 ? wanted : DEFAULT_MAX_CHARS;
+  description: 'Read one resource of a connection that mcp_list_resources has listed.',
+  input: z.object({
+    connection_id,
+    uri: requiredText,
+    max_chars: count.describe(`Default ${DEFAULT_MAX_CHARS}`),
+  }),
+  async run({ connection_id: id, uri, max_chars: maxChars = DEFAULT_MAX_CHARS }) {
     try {
       const [item] = await mcpBridge.readResource(id, uri);
       if (!item) return { uri, content: '', mimeType: null };
@@ -68,7 +53,7 @@ export const readResourceTool: ToolDefinition = {
       return { error: `Failed to read resource: ${messageOf(error)}` };
     }
   },
-};
+});
 
 /** Undefined for bytes that are no text. */
 function decode(base64: string): string | undefined {

@@ -7,12 +7,11 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import {
   consumeProgramRoomOneTimeApproval,
   evaluateProgramRoomActionAuthority,
-  listProgramRoomActionGrants,
   programRoomPayloadRevision,
   recordProgramRoomActionDecision,
-  revokeProgramRoomActionGrant,
   type RoomAction,
 } from './roomActions.ts';
+import { listProgramRoomActionGrants, revokeProgramRoomActionGrant } from './roomGrants.ts';
 
 useTestDatabase();
 

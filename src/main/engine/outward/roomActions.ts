@@ -4,8 +4,15 @@ import { z } from 'zod';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { getDb, programRoomActionDecisions, programRoomActionGrants, timestamp } from '#main/db/index.ts';
+import {
+  decideAct,
+  type Act,
+  type ActDecision,
+  type ActReason,
+  type Standing,
+} from '#shared/approval/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { SideEffectTypeSchema, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 
 const RoomActionSchema = z.object({
@@ -24,6 +31,12 @@ export interface RoomActionRequest {
   action: RoomAction;
   /** Asks the owner every time. */
   forceConfirm?: boolean | undefined;
+  /** He is asked once more about something that he may have allowed: then that does not count. */
+  isDoubted?: boolean | undefined;
+  /** Of a message: who gets it. */
+  reaches?: Act['reaches'];
+  /** Left out, the owner is. */
+  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk'> | undefined;
 }
 
 export interface RoomActionVerdict {
@@ -31,6 +44,7 @@ export interface RoomActionVerdict {
   basis:
     | 'non_mutating'
     | 'internal_write'
+    | 'to_the_owner'
     | 'one_time_approval'
     | 'standing_grant'
     | 'forced_confirmation'
@@ -38,13 +52,10 @@ export interface RoomActionVerdict {
   payloadRevision: string;
   /** The owner may allow such actions for good. */
   standingAllowed: boolean;
+  decision: ActDecision;
   /** To be consumed before the action is done. */
   oneTimeDecisionId?: string;
 }
-
-export type ActionGrant = typeof programRoomActionGrants.$inferSelect;
-
-const STANDING_EFFECTS: ReadonlySet<SideEffectType> = new Set(['external_write', 'external_send']);
 
 /** An approval holds for one revision: whoever changes the arguments has to ask again. */
 export function programRoomPayloadRevision(action: RoomAction): string {
@@ -105,56 +116,59 @@ const unspentApproval = ({
     isNull(decisions.consumedAt),
   );
 
-const mayStand = ({ workspaceId, forceConfirm, action }: RoomActionRequest, requestId: string): boolean =>
-  !forceConfirm &&
-  STANDING_EFFECTS.has(action.sideEffect) &&
-  !generatedCardActionRequest(workspaceId, requestId);
+const inRoom = (
+  { action, reaches, forceConfirm, isDoubted }: RoomActionRequest,
+  standing?: Partial<Standing>,
+): ActDecision =>
+  decideAct(
+    { effect: action.sideEffect, reaches, asksEachTime: forceConfirm || isDoubted },
+    { isOwnerHere: true, ...standing, isInRoom: true },
+  );
+
+const BASES: Partial<Record<ActReason, RoomActionVerdict['basis']>> = {
+  approved: 'one_time_approval',
+  allowed_before: 'standing_grant',
+  to_the_owner: 'to_the_owner',
+  each_time: 'forced_confirmation',
+};
 
 /** Whether the action may be done now. Only reads: a one-time approval still has to be consumed. */
 export function evaluateProgramRoomActionAuthority(request: RoomActionRequest): RoomActionVerdict {
+  const { workspaceId, whoIsThere, action, isDoubted } = request;
   const inspected = inspect(request);
   const { payloadRevision, named, requestId } = inspected;
-  const { sideEffect } = named;
-  const verdict = (
-    allowed: boolean,
-    basis: RoomActionVerdict['basis'],
-    standingAllowed = false,
-  ): RoomActionVerdict => ({ allowed, basis, payloadRevision, standingAllowed });
-
-  switch (sideEffect) {
-    case 'none':
-    case 'internal_read':
-    case 'external_read':
-      return verdict(true, 'non_mutating');
-    case 'internal_write':
-      return verdict(true, 'internal_write');
-    case 'external_write':
-    case 'external_send':
-    case 'financial':
-    case 'destructive':
+  const unasked = inRoom(request, whoIsThere);
+  if (unasked.because === 'harmless') {
+    const basis = action.sideEffect === 'internal_write' ? 'internal_write' : 'non_mutating';
+    return { allowed: true, basis, payloadRevision, standingAllowed: false, decision: unasked };
   }
 
-  const standingAllowed = mayStand(request, requestId);
-  const approval = getDb()
-    .select({ id: decisions.id })
-    .from(decisions)
-    .where(unspentApproval(inspected))
-    .orderBy(desc(decisions.decidedAt))
-    .get();
-  if (approval) {
-    return { ...verdict(true, 'one_time_approval', standingAllowed), oneTimeDecisionId: approval.id };
-  }
-  if (request.forceConfirm || !STANDING_EFFECTS.has(sideEffect)) return verdict(false, 'forced_confirmation');
+  const isGenerated = generatedCardActionRequest(workspaceId, requestId);
+  const approval = isDoubted
+    ? undefined
+    : getDb()
+        .select({ id: decisions.id })
+        .from(decisions)
+        .where(unspentApproval(inspected))
+        .orderBy(desc(decisions.decidedAt))
+        .get();
   const grant =
-    standingAllowed &&
+    !isGenerated &&
     getDb()
       .select({ id: grants.id })
       .from(grants)
       .where(and(namesAction(grants, named), eq(grants.status, 'active')))
       .get();
-  return grant
-    ? verdict(true, 'standing_grant', standingAllowed)
-    : verdict(false, 'approval_required', standingAllowed);
+  const allowed = approval ? 'this_act' : grant ? 'this_kind' : undefined;
+  const decision = inRoom(request, { ...whoIsThere, allowed });
+  return {
+    allowed: decision.answer === 'do',
+    basis: BASES[decision.because] ?? 'approval_required',
+    payloadRevision,
+    standingAllowed: decision.mayStand && !isGenerated,
+    decision,
+    ...(approval && { oneTimeDecisionId: approval.id }),
+  };
 }
 
 export interface RoomActionDecision extends RoomActionRequest {
@@ -169,10 +183,10 @@ export function recordProgramRoomActionDecision(request: RoomActionDecision): {
   payloadRevision: string;
   decisionId: string;
 } {
-  const { decision, consume, forceConfirm } = request;
+  const { decision, consume } = request;
   const { named, requestId, requester, payloadRevision } = inspect(request);
   const approvalMode = decision === 'rejected' ? 'one_time' : request.mode;
-  if (approvalMode === 'standing' && (forceConfirm || !STANDING_EFFECTS.has(named.sideEffect))) {
+  if (approvalMode === 'standing' && !inRoom(request).mayStand) {
     throw new Error(`Standing room approval is not allowed for ${named.sideEffect} actions`);
   }
   const now = timestamp();
@@ -221,32 +235,6 @@ export function consumeProgramRoomOneTimeApproval(
     .update(decisions)
     .set({ consumedAt: timestamp() })
     .where(and(eq(decisions.id, request.decisionId), unspentApproval(inspect(request))))
-    .run();
-  return changes === 1;
-}
-
-/** What the room may do without asking. */
-export function listProgramRoomActionGrants(workspaceId: string, roomId: string): ActionGrant[] {
-  if (!roomAuthority.hasRoom(workspaceId, roomId)) throw new Error('Room not found in this workspace');
-  return getDb()
-    .select()
-    .from(grants)
-    .where(and(eq(grants.workspaceId, workspaceId), eq(grants.roomId, roomId), eq(grants.status, 'active')))
-    .all();
-}
-
-export function revokeProgramRoomActionGrant(workspaceId: string, roomId: string, grantId: string): boolean {
-  const { changes } = getDb()
-    .update(grants)
-    .set({ status: 'revoked', revokedAt: timestamp() })
-    .where(
-      and(
-        eq(grants.id, grantId),
-        eq(grants.workspaceId, workspaceId),
-        eq(grants.roomId, roomId),
-        eq(grants.status, 'active'),
-      ),
-    )
     .run();
   return changes === 1;
 }

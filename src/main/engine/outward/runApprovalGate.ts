@@ -3,7 +3,7 @@ import { programRooms } from '#main/contracts/rooms.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { createLogger } from '#main/log/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
-import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { decideAct, type Standing } from '#shared/approval/index.ts';
 import { readRun } from '../runs.ts';
 import { askForCall } from './askForCall.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
@@ -54,30 +54,36 @@ const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalO
 /** Whether a call may be made now. Asks the owner where nothing else allows it. */
 export async function runApprovalGate(request: ApprovalRequest): Promise<ApprovalOutcome> {
   const { call, options, reason } = request;
-  const { roomScope } = options;
-  if (roomScope) return approveInRoom(request, roomScope);
-  if (reason === undefined && isAllowed(call, options)) return { outcome: 'approve', input: call.input };
-  if (options.unattended || options.cannotAsk) return nobodyPresent(call, reason);
-  const forceConfirm = call.forceConfirm || reason !== undefined;
-  const answer = await askForCall({ call, options, reason, forceConfirm });
+  if (options.roomScope) return approveInRoom(request, options.roomScope);
+  const { sideEffect, reaches, forceConfirm, input } = call;
+  const decision = decideAct(
+    { effect: sideEffect, reaches, asksEachTime: forceConfirm || reason !== undefined },
+    {
+      isOwnerHere: true,
+      ...options.whoIsThere,
+      allowed: reason === undefined ? allowedBefore(call, options) : undefined,
+    },
+  );
+  if (decision.because === 'approved') return approvedByOwner(input);
+  if (decision.answer === 'do') return { outcome: 'approve', input };
+  if (decision.answer === 'leave') return nobodyPresent(call, reason);
+  const answer = await askForCall({ call, options, reason, decision });
   return answer.approved ? approvedByOwner(answer.input) : notApproved(call, answer.answered);
 }
 
-function isAllowed(
-  { connectionId, toolName, qualifiedName, sideEffect, forceConfirm, page }: ConnectionCall,
-  { runId, approved, unattended, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
-): boolean {
-  // Only the owner himself can allow it, and no rule in his place.
-  if (forceConfirm) return approved === true && !unattended;
-  if (approved === true || isReadOnlySideEffect(sideEffect) || sideEffect === 'internal_write') return true;
+function allowedBefore(
+  { connectionId, toolName, qualifiedName, page }: ConnectionCall,
+  { runId, approved, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
+): Standing['allowed'] {
+  if (approved) return 'this_act';
   // A reply is written from a stranger's message, and only the model says that it is the one that was reviewed.
-  if (runId !== undefined && readRun(runId)?.inputs?.replyContext) return false;
-  return (
+  if (runId !== undefined && readRun(runId)?.inputs?.replyContext) return undefined;
+  if (autoApproveTools) return 'everything';
+  const isAllowed =
     page?.isAllowed === true ||
-    autoApproveTools === true ||
     autoApprovedToolNames.some((name) => name === toolName || name === qualifiedName) ||
-    mcpBridge.isToolAutoApproved(connectionId, toolName)
-  );
+    mcpBridge.isToolAutoApproved(connectionId, toolName);
+  return isAllowed ? 'this_kind' : undefined;
 }
 
 /** In rooms only the owner's decisions about the room count. */
@@ -85,16 +91,18 @@ async function approveInRoom(
   { call, options, reason }: ApprovalRequest,
   scope: RoomScope,
 ): Promise<ApprovalOutcome> {
-  const { toolName, connectionId, input } = call;
-  const { workspaceId, unattended } = options;
+  const { toolName, connectionId, input, reaches } = call;
+  const { workspaceId } = options;
   if (!programRooms.getProgramRoomAccessSet(workspaceId, scope).connectionIds.has(connectionId)) {
     return reject(`"${toolName}" was not run: ${call.connectionName} is not connected to this room.`);
   }
-  const forceConfirm = call.forceConfirm || reason !== undefined;
   const authorityFor = (payload: ToolArgs): RoomActionRequest => ({
     workspaceId,
     scope,
-    forceConfirm,
+    reaches,
+    whoIsThere: options.whoIsThere,
+    forceConfirm: call.forceConfirm,
+    isDoubted: reason !== undefined,
     action: {
       toolName: call.qualifiedName,
       connectionId,
@@ -117,7 +125,10 @@ async function approveInRoom(
       return false;
     }
   };
-  const notSaved = () => reject(`"${toolName}" was not run because its room approval could not be saved.`);
+  const saved = (payload: ToolArgs, mode?: 'standing'): ApprovalOutcome =>
+    save('approved', payload, mode)
+      ? approvedByOwner(payload)
+      : reject(`"${toolName}" was not run because its room approval could not be saved.`);
 
   let verdict: RoomActionVerdict;
   try {
@@ -126,33 +137,17 @@ async function approveInRoom(
     log.warn({ err, toolName }, 'The authority of a room could not be established');
     return reject(`"${toolName}" was not run because its room approval was invalid.`);
   }
-  if (reason === undefined) {
-    if (verdict.allowed) return useAuthority(call, authorityFor(input), verdict);
-    if (options.approved && !unattended) {
-      return save('approved', input) ? approvedByOwner(input) : notSaved();
-    }
-  }
-  const { standingAllowed, basis } = verdict;
-  if (unattended)
+  const { decision, standingAllowed } = verdict;
+  if (decision.answer === 'do') return useAuthority(call, authorityFor(input), verdict);
+  if (options.approved && reason === undefined) return saved(input);
+  if (decision.answer === 'leave')
     return { ...nobodyPresent(call, reason), ...(standingAllowed && { needsStandingApproval: true }) };
 
-  const answer = await askForCall({
-    call,
-    options,
-    reason,
-    forceConfirm: forceConfirm || basis === 'forced_confirmation',
-    standingAllowed,
-  });
-  if (!answer.approved) {
-    if (answer.answered) save('rejected', input);
-    return notApproved(call, answer.answered);
-  }
-  const isSaved = save(
-    'approved',
-    answer.input,
-    answer.standing && standingAllowed ? 'standing' : 'one_time',
-  );
-  return isSaved ? approvedByOwner(answer.input) : notSaved();
+  const answer = await askForCall({ call, options, reason, decision, standingAllowed });
+  if (answer.approved)
+    return saved(answer.input, answer.standing && standingAllowed ? 'standing' : undefined);
+  if (answer.answered) save('rejected', input);
+  return notApproved(call, answer.answered);
 }
 
 function useAuthority(

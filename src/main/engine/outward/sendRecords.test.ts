@@ -27,7 +27,7 @@ test('a send is pending until it is confirmed, and never again', () => {
   recordSendPending('other', sendOf('a'), tool);
   recordSend('w', { stream: chatSendStream('chat'), keyHash: 'k' });
   const at = '2026-01-01T00:00:00.000Z';
-  expect(listPendingSends('w', 'a')).toEqual([{ keyHash: 'k', ...tool, call: '', at }]);
+  expect(listPendingSends('w', 'a')).toMatchObject([{ keyHash: 'k', ...tool, call: '', at }]);
   expect(listPendingSends('w')).toHaveLength(2);
 
   vi.setSystemTime(Date.parse('2026-01-02'));

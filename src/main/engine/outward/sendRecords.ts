@@ -1,4 +1,4 @@
-import { and, eq, gte, lt, sql } from 'drizzle-orm';
+import { and, eq, gte, lt, sql, type SQL } from 'drizzle-orm';
 import { getDb, seenItems, timestamp } from '#main/db/index.ts';
 import { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -11,32 +11,49 @@ export interface SendKey {
   keyHash: string;
 }
 
-/** Handed to its service and not confirmed. */
+/** What is kept of a call, without secrets. */
+export interface SendMeta {
+  tool: string;
+  /** Its arguments in a few words. */
+  call?: string;
+  /** The people or the conversation that it goes to. */
+  addressee?: string;
+  /** Everybody whom it names, one by one. From then on the owner knows them. */
+  people?: string[];
+}
+
+/** Handed to its service and not confirmed. Where nothing was kept, the texts are empty. */
 export interface PendingSend {
   keyHash: string;
   tool: string;
-  /** Its arguments in a few words, without secrets. */
   call: string;
+  addressee: string;
   at: string;
+  /** See `noteTold`. */
+  isTold: boolean;
 }
 
 /** What its service has confirmed. */
-export interface CommittedSend extends PendingSend {
-  /** The people or the conversation that it went to; empty when it names none. */
-  addressee: string;
-}
+export type CommittedSend = PendingSend;
 
 export type SendState = 'pending' | 'committed';
 
 /** The sends of a run. */
 export const runSendStream = (runId: string): string => SEND_STREAM_PREFIX + runId;
 /** What was sent from a chat, outside all runs. */
-export const chatSendStream = (sessionId: string): string => CHAT_SEND_STREAM_PREFIX + sessionId;
+export const chatSendStream = (chatId: string): string => CHAT_SEND_STREAM_PREFIX + chatId;
 
 const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, payload } = seenItems;
 
 const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
-const sendFields = { keyHash: ofKey, tool: text('tool'), call: text('call'), at: text('at') };
+const sendFields = {
+  keyHash: ofKey,
+  tool: text('tool'),
+  call: text('call'),
+  addressee: text('addressee'),
+  at: text('at'),
+  isTold: sql<number>`${payload} ->> 'isTold' IS 1`.mapWith(Boolean),
+};
 const isInState = (state: SendState) =>
   and(sql`${payload} ->> 'kind' = ${SEND_KIND}`, sql`${payload} ->> 'state' = ${state}`);
 
@@ -58,15 +75,19 @@ function update(id: string, values: Partial<typeof seenItems.$inferInsert>): voi
 }
 
 /** Before a call is handed to its service: from now on it may have happened. */
-export function recordSendPending(
-  workspaceId: string,
-  key: SendKey,
-  meta: { tool: string; call?: string; addressee?: string },
-): void {
+export function recordSendPending(workspaceId: string, key: SendKey, meta: SendMeta): void {
   const now = timestamp();
   const row = find(workspaceId, key);
   if (!row) insert(workspaceId, key, now, { kind: SEND_KIND, state: 'pending', ...meta, at: now });
   else if (row.payload?.state !== 'committed') update(row.id, { lastSeenAt: now });
+}
+
+/** For what the owner wants done once more: its end is open again. */
+export function reopenSend(workspaceId: string, key: SendKey, meta: SendMeta): void {
+  const row = find(workspaceId, key);
+  if (!row) return recordSendPending(workspaceId, key, meta);
+  const now = timestamp();
+  update(row.id, { lastSeenAt: now, payload: { kind: SEND_KIND, state: 'pending', ...meta, at: now } });
 }
 
 /** Once the service has confirmed it. */
@@ -90,22 +111,36 @@ export function withdrawPendingSend(workspaceId: string, key: SendKey): void {
     .run();
 }
 
-export function listPendingSends(workspaceId: string, runId?: string): PendingSend[] {
-  const inStreams =
+/** Of one run, or of all. */
+export const listPendingSends = (workspaceId: string, runId?: string): PendingSend[] =>
+  pendingIn(
+    workspaceId,
     runId === undefined
       ? and(gte(ofStream, SEND_STREAM_PREFIX), lt(ofStream, SEND_STREAMS_END))
-      : eq(ofStream, runSendStream(runId));
-  return getDb()
+      : eq(ofStream, runSendStream(runId)),
+  );
+
+/** What was sent from the chat before more than its key was kept is left out: it may have been confirmed. */
+export const listPendingInChat = (workspaceId: string, chatId: string): PendingSend[] =>
+  pendingIn(workspaceId, eq(ofStream, chatSendStream(chatId))).filter(({ call }) => call !== '');
+
+/** The owner has been told that its end is not known, and has let something else be done. */
+export function noteTold(workspaceId: string, key: SendKey): void {
+  const row = find(workspaceId, key);
+  if (row) update(row.id, { payload: { ...row.payload, isTold: true } });
+}
+
+const pendingIn = (workspaceId: string, inStreams: SQL | undefined): PendingSend[] =>
+  getDb()
     .select(sendFields)
     .from(seenItems)
     .where(and(eq(ofWorkspace, workspaceId), inStreams, isInState('pending')))
     .all();
-}
 
 /** In the order in which they were made. */
 export const listCommittedSends = (workspaceId: string, runId: string): CommittedSend[] =>
   getDb()
-    .select({ ...sendFields, addressee: text('addressee') })
+    .select(sendFields)
     .from(seenItems)
     .where(and(eq(ofWorkspace, workspaceId), eq(ofStream, runSendStream(runId)), isInState('committed')))
     .orderBy(sql`rowid`)

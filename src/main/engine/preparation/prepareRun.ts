@@ -6,8 +6,10 @@ import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
+import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
 import { inputsOfOthers, prepareRunInputs } from '../briefing/runInputs.ts';
+import { approvalPolicyFor } from '../presence.ts';
 import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
@@ -123,5 +125,9 @@ function triggerKindOf({ triggerKind, runMode, mode }: RunPreparationRequest): R
 }
 
 /** Without anybody there at the start, the playbook says whether its owner wants to be asked later. */
-const approvalPolicyOf = ({ approvalPolicy, mode }: RunPreparationRequest, playbook: PlaybookCopy) =>
-  approvalPolicy ?? (mode === 'unattended' ? (playbook.approvalPolicy ?? 'unattended') : 'interactive');
+function approvalPolicyOf(request: RunPreparationRequest, playbook: PlaybookCopy): ApprovalPolicy {
+  const { approvalPolicy, mode, parentRunId } = request;
+  if (approvalPolicy) return approvalPolicy;
+  if (mode === 'unattended') return playbook.approvalPolicy ?? 'unattended';
+  return approvalPolicyFor(triggerKindOf(request), parentRunId);
+}

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { executionEngine, roomQueue, type RoomQueue } from '#main/contracts/engine.ts';
@@ -13,6 +14,7 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
+import { inputGate } from '../gates/InputGate.ts';
 import { PausableTimeout } from '../PausableTimeout.ts';
 import { createRegisters } from '../registers.ts';
 import { readRun } from '../runs.ts';
@@ -316,8 +318,6 @@ describe('in a room that works on one run at a time', () => {
 
   it('has a run wait for its room also when its question has ended without an answer', async () => {
     stop.push(startOwnerGates());
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
     const blocking = script;
     script = async (turn) =>
       turn.task.runId === asking ? `Answer: ${String(await turn.ask('ask_user', {}))}` : blocking(turn);
@@ -325,10 +325,10 @@ describe('in a room that works on one run at a time', () => {
     const next = storeQueuedRun({ roomId: 'room' });
     executionEngine.startRun(asking);
     await vi.waitFor(() => expect(runStatus(asking)).toBe('awaiting_input'));
-    await vi.advanceTimersByTimeAsync(23 * 3_600_000);
     executionEngine.startRun(next);
     await vi.waitFor(() => expect(started).toEqual([next]));
-    await vi.advanceTimersByTimeAsync(3_600_000);
+    inputGate.provide(String(readRun(asking)?.pendingInput?.inputId), undefined);
+    await setImmediate();
     expect([runStatus(asking), holder]).toEqual(['awaiting_input', next]);
     ends.get(next)?.();
     await vi.waitFor(() => expect(runStatus(asking)).toBe('completed'));

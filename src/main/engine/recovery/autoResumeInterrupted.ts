@@ -1,5 +1,5 @@
 import { sql } from 'drizzle-orm';
-import { getDb } from '#main/db/index.ts';
+import { getDb, isFromSafetyCopy } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -19,6 +19,9 @@ const ACTS_UNASKED =
   'Interrupted — auto-resume was skipped because this run can take actions without approval. Resume it manually to continue.';
 const INTERRUPTED_AGAIN =
   'Interrupted again after an automatic resume — this run needs your attention. Resume to retry.';
+
+const OF_SAFETY_COPY =
+  'Needs review — this run stands as it did in the safety copy of your data, and may have been done since then. Look before you resume it.';
 
 const HOUR_MS = 3_600_000;
 
@@ -48,9 +51,10 @@ export function autoResumeInterrupted(
       sweep.needsConfirmation.push(id);
       continue;
     }
+    const isOfCopy = isFromSafetyCopy(run.queuedAt ?? run.startTime);
     const uncertain = submitting.has(`${workspaceId}/${id}`)
       ? EXPENSE_UNCERTAIN
-      : uncertainSend(workspaceId, id);
+      : (uncertainSend(workspaceId, id) ?? (isOfCopy ? OF_SAFETY_COPY : undefined));
     if (uncertain) {
       writeRun(id, { error: uncertain });
       sweep.needsConfirmation.push(id);

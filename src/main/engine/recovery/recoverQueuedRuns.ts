@@ -1,5 +1,5 @@
-import { and, asc, eq, sql } from 'drizzle-orm';
-import { getDb, workflowRuns } from '#main/db/index.ts';
+import { and, asc, eq, lte, sql } from 'drizzle-orm';
+import { getDb, lastRestore, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
@@ -9,6 +9,7 @@ const log = createLogger('run-recovery');
 /** Puts the workspace's queued runs back into the queue, in their old order, and starts it; answers how many. */
 export function recoverQueuedRuns(context: EngineContext, workspaceId: string): number {
   const db = getDb();
+  holdRunsOfSafetyCopy(workspaceId);
   const queued = db
     .select({ id: workflowRuns.id })
     .from(workflowRuns)
@@ -27,4 +28,22 @@ export function recoverQueuedRuns(context: EngineContext, workspaceId: string): 
   context.engine.dequeueNext(workspaceId);
   log.info({ workspaceId, runs: queued.length }, 'Recovered queued runs on startup');
   return queued.length;
+}
+
+/** They waited when the copy was made, and may have run since. */
+function holdRunsOfSafetyCopy(workspaceId: string): void {
+  const restore = lastRestore();
+  if (!restore) return;
+  const { status, queuedAt, startTime } = workflowRuns;
+  getDb()
+    .update(workflowRuns)
+    .set({ status: 'interrupted' })
+    .where(
+      and(
+        eq(workflowRuns.workspaceId, workspaceId),
+        eq(status, 'queued'),
+        lte(sql`coalesce(${queuedAt}, ${startTime})`, restore.restoredAt),
+      ),
+    )
+    .run();
 }

@@ -6,6 +6,7 @@ import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { MAX_TRANSIENT_RETRIES, TRANSIENT_BACKOFF_BASE_MS } from '../constants.ts';
 import { clearTransientRetry } from '../control/stopRun.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { mayWait } from '../presence.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { transientFailureKind } from './failureKinds.ts';
@@ -13,8 +14,7 @@ import { transientFailureKind } from './failureKinds.ts';
 const log = createLogger('run-recovery');
 
 /** A replay meets the run's approvals again instead of acting unasked. */
-export const isReplaySafe = ({ autoApproveAll, approvalPolicy }: RunRow): boolean =>
-  !autoApproveAll && approvalPolicy !== 'unattended';
+export const isReplaySafe = (run: RunRow): boolean => !run.autoApproveAll && mayWait(run);
 
 /** Without a policy nobody knows what the run may change, so it counts as unsafe. */
 export const isSideEffectSafe = ({ inputs }: RunRow): boolean =>

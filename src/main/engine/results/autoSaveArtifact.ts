@@ -2,7 +2,7 @@ import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, sql } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
-import { eventBus } from '#main/lib/index.ts';
+import { eventBus, hasWorkReadOutside, markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -107,6 +107,7 @@ function storeDocument(
       createdByRunId: runId,
     })
     .run();
+  if (hasWorkReadOutside(runId)) markOutsideText(workspaceId, { type: 'artifact', id: document.id });
   eventBus.emit({ type: 'artifact.created', artifactId: document.id, artifactType: type });
   return document;
 }

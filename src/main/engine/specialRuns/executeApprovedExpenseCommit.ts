@@ -117,7 +117,8 @@ function toolContext(
     inputGate: inputGates,
     toolCallName: TOOL,
     createdArtifacts: new Map(),
-    addTools: () => {},
+    onCall: [],
+    takeUp: () => [],
     verifierAttempts: new Map(),
   };
 }

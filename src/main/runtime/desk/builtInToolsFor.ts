@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
+import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import { getTools } from '../context/offer/getTools.ts';
 
 /** The built-in tools that exist for a task. A document or knowledge file that the owner has open brings its own. */
@@ -11,7 +12,7 @@ export function builtInToolsFor(task: AgentTask): LLMTool[] {
   const document =
     entityType === 'artifact'
       ? getDb()
-          .select({ type: artifacts.type })
+          .select()
           .from(artifacts)
           .where(and(eq(artifacts.id, entityId), eq(artifacts.workspaceId, workspaceId)))
           .get()
@@ -27,7 +28,7 @@ export function builtInToolsFor(task: AgentTask): LLMTool[] {
   return getTools(mode, {
     agentId,
     authoringSessionId,
-    artifactEditing: document !== undefined,
+    artifactEditing: document !== undefined && isKeptAsWordFile(document),
     artifactType: document?.type,
     contextEditing: file !== undefined,
   });

@@ -67,8 +67,8 @@ beforeEach(() => {
 const lay = (task: Partial<AgentTask> = {}) =>
   layDesk({ type: 'chat', workspaceId: 'w', agentId: 'a', ...task });
 const namesOf = async (task?: Partial<AgentTask>) => {
-  const { tools, connectionTools } = await lay(task);
-  return [...tools.map(({ name }) => name), ...connectionTools.map((one) => one.tool.name)];
+  const { tools, connectionTools, joined } = await lay(task);
+  return [...tools, ...connectionTools.map((one) => one.tool), ...joined].map(({ name }) => name);
 };
 const roomScope = { roomId: 'r', programId: 'p' };
 

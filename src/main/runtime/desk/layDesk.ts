@@ -1,7 +1,7 @@
 import type { CachedTool } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { LLMTool } from '#main/models/index.ts';
-import { customToolRegistry } from '#main/tools/index.ts';
+import { customToolRegistry, toolRegistry } from '#main/tools/index.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
 import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
@@ -16,6 +16,8 @@ export interface LaidDesk {
   /** The built-in and custom tools at hand. */
   tools: LLMTool[];
   connectionTools: OfferedConnectionTool[];
+  /** What comes and goes with the conversation stands last, behind those of connections. */
+  joined: LLMTool[];
   /** Built-in tools that the work may take up when it needs them. */
   onCall: LLMTool[];
   connections: TurnConnections;
@@ -24,6 +26,7 @@ export interface LaidDesk {
 export const EMPTY_DESK: LaidDesk = {
   tools: [],
   connectionTools: [],
+  joined: [],
   onCall: [],
   connections: { partition: null, catalog: [], canBrowse: false },
 };
@@ -47,7 +50,10 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const isAtHand = ({ name }: LLMTool) => isChosen || isOfDesk(desks, name) || isListed(named, name);
   const onCall = builtIn.filter((tool) => !isAtHand(tool));
   // What joined a turn later stands last from then on.
-  const joined = takenUp.flatMap((name) => onCall.find((tool) => tool.name === name) ?? []);
+  const joined = [
+    ...takenUp.flatMap((name) => onCall.find((tool) => tool.name === name) ?? []),
+    ...onCall.filter(({ name }) => isForOpenDocument(name) && !takenUp.includes(name)),
+  ];
   const custom = desks.includes('planner')
     ? []
     : customToolRegistry
@@ -68,7 +74,8 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const inScope = <Tool extends LLMTool>(tools: Tool[]) =>
     filterRfpTaskTools(task.workspaceId, task.runId, tools);
   return {
-    tools: inScope([...builtIn.filter(isAtHand), ...custom, ...joined]),
+    tools: inScope([...builtIn.filter(isAtHand), ...custom]),
+    joined: inScope(joined),
     connectionTools: connectionTools.filter(({ tool }) => inScope([tool]).length > 0),
     onCall: inScope(onCall.filter((tool) => !joined.includes(tool))),
     connections,
@@ -80,6 +87,8 @@ const isOfDesk = (desks: readonly Desk[], name: string): boolean => {
   const facts = toolFacts(name);
   return !facts || desks.some((desk) => facts.atHand?.includes(desk));
 };
+
+const isForOpenDocument = (name: string): boolean => toolRegistry.get(name)?.requiresArtifactEditing === true;
 
 /** What this work is known to need: a plan's tools, and the question that its owner wants asked. */
 function namedByTask({ requiredToolNames = [], compiledSteps = [], requiredReview }: AgentTask): string[] {

@@ -32,6 +32,8 @@ export const lastingChangeGuard: TurnHooks = {
     const { task } = turn;
     const setsUp = whatItSetsUp(call);
     if (!setsUp || task.runMode === 'rehearsal' || isApprovedWhole(turn, call)) return undefined;
+    // Rooms only save documents: the tool refuses everything else, so there is nothing to ask.
+    if (task.roomScope && call.name === 'output') return undefined;
     // It begins switched off, and the owner is told.
     if (call.input.kind === 'hook' && !isBeforeOwner({ task })) return undefined;
     const isOwners = isToldByOwner(task, call);

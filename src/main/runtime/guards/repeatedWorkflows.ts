@@ -2,8 +2,8 @@ import { and, eq, notInArray } from 'drizzle-orm';
 import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
-import { askAboutCall } from '../turn/askAboutCall.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
+import { ruleOnCall } from '../turn/tools/approveTool.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
 
 /**
@@ -14,20 +14,17 @@ export const repeatedWorkflowGuard: TurnHooks = {
   name: 'workflows started before',
   mustAnswer: true,
   async beforeTool(turn, call) {
-    const { unattended, isSubAgent, runMode } = turn.task;
-    if (call.name !== 'run_playbook' || runMode === 'rehearsal' || !wasStartedBefore(turn, call)) {
-      return undefined;
-    }
+    const isRehearsal = turn.task.runMode === 'rehearsal';
+    if (call.name !== 'run_playbook' || isRehearsal || !wasStartedBefore(turn, call)) return undefined;
     const repeats = 'This run has started this workflow before, with the same inputs.';
-    if (unattended || isSubAgent) {
-      return {
-        refuse: `${repeats} It was not started again, since nobody is present to approve that. Say so in your answer.`,
-        outcome: 'rejected',
-      };
-    }
     const reason = `${repeats} Approve only if it should do its work once more.`;
-    if (await askAboutCall(turn, call, { reason })) return { approved: true };
-    return { refuse: `${repeats} The owner did not want it started again.`, outcome: 'rejected' };
+    const ruling = await ruleOnCall(turn, call, { asksEachTime: true }, { reason });
+    if (ruling === 'approved') return { approved: true };
+    const why =
+      ruling === 'left_undone'
+        ? 'It was not started again, since nobody is present to approve that. Say so in your answer.'
+        : 'The owner did not want it started again.';
+    return { refuse: `${repeats} ${why}`, outcome: 'rejected' };
   },
 };
 

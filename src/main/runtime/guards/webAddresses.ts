@@ -138,6 +138,7 @@ function noteMadeUpWebsites(turn: Turn, text: string): void {
   markMadeUpWebsites(
     turn.task.workspaceId,
     websitesMadeUpIn(text, (address) => isGivenAddress(turn, address)),
+    turn.task,
   );
 }
 

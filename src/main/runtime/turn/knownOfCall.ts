@@ -51,6 +51,8 @@ export async function knownOfCall(
 }
 
 const SAFE_ID = /^[\w:-]{1,100}$/;
+/** A table that an agent hands over is full of short texts. */
+const MOST_IDS = 50;
 
 const idsIn = (value: unknown): string[] => {
   if (typeof value === 'string') return SAFE_ID.test(value) ? [value] : [];
@@ -66,7 +68,7 @@ const NAMED = [
 ] as const;
 
 function knownOfBuiltIn(workspaceId: string, toolName: string, args: Args): KnownOfCall {
-  const ids = idsIn(args);
+  const ids = idsIn(args).slice(0, MOST_IDS);
   const named = NAMED.flatMap(([table, name]) =>
     ids.length === 0
       ? []

@@ -25,13 +25,13 @@ export async function repairToolFailure(
   try {
     if (outcome === 'ok') repairs.get(turn)?.succeeded(call.name, round);
     if (outcome !== 'error') return;
-    const { count = 1, shouldBail: isWithheld = false } = lastFailureOf(turn, call) ?? {};
+    const { failures = 1, shouldBail: isWithheld = false } = lastFailureOf(turn, call) ?? {};
     await repairsOf(turn).failed({
       failedTool,
       errorMessage,
       round,
       toolContract: contractOf(call),
-      isRepeated: count > 1,
+      isRepeated: failures > 1,
       isWithheld,
       isSignedOut: isSignedOut(failedTool),
       unattended: task.unattended === true,

@@ -20,16 +20,20 @@ const toLLMTool = ({ name, description, inputSchema }: CachedTool): LLMTool => (
 /** Gives the turn its desk, and answers the connection tools on it as context items. */
 export function sitDown(
   turn: Turn,
-  { tools, connectionTools, onCall, connections }: LaidDesk,
+  { tools, connectionTools, joined, onCall, connections }: LaidDesk,
 ): LoadedContextItem[] {
   turn.tools = [...tools];
   turn.onCall = onCall;
-  if (!connections.partition) return [];
+  if (!connections.partition) {
+    turn.tools.push(...joined);
+    return [];
+  }
   turn.emit({ type: 'thinking', phase: 'loading_tools' });
   addConnectionTools(
     turn,
     connectionTools.map(({ tool }) => tool),
   );
+  turn.tools.push(...joined);
   const pinned = pinRequiredTools(turn);
   const names = [...turn.activatedMcpTools.keys()].map(bareToolName);
   log.info({ activated: names.length, names }, 'MCP tools loaded for session');

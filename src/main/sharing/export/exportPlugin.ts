@@ -5,10 +5,11 @@ import { describePackage } from '../describePackage.ts';
 import { buildPackage } from '../format/buildPackage.ts';
 import { countItems, type PluginMeta } from '../format/items.ts';
 import { PLUGIN_FILE_FILTER } from '../format/layout.ts';
-import { scanFields } from '../secrets/scanPackage.ts';
+import { scanFields, sorted } from '../secrets/scanPackage.ts';
 import type { Seed } from './closure.ts';
 import { buildEntityPayload, buildWorkspacePayload } from './gatherRows.ts';
 import {
+  askAboutDoubts,
   entityMeta,
   type PackageDetails,
   packageMeta,
@@ -58,8 +59,11 @@ export async function exportWorkspace(
 }
 
 /** The path that the owner chose; null when they cancelled. */
-async function save({ payload, blocking }: PreparedShare, meta: PluginMeta): Promise<string | null> {
-  refuseIfBlocked([...blocking, ...scanFields('Plugin', meta.displayName, meta)]);
+async function save(share: PreparedShare, meta: PluginMeta): Promise<string | null> {
+  const { payload } = share;
+  const details = sorted(scanFields('Plugin', meta.displayName, meta));
+  refuseIfBlocked([...share.blocking, ...details.blocking]);
+  await askAboutDoubts([...share.doubtful, ...details.doubtful]);
   const bytes = await buildPackage({ ...payload, meta });
   const chosen = await desktop.pickSavePath({
     title: 'Where should the plugin be saved?',

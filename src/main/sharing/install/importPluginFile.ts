@@ -9,7 +9,7 @@ import { isCompatible, PLUGIN_FILE_FILTER } from '../format/layout.ts';
 import { type PackageFault, PluginPackageError, readPackage } from '../format/readPackage.ts';
 import { MAX_PLUGIN_BYTES, PLUGIN_LIMITS } from '../limits.ts';
 import { computePlaybookReadiness, packageReadiness } from '../readiness.ts';
-import { scanPackage } from '../secrets/scanPackage.ts';
+import { scanPackage, sorted } from '../secrets/scanPackage.ts';
 import { importPluginPackage } from './importPluginPackage.ts';
 
 const MAX_DETAIL_CHARS = 200;
@@ -97,7 +97,8 @@ async function openPlugin(bytes: Buffer): Promise<PluginPackage> {
   });
   if (!isCompatible(plugin.manifest)) throw refusal(REFUSALS.NEWER_VERSION(''));
   const { blocking, connections } = await scanPackage(plugin);
-  const [hit] = [...blocking, ...connections.values()];
+  // What may be none is for its sender to judge.
+  const [hit] = sorted([...blocking, ...connections.values()]).blocking;
   if (hit)
     throw refusal(
       `This plugin holds a secret: ${describeHit(hit)}. Ask its sender to remove it and export again.`,

@@ -3,6 +3,7 @@ import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { agents, customTools, getDb, playbooks, playbookSources, timestamp, todos } from '#main/db/index.ts';
 import { createHook } from '#main/engine/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { createSkillRow } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -58,6 +59,7 @@ export function importPluginPackage(workspaceId: string, plugin: PluginPackage, 
     addAgents(install);
     const added = addPlaybooks(install);
     addTodos(install);
+    markImported(install);
     return {
       connectionIds: connections.createdIds,
       newPlaybooks: added,
@@ -100,6 +102,14 @@ export function importPluginPackage(workspaceId: string, plugin: PluginPackage, 
     },
     agentKeys: Object.fromEntries(claims.agents.fresh.map(({ item, id }) => [item.slug, id])),
   };
+}
+
+function markImported({ workspaceId, claims }: Install): void {
+  const { agents, knowledgeDocs, skills, customTools, playbooks, todos } = claims;
+  const imported = { agent: agents, context_file: knowledgeDocs, skill: skills, custom_tool: customTools };
+  for (const [type, claimed] of Object.entries({ ...imported, playbook: playbooks, todo: todos })) {
+    markOutsideText(workspaceId, ...idsOf(claimed).map((id) => ({ type, id })));
+  }
 }
 
 /** A stranger's text must point at no file of this computer. */

@@ -2,7 +2,7 @@
 import { getSignInStatus, signedInUser } from '#main/connections/index.ts';
 import { getDb } from '#main/db/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
-import { preloadMarkdownConversion, ServiceError } from '#main/lib/index.ts';
+import { markOutsideText, preloadMarkdownConversion, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ADDED_MAP_KEY, importedArmOrigins, recordArmOrigins } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -16,7 +16,7 @@ import { PluginPackageError, readPackage } from '../format/readPackage.ts';
 import { importPluginPackage } from '../install/importPluginPackage.ts';
 import { SHARED_ITEM_MAX_BYTES } from '../limits.ts';
 import { computePlaybookReadiness, packageReadiness, type PlaybookReadiness } from '../readiness.ts';
-import { scanPackage } from '../secrets/scanPackage.ts';
+import { scanPackage, sorted } from '../secrets/scanPackage.ts';
 import {
   importSharedDocument,
   readSharedDocument,
@@ -88,7 +88,7 @@ async function open({ kind, contentFormat, sharedBy }: SharedRecord, bytes: Buff
     const pkg = await readPackage(bytes);
     if (!isCompatible(pkg.manifest)) return { problem: NEWER };
     const { blocking, connections } = await scanPackage(pkg);
-    const [hit] = [...blocking, ...connections.values()];
+    const [hit] = sorted([...blocking, ...connections.values()]).blocking;
     if (!hit) return { pkg };
     return { problem: `This holds a secret: ${describeHit(hit)}. Ask ${sharedBy.name} to remove it.` };
   } catch (err) {
@@ -171,7 +171,9 @@ function addKnowledge(workspaceId: string, record: SharedRecord, text: string): 
   const docId = getDb().transaction(() => {
     writeEntry(workspaceId, ADDED_MAP_KEY, record.id, record.sharedAt);
     // To be read on every task is the owner's to give.
-    return addKnowledgeDoc({ ...place, content, activationMode: 'when_relevant' }).id;
+    const { id } = addKnowledgeDoc({ ...place, content, activationMode: 'when_relevant' });
+    markOutsideText(workspaceId, { type: 'context_file', id });
+    return id;
   });
   log.info({ sharedId: record.id, docId }, 'Added a shared doc to the project');
   return { kind: record.kind, docId, rows: null, readiness: [] };

@@ -11,7 +11,7 @@ import { DOCUMENT_FORMAT, type ItemKind, PACKAGE_FORMAT, SEED_TYPE } from '#shar
 import type { SecretHit } from '#shared/secretHit.ts';
 import { serializeSharedDoc } from '../cleanDocument.ts';
 import type { PackageDescription } from '../describePackage.ts';
-import { buildSharePackage, refuseIfBlocked } from '../export/prepareShare.ts';
+import { askAboutDoubts, buildSharePackage, refuseIfBlocked } from '../export/prepareShare.ts';
 import { scanDocument } from '../secrets/scanPackage.ts';
 import { serializeSharedDocument, type summarizeSharedDocument } from './sharedDocument.ts';
 import {
@@ -46,6 +46,7 @@ interface PackedItem {
   /** Null while a secret or the size stands in the way. */
   bytes: Uint8Array | null;
   agentKeys?: Record<string, string>;
+  doubtful: SecretHit[];
   shown: {
     omittedImages: number;
     omittedFiles: number;
@@ -63,21 +64,22 @@ function knowledgeDocFor(id: string): PackedItem {
   if (!row) throw gone();
   const { doc, ...omitted } = serializeSharedDoc(row);
   const { content, ...details } = doc;
-  const shown = { ...omitted, blocking: scanDocument(doc.title, content, doc.folder) };
-  return { workspaceId: row.workspaceId, details, bytes: Buffer.from(content), shown };
+  const { blocking, doubtful } = scanDocument(doc.title, content, doc.folder);
+  const shown = { ...omitted, blocking };
+  return { workspaceId: row.workspaceId, details, bytes: Buffer.from(content), doubtful, shown };
 }
 
 async function documentFor(id: string): Promise<PackedItem> {
   const row = getArtifact(id);
   if (!row) throw gone();
   if (row.type === 'folder') throw new ServiceError('BAD_REQUEST', 'Only documents can be shared.');
-  const { envelope, bytes, summary, ...shown } = await serializeSharedDocument(row);
+  const { envelope, bytes, summary, doubtful, ...shown } = await serializeSharedDocument(row);
   const details = {
     title: envelope.name,
     folder: envelope.folder ?? 'General',
     contentFormat: DOCUMENT_FORMAT,
   };
-  return { workspaceId: row.workspaceId, details, bytes, shown: { ...shown, document: summary } };
+  return { workspaceId: row.workspaceId, details, bytes, doubtful, shown: { ...shown, document: summary } };
 }
 
 async function packageFor(
@@ -86,9 +88,10 @@ async function packageFor(
 ): Promise<PackedItem> {
   if (!workspaceId) throw new ServiceError('BAD_REQUEST', 'Which project is this from?');
   const seed = { workspaceId, type: SEED_TYPE[kind], id };
-  const { seedName, bytes, agentKeys, ...shown } = await buildSharePackage(seed);
+  const { seedName, bytes, agentKeys, doubtful, ...rest } = await buildSharePackage(seed);
+  const shown = { ...rest, omittedImages: 0, omittedFiles: 0 };
   const details = { title: seedName, folder: 'General', contentFormat: PACKAGE_FORMAT };
-  return { workspaceId, details, bytes, agentKeys, shown: { ...shown, omittedImages: 0, omittedFiles: 0 } };
+  return { workspaceId, details, bytes, agentKeys, doubtful, shown };
 }
 
 async function pack(item: ShareItemInput): Promise<PackedItem> {
@@ -124,9 +127,10 @@ export async function shareItem(item: ShareItemInput) {
   const list = await fetchList([kind]);
   if (!user || !list)
     throw new ServiceError('UNAUTHORIZED', 'Sign in to Tavrin to share with your organization.');
-  const { workspaceId, details, bytes, agentKeys = {}, shown } = await pack(item);
+  const { workspaceId, details, bytes, agentKeys = {}, doubtful, shown } = await pack(item);
   refuseIfBlocked(shown.blocking);
   if (!bytes) throw new ServiceError('PAYLOAD_TOO_LARGE', shown.problem ?? 'Too large to share.');
+  await askAboutDoubts(doubtful);
 
   const replaceId = previousShareId(list, workspaceId, item);
   const replacement = replaceId ? await uploadBytes(kind, bytes, replaceId) : null;

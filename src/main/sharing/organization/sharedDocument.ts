@@ -11,7 +11,7 @@ import {
   withValuesWrittenOut,
 } from '#main/documents/index.ts';
 import { deleteStoredFile, prepareArtifactContent, writeFileToStorage } from '#main/files/index.ts';
-import { eventBus, preloadMarkdownConversion } from '#main/lib/index.ts';
+import { eventBus, markOutsideText, preloadMarkdownConversion } from '#main/lib/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
 import { generateId } from '#shared/ids.ts';
@@ -142,7 +142,7 @@ export async function serializeSharedDocument(row: StoredArtifact) {
     summary: { ...summarizeSharedDocument(envelope, size, stored?.size), leftOut },
     omittedImages: counts.images,
     omittedFiles: counts.files,
-    blocking: scanDocument(name, content, envelope.folder),
+    ...scanDocument(name, content, envelope.folder),
     problem: fits
       ? null
       : `Too large to share (${(size / 2 ** 20).toFixed(1)} MB). The limit is ${SHARED_ITEM_MAX_MB} MB.`,
@@ -226,6 +226,7 @@ export async function importSharedDocument(workspaceId: string, envelope: Shared
         .values({ ...row, createdAt: now, lastModified: now })
         .run();
       for (const picture of attachments) putAttachment(tx, { ...picture, artifactId: id });
+      markOutsideText(workspaceId, { type: 'artifact', id });
     });
   } catch (error) {
     if (filePath) deleteStoredFile(filePath);

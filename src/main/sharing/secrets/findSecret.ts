@@ -1,5 +1,6 @@
 /** A hit stops the owner from sharing, so only what is surely a secret counts: prose about passwords must pass. */
 import type { SecretHit } from '#shared/secretHit.ts';
+import { findDoubtful } from './findDoubtful.ts';
 
 export type FoundSecret = Omit<SecretHit, 'where'>;
 
@@ -22,7 +23,19 @@ const SHAPES: readonly [what: string, pattern: RegExp][] = [
   ['a Slack token', prefixed('xox[a-z]-|xapp-', 10)],
   ['a Slack webhook address', /hooks\.slack\.com\/services\/([\w/]{20,})/],
   ['a Stripe key', prefixed('[rs]k_(?:live|test)_|whsec_', 16)],
-  ['an access token', prefixed(String.raw`glpat-|tvly-|npm_|lin_api_|ntn_|hf_|SG\.`, 20)],
+  [
+    'an access token',
+    prefixed(String.raw`glpat-|tvly-|npm_|lin_api_|ntn_|hf_|SG\.|xkeysib-|pplx-|pat-\w\w\d-`, 20),
+  ],
+  ['a Shopify key', prefixed('shp[a-z]{2}_', 20)],
+  ['a Square key', prefixed('sq0[a-z]{3}-|EAAA', 20)],
+  ['a Groq API key', prefixed('gsk_', 20)],
+  ['a DigitalOcean token', prefixed('do[opr]_v1_', 20)],
+  ['a Mailgun key', /\bkey-[a-f\d]{32}\b|\b[a-f\d]{32}-[a-f\d]{8}-[a-f\d]{8}\b/],
+  ['a Mailchimp key', /\b[a-f\d]{32}-us\d{1,2}\b/],
+  ['a Twilio key', /\bSK[a-f\d]{32}\b/],
+  ['an Azure storage key', /AccountKey=([\w+/]{60,100}={0,2})/],
+  ['a Telegram key', /\b\d{8,10}:AA[\w-]{33}/],
   ['a signed access token', /(?<![\w-])eyJ[\w-]{8,2000}\.eyJ[\w-]{8,8000}\.[\w-]{8,}/],
   ['a password in an address', /:\/\/[^\s/?#@:"]{0,100}:(?![{$<])([^\s/?#@"]{3,200})@/],
   ['an access token', /\b(?:Bearer|Basic) (?=[\w.~+/-]{0,200}[\d=])([\w.~+/=-]{20,})/],
@@ -46,6 +59,10 @@ export const MIN_SECRET_CHARS = 8;
 
 /** The beginning of a long value names its maker and helps to find it; of a short one it would be too much. */
 export const mask = (value: string): string => `${value.length >= 20 ? value.slice(0, 4) : ''}••••`;
+
+/** What may be a secret: nobody but the owner can tell. */
+export const findDoubts = (text: string): FoundSecret[] =>
+  findDoubtful(text).map((passage) => ({ what: 'what may be a password', masked: '••••', passage }));
 
 export function findSecret(text: string): FoundSecret | null {
   if (text.length < MIN_SECRET_CHARS) return null;

@@ -5,7 +5,14 @@ import { isRecord } from '#shared/isRecord.ts';
 import type { SecretHit } from '#shared/secretHit.ts';
 import type { ConnectionFile, PackageItems } from '../format/items.ts';
 import { inSlices } from '../inSlices.ts';
-import { findSecret, findSecretInArgs, type FoundSecret, mask, MIN_SECRET_CHARS } from './findSecret.ts';
+import {
+  findDoubts,
+  findSecret,
+  findSecretInArgs,
+  type FoundSecret,
+  mask,
+  MIN_SECRET_CHARS,
+} from './findSecret.ts';
 
 const STEP = ' ▸ ';
 const SECRET_VARIABLE = /(?:TOKEN|KEY|SECRET|PASSWORD|PASSWD)$/i;
@@ -19,6 +26,8 @@ const TEXT_END = /<\/(?:\w+:p|si|c|text|(?:dc|cp):\w+)>|<\w+:(?:br|tab)\b[^<>]*>
 
 export interface PackageScan {
   blocking: SecretHit[];
+  /** With the passages about which the owner is asked. */
+  doubtful: SecretHit[];
   /** By slug. */
   connections: Map<string, SecretHit>;
 }
@@ -39,15 +48,21 @@ const labelOf = (field: string): string =>
   LABELS.get(field) ??
   field.charAt(0).toUpperCase() + field.slice(1).replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
-/** The first hit of a field. A text is read behind its key, which may be all that tells a secret: `apiKey`. */
+/**
+ * The first secret of a field, or else all that may be one. A text is read behind its key, which may be all that tells
+ * a secret: `apiKey`.
+ */
 function check(place: string, value: unknown): SecretHit[] {
+  const doubts: SecretHit[] = [];
   for (const { text, path } of strings(value)) {
+    const where = path ? place + STEP + path : place;
     const found = findSecret(path ? `${path}: ${text}` : text);
-    if (found) return [{ where: path ? place + STEP + path : place, ...found }];
+    if (found) return [{ where, ...found }];
+    doubts.push(...findDoubts(text).map((doubt) => ({ where, ...doubt })));
   }
   // A key of an object, or the value of an input that is named after a secret.
   const found = typeof value === 'object' && findSecret(JSON.stringify(value, namedValue));
-  return found ? [{ where: place, ...found }] : [];
+  return found ? [{ where: place, ...found }] : doubts;
 }
 
 function namedValue(_key: string, value: unknown): unknown {
@@ -72,20 +87,29 @@ export function scanFields(
 function scanBody(where: string, body: string): SecretHit[] {
   const read = body.startsWith('{') ? plainTextOf(body, 'blocknote') : body;
   const found = findSecret(read) ?? (read === body ? null : findSecret(body));
-  return found ? [{ where, ...found }] : [];
+  return (found ? [found] : findDoubts(read)).map((hit) => ({ where, ...hit }));
 }
 
 const DATA_IMAGE = /data:image\/[\w.+-]{1,40};base64,[A-Za-z\d+/=]*/gi;
 
-/** The first secret in a single document. The letters of an embedded picture spell anything sooner or later. */
-export function scanDocument(name: string, text: string, folder: string | null): SecretHit[] {
+/** The letters of an embedded picture spell anything sooner or later. */
+export function scanDocument(
+  name: string,
+  text: string,
+  folder: string | null,
+): Pick<PackageScan, 'blocking' | 'doubtful'> {
   const where = itemPlace('the text of', name);
-  return [name, text.replace(DATA_IMAGE, ''), folder ?? '']
-    .flatMap((part) => scanBody(where, part))
-    .slice(0, 1);
+  const parts = [name, text.replace(DATA_IMAGE, ''), folder ?? ''];
+  const { blocking, doubtful } = sorted(parts.flatMap((part) => scanBody(where, part)));
+  return { blocking: blocking.slice(0, 1), doubtful };
 }
 
-function* blockingHits(items: PackageItems): Generator<SecretHit[]> {
+export const sorted = (hits: readonly SecretHit[]): Pick<PackageScan, 'blocking' | 'doubtful'> => ({
+  blocking: hits.filter(({ passage }) => passage === undefined),
+  doubtful: hits.filter(({ passage }) => passage !== undefined),
+});
+
+function* hitsIn(items: PackageItems): Generator<SecretHit[]> {
   for (const agent of items.agents) {
     const tools = agent.tools.filter((name) => !/^(?:mcp|custom)_/.test(name));
     yield scanFields('Agent', agent.name, { ...agent, tools });
@@ -113,7 +137,7 @@ export async function scanPackage(items: PackageItems): Promise<PackageScan> {
     const hit = scanConnection(connection);
     if (hit) connections.set(connection.slug, hit);
   }
-  return { blocking: (await inSlices(blockingHits(items), (hits) => hits)).flat(), connections };
+  return { ...sorted((await inSlices(hitsIn(items), (hits) => hits)).flat()), connections };
 }
 
 export function scanConnection(connection: ConnectionFile): SecretHit | null {
@@ -140,7 +164,7 @@ function* connectionFindings({
       yield ['headers', { what: `${name} header`, masked: mask(value) }];
     }
   }
-  yield ['description', findSecret(description)];
+  yield ['description', findSecret(description) ?? findDoubts(description)[0] ?? null];
 }
 
 /**
@@ -149,7 +173,8 @@ function* connectionFindings({
  */
 export async function scanFile(format: string, bytes: Buffer): Promise<FoundSecret | null> {
   if (format === 'pdf') return null;
-  if (format === 'html') return findSecret(decodeText(bytes).replaceAll(/;base64,[A-Za-z\d+/=]*/g, ''));
+  const findAny = (text: string) => findSecret(text) ?? findDoubts(text)[0] ?? null;
+  if (format === 'html') return findAny(decodeText(bytes).replaceAll(/;base64,[A-Za-z\d+/=]*/g, ''));
   const parts = await unpackArchive(bytes, MAX_UNPACKED_BYTES).catch((error: unknown) => {
     if (error instanceof UnreadableFileError) return [];
     throw error;
@@ -158,9 +183,9 @@ export async function scanFile(format: string, bytes: Buffer): Promise<FoundSecr
     if (!/\.(?:xml|rels)$/i.test(path)) return null;
     const xml = new TextDecoder().decode(part);
     // The addresses of links stand in attributes.
-    return findSecret(
-      /\.rels$/i.test(path) ? xml : xml.replaceAll(TEXT_END, '\n').replaceAll(/<[^<>]*>/g, ''),
-    );
+    return /\.rels$/i.test(path)
+      ? findSecret(xml)
+      : findAny(xml.replaceAll(TEXT_END, '\n').replaceAll(/<[^<>]*>/g, ''));
   });
   return found.find(Boolean) ?? null;
 }

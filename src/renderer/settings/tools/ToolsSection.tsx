@@ -139,7 +139,7 @@ function CustomTools({ selection, onSelect }: CustomToolsProps) {
             text="Describe a calculation of your business, and your agents get a tool that always does it the same way."
           />
         )}
-        {list.data?.map(({ id, name, description, inputSchema, code, status }) => (
+        {list.data?.map(({ id, name, description, inputSchema, code, status, failureCount, lastError }) => (
           <div key={id} className="flex items-center gap-3 px-4 py-2.5">
             <button
               type="button"
@@ -151,6 +151,12 @@ function CustomTools({ selection, onSelect }: CustomToolsProps) {
             >
               <b className="text-body group-hover:underline">{name}</b>
               <span className="line-clamp-2 text-ink-2">{description}</span>
+              {status === 'disabled' && failureCount > 0 && (
+                <span className="block text-failed-ink">
+                  Switched off because it kept failing: {lastError}. Open it to correct the code, then switch
+                  it on.
+                </span>
+              )}
             </button>
             <Switch
               label={name}

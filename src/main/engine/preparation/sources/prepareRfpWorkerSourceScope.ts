@@ -62,8 +62,9 @@ function applyCollectorOnlySnapshot(playbook: PlaybookCopy, task: CollectorTask,
   const tools = narrowPlan(playbook, ASSIGNED_TOOLS[mode]).toSorted();
   playbook.name = collectorName(mode, expectedSources);
   playbook.description = `Collect source observations for ${expectedSources.join(', ')}. Relevance assessment and publication are handled by the unified reducer.`;
-  playbook.instructions = collectorInstructions(expectedSources, tools);
+  playbook.instructions = collectorInstructions(expectedSources, mode);
   playbook.requiredTools = tools;
+  playbook.taskConfig = { ...playbook.taskConfig, allowedToolNames: tools };
   playbook.successCriteria = [
     'The assigned source was searched and returned observations or an explicit coverage/failure receipt.',
   ];
@@ -113,16 +114,19 @@ function collectorName(mode: SourceMode, sources: readonly string[]): string {
     : 'Collect State and Local RFP Sources';
 }
 
-const collectorInstructions = (sources: readonly string[], tools: readonly string[]): string =>
+const QUERIES: Readonly<Record<SourceMode, string>> = {
+  api: 'Each query is one common word for what the owner sells, since every word of it must match.',
+  web: 'Each query names one thing that the owner sells, such as "school signs request for proposals Texas".',
+  mixed:
+    'A query for the data sources is one common word for what the owner sells; one for the web names it with "request for proposals".',
+};
+
+const collectorInstructions = (sources: readonly string[], mode: SourceMode): string =>
   [
     `Collect procurement notices from these sources only: ${sources.join(', ')}.`,
-    tools.length > 0 && `Use only these tools: ${tools.join(', ')}.`,
-    'Save every observation that a search returns, within the limits of the search, together with its coverage receipt: what was searched, whether more pages follow, and what failed.',
-    'Do not judge whether a notice is relevant, do not leave any out, and publish nothing. Another run assesses and publishes the observations of all sources together.',
-    'When a source cannot be searched, say so in its receipt and end. Never put another source in its place.',
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+    `Make three to five searches, all in one answer. ${QUERIES[mode]}`,
+    'Whatever a search returns is saved by itself. Do not judge, list or publish it: another run does that for all sources together. Your work ends with the searches.',
+  ].join('\n\n');
 
 export function addInstruction(playbook: PlaybookCopy, instruction: string): void {
   playbook.instructions = `${playbook.instructions ?? ''}\n\n${instruction}`;

@@ -115,11 +115,11 @@ it('makes a pure collector of it where another run assesses and publishes', () =
   expect(playbook).toMatchObject({
     name: 'Collect State and Local RFP Sources',
     requiredTools: tools,
+    taskConfig: { allowedToolNames: tools },
     outputs: ['Persisted source observations and coverage receipts'],
     planData: { outcomeEvidence: { requiredRetrievalStepIds: ['s1', 's2'] } },
   });
   expect(steps().map(({ allowedTools }) => allowedTools)).toEqual([undefined, ['web_search', 'fetch_web']]);
-  for (const tool of tools) expect(playbook.instructions).toContain(tool);
 });
 
 it.each<[string, Partial<RunPreparationRequest>, object]>([

@@ -7,6 +7,7 @@ import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
 import { isRoomJob, isRoomWorkflow, type RunPreparationRequest } from '../../preparation/request.ts';
+import { approvalPolicyFor } from '../../presence.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import type { HookRow } from './hookRows.ts';
 import { inputsOfEvent } from './inputsOfEvent.ts';
@@ -77,13 +78,14 @@ function requestOf(
   playbook: Playbook,
   { hook, event, responsibilityTriggerKind }: DispatchOptions,
 ): RunPreparationRequest {
+  const triggerKind = deriveDispatchTriggerKind({ responsibilityTriggerKind, hookType: hook?.type });
   return {
     playbookId: playbook.id,
     workspaceId: playbook.workspaceId,
     // Nobody is there to see warnings, whoever may answer the run later.
     mode: 'unattended',
-    approvalPolicy: playbook.approvalPolicy ?? (hook?.type === 'schedule' ? 'unattended' : 'interactive'),
-    triggerKind: deriveDispatchTriggerKind({ responsibilityTriggerKind, hookType: hook?.type }),
+    approvalPolicy: playbook.approvalPolicy ?? approvalPolicyFor(triggerKind),
+    triggerKind,
     triggeredBy: hook?.id,
     inputs: event && inputsOfEvent(event, playbook.inputs ?? []),
     ownInputs: playbook.taskConfig?.inputs,

@@ -1,5 +1,5 @@
 import type { Cron } from 'croner';
-import { getAppSetting, setAppSetting, timestamp } from '#main/db/index.ts';
+import { getAppSetting, lastRestore, raiseDataNotice, setAppSetting, timestamp } from '#main/db/index.ts';
 import { eventBus, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { activeHooksOfType, type HookRow } from '../hooks/hookRows.ts';
@@ -42,10 +42,12 @@ export class HookScheduler {
     this.#lastLook = now;
     const hooks = activeHooksOfType('schedule');
     this.#follow(hooks);
-    const stoppedAt = getAppSetting(STOPPED_AT_KEY);
+    // What was due before a safety copy took the database's place may have been done: the copy does not know.
+    const known = [getAppSetting(STOPPED_AT_KEY), lastRestore()?.restoredAt];
+    this.#tellOfRestore(hooks);
     for (const hook of hooks) {
       const job = this.#jobs.get(hook.id);
-      if (!job?.catchUpMissed || !hasMissed(job.schedule, now, hook, stoppedAt)) continue;
+      if (!job?.catchUpMissed || !hasMissed(job.schedule, now, hook, known)) continue;
       log.info({ hookId: hook.id }, 'Making up a schedule that was missed');
       job.next = Math.min(job.next, now + CATCH_UP_DELAY_MS);
     }
@@ -113,6 +115,23 @@ export class HookScheduler {
     }
   }
 
+  #tellOfRestore(hooks: readonly HookRow[]): void {
+    const restore = lastRestore();
+    if (!restore) return;
+    const { copiedAt, restoredAt } = restore;
+    const due = hooks.filter(({ id }) => {
+      const schedule = this.#jobs.get(id)?.schedule;
+      return schedule && (prevFireAt(schedule, Date.parse(restoredAt)) ?? 0) > Date.parse(copiedAt);
+    });
+    if (due.length === 0) return;
+    const names = due.map(({ name }) => `“${name.replace(/^Auto: /, '')}”`).join(', ');
+    raiseDataNotice({
+      id: `restored:${restoredAt}`,
+      title: 'Some schedules may have run already',
+      text: `Your data is that of the safety copy. Since it was made, these were due: ${names}. What they did is missing in your data, and Tavrin does none of it again by itself. Look before you run them by hand.`,
+    });
+  }
+
   #fire(hookId: string): void {
     eventBus.emit({ type: 'schedule.triggered', hookId });
   }
@@ -124,10 +143,10 @@ function hasMissed(
   schedule: Cron,
   now: number,
   { lastTriggeredAt, createdAt }: HookRow,
-  stoppedAt: string | null,
+  known: readonly (string | null | undefined)[],
 ): boolean {
   const due = prevFireAt(schedule, now);
-  const seen = [stoppedAt, lastTriggeredAt, createdAt].map((at) => Date.parse(at ?? ''));
+  const seen = [...known, lastTriggeredAt, createdAt].map((at) => Date.parse(at ?? ''));
   // Times after now are from a clock that was wrong.
   return due !== undefined && due > Math.max(...seen.filter((at) => at <= now));
 }

@@ -1,10 +1,12 @@
 import { executionEngine } from '#main/contracts/engine.ts';
+import { holdOutsideText, markWork } from '#main/lib/index.ts';
 import { parseRecord } from '#shared/parseJson.ts';
 import type { QuickDispatch } from '#shared/schemas/todo.ts';
 import { readTodo, type TodoRow } from './todoChanges.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
+import { approvalPolicyFor } from '../../presence.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import { writeRun } from '../../runs.ts';
 import { dispatchAdHocQuickRun, prepareAdHocQuickRun } from '../../specialRuns/adHocQuickRun.ts';
@@ -21,11 +23,15 @@ export async function runTodo(todoId: string, hook: HookRow): Promise<boolean> {
   }
   const { runId } = todo.kind === 'quick' ? prepareQuickTask(todo, hook) : await preparePlaybook(todo, hook);
   writeRun(runId, { taskId: todo.id });
+  if (holdOutsideText([todo.id])) markWork(todo.workspaceId, runId);
   executionEngine.startRun(runId);
   return true;
 }
 
-const approvalPolicyOf = ({ type }: HookRow) => (type === 'schedule' ? 'unattended' : 'interactive');
+function startedBy({ id, type }: HookRow) {
+  const triggerKind = deriveDispatchTriggerKind({ hookType: type });
+  return { triggeredBy: id, triggerKind, approvalPolicy: approvalPolicyFor(triggerKind) };
+}
 
 const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
   prepareAdHocQuickRun({
@@ -35,9 +41,7 @@ const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
     taskTitle: todo.title,
     inputs: { notifyOnBrief: todo.notifyOnBrief },
     taskConfig: taskConfigOf(todo),
-    approvalPolicy: approvalPolicyOf(hook),
-    triggeredBy: hook.id,
-    triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
+    ...startedBy(hook),
   });
 
 const taskConfigOf = (todo: TodoRow): TaskConfig => ({
@@ -55,9 +59,7 @@ const preparePlaybook = (todo: TodoRow, hook: HookRow) =>
     playbookId: todo.playbookId ?? '',
     agentId: todo.assignedAgentId ?? undefined,
     mode: 'unattended',
-    approvalPolicy: approvalPolicyOf(hook),
-    triggeredBy: hook.id,
-    triggerKind: deriveDispatchTriggerKind({ hookType: hook.type }),
+    ...startedBy(hook),
     taskTitle: todo.title,
     inputs: parseRecord(todo.playbookInputs),
   });

@@ -1,8 +1,8 @@
-import { and, eq, isNull } from 'drizzle-orm';
-import { ownersName, signedInUser } from '#main/connections/index.ts';
-import { getDb, inboxMailboxes, userProfile } from '#main/db/index.ts';
+import { eq } from 'drizzle-orm';
+import { ownersName } from '#main/connections/index.ts';
+import { getDb, userProfile } from '#main/db/index.ts';
 import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
-import { readDeclaredAddresses } from '#main/plans/index.ts';
+import { ownAddresses } from '#main/plans/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import { priorityLabel, ROLE_LABEL, suggestedFor } from '#shared/onboarding/index.ts';
 import type { PromptDraft } from './PromptDraft.ts';
@@ -18,7 +18,7 @@ export function ownerLayer({ request, budget }: PromptDraft): string {
   const name = ownersName();
   // A role brings some priorities that nobody has chosen.
   const chosen = priorities.filter((id) => !suggestedFor(role ?? '').includes(id)).map(priorityLabel);
-  const addresses = ownMailAddresses(workspaceId);
+  const addresses = ownAddresses(workspaceId);
   const lines = [
     name ? `Name: ${name}. Letters and mails in their name end with it.` : NAME_UNKNOWN,
     company && `Business: ${company}`,
@@ -28,21 +28,4 @@ export function ownerLayer({ request, budget }: PromptDraft): string {
   ].flatMap((line) => (line ? oneLine(line) : []));
   const facts = budget.fit(renderOrganizationFactsBlock(workspaceId) ?? '', ORGANIZATION_FACTS_CAP);
   return [['# The owner', ...lines].join('\n'), facts].filter(Boolean).join('\n\n');
-}
-
-/** The account's, those that the owner has declared, and the mailboxes that rooms watch. */
-function ownMailAddresses(workspaceId: string): string[] {
-  const watched = getDb()
-    .selectDistinct({ account: inboxMailboxes.account })
-    .from(inboxMailboxes)
-    .where(and(eq(inboxMailboxes.workspaceId, workspaceId), isNull(inboxMailboxes.retiredAt)))
-    .all();
-  const addresses = [
-    signedInUser()?.email ?? '',
-    ...readDeclaredAddresses(workspaceId),
-    ...watched.map(({ account }) => account),
-  ];
-  return [
-    ...new Map(addresses.map((address) => [address.trim().toLowerCase(), address.trim()])).values(),
-  ].filter(Boolean);
 }

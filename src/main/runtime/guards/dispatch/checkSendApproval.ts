@@ -1,6 +1,7 @@
 import { createLogger } from '#main/log/index.ts';
 import { recordContractEvent, type ContractEvent } from '#main/oversight/index.ts';
 import { resolveSelfAddresses, type RecipientVerdict } from '#main/plans/index.ts';
+import { decideAct } from '#shared/approval/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
 import { classifyMessage, reachesPeople } from './messageRecipients.ts';
 import type { DispatchVerdict } from './recheckDispatchReadiness.ts';
@@ -31,13 +32,17 @@ export function checkSendApproval(input: SendCheck): DispatchVerdict {
   if (runId === undefined && !unattended) return proceed('no_run');
   try {
     const verdict = classifyMessage(args, input.selfAddresses ?? resolveSelfAddresses(workspaceId));
+    const { answer } = decideAct(
+      { effect: 'external_send', reaches: verdict && verdict.class !== 'self' ? 'strangers' : 'unnamed' },
+      { isOwnerHere: !unattended, allowed: 'everything' },
+    );
+    if (verdict && answer === 'leave') return refuse(input, verdict);
     // What names nobody, such as a post to a channel, still needs an approval that the owner gave beforehand.
     if (!unattended || !verdict) {
       const reasonCode = unattended ? 'recipient_unreadable' : 'attended_run';
       observe(input, verdict, reasonCode);
       return proceed(reasonCode);
     }
-    if (verdict.class !== 'self') return refuse(input, verdict);
     record(input, {
       kind: 'policy_allowed',
       mode: 'enforced',

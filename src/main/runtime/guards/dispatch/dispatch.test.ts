@@ -1,12 +1,19 @@
 import { describe, expect, test } from 'vitest';
-import { dependencyReceipts, getDb, upsertSetting } from '#main/db/index.ts';
+import {
+  dependencyReceipts,
+  getDb,
+  inboxMailboxes,
+  inboxMessages,
+  seenItems,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { REHEARSES_ITSELF } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { checkSendApproval, type SendCheck } from './checkSendApproval.ts';
-import { sendGuard } from './dispatchGuards.ts';
 import { recheckDispatchReadiness, type DispatchCheck } from './recheckDispatchReadiness.ts';
 import { resolveRehearsalMock } from './resolveRehearsalMock.ts';
+import { whoGets } from './whoGets.ts';
 
 useTestDatabase();
 
@@ -151,16 +158,74 @@ describe('a message', () => {
   });
 });
 
-test.each<[string, string, Record<string, unknown>, object | undefined]>([
-  ['a message to himself', 'to', { to: 'ada@example.org' }, { approved: true }],
-  ['an answer that he gets a copy of', 'messageId', { messageId: '7', cc: 'ada@example.org' }, undefined],
-  ['a post that names him', 'channel', { channel: '#all', email: 'ada@example.org' }, undefined],
-])('an absent owner and %s', async (_, required, input, verdict) => {
-  upsertSetting('w', 'self_addresses', '["ada@example.org"]');
-  const turn = { task: { workspaceId: 'w', runId: 'r', unattended: true }, trace: [] };
-  const definition = { inputSchema: { required: [required, 'text'] } };
-  const call = { id: '1', name: 'send', sideEffects: 'external_send', definition, input };
-  expect(await sendGuard.beforeTool?.(turn as never, call as never)).toEqual(verdict);
+describe('who gets a message', () => {
+  const gets = (args: Record<string, unknown>, required: string) =>
+    whoGets({
+      workspaceId: 'w',
+      toolName: 'send',
+      sideEffects: 'external_send',
+      args,
+      schema: { required: [required] },
+    });
+
+  test.each<[string, string, Record<string, unknown>, string]>([
+    ['a message to himself', 'to', { to: 'ada@example.org' }, 'only_the_owner'],
+    ['an answer that he gets a copy of', 'messageId', { messageId: '7', cc: 'ada@example.org' }, 'unnamed'],
+    ['a post that names him', 'channel', { channel: '#all', email: 'ada@example.org' }, 'unnamed'],
+    ['a message to a customer', 'to', { to: 'Bob Roe <Bob@b.org>; ada@example.org' }, 'people_he_knows'],
+    ['one to a number that he has approved', 'to', { to: '+1 555 0100' }, 'people_he_knows'],
+    ['one to whom he has answered', 'to', { to: ['eve@mill.example'] }, 'people_he_knows'],
+    ['one to somebody new', 'to', { to: 'x@stranger.example' }, 'strangers'],
+    ['one with a hidden copy', 'to', { to: 'bob@b.org', bcc: 'x@stranger.example' }, 'strangers'],
+    [
+      'one with a name that hides another',
+      'to',
+      { to: '=?utf-8?q?x=40stranger=2Eexample=2C?= <bob@b.org>' },
+      'strangers',
+    ],
+  ])('%s', (_, required, args, expected) => {
+    upsertSetting('w', 'self_addresses', '["ada@example.org"]');
+    const sends = { workspaceId: 'w', firstSeenAt: '', lastSeenAt: '' };
+    getDb()
+      .insert(seenItems)
+      .values([
+        { ...sends, id: '1', stream: 'tavrin-sends:r', keyHash: '1', payload: { people: ['bob@b.org'] } },
+        {
+          ...sends,
+          id: '2',
+          stream: 'tavrin-chat-sends:c',
+          keyHash: '2',
+          payload: { people: ['+1 555 0100'] },
+        },
+        { ...sends, id: '3', stream: 'news', keyHash: '3', payload: { people: ['x@stranger.example'] } },
+      ])
+      .run();
+    const mail = { id: 'm', workspaceId: 'w', programId: 'p', createdAt: '', updatedAt: '' };
+    getDb()
+      .insert(inboxMailboxes)
+      .values({ ...mail, connectionId: 'c', account: 'ada@example.org' })
+      .run();
+    const answered = {
+      messageId: '1',
+      threadId: '1',
+      receivedAt: '',
+      gmailUnread: false,
+      gmailInInbox: true,
+    };
+    getDb()
+      .insert(inboxMessages)
+      .values({
+        ...mail,
+        ...answered,
+        mailboxId: 'm',
+        senderAddress: 'eve@mill.example',
+        state: 'done',
+        stateReason: 'replied_in_gmail',
+        stateChangedAt: '',
+      })
+      .run();
+    expect(gets(args, required)).toBe(expected);
+  });
 });
 
 describe('a call of a connection', () => {

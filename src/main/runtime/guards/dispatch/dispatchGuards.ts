@@ -1,15 +1,11 @@
-import { mcpBridge } from '#main/connections/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { collectCredentialNames } from '../../credentials/textsOf.ts';
-import { redactValue } from '../../events/secrets.ts';
-import { askAboutCall } from '../../turn/askAboutCall.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn, TurnToolCall } from '../../turn/turn.ts';
 import { resolveStepForDispatch } from '../plan/resolveStepForDispatch.ts';
 import { checkSendApproval } from './checkSendApproval.ts';
-import { reachesPeople, RECIPIENT_FIELDS } from './messageRecipients.ts';
+import { reachesPeople } from './messageRecipients.ts';
 import { recheckDispatchReadiness } from './recheckDispatchReadiness.ts';
 
 const CONSEQUENTIAL: ReadonlySet<SideEffectType | undefined> = new Set([
@@ -49,19 +45,15 @@ export const plannerGuard: TurnHooks = {
   },
 };
 
-/**
- * Holds back messages to others while nobody is there to approve them. Where the question can wait for the owner, he is
- * asked, whatever he has allowed in general.
- */
+/** Holds back messages to others while nobody is there to approve them, whatever the owner has allowed in general. */
 export const sendGuard: TurnHooks = {
   name: 'messages of unattended runs',
   mustAnswer: true,
-  async beforeTool(turn, call) {
-    const { workspaceId, runId, stepId, runMode, isSubAgent } = turn.task;
-    const unattended = turn.task.unattended === true || turn.task.startedByItself === true;
+  beforeTool(turn, call) {
+    const { workspaceId, runId, stepId, runMode, unattended = false } = turn.task;
     // A rehearsal sends nothing.
     if (runMode === 'rehearsal' || !reachesPeople(call.name, call.sideEffects, call.input)) return undefined;
-    const { message, reasonCode } = checkSendApproval({
+    const { message } = checkSendApproval({
       toolName: call.name,
       workspaceId,
       runId,
@@ -71,33 +63,9 @@ export const sendGuard: TurnHooks = {
       unattended,
       declaredApprovalRequired: declaredApproval(turn, call),
     });
-    if (message && !turn.task.unattended && !isSubAgent) {
-      if (await askAboutCall(turn, call, { reason: NOT_BY_HAND })) return { approved: true };
-      return { refuse: `"${call.name}" was not approved and was not done.`, outcome: 'rejected' };
-    }
-    if (message) return { refuse: message, outcome: 'rejected', heldBack: unattended };
-    // A message to the owner needs no approval of his, unless it holds a secret.
-    const isToOwner =
-      call.sideEffects === 'external_send' && reasonCode === 'recipient_is_self' && demandsRecipient(call);
-    return unattended && isToOwner && !holdsSecret(turn, call) ? { approved: true } : undefined;
+    return message ? { refuse: message, outcome: 'rejected', heldBack: unattended } : undefined;
   },
 };
-
-const NOT_BY_HAND = 'Nobody has started this work by hand, so a message to somebody else always asks you.';
-
-/**
- * Whether the tool sends to those that the call names and to nobody else. An answer also goes to whoever wrote, and a
- * post to its channel: an address of the owner beside that says nothing.
- */
-function demandsRecipient({ name, definition }: TurnToolCall): boolean {
-  const { required } = mcpBridge.findMcpToolEntry(name)?.inputSchema ?? definition.inputSchema;
-  return Array.isArray(required) && required.some((field) => RECIPIENT_FIELDS.includes(field));
-}
-
-function holdsSecret({ task }: Turn, { input }: TurnToolCall): boolean {
-  const shown = redactValue(input, task.secretsAccessed);
-  return collectCredentialNames(input).length > 0 || JSON.stringify(shown) !== JSON.stringify(input);
-}
 
 function declaredApproval({ task, trace }: Turn, { id, name }: TurnToolCall): boolean | undefined {
   return resolveStepForDispatch({

@@ -29,7 +29,9 @@ const TEXT_FIELD =
 
 /** Nothing that a relay or a decoder could turn into another address, such as `%`, `!` or `=?`. */
 const PLAIN_ADDRESS = /^[\w.+'-]+@[a-z\d.-]+$/i;
+const ENCODED_WORD = /=\?[\w-]+\?[bq]\?/i;
 const NOT_AN_ADDRESS = { class: 'external', reasonCode: 'recipient_not_an_address' } as const;
+const SELF = { class: 'self', reasonCode: 'recipient_is_self' } as const;
 
 const plainName = (field: string): string => field.replace(/[^a-z\d]/gi, '').toLowerCase();
 const isAmong = (fields: readonly string[], field: string): boolean =>
@@ -64,17 +66,32 @@ export function reachesPeople(
   );
 }
 
-/** To whom a message goes: one outsider or one doubt decides. Undefined when it names nobody. */
+/** Some services take a record with a name and an address. */
+const isRecipient = (path: string[]): boolean =>
+  path.some((above) => isAmong(RECIPIENT_FIELDS, above)) && !/name$|^type$/i.test(path.at(-1) ?? '');
+
+/** Everybody whom a message names, in lower case. A number or a handle stands as it is written. */
+export const recipientsIn = (args: Record<string, unknown>): string[] =>
+  [...valuesOf(args)].flatMap(([path, text]) =>
+    isRecipient(path)
+      ? (parseAddressList(text)?.map(({ address }) => address) ?? [text]).map(inLowerCase)
+      : [],
+  );
+
+const inLowerCase = (text: string): string => text.trim().toLowerCase();
+
+/**
+ * To whom a message goes: one outsider or one doubt decides. Undefined when it names nobody. `mayBeNamed`: an address
+ * counts beside the name of its owner as well.
+ */
 export function classifyMessage(
   args: Record<string, unknown>,
   ownAddresses: readonly string[],
+  mayBeNamed = false,
 ): RecipientVerdict | undefined {
   const verdicts = [...valuesOf(args)].flatMap(([path, text]) => {
     const field = path.at(-1) ?? '';
-    // Some services take a record with a name and an address.
-    const isRecipient =
-      path.some((above) => isAmong(RECIPIENT_FIELDS, above)) && !/name$|^type$/i.test(field);
-    if (isRecipient) return classifyList(text, ownAddresses);
+    if (isRecipient(path)) return classifyList(text, ownAddresses, mayBeNamed && !ENCODED_WORD.test(text));
     if (TEXT_FIELD.test(plainName(field))) return [];
     return mayNameOthers(field, text, ownAddresses) ? [NOT_AN_ADDRESS] : [];
   });
@@ -83,11 +100,18 @@ export function classifyMessage(
 }
 
 /** Nothing is a template any more when a call is made: braces are either sent as they stand or become a secret. */
-function classifyList(list: string, ownAddresses: readonly string[]): RecipientVerdict[] {
+function classifyList(
+  list: string,
+  ownAddresses: readonly string[],
+  mayBeNamed: boolean,
+): RecipientVerdict[] {
+  const isLiteral = ownAddresses.includes(inLowerCase(list));
   return (
     parseAddressList(list)?.map(({ address, isBare }) =>
-      isBare && PLAIN_ADDRESS.test(address) ? classifyRecipient(address, ownAddresses) : NOT_AN_ADDRESS,
-    ) ?? [NOT_AN_ADDRESS]
+      (isBare || mayBeNamed) && PLAIN_ADDRESS.test(address)
+        ? classifyRecipient(address, ownAddresses)
+        : NOT_AN_ADDRESS,
+    ) ?? [isLiteral ? SELF : NOT_AN_ADDRESS]
   );
 }
 
@@ -103,5 +127,5 @@ function mayNameOthers(field: string, text: string, ownAddresses: readonly strin
   // "Meeting @ 5" names nobody.
   if (isAmong(['subject', 'title'], field)) return !isOneLine(text) || /\S@\S/.test(rest);
   if (isAmong(ENCODED_MESSAGE_FIELDS, field)) return rest.trim() !== '';
-  return /@|=\?[\w-]+\?[bq]\?/i.test(rest) || (rest.includes('{{') && !looksSensitive(field));
+  return /@/.test(rest) || ENCODED_WORD.test(rest) || (rest.includes('{{') && !looksSensitive(field));
 }

@@ -2,8 +2,8 @@ import type { AgentTask, CompiledTurnStep } from '#main/contracts/agents.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { askAboutCall } from '../../turn/askAboutCall.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
+import { ruleOnCall } from '../../turn/tools/approveTool.ts';
 import type { Turn, TurnToolCall } from '../../turn/turn.ts';
 import {
   workflowProgressError,
@@ -92,22 +92,20 @@ async function requestWorkflowHumanApproval(
   const approval = workflowApprovalForTool(task, toolName, sideEffect, trace);
   if (!approval) return { required: false, approved: false };
   const { title, instructions } = approval;
-  if (task.unattended || task.isSubAgent) {
+  const panel = {
+    workflowApprovalTitle: title,
+    reason: `${title}: ${instructions || 'review this action before publication.'}`,
+  };
+  const ruling = await ruleOnCall(turn, call, { asksEachTime: true }, panel);
+  if (ruling === 'left_undone') {
     return withheld(
       `Human approval is required by “${title}”. This action was withheld because nobody is present to approve it. ` +
         'Run interactively to review it.',
       task.unattended,
     );
   }
-
-  const approved = await askAboutCall(turn, call, {
-    // The owner's "approve all" does not answer it.
-    forceConfirm: true,
-    workflowApprovalTitle: title,
-    reason: `${title}: ${instructions || 'review this action before publication.'}`,
-  });
-  return approved
-    ? { required: true, approved }
+  return ruling === 'approved'
+    ? { required: true, approved: true }
     : withheld('The workflow action was not approved and was not performed.');
 }
 

@@ -6,6 +6,8 @@ export interface FailureVerdict {
   /** The call has failed the same way so often that another attempt is a waste. */
   shouldBail: boolean;
   count: number;
+  /** Whatever it has failed with. */
+  failures: number;
   normalizedKey: string;
   normalizedError: string;
   errorMessage: string;
@@ -22,7 +24,8 @@ export class RepairTracker {
     const last = this.lastFailure(scope, toolName, input);
     const count = last?.normalizedKey === normalizedKey ? last.count + 1 : 1;
     const shouldBail = count >= BAIL_THRESHOLD;
-    const verdict = { shouldBail, count, normalizedKey, normalizedError, errorMessage };
+    const failures = (last?.failures ?? 0) + 1;
+    const verdict = { shouldBail, count, failures, normalizedKey, normalizedError, errorMessage };
     const tools = this.byScope.get(scope) ?? new Map<string, Map<string, FailureVerdict>>();
     this.byScope.set(scope, tools);
     tools.set(toolName, (tools.get(toolName) ?? new Map()).set(hashJson(input), verdict));

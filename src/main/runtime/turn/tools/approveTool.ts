@@ -30,7 +30,7 @@ function proposalOf({ definition, input }: TurnToolCall, task: AgentTask) {
   return isRecord(value) ? definition.asProposal?.(value, task) : undefined;
 }
 
-export type Ruling =
+type Ruling =
   /** Nobody had to be asked. */
   | 'allowed'
   | 'approved'

@@ -66,6 +66,9 @@ class ArgumentCheck {
     if (own.format === 'date' && !/^\d{4}-\d\d-\d\d$/.test(String(value))) {
       return [`"${path}" must be a date, as YYYY-MM-DD.`];
     }
+    if (typeof value === 'string' && !value.trim() && Number(own.minLength) > 0) {
+      return [`"${path}" must not be empty.`];
+    }
     const ofPart = (one: unknown) => this.faultsOf(one, value, path, isPart || isRecord(own.properties));
     const [closest = []] = alternativesIn(own)
       .map(ofPart)

@@ -43,8 +43,10 @@ export async function executeRehearsalStep(
     ...(step.enabledSkills && { enabledSkills: [...step.enabledSkills] }),
   };
   const trace: AgentEvent[] = [];
-  const planner = plannersTurn(task, step.givenAddresses);
-  const refused = step.approved ? undefined : await whyNotOpened(planner, step);
+  let turn: Turn | undefined;
+  const planner = () => (turn ??= plannersTurn(task, step.givenAddresses));
+  const opens = step.toolArgs.url !== undefined && !step.approved;
+  const refused = opens && (await whyNotOpened(planner(), step));
   if (refused)
     return { output: { error: refused }, durationMs: 0, outcome: 'rejected', errorMessage: refused };
   const { output, durationMs, outcome, errorMessage } = await runToolDispatch({
@@ -61,7 +63,7 @@ export async function executeRehearsalStep(
       signal,
       approved: step.approved,
       isStepTest: true,
-      isGivenAddress: (url) => isGivenAddress(planner, url),
+      isGivenAddress: (url) => isGivenAddress(planner(), url),
       inputGate: inputGates,
       onCall: [],
       takeUp: () => [],

@@ -60,6 +60,7 @@ test.each<[object, Record<string, unknown>, string | undefined]>([
   [either, { at: { x: 1, y: 2 } }, 'There is no argument "at.y": known are x.'],
   [either, { at: { x: 'far' } }, '"at.x" must be a number.'],
   [either, {}, '"id" is missing.'],
+  [{ properties: { to: { type: 'string', minLength: 1 } } }, { to: ' ' }, '"to" must not be empty.'],
 ])('%j with %j', (schema, args, fault) => {
   expect(checkToolArgs(schema as Record<string, unknown>, args)).toBe(fault);
 });

@@ -1,0 +1,62 @@
+import { isSilentRun } from '#main/feed/index.ts';
+import {
+  assessWorkflowOutcomeEvidence,
+  missingInWords,
+  readObservedPlan,
+  type ObservedPlan,
+  type OutcomeEvidenceAssessment,
+} from '#main/oversight/index.ts';
+import { isArtifactStep } from '#main/plans/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
+import type { RunRow } from '../runs.ts';
+
+type Step = ObservedPlan['steps'][number];
+
+const writesDocument = ({ toolName, allowedTools = [] }: Step): boolean =>
+  isArtifactStep({ toolName }) || allowedTools.includes('output');
+
+/** A list that came back empty, whatever it is called. */
+function isEmptyList(output: unknown): boolean {
+  const lists = (isRecord(output) ? Object.values(output) : [output]).filter(Array.isArray);
+  return lists.length > 0 && lists.every((list) => list.length === 0);
+}
+
+/** Whether the run has ended where its plan lets it: an earlier run has handled all, or there was nothing to find. */
+function foundNothingNew(steps: readonly Step[], events: readonly AgentEvent[]): boolean {
+  const ending = new Set(
+    steps.flatMap(({ toolName = '', onEmpty }) =>
+      toolName === 'filter_unseen' || onEmpty === 'skip_downstream' ? bareToolName(toolName) : [],
+    ),
+  );
+  const last = new Map(
+    events
+      .filter((event): event is AgentEventOf<'tool_result'> => event.type === 'tool_result')
+      .filter(({ tool, outcome }) => outcome === 'ok' && ending.has(bareToolName(tool)))
+      .map(({ tool, output }) => [tool, output]),
+  );
+  return last.values().some(isEmptyList);
+}
+
+/** Whether there is at the end of a run what its plan is for. `missing` says it to the owner. */
+export function plannedOutcome(
+  run: RunRow,
+  { planData, outputDestination }: PreparedPlaybook,
+  traceEvents: readonly AgentEvent[],
+  answer: string,
+): { assessment: OutcomeEvidenceAssessment; missing: string[] } {
+  const { steps, outcomeEvidence } = readObservedPlan(planData);
+  const isKept = keepsDocuments(run, { outputDestination });
+  // A text that no document keeps is the answer itself.
+  const isText = (id: string) => !isKept && steps.some((step) => step.id === id && writesDocument(step));
+  const { requiredOutputStepIds: outputs = [], ...others } = outcomeEvidence ?? {};
+  const owed = { ...others, requiredOutputStepIds: outputs.filter((id) => !isText(id)) };
+  const owesOnlyTexts = outputs.some(isText) && Object.values(owed).every((ids) => ids.length === 0);
+  const contract = outcomeEvidence && !owesOnlyTexts ? owed : undefined;
+  const foundNothing = isSilentRun(run.id, answer) || foundNothingNew(steps, traceEvents);
+  const assessment = assessWorkflowOutcomeEvidence({ contract, steps, traceEvents, foundNothing });
+  return { assessment, missing: missingInWords(assessment, steps) };
+}
