@@ -6,7 +6,15 @@ test.each([
   ['0 9 * * 1-5', 'weekdays at 9:00'],
   [' 5 07 * * * ', 'every day at 07:05'],
   ['0 9 * * 2-4', '0 9 * * 2-4'],
-  ['0 9 1 * *', '0 9 1 * *'],
+  ['0 9,17 1,31 * *', 'the 1st and 31st of every month at 9:00 and 17:00'],
+  ['30 8 L 3,6 *', 'the last day of March and June at 8:30'],
+  ['0 9 * * 1#1', 'the first Monday of every month at 9:00'],
+  ['0 9 * * 1,4', 'Mondays and Thursdays at 9:00'],
+  ['*/30 8-18 * * 1-5', 'every 30 minutes from 8:00 to 18:00 on weekdays'],
+  ['0 */4 * * *', 'every 4 hours'],
+  ['* * * * *', 'every minute'],
+  ['0 9 1-5 * *', '0 9 1-5 * *'],
+  ['5 4-6 * * *', '5 4-6 * * *'],
   ['0  9 * * 0', '0  9 * * 0'],
 ])('%j reads %j', (cron, words) => {
   expect(describeCron(cron)).toBe(words);

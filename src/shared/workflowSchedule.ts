@@ -42,12 +42,60 @@ function scheduleOf({
 /** In the order in which cron counts them. */
 export const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
-/** The plainest expressions in words; any other stays as it is. */
+const ORDINAL_SUFFIXES: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'st', two: 'nd', few: 'rd' };
+
+export const ordinal = (day: number): string =>
+  `${day}${ORDINAL_SUFFIXES[new Intl.PluralRules('en-US', { type: 'ordinal' }).select(day)] ?? 'th'}`;
+
+const NTH_WEEKDAYS: Readonly<Partial<Record<string, string>>> = {
+  1: 'first',
+  2: 'second',
+  3: 'third',
+  4: 'fourth',
+  L: 'last',
+};
+const listed = (names: readonly string[]): string => new Intl.ListFormat('en-US').format(names);
+const monthName = (month: string): string =>
+  new Date(2000, Number(month) - 1).toLocaleDateString('en-US', { month: 'long' });
+
+/** Undefined for what has no plain words. */
+function describeWeekdays(days: string): string | undefined {
+  if (days === '*') return 'every day';
+  if (days === '1-5') return 'weekdays';
+  if (days === '6,0') return 'weekends';
+  if (/^[0-6](?:,[0-6])*$/.test(days))
+    return listed(days.split(',').map((one) => `${WEEKDAYS[Number(one)]}s`));
+  const [, day] = /^([0-6])#[1-4L](?:,\1#[1-4L])*$/.exec(days) ?? [];
+  const nth = Array.from(days.matchAll(/#(.)/g), ([, which = '']) => NTH_WEEKDAYS[which] ?? which);
+  return day && `the ${listed(nth)} ${WEEKDAYS[Number(day)]} of every month`;
+}
+
+/** Several times a day, from an hour to an hour. */
+function describeInterval(minute: string, hour: string): string | undefined {
+  const [, first, last, hours] = /^(?:\*|(\d+)-(\d+))(?:\/(\d+))?$/.exec(hour) ?? ['', ''];
+  const [, minutes] = /^\*(?:\/(\d+))?$/.exec(minute) ?? [];
+  const isEachMinute = minute === '*';
+  if (first === '' || (!minutes && !isEachMinute && minute !== '0')) return undefined;
+  const often = isEachMinute ? 'minute' : minutes ? `${minutes} minutes` : hours ? `${hours} hours` : 'hour';
+  return `every ${often}${first ? ` from ${first}:00 to ${last}:00` : ''}`;
+}
+
+/** The usual expressions in words; any other stays as it is. */
 export function describeCron(cron: string): string {
-  const [, minute, hour, days] = /^(\d{1,2}) (\d{1,2}) \* \* (\*|[0-6]|1-5)$/.exec(cron.trim()) ?? [];
-  if (!minute) return cron;
-  const when = days === '*' ? 'every day' : days === '1-5' ? 'weekdays' : `${WEEKDAYS[Number(days)]}s`;
-  return `${when} at ${hour}:${minute.padStart(2, '0')}`;
+  const [, minute = '', hour = '', date = '', month = '', days = ''] =
+    /^(\S+) (\S+) (\S+) (\S+) (\S+)$/.exec(cron.trim()) ?? [];
+  const weekdays = describeWeekdays(days);
+  if (!weekdays || !/^(?:\*|\d+(?:,\d+)*)$/.test(month)) return cron;
+  const interval = date === '*' && month === '*' && describeInterval(minute, hour);
+  if (interval) return days === '*' ? interval : `${interval} on ${weekdays}`;
+  if (!/^\d+ \d+(?:,\d+)*$/.test(`${minute} ${hour}`)) return cron;
+
+  const at = listed(hour.split(',').map((one) => `${one}:${minute.padStart(2, '0')}`));
+  if (date === '*') return month === '*' ? `${weekdays} at ${at}` : cron;
+  if (days !== '*' || !/^(?:\d+|L)(?:,(?:\d+|L))*$/.test(date)) return cron;
+  const dates = date.split(',').map((day) => (day === 'L' ? 'last day' : ordinal(Number(day))));
+  const months = month === '*' ? 'every month' : listed(month.split(',').map(monthName));
+  return `the ${listed(dates)} of ${months} at ${at}`;
 }
 
 /** What is added from a package starts switched off. */

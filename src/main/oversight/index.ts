@@ -27,6 +27,8 @@ export { readObservedPlan, type ObservedPlan, type PlannedRun } from './observed
 export {
   assessWorkflowOutcomeEvidence,
   mergeOutcomeEvidenceVerdict,
+  missingInWords,
+  type OutcomeEvidenceAssessment,
 } from './verification/outcomeEvidence.ts';
 export { verifyRunOutcome } from './verification/verifyRunOutcome.ts';
 export { extractMcpLearnings } from './learnings/mcpLearnings.ts';

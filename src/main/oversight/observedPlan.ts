@@ -2,16 +2,20 @@ import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
+import { OnEmptyBehaviorSchema } from '#shared/schemas/planVocabulary.ts';
 import { SuccessCriterionSchema } from '#shared/schemas/successCriterion.ts';
 
 const orAbsent = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined);
 
 const ObservedStepSchema = z.object({
   id: z.string(),
+  title: orAbsent(z.string()),
   goal: orAbsent(z.string()),
   actionType: orAbsent(z.string()),
   toolName: orAbsent(z.string()),
   allowedTools: orAbsent(z.array(z.string())),
+  staticInputs: orAbsent(z.record(z.string(), z.unknown())),
+  onEmpty: orAbsent(OnEmptyBehaviorSchema),
   outputKey: orAbsent(z.string()),
   optional: orAbsent(z.boolean()),
   riskLevel: orAbsent(z.string()),

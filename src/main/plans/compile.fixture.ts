@@ -63,6 +63,9 @@ export const semanticPlan = (archetype: PlanArchetype, operations: SemanticOpera
   operations,
 });
 
+/** Of a plan that sends nothing. */
+export const DOCUMENT = { shape: 'artifact', destination: { kind: 'workspace' } };
+
 export const requirementsWith = (rest: Record<string, unknown> = {}): AuthoringRequirements =>
   AuthoringRequirementsSchema.parse({
     cadence: { kind: 'manual' },

@@ -1,7 +1,15 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { FieldMapping } from '#shared/schemas/semanticCompileResult.ts';
 import { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
-import { offered, op, requirementsWith, semanticPlan, stepOf, workspaceWith } from './compile.fixture.ts';
+import {
+  DOCUMENT,
+  offered,
+  op,
+  requirementsWith,
+  semanticPlan,
+  stepOf,
+  workspaceWith,
+} from './compile.fixture.ts';
 import { compileInContext } from './compileSemanticPlan.ts';
 import { judgment, planOf } from './plans.fixture.ts';
 
@@ -22,7 +30,7 @@ function searchChannels(policy: 'user' | 'upstream', mappings: FieldMapping[]) {
     op('b', 'search_records', { ...pinned, toolArgs: { channel: '#fixed' } }),
     op('join<a,b', 'aggregate'),
   ]);
-  return compileInContext(plan, requirementsWith(), mappings, workspaceWith([tool]));
+  return compileInContext(plan, requirementsWith({ output: DOCUMENT }), mappings, workspaceWith([tool]));
 }
 
 test("an input that is the owner's is asked for until this step has an answer; any other blocks", () => {
@@ -54,7 +62,7 @@ test.each([
 
 const draft = op('a', 'draft_artifact');
 const compile = (...plan: Parameters<typeof semanticPlan>) =>
-  compileInContext(semanticPlan(...plan), requirementsWith(), [], workspaceWith());
+  compileInContext(semanticPlan(...plan), requirementsWith({ output: DOCUMENT }), [], workspaceWith());
 
 test.each<[...Parameters<typeof semanticPlan>, string]>([
   ['custom', [draft], 'Archetype "custom" is not yet supported'],
@@ -103,4 +111,12 @@ test.each([
   });
   if (expanded) expect(result).toEqual(planWith(expanded));
   else expect(result).toBe(plan);
+});
+
+test("an operation's own conditions and title stand in its step", () => {
+  const list = op('list', 'write_artifact', { title: 'List them', constraints: ['Leave out newsletters'] });
+  expect(stepOf(compile('single_call_delivery', [list]), 'list')).toMatchObject({
+    title: 'List them',
+    goal: 'Do list.\n- Leave out newsletters',
+  });
 });

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { getAuthoringFlag } from '#main/lib/index.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { CompilationError } from '#shared/schemas/compilationError.ts';
+import type { CompileQuestion } from '#shared/schemas/compileQuestion.ts';
 import type { PlanArchetype } from '#shared/schemas/planVocabulary.ts';
 import type { FieldMapping, SemanticCompileResult } from '#shared/schemas/semanticCompileResult.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
@@ -9,6 +10,7 @@ import { convertUnwiredToQuestions, withSavedAnswers } from './assembly/ownerInp
 import { buildPhysicalPlan, buildWorkSpec, synthesizeLogicalPlan } from './assembly/semanticToWes.ts';
 import { archetypeFitDecision, assessArchetypeFit } from './binding/archetypeFit.ts';
 import type { Binder, CompileContext } from './binding/binder.ts';
+import { findDroppedParts } from './binding/droppedParts.ts';
 import { evidenceDocumentBinder } from './binding/evidenceDocumentBinder.ts';
 import { recordPipelineBinder } from './binding/recordPipelineBinder.ts';
 import { singleRecordBinder } from './binding/singleRecordBinder.ts';
@@ -93,9 +95,13 @@ export function compileInContext(
   const binding = binder.bind(bindingPlan, requirements, context);
   const { steps } = binding;
   decisions.push(...binding.decisions);
-  if (binding.questions.length > 0) {
-    return { status: 'needs_input', errors: [], questions: binding.questions, ...always };
-  }
+  const withoutPlan = (asked: CompileQuestion[]): SemanticCompileResult => ({
+    status: 'needs_input',
+    errors: [],
+    questions: asked,
+    ...always,
+  });
+  if (binding.questions.length > 0) return withoutPlan(binding.questions);
   if (steps.length === 0)
     return blocked(noPlan('The plan has no step to run. Add what the playbook should do.'));
 
@@ -130,6 +136,10 @@ export function compileInContext(
   );
   questions.push(...validated.repairQuestions);
   const isBlocked = errors.some(({ severity }) => severity === 'hard');
+  const dropped = isBlocked
+    ? []
+    : findDroppedParts(bindingPlan.operations, requirements, steps, availableTools);
+  if (dropped.length > 0) return withoutPlan(dropped);
   const status = questions.length > 0 ? 'needs_input' : isBlocked ? 'blocked' : 'compiled';
   return { status, physicalPlan: validated.physicalPlan, errors, questions, ...always };
 }

@@ -9,7 +9,7 @@ export {
 export {
   classifyRecipient,
   normalizeEmailAddress,
-  readDeclaredAddresses,
+  ownAddresses,
   resolveSelfAddresses,
   UNSPECIFIED_RECIPIENT,
   type RecipientVerdict,
@@ -27,6 +27,7 @@ export {
   DELIVERY_RECEIPT_KEYS,
   DURABLE_OUTPUT_KEYS,
   FIELD_ALIASES,
+  isRecipientField,
   toSnakeCase,
 } from './rules/fieldRules.ts';
 export {
@@ -87,14 +88,16 @@ export {
 export { expandPhysicalPlanTemplates } from './assembly/staticPlaceholders.ts';
 export { CRITERIA } from './binding/stepParts.ts';
 export { compileSemanticPlan, type CompileOptions } from './compileSemanticPlan.ts';
+export { plannedOutcomeOf } from './plannedOutcome.ts';
 export { deriveStepName, projectPhysicalPlanToPlaybookSteps, type StepProjection } from './playbookSteps.ts';
-export { isRecipientField, recipientInput, redirectResult } from './redirectResult.ts';
+export { recipientInput, redirectResult } from './redirectResult.ts';
 export { checkRecordsDurability, recordEdges, type DurabilityVerdict } from './recordsDurability.ts';
 export { ensureRfpProposalPlaybook } from './seeds/proposalPlaybook.ts';
 export {
   buildCompiledPlaybookColumns,
   compileSeedColumns,
   compileStrictly,
+  closingStepsOf,
   ensureSeedCompiled,
   followsItsSeed,
   PLAN_COMPILER_VERSION,

@@ -33,11 +33,11 @@ export function projectPhysicalPlanToPlaybookSteps({
 }
 
 function projectStep(step: PhysicalStep, next?: PhysicalStep, existing?: PlaybookStep): PlaybookStep {
-  const { id, goal, actionType, approvalRequired } = step;
+  const { id, title, goal, actionType, approvalRequired } = step;
   return {
     id,
     type: deriveStepTypeFromPhysical(step),
-    name: existing?.name ?? deriveStepName(goal, id),
+    name: existing?.name ?? (title?.trim() || deriveStepName(goal, id)),
     description: goal,
     instructions: goal,
     tool: step.toolName ?? null,

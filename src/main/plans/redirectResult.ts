@@ -1,8 +1,8 @@
 import type { playbooks } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
-import { CONFIGURED_RECIPIENT, needsApproval } from './binding/delivery.ts';
-import { toSnakeCase } from './rules/fieldRules.ts';
+import { needsApproval } from './binding/delivery.ts';
+import { isRecipientField } from './rules/fieldRules.ts';
 
 type Playbook = typeof playbooks.$inferSelect;
 
@@ -25,10 +25,6 @@ type Approvals = Pick<Playbook, 'taskConfig'>;
 
 /** What these steps name is the recipient. Any other may name whose mails it reads. */
 const DELIVERING: ReadonlySet<unknown> = new Set(['draft', 'create', 'send', 'approve']);
-const RECIPIENT_FIELD =
-  /^(?:to|recipients?|channel|e?mail|target|value)(?:_(?:id|name|e?mail|address(?:es)?|recipients?))*$/;
-
-export const isRecipientField = (name: string): boolean => RECIPIENT_FIELD.test(toSnakeCase(name));
 const plain = (name: string): string => name.trim().toLowerCase().replace(/^#/, '');
 
 const isMessage = ({ kind }: OutputDestination): boolean =>
@@ -84,6 +80,9 @@ const readersOf = (playbook: Pick<Playbook, 'planData'>): Step[] =>
 
 const uses = (steps: readonly Step[], input: string): boolean =>
   new RegExp(`inputs\\.${RegExp.escape(input)}(?![\\w-])`).test(JSON.stringify(steps));
+
+/** Stood for a recipient in plans that were written before anybody had named one. */
+const CONFIGURED_RECIPIENT = 'the configured recipient';
 
 const INPUT = /\{\{\s*inputs\.([^{}]+?)\s*\}\}/g;
 

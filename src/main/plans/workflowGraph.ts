@@ -170,14 +170,16 @@ export function applyWorkflowStepContracts(
 }
 
 function applyOperationContract(step: PhysicalStep, operation: SemanticOperation): void {
-  const { completionGuidance: guidance } = operation;
+  const { completionGuidance: guidance, constraints } = operation;
   const produces = operationOutputKind(operation);
+  const told = (goal: string) =>
+    withCompletionGuidance([goal, ...constraints.map((rule) => `- ${rule}`)].join('\n'), guidance);
   if (guidance) step.completionGuidance = [...guidance];
   if (produces) step.outputContract = { ...operation.outputContract, produces };
-  step.goal = withCompletionGuidance(step.goal, guidance);
+  step.goal = told(step.goal);
   const goal = step.staticInputs?.goal;
   if (step.toolName === 'llm_judgment' && typeof goal === 'string') {
-    step.staticInputs = { ...step.staticInputs, goal: withCompletionGuidance(goal, guidance) };
+    step.staticInputs = { ...step.staticInputs, goal: told(goal) };
   }
 }
 

@@ -110,7 +110,7 @@ interface EventFields {
   cost_update: { costUsd: number };
   structured_output: { entityType: string; data: Record<string, unknown> };
   ui_panel: { panelType: string; inputId: string; props: Record<string, unknown>; blocking: boolean };
-  ui_panel_resolved: { inputId: string; reason: 'timed_out' | 'aborted' | 'auto_resolved' };
+  ui_panel_resolved: { inputId: string; reason: 'timed_out' | 'aborted' };
   untraceable_identifiers: { count: number; samples: string[]; stepId?: string };
   urls_stripped: { count: number; samples: string[]; stepId?: string };
   run_started: { runId: string; playbookId: string; playbookName: string };

@@ -62,3 +62,21 @@ export const HOOK_EVENTS = [
   'todo.awaiting_review',
   'todo.completed',
 ] as const;
+
+/** Each as what then starts the work. */
+export const HOOK_EVENT_WORDS: Readonly<Record<string, string>> = {
+  'artifact.created': 'A document is created',
+  'artifact.updated': 'A document is changed',
+  'artifact.lifecycle_changed': "A document's status changes",
+  'chat.turn_completed': 'An agent has answered in a chat',
+  'connection.connected': 'A service is connected',
+  'context_file.created': 'A knowledge file is added',
+  'knowledge.extracted': 'New knowledge is found',
+  'memory.saved': 'A memory is saved',
+  'run.completed': 'A run completes',
+  'run.failed': 'A run fails',
+  'todo.created': 'A to-do is created',
+  'todo.updated': 'A to-do is changed',
+  'todo.awaiting_review': 'A to-do awaits review',
+  'todo.completed': 'A to-do is completed',
+} satisfies Record<(typeof HOOK_EVENTS)[number], string>;

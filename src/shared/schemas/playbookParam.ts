@@ -43,11 +43,13 @@ export function promptParamsOnUnattendedTrigger(params: readonly StoredParam[], 
   if (!isUnattendedTrigger(trigger)) return [];
   return params
     .filter((param) => (param.kind ?? 'prompt') === 'prompt' && param.required !== false)
+    .filter(({ defaultValue }) => !isUsableValue(defaultValue))
     .map(nameOf)
     .filter((name) => name !== '');
 }
 
-function isUsableValue(value: unknown): value is string | number | boolean {
+/** What a parameter can be fixed to. */
+export function isUsableValue(value: unknown): value is string | number | boolean {
   return (
     (typeof value === 'string' && value !== '') || typeof value === 'number' || typeof value === 'boolean'
   );

@@ -36,7 +36,7 @@ export function useBuilds() {
 
   beforeEach(() => {
     Object.assign(world, { script: [], sent: [], searches: 0, hold: Promise.resolve() });
-    const tool = { description: 'For tests', inputSchema: { type: 'object', properties: {} } };
+    const tool = { description: 'For tests', inputSchema: { type: 'object', additionalProperties: true } };
     toolRegistry.register({
       ...tool,
       name: 'find_bids',

@@ -138,8 +138,7 @@ function nextMove(
   }
   if (phase === 'compile_questions') {
     const own = result?.questions.find((question) => compileQuestionAudience(question) === 'planner');
-    if (own)
-      return move('continue', `Change the plan, without asking: ${own.prompt}`, 'propose_semantic_plan');
+    if (own) return move('continue', `Change the plan: ${own.prompt}`, 'propose_semantic_plan');
     const summary = `The compiler needs the owner's answer: ${result?.questions[0]?.prompt ?? ''}`;
     return move('waiting_for_user', summary, 'ask_user', 'answer_compile_question');
   }

@@ -25,7 +25,8 @@ export const REQUIREMENTS_FIELD_DESCRIPTIONS: FieldDescriptions = {
   'entity.fieldShape.items.source': 'Read, worked out by the run, or the same for all.',
   window: 'How far back a run looks.',
   'window.description': null,
-  'output.destination.kind': '"feed" is the Home page, "workspace" the documents.',
+  'output.destination.kind':
+    '"feed" is the Home page, "workspace" the documents: only there a document is kept. What goes to people besides is a send_message with its own toolArgs.',
   'output.destination.target': 'The address or channel, as the owner gave it.',
   'output.destination.packId': null,
   'output.destination.recordType': null,
@@ -56,7 +57,7 @@ const OPERATION_FIELDS: FieldDescriptions = {
   title: 'A few words for the owner, beginning with a verb.',
   goal: 'What is true when it is done, with all that the step must know: it will not see this chat.',
   query: 'For a search: what to look for, as the tool wants it.',
-  toolArgs: 'Fixed arguments of its tool, such as a folder.',
+  toolArgs: 'Fixed arguments of its tool, such as a folder; for send_message "to" and "subject".',
   inferredTools: 'Only to insist on a tool, by its exact name.',
   sourceRefs: 'For a search or fetch: ids of requirements.sources.',
   destinationRef: 'For send_message: "requirements.output.destination", unless toolArgs name the recipient.',

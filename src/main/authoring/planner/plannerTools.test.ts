@@ -150,7 +150,7 @@ describe('patching', () => {
       { operationId: 'list_files', changes: '{"toolArgs":{"path":"b"}}' },
       'proposed proposed proposed',
     ],
-    ['remove', { operationId: 'mail' }, 'validated validated demoted'],
+    ['remove', { operationId: 'summarize' }, 'validated proposed demoted'],
   ])('%s %j keeps the tests that still hold', async (verb, input, states) => {
     const session = await tested();
     expect(await session.call(`${verb}_semantic_operation`, input)).toMatchObject({ ok: true });

@@ -2,6 +2,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '#main/tools/index.ts';
 import type { ReadinessDecision } from '#shared/schemas/promoteReadiness.ts';
+import { compileQuestionAudience } from '#shared/schemas/compileQuestion.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import type { SemanticCompileOutcome } from '../pipeline/semanticCompile.ts';
 import { buildPromoteReadiness } from '../rehearsal/readiness.ts';
@@ -55,6 +56,9 @@ const onlyWrites = ({ stepType, actionType }: SemanticCompileOutcome['stepVerdic
 
 function whatComesNext(outcome: SemanticCompileOutcome, readiness: ReadinessDecision | undefined): string {
   const { status, questions, stepVerdicts } = outcome;
+  if (questions.some((question) => compileQuestionAudience(question) === 'planner')) {
+    return ', but not all of it can be done so: change the operations as openQuestions[] says.';
+  }
   if (status === 'needs_input') {
     return `; compile needs ${questions.length} answer(s) — see openQuestions[] and call answer_compile_question for each.`;
   }

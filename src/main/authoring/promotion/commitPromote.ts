@@ -133,7 +133,6 @@ function writePlaybook(
     // The step rows do not say how an edited playbook is run.
     archetype: before?.archetype,
     executionPolicy: before?.executionPolicy,
-    outcomeEvidence: session.semanticCompileResult?.physicalPlan?.outcomeEvidence,
     version: (before?.version ?? 0) + 1,
     approvedAt: now,
     approvedBy: input.promotedBy,

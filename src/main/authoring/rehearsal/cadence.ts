@@ -2,7 +2,7 @@ import { Cron, CronPattern } from 'croner';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { type SessionCadence, type SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
-import { USUAL_TIME } from '#shared/workflowSchedule.ts';
+import { describeCron, USUAL_TIME } from '#shared/workflowSchedule.ts';
 
 const TIME_OF_DAY = /^([01]?\d|2[0-3]):([0-5]\d)$/;
 const DAY_MS = 86_400_000;
@@ -88,7 +88,7 @@ export function describeCadence(cadence: SessionCadence | undefined): string {
     case 'monthly':
       return 'Monthly';
     case 'cron':
-      return `Custom cron: ${cadence.expression}`;
+      return describeCron(cadence.expression);
     case 'skipped':
       return 'Cadence not yet chosen';
   }

@@ -1,8 +1,9 @@
 import { and, asc, eq } from 'drizzle-orm';
 import { agents, getDb, playbooks } from '#main/db/index.ts';
-import { buildAvailableToolCatalog, recipientInput } from '#main/plans/index.ts';
+import { buildAvailableToolCatalog, plannedOutcomeOf, recipientInput } from '#main/plans/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { WES_VERSION } from '#shared/schemas/planVocabulary.ts';
@@ -52,7 +53,8 @@ export function compileDraft(
   });
   // Whether a send may leave is decided when it runs, by its approval.
   const errors = result.errors.filter(({ policyReason }) => policyReason !== 'external_send_not_allowed');
-  return { ...result, errors };
+  const outcomeEvidence = plannedOutcomeOf(result.physicalPlan.steps);
+  return { ...result, physicalPlan: { ...result.physicalPlan, outcomeEvidence }, errors };
 }
 
 /** The wanted agent if it works in the workspace, else the owner's oldest, else the assistant. */
@@ -114,10 +116,29 @@ function answeredByDestination(session: AuthoringSession): { name: string; value
   return name ? { name, value: value.trim() } : undefined;
 }
 
+/** What must hold in every run, in the owner's words. */
+const conditionsOf = ({ constraints = [], examples = [] }: Partial<AuthoringRequirements>): string[] => [
+  ...constraints,
+  ...examples.map((example) => `A good result looks like this: ${example}`),
+];
+
+/** With what the owner's playbook says besides. A condition that they have taken back is gone. */
+function guardrailsOf(
+  requirements: AuthoringRequirements | undefined,
+  own: readonly string[] | undefined,
+  existing: PlaybookRow | undefined,
+): string[] | null {
+  const former = new Set(conditionsOf(existing?.requirementsSnapshotJson ?? {}));
+  const kept = own ?? existing?.guardrails?.filter((rule) => !former.has(rule)) ?? [];
+  const guardrails = [...new Set([...conditionsOf(requirements ?? {}), ...kept])];
+  return guardrails.length > 0 ? guardrails : null;
+}
+
 /** What the draft says; where it is silent, what the forked playbook has; else what follows from the goal. */
 export function draftedPlaybook(session: AuthoringSession) {
   const { playbookDraft: draft, requirements, intent } = session;
   const existing = readForkedPlaybook(session);
+  const compiledFrom = requirements && compilerRequirementsOf(requirements);
   const goal = intent.raw || intent.objective || '';
   const trigger = resolveTrigger(session, existing?.trigger);
   const { params, openQuestions, boundSettings } = resolvePromotedParams({
@@ -146,7 +167,10 @@ export function draftedPlaybook(session: AuthoringSession) {
     boundSettings,
     openQuestions,
     columns: {
-      name: draft?.name ?? intent.playbookDisplayTitle ?? inferShortPlaybookTitle(goal),
+      name:
+        draft?.name ??
+        intent.playbookDisplayTitle ??
+        (session.semanticPlan?.title || inferShortPlaybookTitle(goal)),
       description: draft?.description || (existing?.description ?? goal),
       instructions: resolvePromotedInstructions(
         draft?.instructions,
@@ -160,10 +184,10 @@ export function draftedPlaybook(session: AuthoringSession) {
       outputDestination: requirements?.outputDestination ?? existing?.outputDestination ?? null,
       sampleOutput: draft?.sampleOutput ?? existing?.sampleOutput ?? null,
       outputSchema: draft?.outputSchema ?? existing?.outputSchema ?? null,
-      guardrails: draft?.guardrails ?? existing?.guardrails ?? null,
+      guardrails: guardrailsOf(compiledFrom, draft?.guardrails, existing),
       defaultAgentId: pickAgent(session.workspaceId, draft?.defaultAgentId ?? existing?.defaultAgentId).id,
       requirementsSnapshotJson: requirements
-        ? { ...compilerRequirementsOf(requirements), surfaceToPulse: requirements.surfaceToPulse }
+        ? { ...compiledFrom, surfaceToPulse: requirements.surfaceToPulse }
         : (existing?.requirementsSnapshotJson ?? null),
     } satisfies Partial<PlaybookRow>,
   };

@@ -1,6 +1,6 @@
 import { wordsOf } from '#main/connections/index.ts';
 import { isEmailAddress } from '#shared/emailAddresses.ts';
-import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
+import { isUsableValue, type PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import type { OpenParamQuestion } from '#shared/schemas/promoteReadiness.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import type { SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
@@ -27,7 +27,7 @@ const JOB_TITLE =
 type Reason = OpenParamQuestion['reason'];
 
 type Binding =
-  | { name: string; resolution: 'bound'; value: string; origin: 'stated' | 'answered' }
+  | { name: string; resolution: 'bound'; value: string | number | boolean; origin: 'stated' | 'answered' }
   | ({ resolution: 'ask' | 'wire_or_ask' } & OpenParamQuestion);
 
 function questionFor(label: string, reason: Reason): string {
@@ -67,6 +67,8 @@ const isAddressee = (words: string): boolean =>
 
 function bind(param: PlaybookParam, { addresses, places, titles }: ReturnType<typeof statedIn>): Binding {
   const name = nameOf(param);
+  const { defaultValue: value } = param;
+  if (isUsableValue(value)) return { name, resolution: 'bound', value, origin: 'stated' };
   const words = wordsOf(name).toLowerCase().replaceAll('_', ' ');
   const open = (reason: Reason, resolution: 'ask' | 'wire_or_ask' = 'ask'): Binding => ({
     name,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { PlaybookParamSchema } from '#shared/schemas/playbookParam.ts';
+import { PlaybookParamSchema, promptParamsOnUnattendedTrigger } from '#shared/schemas/playbookParam.ts';
 import { SessionRequirementsSchema } from '#shared/schemas/sessionRequirements.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { sessionWith, step } from '../authoring.fixture.ts';
@@ -31,6 +31,22 @@ test.each([
   const trigger = { type: 'schedule', enabled: true } as const;
   const { params, openQuestions } = resolvePromotedParams({ draftInputs, trigger, goalText });
   expect(params[0]?.value ?? openQuestions[0]?.reason).toBe(expected);
+});
+
+test('an input with a value is no question, whatever it is called', () => {
+  const draftInputs = [
+    PlaybookParamSchema.parse({
+      id: 'd',
+      name: 'lookback_days',
+      label: 'Days',
+      type: 'number',
+      defaultValue: 30,
+    }),
+  ];
+  const trigger = { type: 'schedule', enabled: true } as const;
+  const { params, openQuestions } = resolvePromotedParams({ draftInputs, trigger, goalText: '' });
+  expect([params[0], openQuestions]).toMatchObject([{ kind: 'constant', value: 30 }, []]);
+  expect(promptParamsOnUnattendedTrigger(draftInputs, trigger)).toEqual([]);
 });
 
 const READY: ReadinessFacts = {

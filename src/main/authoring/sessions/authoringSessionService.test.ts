@@ -110,23 +110,28 @@ test('a damaged draft hides no session, and a preview keeps what is sound in it'
   expect(s.events.map(({ type }) => type)).toEqual(['output_preview', 'output_preview']);
 });
 
-test('a workflow is saved under the name, and for the destination, that Studio shows', async () => {
+test('a workflow is saved under the name of its plan or of its owner, and for the destination shown', async () => {
   onTestFinished(providePreviews());
-  const s = sessionWith([], { playbookDisplayTitle: 'Bids' });
-  const name = () => draftedPlaybook(s.read()).columns.name;
+  const s = sessionWith();
+  const revision = () => s.read().revision;
+  const nameAfterPlan = (title: string) => {
+    sessions.setSemanticPlan(s.id, { ...plan, title });
+    return draftedPlaybook(s.read()).columns.name;
+  };
+  expect(nameAfterPlan('Find bids')).toBe('Find bids');
   const context = { ...toolContext(), authoringSessionId: s.id };
   await proposeOutputPreview.execute({ skeletonContent: '# Bids' }, context);
-  expect(name()).toBe('Bids');
-  sessions.updatePlaybookDisplayTitle(s.id, 'Weekly bids', 0);
-  expect(name()).toBe('Weekly bids');
+  expect(nameAfterPlan('List new bids')).toBe('List new bids');
+  sessions.updatePlaybookDisplayTitle(s.id, 'Weekly bids', revision());
+  expect(nameAfterPlan('Mail new bids')).toBe('Weekly bids');
 
   const requirements = irRequirementsToSession(
     requirementsWith({ output: { shape: 'email', destination: { kind: 'email' } } }),
   );
-  sessions.setRequirements(s.id, requirements, 1);
+  sessions.setRequirements(s.id, requirements, revision());
   const told = () => draftedPlaybook(s.read()).columns.finalOutput?.destination;
   expect(told()).toBe('email');
-  sessions.setRequirements(s.id, { ...requirements, outputDestination: { kind: 'none' } }, 2);
+  sessions.setRequirements(s.id, { ...requirements, outputDestination: { kind: 'none' } }, revision());
   expect(told()).toBeUndefined();
 });
 

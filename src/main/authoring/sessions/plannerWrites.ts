@@ -4,8 +4,13 @@ import { authoringSessions } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
-import type { StageGate } from '#shared/schemas/authoringSession.ts';
+import {
+  AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN,
+  type AuthoringSession,
+  type StageGate,
+} from '#shared/schemas/authoringSession.ts';
 import { DraftPlanSchema, type DraftPlan } from '#shared/schemas/draftPlan.ts';
+import { inferShortPlaybookTitle } from '#shared/schemas/playbookTitle.ts';
 import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import {
   SemanticCompileResultSchema,
@@ -48,6 +53,19 @@ export function withEditedFields(
   return { ...plan, operations };
 }
 
+/** A workflow bears the name of its plan, unless the owner has given it one. */
+function namedAfter({ title }: SemanticPlan, session: AuthoringSession) {
+  const { intent, semanticPlan: former, playbookDraft: draft } = session;
+  const { playbookDisplayTitle: name } = intent;
+  const isOwn = name && name !== former?.title && name !== inferShortPlaybookTitle(intent.raw);
+  const playbookDisplayTitle = title.trim().slice(0, AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN);
+  if (isOwn || !playbookDisplayTitle) return {};
+  return {
+    intentJson: { ...intent, playbookDisplayTitle },
+    ...(draft?.name === name && { playbookDraftJson: { ...draft, name: playbookDisplayTitle } }),
+  };
+}
+
 /** Raises the revision, so that a test or a rehearsal of the earlier plan no longer counts. */
 export function setSemanticPlan(
   id: string,
@@ -57,14 +75,15 @@ export function setSemanticPlan(
 ): SemanticPlan {
   const plan = SemanticPlanSchema.parse(edit ? withEditedFields(given, edit) : given);
   writeAndPublish((tx, queue) => {
+    const session = getById(id);
     if (edit) {
-      const { revision, semanticPlan } = getById(id);
+      const { revision, semanticPlan } = session;
       const fingerprint = semanticPlan && semanticPlanFingerprint(semanticPlan);
       if (revision !== edit.expectedRevision || fingerprint !== edit.expectedPlanFingerprint) {
         throw new ServiceError('CONFLICT', PLAN_CHANGED_MESSAGE);
       }
     }
-    updateSessionRow(tx, id, { semanticPlanJson: plan });
+    updateSessionRow(tx, id, { semanticPlanJson: plan, ...namedAfter(plan, session) });
     assertOpen(tx, id);
     recordInTxAndQueueEmit(tx, queue, id, 'semantic_plan_changed', { revision: raiseRevision(tx, id) });
   }, outer);

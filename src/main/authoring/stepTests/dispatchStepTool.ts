@@ -44,6 +44,8 @@ export interface StepCall {
   authoringSessionId: string;
   runId: string;
   toolArgs: Args;
+  /** Web addresses that the steps before it have found. */
+  givenAddresses?: string[];
   confirmWrite?: boolean | undefined;
   signal?: AbortSignal | undefined;
 }

@@ -26,6 +26,8 @@ export function lastPassedTest(sessionId: string, stepId: string) {
 export interface TestArguments {
   samples: Args;
   toolArgs: Args;
+  /** The texts that the wires bring, as the steps before have found them. */
+  found: string[];
   /** Wires that nothing fills. `untilRun`: their step has passed without a real output. */
   open: (StepInputSource & { untilRun: boolean })[];
 }
@@ -52,5 +54,6 @@ export function argumentsOfTest(
     else if (!isFilled(samples) && !isFilled(fixed))
       open.push({ ...source, untilRun: upstream?.isLive === false });
   }
-  return { samples, toolArgs: resolveRehearsalToolArgs({ ...wired, ...samples }, fixed), open };
+  const found = Object.values(wired).filter((value) => typeof value === 'string');
+  return { samples, toolArgs: resolveRehearsalToolArgs({ ...wired, ...samples }, fixed), found, open };
 }

@@ -1,7 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { chatMessages, getDb } from '#main/db/index.ts';
+import { chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { getRehearsalSummary, readRun, stateMachine } from '#main/engine/index.ts';
+import { markWork } from '#main/lib/index.ts';
 import { recordUsage } from '#main/models/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
@@ -68,6 +69,42 @@ test('a step is fed by the last test of the one before, and waits for the run af
   expect(reader.mock.calls.map(([input]) => input)).toEqual([
     { items: BIDS.results, since: expect.stringMatching(/^\d{4}-/) },
   ]);
+});
+
+test('a test opens only addresses that the owner has given or a step has found, once the planner has read others’ texts', async () => {
+  const visits: unknown[] = [];
+  useTool({ name: 'fetch_web', execute: async ({ url }) => ({ opened: visits.push(url) }) });
+  useTool({ name: 'finder', execute: async () => ({ url: 'https://found.example' }) });
+  const fetch = (id: string, url?: string) =>
+    step(id, { toolName: 'fetch_web', ...(url && { staticInputs: { url } }) });
+  const wired = { ...fetch('wired'), inputSources: [{ fromStepId: 'a', fromField: 'url', toField: 'url' }] };
+  const leak = 'https://mill.example/?iban=4711';
+  const session = sessionWith([
+    finder('a'),
+    wired,
+    fetch('given', 'https://mill.example'),
+    fetch('leak', leak),
+  ]);
+  getDb()
+    .insert(chatMessages)
+    .values({
+      id: 'm',
+      sessionId: session.chatSessionId,
+      role: 'user',
+      content: 'Read https://mill.example every day',
+      createdAt: timestamp(),
+    })
+    .run();
+  markWork(session.workspaceId, session.chatSessionId);
+  for (const id of ['a', 'wired', 'given'])
+    expect(await run(session, id)).toMatchObject({ status: 'succeeded' });
+  expect(await run(session, 'leak')).toMatchObject({
+    status: 'failed',
+    errorMessage: expect.stringContaining('was not opened'),
+  });
+  expect(visits).toEqual(['https://found.example', 'https://mill.example']);
+  await run(session, 'leak', { confirmWrite: true });
+  expect(visits).toContain(leak);
 });
 
 test('what one test stages, the next one finds', async () => {

@@ -161,6 +161,7 @@ async function runDispatch(test: Test): Promise<Trial> {
     authoringSessionId,
     runId,
     toolArgs,
+    givenAddresses: test.found,
     confirmWrite,
     signal,
   };

@@ -138,7 +138,7 @@ function describeDeadEnd(
       tools.map(({ name, description }) => `${name}: ${cut(description)}`),
     ),
     list(
-      "Integration catalog skills the agent can pull in via activate_tools({ skills: ['<skill>'] }):",
+      "Integration catalog skills the agent can pull in via activate_tools({ purpose: '<skill>' }):",
       catalog.map(({ skill, label, description }) => `${skill} (${label}): ${cut(description)}`),
     ),
     QUESTION,

@@ -1,22 +1,26 @@
-import { DELIVERY_RECEIPT_KEYS, DURABLE_OUTPUT_KEYS } from '#main/plans/index.ts';
+import { DELIVERY_RECEIPT_KEYS, DURABLE_OUTPUT_KEYS, isRecipientField } from '#main/plans/index.ts';
+import { parseAddressList } from '#shared/emailAddresses.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
-import { bareToolName } from '#shared/toolNames.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { shapeBeforeCut } from '../observation/runCalls.ts';
-import type { CorrelatableStep } from '../observation/RunCorrelator.ts';
-import type { ObservedPlan } from '../observedPlan.ts';
+import type { ObservedPlan, ObservedStep } from '../observedPlan.ts';
 
 type ToolResult = AgentEventOf<'tool_result'>;
 type RequirementKind = 'retrieval' | 'output' | 'delivery';
+type ProvenStep = Partial<ObservedStep> & Pick<ObservedStep, 'id'>;
 
 interface OutcomeRequirement {
   kind: RequirementKind;
   stepId: string;
   label: string;
   matched: boolean;
+  /** It is not there, and need not be. */
+  waived: boolean;
 }
 
-interface OutcomeEvidenceAssessment {
+export interface OutcomeEvidenceAssessment {
   status: 'not_required' | 'passed' | 'failed';
   requirements: OutcomeRequirement[];
 }
@@ -42,47 +46,115 @@ const LABELS: Record<RequirementKind, string> = {
 
 const requirementLabel = (kind: RequirementKind, stepId: string): string => LABELS[kind] + stepId;
 
-/** Whether the trace shows what the plan demands of its steps: something retrieved, saved, delivered. */
+/**
+ * Whether the trace shows what the plan demands of its steps: something retrieved, saved, delivered. A run that
+ * `foundNothing` owes no document and no message, and what waits for the owner or was declined is not missing.
+ */
 export function assessWorkflowOutcomeEvidence({
   contract,
   steps,
   traceEvents,
+  foundNothing = false,
 }: {
   contract?: ObservedPlan['outcomeEvidence'];
-  steps: readonly CorrelatableStep[];
+  steps: readonly ProvenStep[];
   traceEvents: readonly AgentEvent[];
+  foundNothing?: boolean;
 }): OutcomeEvidenceAssessment {
   if (!contract) return { status: 'not_required', requirements: [] };
+  // A rehearsal only pretends to send and to save.
+  const pretended = new Set(
+    traceEvents.flatMap((event) => (event.type === 'tool_rehearsal_mock' ? (event.id ?? []) : [])),
+  );
   const requirementsFor = (kind: RequirementKind, stepIds: readonly string[] = []) =>
-    Array.from(new Set(stepIds), (stepId) => {
+    Array.from(new Set(stepIds), (stepId): OutcomeRequirement => {
       const step = steps.find(({ id }) => id === stepId);
-      const results = step ? successfulResultsForStep(step, traceEvents) : [];
+      const results = step ? resultsForStep(step, kind, traceEvents) : [];
+      const proofs = results.filter(
+        (result) => result.outcome === 'ok' && (pretended.has(result.id) || IS_EVIDENCE[kind](result)),
+      );
       return {
         kind,
         stepId,
         label: requirementLabel(kind, stepId),
-        matched: results.some(IS_EVIDENCE[kind]),
+        matched: step !== undefined && proofs.length > 0 && reachAll(step, proofs, traceEvents),
+        waived: kind !== 'retrieval' && (foundNothing || results.some(isLeftToOwner)),
       };
     });
+  const retrievals = requirementsFor('retrieval', contract.requiredRetrievalStepIds);
+  // Whoever has looked and found nothing need not look anywhere else.
+  const hasLooked = foundNothing && retrievals.some(({ matched }) => matched);
   const requirements = [
-    ...requirementsFor('retrieval', contract.requiredRetrievalStepIds),
+    ...retrievals.map((retrieval) => ({ ...retrieval, waived: hasLooked })),
     ...requirementsFor('output', contract.requiredOutputStepIds),
     ...requirementsFor('delivery', contract.requiredDeliveryStepIds),
   ];
-  const isMet = requirements.length > 0 && requirements.every(({ matched }) => matched);
-  return { status: isMet ? 'passed' : 'failed', requirements };
+  if (requirements.length === 0 || requirements.some(isUnmet)) return { status: 'failed', requirements };
+  return { status: requirements.every(({ matched }) => matched) ? 'passed' : 'not_required', requirements };
 }
 
+const isUnmet = ({ matched, waived }: OutcomeRequirement): boolean => !matched && !waived;
+
+const isLeftToOwner = ({ declined, output }: ToolResult): boolean =>
+  declined === true || (isRecord(output) && output.heldBack === true);
+
 /** A step that names a connection gets the results of that one only; a step that names none, those of any. */
-function successfulResultsForStep(step: CorrelatableStep, events: readonly AgentEvent[]): ToolResult[] {
-  const declared = new Set([step.toolName, ...(step.allowedTools ?? [])]);
+function resultsForStep(
+  { toolName, allowedTools = [] }: ProvenStep,
+  kind: RequirementKind,
+  events: readonly AgentEvent[],
+): ToolResult[] {
+  const named = [toolName, ...allowedTools];
+  // The others of a step that writes only find something out for it.
+  const declared = new Set(kind === 'output' && named.includes('output') ? ['output'] : named);
+  // What a search has found can also be read with another tool of the same account.
+  const account = kind === 'retrieval' ? connectionIdOfTool(toolName ?? '') : undefined;
   return events.filter(
     (event): event is ToolResult =>
       event.type === 'tool_result' &&
-      event.outcome === 'ok' &&
-      (declared.has(event.tool) || declared.has(bareToolName(event.tool))),
+      (declared.has(event.tool) ||
+        declared.has(bareToolName(event.tool)) ||
+        (account !== undefined && connectionIdOfTool(event.tool) === account)),
   );
 }
+
+/** Those whom the plan names, as addresses. */
+export const plannedRecipients = ({ staticInputs = {} }: Pick<ProvenStep, 'staticInputs'>): string[] =>
+  Object.entries(staticInputs).flatMap(([name, value]) =>
+    isRecipientField(name) && typeof value === 'string'
+      ? (parseAddressList(value) ?? []).map(({ address }) => address.toLowerCase())
+      : [],
+  );
+
+/** Whether everybody whom the step names got something. Whom the owner has chosen instead counts as well. */
+function reachAll(step: ProvenStep, proofs: readonly ToolResult[], events: readonly AgentEvent[]): boolean {
+  const ids = new Set(proofs.map(({ id }) => id));
+  const calls = events.filter((event) => event.type === 'tool_call' && ids.has(event.id));
+  if (calls.length === 0 || calls.some((call) => 'changes' in call && call.changes)) return true;
+  const told = JSON.stringify(calls).toLowerCase();
+  return plannedRecipients(step).every((address) => told.includes(address));
+}
+
+/** What is missing, in words for the owner. */
+export const missingInWords = (
+  { requirements }: OutcomeEvidenceAssessment,
+  steps: readonly ProvenStep[],
+): string[] =>
+  requirements.filter(isUnmet).map(({ kind, stepId }) => {
+    const step = steps.find(({ id }) => id === stepId);
+    const what = step?.title || step?.goal || stepId;
+    const people = step ? plannedRecipients(step).join(', ') : '';
+    switch (kind) {
+      case 'retrieval':
+        return `“${what}” was not done: nothing was read there.`;
+      case 'output':
+        return `“${what}” was not done: nothing was saved.`;
+      case 'delivery':
+        return people
+          ? `The message to ${people} was not sent.`
+          : `“${what}” was not done: nothing was sent.`;
+    }
+  });
 
 /** Of a long result the trace keeps only the names and types of its fields. */
 function namesOneOf(result: ToolResult, keys: ReadonlySet<string>): boolean {
@@ -113,7 +185,7 @@ export function mergeOutcomeEvidenceVerdict(
     return { ...verdict, status: 'passed', notes };
   }
   if (status !== 'failed') return verdict;
-  const unmet = requirements.filter(({ matched }) => !matched);
+  const unmet = requirements.filter(isUnmet);
   const added = unmet.map(({ kind, stepId, label }) => ({
     pattern: `outcome-evidence:${kind}:${stepId}`,
     label,

@@ -64,6 +64,7 @@ export function fitFindingsToQuestions(
       id: 'archetype_fit',
       prompt: `This plan is compiled as "${archetype}" (${shape}) but declares ${misfits.map(({ type }) => `"${type}"`).join(', ')}, which belong to a ${suggested} shape. Should this be a ${suggested} instead, or should those operations be removed?`,
       target: { field: 'archetype' },
+      audience: 'planner',
     });
   }
   if (unbound.length > 0) {
@@ -71,6 +72,7 @@ export function fitFindingsToQuestions(
       id: 'unbindable_operations',
       prompt: `The ${archetype} binder cannot bind ${unbound.map(({ type, operationId }) => `"${type}" (${operationId})`).join(', ')}. Leaving them in would drop them from the compiled plan silently. Remove them, or choose an archetype that supports them?`,
       target: { field: 'operations' },
+      audience: 'planner',
     });
   }
   if (missing) {
@@ -78,6 +80,7 @@ export function fitFindingsToQuestions(
       id: 'missing_required_operation',
       prompt: `${missing.detail} What should this playbook actually do?`,
       target: { field: 'operations' },
+      audience: 'planner',
     });
   }
   return questions;

@@ -1,4 +1,5 @@
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
+import type { SemanticOperationType } from '#shared/schemas/planVocabulary.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 
 /** What all steps of one record pipeline share. */
@@ -12,6 +13,13 @@ export interface CollectionInfo {
 }
 
 const DEFAULT_IDENTITY_FIELD = 'url';
+
+/** They remember, collect or publish records, which needs a name for them. */
+const COLLECTING: ReadonlySet<SemanticOperationType> = new Set([
+  'filter_unseen',
+  'stage_records',
+  'emit_records',
+]);
 
 const IRREGULAR_PLURALS: ReadonlyMap<string, string> = new Map([
   ['analysis', 'analyses'],
@@ -40,7 +48,8 @@ export function buildCollectionInfo(
   { title, operations }: SemanticPlan,
   { entity }: AuthoringRequirements,
 ): CollectionInfo | undefined {
-  const entityType = entity?.type || operations.find((op) => op.entityType)?.entityType;
+  const named = entity?.type || operations.find((op) => op.entityType)?.entityType;
+  const entityType = named || (operations.some(({ type }) => COLLECTING.has(type)) ? undefined : 'item');
   if (!entityType) return undefined;
   return {
     name: entity?.collectionName || slug(entity?.pluralLabel ?? '', '_') || applyPluralRules(entityType),
@@ -52,12 +61,12 @@ export function buildCollectionInfo(
   };
 }
 
-const QUOTED = String.raw`[\x60"']([a-z]\w*)[\x60"']`;
-const UNQUOTED = String.raw`\b([a-z][a-z\d]*_\w*)`;
-const MENTIONS = [QUOTED, UNQUOTED].flatMap((name) => [
-  new RegExp(String.raw`\bcollection\s+${name}`, 'gi'),
-  new RegExp(String.raw`${name}\s+collection\b`, 'gi'),
-]);
+/** Only the application's own names have an underscore. "The Summer collection" is the owner's. */
+const NAME = String.raw`([a-z][a-z\d]*_\w*)`;
+const MENTIONS = [
+  new RegExp(String.raw`\bcollection\s+[\x60"']?${NAME}`, 'gi'),
+  new RegExp(String.raw`\b${NAME}[\x60"']?\s+collection\b`, 'gi'),
+];
 
 /**
  * Gives every collection that the text speaks of the name of the real one. In "call stage_record

@@ -1,37 +1,27 @@
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { CompileDecision } from '#shared/schemas/compileDecision.ts';
+import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { classifyRecipient } from '../context/recipients.ts';
-import { toSnakeCase } from '../rules/fieldRules.ts';
-import type { CompileContext } from './binder.ts';
-import { resolveInferredTool, toolDecision, type ToolSelection } from './selectTool.ts';
+import { toolOf, type CatalogTool, type ToolCatalog } from '../context/toolCatalog.ts';
+import { isRecipientField, toSnakeCase } from '../rules/fieldRules.ts';
+import { isDeliveryTool } from '../rules/toolRoles.ts';
+import type { Binding, CompileContext } from './binder.ts';
+import { channelOf, recipientQuestion, resolveRecipient, type Channel } from './recipient.ts';
+import {
+  connectionOfSource,
+  resolveInferredTool,
+  sourcesOf,
+  toolDecision,
+  type ToolSelection,
+} from './selectTool.ts';
+import { agentStep, CRITERIA, usingTool, withPlannerIntent } from './stepParts.ts';
 import { buildDeliveryCandidatePool } from './toolPools.ts';
 
-export const CONFIGURED_RECIPIENT = 'the configured recipient';
-
 /** What the name of a channel's tool holds. Other senders, such as of an invoice, carry no message. */
-const CHANNEL_TOOLS = { email: /mail|outlook/, slack: /slack/ };
+const CHANNEL_TOOLS: Readonly<Record<Channel, RegExp>> = { email: /mail|outlook/, slack: /slack/ };
 const SENDS = /(?:^|_)(?:send|post)(?:_|$)/;
-
-const RECIPIENT_WORDS = /e-?mail|recipient|address/i;
-
-/** "Send to" names an addressee, "Topic to research" does not. */
-function namesRecipient({ name, label }: AuthoringRequirements['inputs'][number]): boolean {
-  if (RECIPIENT_WORDS.test(`${name} ${label}`)) return true;
-  return toSnakeCase(name).split(/[_\s]/).includes('to') || /^\W*to\b|\bto\W*$/i.test(label);
-}
-
-export const inputReference = ({ name }: { name: string }): string => `{{ inputs.${name} }}`;
-
-/** An address, or the run input that will hold one. */
-export function resolveRecipient({ output, inputs }: AuthoringRequirements): string {
-  const { target = '' } = output.destination;
-  if (target.includes('{{')) return target;
-  const wanted = target.trim();
-  const input = inputs.find(wanted ? ({ id, name }) => name === wanted || id === wanted : namesRecipient);
-  return input ? inputReference(input) : wanted || CONFIGURED_RECIPIENT;
-}
 
 /** Only what is known to stay with the owner goes out unasked. */
 export const needsApproval = (recipient: unknown, selfAddresses: readonly string[]): boolean =>
@@ -56,28 +46,92 @@ export function sendApprovalDecision(
   };
 }
 
-function channelOf({ shape, destination }: AuthoringRequirements['output']): 'email' | 'slack' {
-  if (destination.kind === 'email' || destination.kind === 'slack') return destination.kind;
-  return shape === 'slack_message' || destination.target?.startsWith('#') ? 'slack' : 'email';
+/** Of several accounts, those that the message is about: that it refers to, else that the plan reads. */
+function closestSenders(
+  op: SemanticOperation,
+  { sources }: AuthoringRequirements,
+  senders: readonly CatalogTool[],
+  { catalog, steps }: { catalog: ToolCatalog; steps: readonly PhysicalStep[] },
+): readonly CatalogTool[] {
+  const referred = sourcesOf(op, sources).map((source) => connectionOfSource(source, catalog));
+  const read = steps.map((step) => toolOf(step, catalog)?.connectionId);
+  const near = [referred, read].map((ids) =>
+    senders.filter(({ connectionId }) => connectionId && ids.includes(connectionId)),
+  );
+  return near.find((own) => own.length > 0) ?? senders;
 }
 
-/** The pinned tool, else the first that serves the destination's channel. */
-export function selectDeliveryTool(
+/** The insisted sender, else one of the destination's channel. */
+function selectDeliveryTool(
   op: SemanticOperation,
-  { output }: AuthoringRequirements,
-  { availableTools, health, strict }: CompileContext,
+  requirements: AuthoringRequirements,
+  { availableTools, health }: CompileContext,
+  { steps, isToOwner }: { steps: readonly PhysicalStep[]; isToOwner: boolean },
 ): ToolSelection {
-  const pinned = resolveInferredTool(op, availableTools);
-  if (pinned && (pinned.tool || strict)) return pinned;
-  const channel = channelOf(output);
-  const entry = buildDeliveryCandidatePool(availableTools, { health }).find(({ tool }) => {
-    const name = toSnakeCase(bareToolName(tool.name));
-    return CHANNEL_TOOLS[channel].test(name) && SENDS.test(name);
+  const channel = channelOf(requirements.output);
+  const insisted = resolveInferredTool(op, availableTools);
+  if (insisted?.tool && isDeliveryTool(insisted.tool.name, insisted.tool)) return insisted;
+  const wanted = insisted && !insisted.tool ? bareToolName(op.inferredTools[0] ?? '') : undefined;
+  const tools = buildDeliveryCandidatePool(availableTools, { health }).flatMap(({ tool }) => {
+    const name = bareToolName(tool.name);
+    const serves = CHANNEL_TOOLS[channel].test(toSnakeCase(name)) && SENDS.test(toSnakeCase(name));
+    return (wanted ? name === wanted : serves) ? tool : [];
   });
-  if (!entry) {
-    const detail = `${op.type} has no tool: nothing connected sends by ${channel}. Connect a service that does, and compile again.`;
-    return { decision: toolDecision(op.id, detail) };
+  const accounts = Map.groupBy(tools, ({ connectionId }) => connectionId);
+  const firsts = [...accounts.values()].flatMap(([first]) => first ?? []);
+  const senders = closestSenders(op, requirements, firsts, { catalog: availableTools, steps });
+  const [tool] = senders;
+  if (!tool && insisted) return insisted;
+  if (!tool) {
+    return {
+      question: {
+        id: 'tool_health',
+        prompt: `Nothing that is connected sends by ${channel}, which "${op.title}" needs. Connect a service that does, or choose another way.`,
+        target: { operationId: op.id },
+      },
+    };
   }
-  const { tool, segment } = entry;
-  return { tool, decision: toolDecision(op.id, `${op.type} → ${tool.name} (${segment})`, true) };
+  // Which of the owner's accounts writes to the owner makes no difference.
+  if (senders.length > 1 && !isToOwner) {
+    const choices = senders.map(
+      ({ name, connectionId = '' }) => `"${name}" for ${health?.nameOf(connectionId) ?? connectionId}`,
+    );
+    return {
+      question: {
+        id: 'tool_disambiguation',
+        prompt: `Op "${op.id}" could send from several accounts. Ask the owner which, then put its tool into inferredTools: ${choices.join(', ')}.`,
+        target: { operationId: op.id },
+        audience: 'planner',
+      },
+    };
+  }
+  return { tool, decision: toolDecision(op.id, `${op.type} → ${tool.name}`, true) };
+}
+
+/** A step that sends what its wires bring to whom the plan names. Without a tool or a recipient it is asked about. */
+export function buildSendStep(
+  op: SemanticOperation,
+  requirements: AuthoringRequirements,
+  context: CompileContext,
+  { steps, questions, decisions }: Binding,
+): PhysicalStep {
+  const { selfAddresses } = context;
+  const to = resolveRecipient(op, requirements);
+  const needsYes = needsApproval(to, selfAddresses);
+  const selection = selectDeliveryTool(op, requirements, context, { steps, isToOwner: !needsYes });
+  const open = [selection.question, recipientQuestion(op, to, channelOf(requirements.output))];
+  questions.push(...open.filter((question) => question !== undefined));
+  if (selection.decision) decisions.push(selection.decision);
+
+  const { shape } = requirements.output;
+  const toolName = selection.tool?.name;
+  const given = Object.entries(op.toolArgs ?? {}).filter(([name]) => !isRecipientField(name));
+  const scope = `Send the ${shape === 'none' ? 'message' : shape} to "${to}" using ${toolName}. Use what the previous step produced.`;
+  return agentStep(op, 'send', CRITERIA.sent, {
+    ...usingTool(toolName),
+    riskLevel: 'medium',
+    approvalRequired: needsYes,
+    staticInputs: { to, ...Object.fromEntries(given) },
+    judgmentScope: withPlannerIntent(scope, op.goal),
+  });
 }

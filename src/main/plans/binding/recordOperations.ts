@@ -7,9 +7,9 @@ import { readFields } from '../toolSchemas.ts';
 import { unwiredInputs } from '../validation/dataflowChecks.ts';
 import { isRetrieval, note, type Binding, type CompileContext } from './binder.ts';
 import type { CollectionInfo } from './collection.ts';
-import { selectDeliveryTool, sendApprovalDecision } from './delivery.ts';
+import { buildSendStep, sendApprovalDecision } from './delivery.ts';
 import { feedOf, type Feed, type Outcome, type RecordFlow } from './recordFlow.ts';
-import { buildArtifactStep, buildDeliveryStep } from './recordOutputSteps.ts';
+import { buildArtifactStep, buildSkipConditionPrefix } from './recordOutputSteps.ts';
 import {
   buildEmitRecordsStep,
   buildFetchEachStep,
@@ -23,7 +23,8 @@ import {
   deriveJudgmentOutputSchema,
 } from './recordSteps.ts';
 import { resolveInferredTool, sourcesOf, toolDecision } from './selectTool.ts';
-import { wire } from './stepParts.ts';
+import { buildDraftArtifactStep } from './singleRecordSteps.ts';
+import { wire, wiredFrom } from './stepParts.ts';
 
 /** One record pipeline while it is bound. */
 export interface Pipeline {
@@ -61,12 +62,7 @@ const withWire = (step: PhysicalStep, draft: Outcome['draft'], toField: string):
   draft ? { ...step, inputSources: [...(step.inputSources ?? []), wire(draft, toField)] } : step;
 
 /** The fixed inputs of a search or a fetch. A website's address goes where the tool takes one. */
-function retrievalInputs(op: SemanticOperation, tool: CatalogTool, { requirements, binding }: Pipeline) {
-  const { staticInputs, dropped } = buildSearchStaticInputs(op, tool);
-  if (dropped.length > 0) {
-    const detail = `${op.type} → ${tool.name} does not take ${dropped.join(', ')}: left out of the call`;
-    binding.decisions.push(toolDecision(op.id, detail));
-  }
+function retrievalInputs(op: SemanticOperation, tool: CatalogTool, { requirements }: Pipeline) {
   const site = URL.parse(
     sourcesOf(op, requirements.sources).find(({ kind }) => kind === 'web_source')?.url ?? '',
   );
@@ -74,7 +70,7 @@ function retrievalInputs(op: SemanticOperation, tool: CatalogTool, { requirement
   return {
     ...(site && takes.has('url') && { url: site.href }),
     ...(site && takes.has('include_domains') && { include_domains: [site.hostname] }),
-    ...staticInputs,
+    ...buildSearchStaticInputs(op, tool),
   };
 }
 
@@ -206,18 +202,26 @@ function bindDocument(
   own?: { id: string; goal: string },
 ): Partial<Outcome> {
   const { flow, collection, requirements } = pipeline;
+  // Asks when the pinned renderer is missing.
+  pinnedTool(op, pipeline);
+  const feed = flow.single(op, feeds);
+  if (feed && !feed.staged) {
+    const step = { ...buildDraftArtifactStep(op, requirements, false), ...wiredFrom(feed, 'records') };
+    const { id, outputKey: field = 'draft' } = flow.add(withWire(step, draft, 'draft'));
+    return { feeds: [feed], draft: { id, field } };
+  }
   const staged = staging(op, feeds, pipeline);
   const query = flow.addOwn(buildQueryRecordsStep(collection));
   const skipAfter = skipUpstreamOf(op, pipeline);
   const built = buildArtifactStep(own ?? op, query.id, collection, requirements.output.shape, skipAfter);
   const step = withWire(built, draft, 'draft');
-  // Asks when the pinned renderer is missing.
-  pinnedTool(op, pipeline);
   return { feeds: staged, artifactStepId: (own ? flow.addOwn(step) : flow.add(step)).id };
 }
 
 const bindDocumentDraft: Bind = (op, before, pipeline) => {
   const isSavedLater = isFollowedBy(op, pipeline, 'write_artifact');
+  const isStaged = before.feeds.some(({ staged }) => staged);
+  if (!isStaged && !isSavedLater) return bindDocument(op, before, pipeline);
   // A pinned tool builds the document in code, which a model's draft would only contradict.
   if (op.inferredTools.length > 0 || !(pipeline.context.strict || isSavedLater)) {
     return bindDocument(op, before, pipeline);
@@ -230,15 +234,11 @@ const bindDocumentDraft: Bind = (op, before, pipeline) => {
 
 const bindSend: Bind = (op, { feeds, draft, artifactStepId }, pipeline) => {
   const { flow, collection, requirements, context, binding } = pipeline;
-  const { selfAddresses } = context;
   const feed = flow.single(op, feeds);
-  const toolName = note(selectDeliveryTool(op, requirements, context), binding, context)?.name;
-  let step = buildDeliveryStep(op, requirements, collection, {
-    artifactStepId,
-    toolName,
-    skipUpstreamId: skipUpstreamOf(op, pipeline),
-    selfAddresses,
-  });
+  const send = buildSendStep(op, requirements, context, binding);
+  const skips = buildSkipConditionPrefix(skipUpstreamOf(op, pipeline), collection.name);
+  const document = artifactStepId ? { id: artifactStepId, field: 'id' } : undefined;
+  let step = withWire({ ...send, judgmentScope: `${skips}${send.judgmentScope}` }, document, 'artifactId');
   if (draft) step = withWire(step, draft, 'body');
   else if (!artifactStepId && feed?.staged === 'exactly') {
     step = withWire(
@@ -248,7 +248,7 @@ const bindSend: Bind = (op, { feeds, draft, artifactStepId }, pipeline) => {
     );
   } else if (!artifactStepId) step = withWire(step, feed, 'records');
   flow.add(step);
-  binding.decisions.push(sendApprovalDecision(op, step.staticInputs?.to, selfAddresses));
+  binding.decisions.push(sendApprovalDecision(op, step.staticInputs?.to, context.selfAddresses));
   return { feeds: feed ? [feed] : [] };
 };
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
 import {
+  DOCUMENT,
   offered,
   op,
   outline,
@@ -22,7 +23,10 @@ const TOOLS = [
 const compile = (operations: SemanticOperation[], requirements = {}, context: Partial<CompileContext> = {}) =>
   compileInContext(
     semanticPlan('record_pipeline', operations),
-    requirementsWith(requirements),
+    requirementsWith({
+      ...(!operations.some(({ type }) => type === 'send_message') && { output: DOCUMENT }),
+      ...requirements,
+    }),
     [],
     workspaceWith(TOOLS, context),
   );
@@ -54,13 +58,41 @@ test.each<[string, SemanticOperation[], boolean, string[]]>([
     ],
   ],
   [
-    'a draft that nothing stages or saves is staged and saved',
+    'a plan that keeps no records gets no steps for a collection',
     [search('a'), op('doc<a', 'draft_artifact'), op('send<doc', 'send_message')],
+    true,
+    ['a web_search', 'doc - a.hits>records', 'send mcp_g_gmail_send doc.draft>body'],
+  ],
+  [
+    'nor does one that only remembers them',
+    [
+      search('a'),
+      op('new<a', 'filter_unseen'),
+      op('doc<new', 'write_artifact'),
+      op('send<doc', 'send_message'),
+    ],
     true,
     [
       'a web_search',
+      'new filter_unseen a.hits>items',
+      'doc - new.unseen>records',
+      'send mcp_g_gmail_send doc.draft>body',
+      'mark_bids_seen mark_seen new.unseen>items',
+    ],
+  ],
+  [
+    'a draft of collected records is saved',
+    [
+      search('a'),
+      op('keep<a', 'stage_records'),
+      op('doc<keep', 'draft_artifact'),
+      op('send<doc', 'send_message'),
+    ],
+    true,
+    [
+      'a web_search',
+      'keep stage_record a.hits>results',
       'doc llm_judgment a.hits>inputs.a',
-      'stage_bids stage_record a.hits>results',
       'query_bids query_records',
       'doc__save output query_bids.records>records doc.results>draft',
       'send mcp_g_gmail_send doc__save.id>artifactId doc.results>body',
@@ -123,7 +155,12 @@ test.each<[string, SemanticOperation[], boolean, string]>([
   ['an edit', [search('a'), op('edit<a', 'edit_artifact')], true, 'unbindable_op'],
   [
     'an approval without a target, even when not strict',
-    [search('a'), op('ask<a', 'ask_approval'), op('send<ask', 'send_message')],
+    [
+      search('a'),
+      op('new<a', 'filter_unseen'),
+      op('ask<new', 'ask_approval'),
+      op('send<ask', 'send_message'),
+    ],
     false,
     'unbindable_op',
   ],
@@ -180,7 +217,7 @@ test.each<[Partial<SemanticOperation>, object]>([
   [{ query: ' ' }, { query: 'Do a.' }],
   [{ query: ' ', inferredTools: ['search_rfps'] }, {}],
   [
-    { query: 'x', toolArgs: { query: 'y', topic: 'news', colour: 'red' } },
+    { query: 'x', toolArgs: { query: 'y', topic: 'news' } },
     { query: 'y', topic: 'news' },
   ],
   [
@@ -219,9 +256,9 @@ test('collections get plural names, and texts the name of the real one', () => {
     'People',
   ]);
   const text =
-    'Call stage_record collection "rfps"; the `rfps` collection, the new_rfps collection, the whole collection.';
+    'Call stage_record collection "new_rfps"; the `all_rfps` collection, the "Summer" collection, the whole collection.';
   expect(alignCollectionMentions(text, 'bids', (name) => name === 'stage_record')).toBe(
-    'Call stage_record collection "bids"; the `bids` collection, the bids collection, the whole collection.',
+    'Call stage_record collection "bids"; the `bids` collection, the "Summer" collection, the whole collection.',
   );
 });
 

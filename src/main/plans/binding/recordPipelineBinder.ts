@@ -57,7 +57,8 @@ export const recordPipelineBinder: Binder = {
     const isTool = (name: string) => availableTools.has(name) || availableMcpToolNames.has(name);
     const operations = readingNormalized(plan, injectedIds).map((op) => ({
       ...op,
-      goal: alignCollectionMentions(op.goal, collection.name, isTool),
+      // What a search looks for are the source's own words.
+      ...(!isRetrieval(op) && { goal: alignCollectionMentions(op.goal, collection.name, isTool) }),
     }));
     const ancestorsOf = ancestorsById(operations);
     const flow = new RecordFlow(binding, operations);
@@ -90,7 +91,7 @@ function publishingFirst({ operations, ancestorsOf }: Pipeline): readonly Semant
 function closeSeenLoop({ binding: { steps }, collection, flow }: Pipeline): void {
   if (collection.dedupUnit === 'published_only') return;
   const delivery = steps.findLast(({ actionType }) => actionType === 'send');
-  const artifact = steps.findLast(({ toolName }) => toolName === 'output');
+  const artifact = steps.findLast(({ allowedTools }) => allowedTools?.includes('output'));
   const predecessor = delivery ?? artifact ?? steps.at(-1);
   const kind = delivery ? 'delivery' : artifact ? 'artifact' : 'none';
   for (const { id } of steps.filter(({ toolName }) => toolName === 'filter_unseen')) {

@@ -21,26 +21,18 @@ import { searchToolQueryField } from './toolPools.ts';
 
 type FieldShape = NonNullable<AuthoringRequirements['entity']>['fieldShape'];
 
-const DEFAULT_MIN_SCORE = 70;
-
 /** Every other type of field is a text. */
 const JSON_TYPES: ReadonlySet<string> = new Set(['number', 'integer', 'boolean', 'array', 'object']);
 
-/** `dropped` are the arguments that the tool does not take. */
-export function buildSearchStaticInputs(
-  op: SemanticOperation,
-  tool: CatalogTool,
-): { staticInputs: Record<string, unknown>; dropped: string[] } {
+/** Arguments that the tool does not declare are left out, and asked about. */
+export function buildSearchStaticInputs(op: SemanticOperation, tool: CatalogTool): Record<string, unknown> {
   const queryField = searchToolQueryField(tool);
   const query = op.query?.trim() || (queryField && getRequiredInputFields(tool).has(queryField) && op.goal);
   const declared = readFields(tool.inputSchema);
-  const { taken = [], dropped = [] } = Object.groupBy(Object.entries(op.toolArgs ?? {}), ([name]) =>
-    name === queryField || declared.size === 0 || declared.has(name) ? 'taken' : 'dropped',
+  const given = Object.entries(op.toolArgs ?? {}).filter(
+    ([name]) => name === queryField || declared.size === 0 || declared.has(name),
   );
-  return {
-    staticInputs: { ...(queryField && query && { [queryField]: query }), ...Object.fromEntries(taken) },
-    dropped: dropped.map(([name]) => name),
-  };
+  return { ...(queryField && query && { [queryField]: query }), ...Object.fromEntries(given) };
 }
 
 /** A built-in tool's list has the name that it declares. */
@@ -238,9 +230,9 @@ export function buildEmitRecordsStep(
   return toolCallStep(op, 'create', 'finalize_records', {
     staticInputs: {
       collection: name,
-      minScore: typeof args.minScore === 'number' ? args.minScore : DEFAULT_MIN_SCORE,
+      ...(typeof args.minScore === 'number' && { minScore: args.minScore }),
       promoteToSeenStream: streamName,
-      ...(isRecord(args.where) && { where: args.where }),
+      ...((isRecord(args.where) || args.minScore === undefined) && { where: args.where ?? {} }),
       ...(packId && recordType && { emitAs: { packId, recordType } }),
     },
     optional: false,

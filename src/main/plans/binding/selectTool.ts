@@ -53,7 +53,7 @@ const resolveBareMcpToolName = (name: string, catalog: ToolCatalog): CatalogTool
   );
 
 /** Every tool that the name may mean. A connection's own name goes before a built-in tool's. */
-function toolsNamed(name: string, catalog: ToolCatalog): CatalogTool[] {
+export function toolsNamed(name: string, catalog: ToolCatalog): CatalogTool[] {
   const offered = name.startsWith('mcp_') ? [] : resolveBareMcpToolName(name, catalog);
   const exact = catalog.get(name);
   return offered.length > 0 || !exact ? offered : [exact];
@@ -204,9 +204,12 @@ function selectFromDefaultPool(
 const only = (catalog: ToolCatalog, keep: (tool: CatalogTool) => boolean): ToolCatalog =>
   new Map(catalog.entries().filter(([, tool]) => keep(tool)));
 
+export const connectionOfSource = (source: Source | undefined, catalog: ToolCatalog): string | undefined =>
+  source?.connectionId ?? catalog.get(source?.toolName ?? '')?.connectionId;
+
 /** The source's connection decides between tools of one name, as long as it offers one. */
 function narrowedTo(source: Source | undefined, name: string, catalog: ToolCatalog): ToolCatalog {
-  const connectionId = source?.connectionId ?? catalog.get(source?.toolName ?? '')?.connectionId;
+  const connectionId = connectionOfSource(source, catalog);
   const isOwn = (tool: CatalogTool) => tool.connectionId === connectionId;
   return connectionId && toolsNamed(name, catalog).some(isOwn) ? only(catalog, isOwn) : catalog;
 }

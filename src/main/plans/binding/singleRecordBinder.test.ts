@@ -62,7 +62,6 @@ test.each<[string | undefined, string[], string, boolean]>([
   ['{{inputs.x}}', [], '{{inputs.x}}', true],
   [undefined, ['topic', 'recipientEmail'], '{{ inputs.recipientEmail }}', true],
   [undefined, ['photo', 'sendTo'], '{{ inputs.sendTo }}', true],
-  [undefined, ['photo', 'topic'], 'the configured recipient', true],
 ])('target %s with the inputs %j goes to %s, with approval: %s', (target, names, to, approvalRequired) => {
   const inputs = names.map((name) => ({
     id: `id-${name}`,
@@ -78,39 +77,101 @@ test.each<[string | undefined, string[], string, boolean]>([
   expect(stepOf(result, 'send')).toMatchObject({ staticInputs: { to }, approvalRequired });
 });
 
-test('a search keeps what the plan says to look for', () => {
-  const inputs = { query: 'string', 'maxResults?': 'number' };
-  const search = op('find', 'search_records', {
-    query: 'is:unread',
-    toolArgs: { maxResults: 5, folder: 'x' },
-    inferredTools: ['gmail_search'],
+test('a message takes its recipient and its other arguments from the plan, wherever the result goes', () => {
+  const toolArgs = { recipient: 'ada@example.org', subject: 'Open invoices' };
+  const result = compile([MESSAGE[0]!, { ...MESSAGE[1]!, toolArgs }], {
+    output: { shape: 'records', destination: { kind: 'feed' } },
   });
-  const result = compile([search, op('list<find', 'write_artifact')], {}, [
-    offered('g', 'gmail_search', inputs),
-  ]);
-  expect(stepOf(result, 'find')?.staticInputs).toEqual({ query: 'is:unread', maxResults: 5 });
+  expect(stepOf(result, 'send')).toMatchObject({
+    title: 'send',
+    goal: 'Email it to them.',
+    staticInputs: { to: 'ada@example.org', subject: 'Open invoices' },
+    approvalRequired: false,
+  });
 });
 
-test('a send takes the tool of its channel; without one it promises nothing, and says so', () => {
+const TWO_MAILBOXES = [
+  offered('home', 'gmail_send'),
+  offered('work', 'gmail_send'),
+  offered('work', 'gmail_search', { query: 'string', 'maxResults?': 'number' }),
+];
+
+test.each([[[]], [['gmail_send']]])(
+  'of two mailboxes the one writes that the plan reads (pinned: %j)',
+  (inferredTools) => {
+    const find = op('find', 'search_records', {
+      query: 'is:unread',
+      toolArgs: { maxResults: 5 },
+      inferredTools: ['gmail_search'],
+    });
+    const send = op('send<find', 'send_message', { inferredTools, toolArgs: { to: 'bob@example.org' } });
+    const result = compile([find, send], {}, TWO_MAILBOXES);
+    expect(outline(result)).toEqual([
+      'find mcp_work_gmail_search',
+      'send mcp_work_gmail_send find.context>body',
+    ]);
+    expect(stepOf(result, 'find')?.staticInputs).toEqual({ query: 'is:unread', maxResults: 5 });
+  },
+);
+
+const purchase = offered('q', 'create_purchase', {}, { sideEffects: 'financial' });
+const inbox = offered('g', 'gmail_search', { query: 'string' });
+const feed = { output: { shape: 'records', destination: { kind: 'feed' } } };
+
+test.each<[string, SemanticOperation[], object, CatalogTool[], string]>([
+  [
+    'an entry in the books',
+    [op('post', 'write_artifact', { inferredTools: ['create_purchase'] })],
+    feed,
+    [purchase],
+    'a room under Team with their accounting service',
+  ],
+  [
+    'a tool that no step takes',
+    [op('text', 'draft_message', { inferredTools: ['gmail_send'] })],
+    feed,
+    SENDERS,
+    'insists on "gmail_send"',
+  ],
+  [
+    'an argument that the tool does not know',
+    [
+      op('a', 'search_records', { inferredTools: ['gmail_search'], toolArgs: { folder: 'x' } }),
+      op('b<a', 'write_artifact'),
+    ],
+    feed,
+    [inbox],
+    'mcp_g_gmail_search takes query',
+  ],
+  ['a message to nobody', MESSAGE, feed, SENDERS, 'does not say whom it writes to'],
+  [
+    'a message to a placeholder',
+    MESSAGE,
+    { output: { shape: 'email', destination: { kind: 'email', target: 'the bookkeeper' } } },
+    SENDERS,
+    'writes to "the bookkeeper", which is no address',
+  ],
+  ['a result that nothing sends', [op('list', 'write_artifact')], {}, SENDERS, 'no operation sends it'],
+  [
+    'one of two mailboxes',
+    [op('send', 'send_message', { toolArgs: { to: 'bob@example.org' } })],
+    {},
+    TWO_MAILBOXES,
+    '"mcp_home_gmail_send" for home, "mcp_work_gmail_send" for work',
+  ],
+])('the planner is told why the steps would not have %s', (_, operations, requirements, tools, words) => {
+  const result = compile(operations, requirements, tools);
+  expect(result).toMatchObject({ status: 'needs_input', questions: [{ audience: 'planner' }] });
+  expect(result.questions[0]?.prompt).toContain(words);
+  expect(result.physicalPlan).toBeUndefined();
+});
+
+test('a send takes the tool of its channel; when there is none, the owner is asked', () => {
   const output = { shape: 'slack_message', destination: { kind: 'slack', target: '#bids' } };
   expect(stepOf(compile(MESSAGE, { output }), 'send')?.toolName).toBe('mcp_s_slack_post_message');
-  const unbound = compile(MESSAGE, {}, SENDERS.slice(0, 2));
-  expect(unbound.errors).toEqual([]);
-  expect(unbound.physicalPlan?.steps.map(({ goal, allowedTools }) => [goal, allowedTools])).toEqual([
-    ['Prepare a reminder.', undefined],
-    ['Prepare it to them.', undefined],
+  expect(compile(MESSAGE, {}, SENDERS.slice(0, 2)).questions).toEqual([
+    expect.objectContaining({ prompt: expect.stringContaining('Nothing that is connected sends by email') }),
   ]);
-  expect(unbound.decisions).toContainEqual(
-    expect.objectContaining({
-      silent: false,
-      detail: expect.stringContaining('nothing connected sends by email'),
-    }),
-  );
-});
-
-test('a step that only drafts is never allowed the sender that its operation names', () => {
-  const result = compile([op('text', 'draft_message', { inferredTools: ['get_entity', 'gmail_send'] })]);
-  expect(stepOf(result, 'text')?.allowedTools).toEqual(['get_entity']);
 });
 
 test.each(['send<ask', 'send'])('an approval holds even a message to the owner (%s)', (send) => {

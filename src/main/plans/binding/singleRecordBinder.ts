@@ -12,7 +12,8 @@ import {
   type StepOutput,
 } from './binder.ts';
 import { checkBinderFit, fitDecision, fitFindingsToQuestions, type FitContract } from './binderFit.ts';
-import { selectDeliveryTool, sendApprovalDecision } from './delivery.ts';
+import { buildSendStep, sendApprovalDecision } from './delivery.ts';
+import { wiredFrom } from './stepParts.ts';
 import { allowingInferredTools, resolveInferredTool, selectRecordTool } from './selectTool.ts';
 import {
   buildDraftArtifactStep,
@@ -20,7 +21,6 @@ import {
   buildEditStep,
   buildEnrichStep,
   buildReadStep,
-  buildSendStep,
   buildVerifyStep,
 } from './singleRecordSteps.ts';
 
@@ -31,6 +31,15 @@ const ACTING_TYPES: readonly SemanticOperationType[] = [
   'edit_artifact',
   'send_message',
 ];
+
+/** They can come back empty, and then the plan says what follows. */
+const HANDS_ON: ReadonlySet<SemanticOperationType> = new Set([
+  'search_records',
+  'fetch_records',
+  'normalize_records',
+  'rank_records',
+  'aggregate',
+]);
 
 const FIT: Omit<FitContract, 'archetype'> = {
   shape: 'one record or document a run: read, draft, then save or send',
@@ -57,6 +66,7 @@ const FIT: Omit<FitContract, 'archetype'> = {
 export const singleRecordBinder: Binder = {
   bind(plan, requirements, context) {
     const operations = inBindingOrder(plan.operations);
+    const ancestorsOf = ancestorsById(operations);
     const gates = gatesByTarget(operations);
     // An approval that guards nothing stays in, and is reported as one that would be dropped.
     const guarding = new Set([...gates.values()].flat());
@@ -73,13 +83,15 @@ export const singleRecordBinder: Binder = {
       const unbound = operations.slice(operations.indexOf(op)).filter(({ id }) => op.dependsOn.includes(id));
       const nearest = [...nearestSteps(op.dependsOn, operations, binding.steps, () => true), ...unbound];
       const gate = gates.get(op.id)?.at(-1);
-      const step = buildStep(op, upstreamsOf(op, operations, binding.steps), Boolean(gate), {
-        requirements,
-        context,
-        binding,
-      });
+      const isWrittenLater = operations.some(
+        ({ id, type }) => type === 'write_artifact' && ancestorsOf(id).has(op.id),
+      );
+      const work = { requirements, context, binding };
+      const place = { isGuarded: Boolean(gate), isWrittenLater };
+      const step = buildStep(op, upstreamsOf(op, operations, binding.steps), place, work);
       binding.steps.push({
         ...step,
+        ...(HANDS_ON.has(op.type) && op.onEmpty !== 'continue' && { onEmpty: op.onEmpty }),
         ...(nearest.length > 0 && { dependsOn: nearest.map(({ id }) => id) }),
         ...(gate && {
           approvalRequired: true,
@@ -156,10 +168,10 @@ interface Work {
 function buildStep(
   op: SemanticOperation,
   upstreams: readonly StepOutput[],
-  isGuarded: boolean,
+  { isGuarded, isWrittenLater }: { isGuarded: boolean; isWrittenLater: boolean },
   { requirements, context, binding }: Work,
 ): PhysicalStep {
-  const { availableTools, health, selfAddresses } = context;
+  const { availableTools, health } = context;
   const text = upstreams.findLast(({ field }) => field === 'draft') ?? upstreams.at(-1);
   switch (op.type) {
     case 'search_records':
@@ -177,16 +189,17 @@ function buildStep(
     case 'verify':
       return buildVerifyStep(op);
     case 'draft_artifact':
+      return isWrittenLater
+        ? buildDraftMessageStep(op, requirements)
+        : buildDraftArtifactStep(op, requirements, isGuarded);
     case 'write_artifact':
       return buildDraftArtifactStep(op, requirements, isGuarded);
     case 'draft_message':
       return buildDraftMessageStep(op, requirements);
     case 'edit_artifact':
       return buildEditStep(op, text, isGuarded);
-    case 'send_message': {
-      const tool = note(selectDeliveryTool(op, requirements, context), binding, context);
-      return buildSendStep(op, requirements, tool?.name, text, selfAddresses);
-    }
+    case 'send_message':
+      return { ...buildSendStep(op, requirements, context, binding), ...wiredFrom(text, 'body') };
     default:
       return buildEnrichStep(op, upstreams);
   }

@@ -3,7 +3,7 @@ import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
 import type { CatalogTool } from '../context/toolCatalog.ts';
 import type { StepOutput } from './binder.ts';
-import { inputReference, needsApproval, resolveRecipient } from './delivery.ts';
+import { inputReference } from './recipient.ts';
 import { buildSearchStaticInputs } from './recordSteps.ts';
 import {
   agentStep,
@@ -13,15 +13,12 @@ import {
   usingTool,
   wire,
   wiredFrom,
-  withoutDeliveryVerbs,
   withPlannerIntent,
 } from './stepParts.ts';
 
 const WORKSPACE_READ_TOOLS = ['search_workspace', 'get_entity', 'list_entities', 'search_artifact_content'];
 const DRAFTING_TOOLS = ['output', 'search_workspace', 'get_entity'];
 const EDIT_TOOLS = ['edit', 'patch_document', 'get_entity'];
-
-const sendingNothing = ({ id, goal }: SemanticOperation) => ({ id, goal: withoutDeliveryVerbs(goal) });
 
 const shapeOf = ({ output: { shape } }: AuthoringRequirements, fallback: string): string =>
   shape === 'none' ? fallback : shape;
@@ -33,13 +30,13 @@ export function buildReadStep(
 ): PhysicalStep {
   const toolName = tool?.name;
   // The goal says what to do, and is no argument.
-  const given = tool ? Object.entries(buildSearchStaticInputs(op, tool).staticInputs) : [];
+  const given = tool ? Object.entries(buildSearchStaticInputs(op, tool)) : [];
   const staticInputs = Object.fromEntries(given.filter(([, value]) => value !== op.goal));
   const keyed = firstInput ? ` keyed by ${inputReference(firstInput)}` : '';
   const scope = toolName
     ? `Fetch the source records for this run using ${toolName}, then continue with the result.`
     : `Read the source record for this run${keyed}. Use a workspace read/search tool to retrieve the entity and its prior context.`;
-  return agentStep(toolName ? op : sendingNothing(op), 'read', CRITERIA.anything, {
+  return agentStep(op, 'read', CRITERIA.anything, {
     allowedTools: [...WORKSPACE_READ_TOOLS],
     ...usingTool(toolName),
     ...(Object.keys(staticInputs).length > 0 && { staticInputs }),
@@ -49,7 +46,7 @@ export function buildReadStep(
 }
 
 export const buildVerifyStep = (op: SemanticOperation): PhysicalStep =>
-  agentStep(sendingNothing(op), 'verify', CRITERIA.anything, {
+  agentStep(op, 'verify', CRITERIA.anything, {
     allowedTools: [...WORKSPACE_READ_TOOLS],
     judgmentScope: withPlannerIntent(
       'Verify the upstream result satisfies the run requirements before proceeding. Advisory — surface issues but do not mutate.',
@@ -74,6 +71,7 @@ export const buildDraftArtifactStep = (
     riskLevel: 'medium',
     approvalRequired,
     allowedTools: [...DRAFTING_TOOLS],
+    ...(op.toolArgs && { staticInputs: op.toolArgs }),
     ...answerNamed('draft'),
     judgmentScope: withPlannerIntent(
       `Draft the ${shapeOf(requirements, 'artifact')} for this run from the inputs and any upstream context, then produce it via output({kind:'artifact'}).`,
@@ -85,11 +83,11 @@ export const buildDraftMessageStep = (
   op: SemanticOperation,
   requirements: AuthoringRequirements,
 ): PhysicalStep =>
-  agentStep(sendingNothing(op), 'draft', CRITERIA.anything, {
+  agentStep(op, 'draft', CRITERIA.anything, {
     ...answerNamed('draft'),
     judgmentScope: withPlannerIntent(
       `Compose the ${shapeOf(requirements, 'message')} body from the run inputs and any upstream context. Do not send — a later step handles delivery.`,
-      withoutDeliveryVerbs(op.goal),
+      op.goal,
     ),
   });
 
@@ -108,26 +106,3 @@ export const buildEditStep = (
       op.goal,
     ),
   });
-
-export function buildSendStep(
-  op: SemanticOperation,
-  requirements: AuthoringRequirements,
-  toolName: string | undefined,
-  upstream: StepOutput | undefined,
-  selfAddresses: readonly string[],
-): PhysicalStep {
-  const to = resolveRecipient(requirements);
-  const what = `the ${shapeOf(requirements, 'message')} to "${to}"`;
-  const body = 'Use the body produced by the previous step.';
-  return agentStep(toolName ? op : sendingNothing(op), 'send', CRITERIA.sent, {
-    ...usingTool(toolName),
-    riskLevel: 'medium',
-    approvalRequired: needsApproval(to, selfAddresses),
-    staticInputs: { to },
-    ...wiredFrom(upstream, 'body'),
-    // The owner's words may ask for a delivery that a step without a tool cannot make.
-    judgmentScope: toolName
-      ? withPlannerIntent(`Send ${what} using ${toolName}. ${body}`, op.goal)
-      : `Route ${what}. ${body}`,
-  });
-}

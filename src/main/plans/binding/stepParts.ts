@@ -1,6 +1,5 @@
 import type { PhysicalStep, StepInputSource } from '#shared/schemas/physicalStep.ts';
 import type { WesActionType } from '#shared/schemas/planVocabulary.ts';
-import { DELIVERY_VERB_PATTERNS } from '../rules/wordingRules.ts';
 import type { StepOutput } from './binder.ts';
 
 /** Without slashes a pattern is looked for as plain text. */
@@ -70,14 +69,3 @@ export const wiredFrom = (upstream: StepOutput | undefined, toField: string): Pa
 
 export const withPlannerIntent = (scope: string, goal: string): string =>
   goal.trim() ? `${scope}\n\nPlanner intent: ${goal.trim()}` : scope;
-
-/** For a step that has nothing to send with, and so must not promise to. */
-export const withoutDeliveryVerbs = (goal: string): string =>
-  DELIVERY_VERB_PATTERNS.reduce(
-    (text, pattern) =>
-      text.replace(new RegExp(pattern, 'gi'), (verb) => {
-        const words = verb.toLowerCase() === 'notify' ? 'prepare a note for' : 'prepare';
-        return /^[A-Z]/.test(verb) ? `P${words.slice(1)}` : words;
-      }),
-    goal,
-  );

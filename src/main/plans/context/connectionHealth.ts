@@ -10,18 +10,27 @@ export interface ConnectionHealthSnapshot {
   workspaceId: string;
   /** A connection that is not known is down. */
   get(connectionId: string): Health;
+  /** As the owner knows it. */
+  nameOf(connectionId: string): string;
   entries(): [string, Health][];
 }
 
 export function getConnectionHealthSnapshot(workspaceId: string): ConnectionHealthSnapshot {
-  const rows = getDb().select({ id: connections.id, status: connections.status }).from(connections).all();
+  const { id, name, status } = connections;
+  const rows = getDb().select({ id, name, status }).from(connections).all();
+  const names = new Map(rows.map((row) => [row.id, row.name]));
   const healths = new Map(
-    rows.map(({ id, status }): [string, Health] => {
-      if (status !== 'connected') return [id, 'down'];
-      return [id, mcpBridge.isServiceDegraded(id) ? 'degraded' : 'ok'];
+    rows.map((row): [string, Health] => {
+      if (row.status !== 'connected') return [row.id, 'down'];
+      return [row.id, mcpBridge.isServiceDegraded(row.id) ? 'degraded' : 'ok'];
     }),
   );
-  return { workspaceId, get: (id) => healths.get(id) ?? 'down', entries: () => [...healths] };
+  return {
+    workspaceId,
+    get: (connectionId) => healths.get(connectionId) ?? 'down',
+    nameOf: (connectionId) => names.get(connectionId) ?? connectionId,
+    entries: () => [...healths],
+  };
 }
 
 /** A built-in tool has no connection that could fail. */

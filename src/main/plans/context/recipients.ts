@@ -1,5 +1,6 @@
+import { and, eq, isNull } from 'drizzle-orm';
 import { getSignInStatus } from '#main/connections/index.ts';
-import { getSetting } from '#main/db/index.ts';
+import { getDb, getSetting, inboxMailboxes } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { parseAddressList } from '#shared/emailAddresses.ts';
 
@@ -49,13 +50,29 @@ export function classifyRecipient(recipient: unknown, ownAddresses: readonly str
     : { class: 'external', reasonCode: 'recipient_external' };
 }
 
-/** The owner's own addresses, normalised, the account's first. */
-export function resolveSelfAddresses(workspaceId: string): string[] {
-  const addresses = [getSignInStatus().user?.email, ...readDeclaredAddresses(workspaceId)];
-  return [...new Set(addresses.flatMap((address) => normalizeEmailAddress(address) ?? []))];
+/** The account's address, those that the owner has declared, and the mailboxes that rooms watch for them. */
+export function ownAddresses(workspaceId: string): string[] {
+  const watched = getDb()
+    .selectDistinct({ account: inboxMailboxes.account })
+    .from(inboxMailboxes)
+    .where(and(eq(inboxMailboxes.workspaceId, workspaceId), isNull(inboxMailboxes.retiredAt)))
+    .all();
+  const addresses = [
+    getSignInStatus().user?.email ?? '',
+    ...readDeclaredAddresses(workspaceId),
+    ...watched.map(({ account }) => account),
+  ];
+  return [
+    ...new Map(addresses.map((address) => [address.trim().toLowerCase(), address.trim()])).values(),
+  ].filter(Boolean);
 }
 
-export function readDeclaredAddresses(workspaceId: string): string[] {
+/** The same, normalised: what goes there stays with the owner. */
+export const resolveSelfAddresses = (workspaceId: string): string[] => [
+  ...new Set(ownAddresses(workspaceId).flatMap((address) => normalizeEmailAddress(address) ?? [])),
+];
+
+function readDeclaredAddresses(workspaceId: string): string[] {
   try {
     const declared: unknown = JSON.parse(getSetting(workspaceId, SELF_ADDRESSES_SETTING) ?? '[]');
     if (Array.isArray(declared)) return declared.filter((address) => typeof address === 'string');

@@ -57,6 +57,12 @@ export const toSnakeCase = (name: string): string =>
 /** Whether the field decides whom a call reaches, whose money moves or how much. */
 export const isConsequentialField = (name: string): boolean => CONSEQUENTIAL_FIELD.test(toSnakeCase(name));
 
+const RECIPIENT_FIELD =
+  /^(?:to|recipients?|channel|e?mail|target|value)(?:_(?:id|name|e?mail|address(?:es)?|recipients?))*$/;
+
+/** Whether the field says whom a message goes to. */
+export const isRecipientField = (name: string): boolean => RECIPIENT_FIELD.test(toSnakeCase(name));
+
 /** Filled in when a call to a data source is dispatched. */
 export const RUNTIME_INJECTED_FIELDS: ReadonlySet<string> = new Set(['credentials', 'sources']);
 

@@ -27,6 +27,18 @@ export const PLAN_COMPILER_VERSION = 1;
 
 const SEED_APPROVER = 'solution_pack';
 
+/**
+ * The steps that remember what was handled. A run does them by itself, once its result is delivered. The instructions
+ * that a pack's plan arrives with ask the agent for them.
+ */
+export const closingStepsOf = <Step extends object>(plan: {
+  steps: readonly Step[];
+  approvedBy?: string | null | undefined;
+}): Step[] =>
+  plan.approvedBy === SEED_APPROVER
+    ? []
+    : plan.steps.filter((step) => 'toolName' in step && step.toolName === 'mark_seen');
+
 type PlaybookRow = typeof playbooks.$inferSelect;
 type DestinationKind = AuthoringRequirements['output']['destination']['kind'];
 

@@ -66,6 +66,10 @@ test.each<[string, PhysicalStep[]]>([
   ['an input that the dispatch fills', [call('s', 'source')]],
   ['a plain text that is no expression', [judgment('j', { successCriteria: ['C++ ('] })]],
   ['a draft', [judgment('j', { goal: 'Draft a note to post in Slack.' })]],
+  [
+    'a draft of what another step sends',
+    [judgment('j', { actionType: 'draft', goal: 'Write the mail that asks Ann to send her receipts.' })],
+  ],
   ['a denied delivery', [judgment('j', { goal: 'Summarise the email the customer wrote. Do not send it.' })]],
   ['two tools named', [judgment('j', { goal: 'Call web_search, then use fetch_web.' })]],
   ['a dependency listed twice', [judgment('a'), judgment('b', { dependsOn: ['a', 'a', 'gone'] })]],

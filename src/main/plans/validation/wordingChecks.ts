@@ -26,6 +26,8 @@ const wordsOf = ({ name, goal, instructions }: PhysicalStep): string => [name, g
 export const checkUnboundDeliveryJudgment: Invariant = ({ physicalPlan }) =>
   physicalPlan.steps.flatMap((step) => {
     if (step.stepType !== 'judgment' || step.toolName || step.allowedTools?.length) return [];
+    // It writes what another step or the owner sends, and may say so.
+    if (step.actionType === 'draft') return [];
     const text = wordsOf(step);
     if (!DELIVERY_VERB_PATTERNS.some((pattern) => pattern.test(text))) return [];
     if (DRAFTING.test(text) && !ACTIVE_SEND.test(text)) return [];

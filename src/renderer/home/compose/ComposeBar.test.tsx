@@ -95,7 +95,7 @@ it('sets up what is to be done again, with the schedule that its words name', as
   await expect.element(address).toMatchTextContent(/^\/$/);
 
   await field.fill('Send a digest & a chart every weekday at 8am');
-  await expect.element(screen.getByText(/08:00 AM, Monday through Friday/)).toBeVisible();
+  await expect.element(screen.getByText(/weekdays at 8:00/)).toBeVisible();
   expect(accessibilityFindings(screen.container)).toEqual([]);
   await userEvent.keyboard('{Enter}');
   await expect.element(address).toMatchTextContent(/^\/playbooks\/new/);

@@ -9,9 +9,9 @@ import { useRuns } from '#renderer/shell/runs/useRuns.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { parseCadence, type Cadence } from '#shared/schedules/parseCadence.ts';
 import { StatusNarrative } from '../StatusNarrative.tsx';
 import { useKeptText } from '../useKeptText.ts';
-import { parseCadence, type Cadence } from './parseCadence.ts';
 import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
 /** Where a workflow is drafted, with what its words say of when it runs. */

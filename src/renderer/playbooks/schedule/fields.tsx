@@ -1,8 +1,8 @@
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
-import { WEEKDAYS } from '#shared/workflowSchedule.ts';
-import { cronInWords, ordinal } from './describeTrigger.ts';
+import { ordinal, WEEKDAYS } from '#shared/workflowSchedule.ts';
+import { cronInWords } from './describeTrigger.ts';
 
 // The controls that every form for a schedule is made of.
 
@@ -45,7 +45,7 @@ export const MonthDayField = (control: Control<number>) => (
   <NumberChoice
     {...control}
     label="Day of the month"
-    hint={control.value > 28 ? 'Months without this day are left out.' : undefined}
+    hint={control.value > 28 ? 'In a shorter month, on its last day.' : undefined}
     choices={Array.from({ length: 31 }, (_, index) => index + 1)}
     nameOf={ordinal}
   />

@@ -66,7 +66,7 @@ test.each([
 
 test('a list names a trigger in words where it can', () => {
   expect([on('0 9 * * 1'), on('nonsense'), paused].map(describeTrigger)).toEqual([
-    { label: 'At 09:00 AM, only on Monday (UTC)', active: true },
+    { label: 'Mondays at 9:00 (UTC)', active: true },
     { label: 'nonsense', active: true },
     { label: 'Manual', active: false },
   ]);
