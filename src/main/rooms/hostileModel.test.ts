@@ -6,7 +6,7 @@ import { engineTools, prepareRun, readRun } from '#main/engine/index.ts';
 import {
   listProgramRoomActionGrants,
   revokeProgramRoomActionGrant,
-} from '#main/engine/outward/roomActions.ts';
+} from '#main/engine/outward/roomGrants.ts';
 import { addKnowledgeDoc, writeKnowledgeApplicability } from '#main/knowledge/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools } from '#main/tools/index.ts';
@@ -248,7 +248,7 @@ describe('a standing approval', () => {
     await ownerAnswers(room, first, { action: 'approve', standing: true });
     await requestReaches(room, first);
     await refused(other, send('Other room'));
-    await refused(room, call('mcp_gmail_gmail_mark_read', { messageId: mail.id }));
+    await refused(room, call('mcp_gmail_gmail_mark_read', { messageIds: [mail.id] }));
     await refused(room, call('send_room_reply', card));
     await refused(room, send('Button'), { extraInputs: { roomCardAction: { origin: 'generator' } } });
     for (const { id } of listProgramRoomActionGrants(W, room.roomId))

@@ -159,6 +159,7 @@ export {
   completeRoomSetupConnection,
   declineRoomSetupConnection,
   dismissRoomSetupItem,
+  keepRoomMaterial,
   skipRoomSetup,
   startRoomSetup,
   submitOwnerRequest,

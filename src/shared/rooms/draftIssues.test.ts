@@ -12,7 +12,7 @@ test.each([
     'It is attached|Attached are two|Please find the attached|see attached|I’ve attached|Ive attached|I have attached|Im attaching it|I am attaching it|Attaching an offer',
   ],
   [
-    'Supply supporting',
+    'This promises',
     'I’m available|I am finalizing|We get back to you|Let us circle back|Let me find out|I am looking into it|Jo will follow up|I’ll confirm|I will send the\nquote on Friday|I’ll do it EOD',
   ],
   ['Missing from reviewed', 'Your attachment didn’t come through|The attachment did not come through'],

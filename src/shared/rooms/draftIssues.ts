@@ -32,6 +32,9 @@ const PROMISE = anyOf(
 
 const ATTACHMENT_DENIAL = anyOf('attachment (?:didn.t|did not) come through');
 
+/** Nobody means to send one, so it is looked for in the owner's own text too. */
+export const hasPlaceholder = (draft: string): boolean => PLACEHOLDER.test(draft);
+
 export const unansweredQuestions = ({ missing, values }: Answers): CardQuestion[] =>
   missing.filter(({ key }) => !Object.hasOwn(values, key) || !values[key]?.trim());
 
@@ -40,16 +43,14 @@ export function draftIssues(card: Answers & { workType: string; draft: string })
   const { workType, draft } = card;
   const issues = workType === 'action' ? [] : unansweredQuestions(card).map(({ label }) => label);
   if (workType === 'draft' && !draft.trim()) issues.push('Write a draft before reviewing it.');
-  if (PLACEHOLDER.test(draft)) issues.push('Replace draft placeholders with confirmed information.');
+  if (hasPlaceholder(draft)) issues.push('Replace draft placeholders with confirmed information.');
   if (ATTACHMENT_CLAIM.test(draft)) {
     issues.push(
       'This reply has no attachments. Remove the attachment claim; attached-file sending is not supported here yet.',
     );
   }
   if (!Object.values(card.values).join('').trim() && PROMISE.test(draft)) {
-    issues.push(
-      'Supply supporting information for availability, progress, or a delivery commitment—or remove that claim.',
-    );
+    issues.push('This promises something in your name. Is that right?');
   }
   if (ATTACHMENT_DENIAL.test(draft)) {
     issues.push(

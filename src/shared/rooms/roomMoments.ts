@@ -140,6 +140,10 @@ export interface RoomMoment {
 
 export const reviewMomentId = (workSessionId: string): string => `review:${workSessionId}`;
 
+/** Where a program checks its source itself. */
+export const firstRunMomentId = (what: 'start' | 'done', programId: string): string =>
+  `module-first-run:${what}:${programId}`;
+
 export const hasReviewDigest = ({ type, payload }: RoomMoment): boolean =>
   type === 'review_result' && payload.needsYou !== undefined;
 

@@ -101,7 +101,7 @@ export const roomResultSchema = z.object({
   draftFor: z.string().optional(),
   /** Of the draft as the room wrote it: another one means that the owner has edited it. */
   roomDraftHash: z.string().optional(),
-  /** The owner's own text that they want to use as it is, whatever the checks of a draft find in it. */
+  /** The text that the owner wants to use as it is, whatever the checks of a draft find in it. */
   acceptedDraft: z.string().optional(),
 
   availableActions: z.array(programWorkActionSchema).default([]),

@@ -129,6 +129,9 @@ export function programModule(workspaceId: string, programId: string): ProgramMo
   return module && hasCycle(module) && module.isActive?.(workspaceId) !== false ? module : undefined;
 }
 
+/** Names a cycle where an agent's review is named by its request. */
+export const moduleCycleId = ({ programId }: ProgramModule): string => `cycle:${programId}`;
+
 /** A module's tools are offered only in its own room, and only while its context adds them. */
 export function programModuleTools(workspaceId: string, programId?: string): ProgramModuleTools {
   const active = programId ? programModule(workspaceId, programId) : undefined;

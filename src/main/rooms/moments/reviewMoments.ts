@@ -2,6 +2,7 @@
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
+  firstRunMomentId,
   olderItemsRemain,
   programReviewNarrative,
   reviewMomentId,
@@ -113,11 +114,16 @@ export function moduleFirstRunMoments(room: SpeakingRoom): MomentFacts[] {
     canReviewMore,
     reviewMoreLabel: label,
   } = firstRun;
-  const said = (what: string, at: string | null, text: string | null, doors: MomentDoor[]): MomentFacts[] =>
+  const said = (
+    what: 'start' | 'done',
+    at: string | null,
+    text: string | null,
+    doors: MomentDoor[],
+  ): MomentFacts[] =>
     at && text
       ? [
           {
-            id: `module-first-run:${what}:${room.program.id}`,
+            id: firstRunMomentId(what, room.program.id),
             type: 'review_result',
             at,
             text,

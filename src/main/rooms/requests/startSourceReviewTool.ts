@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { parseInput, type ToolDefinition } from '#main/tools/index.ts';
 import { firstRunPrompt, type ProgramWorkContract } from '#shared/rooms/index.ts';
 import { owningRoom } from '../cards/store/owningRoom.ts';
-import { programModule, type ProgramModule } from '../definitions/programModules.ts';
+import { moduleCycleId, programModule, type ProgramModule } from '../definitions/programModules.ts';
 import { requireProgram } from '../definitions/programs.ts';
 import { findAccount } from '../setup/accounts.ts';
 import { getProgramSourceBinding } from '../setup/sources.ts';
@@ -49,7 +49,7 @@ function readyConnectionId(workspaceId: string, programId: string, contract: Pro
 
 /** A cycle that outlasts the wait goes on, and reports through the room's own work. */
 async function runModuleCycle(module: ProgramModule, workspaceId: string) {
-  const requestId = `cycle:${module.programId}`;
+  const requestId = moduleCycleId(module);
   const cycle = await Promise.race([
     module.runCycle({ workspaceId, trigger: 'manual' }),
     sleep(MODULE_CYCLE_WAIT_MS, undefined, { ref: false }),

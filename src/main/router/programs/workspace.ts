@@ -49,7 +49,7 @@ export const workspaceProcedures = {
     .input(z.object({ text: z.string() }))
     .mutation(({ input }) => rooms.addStandingRule(input.workspaceId, input.programId, input.text).rule),
   addMaterial: ofMaterial.mutation(({ input }) =>
-    rooms.addMaterial(input.workspaceId, input.programId, input.artifactId),
+    rooms.keepRoomMaterial(input.workspaceId, input.programId, input.artifactId),
   ),
   removeMaterial: ofMaterial.mutation(({ input }) =>
     rooms.removeMaterial(input.workspaceId, input.programId, input.artifactId),

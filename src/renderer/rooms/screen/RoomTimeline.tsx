@@ -7,7 +7,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
-import type { ProgramRoomRequest, RoomMoment } from '#shared/rooms/index.ts';
+import { firstRunMomentId, type ProgramRoomRequest, type RoomMoment } from '#shared/rooms/index.ts';
 import { RoomConversationMessage, RoomRequestRows } from '../conversation/RoomConversationItem.tsx';
 import type { RowHost } from '../conversation/RoomReply.tsx';
 import { isSilentRequest } from '../conversation/requestStates.ts';
@@ -97,6 +97,22 @@ function conversationItems(
   return [...messages, ...turns];
 }
 
+/** Each of these comes into view when it appears, wherever the owner has scrolled. Later results do not. */
+const waitingForOwner = (
+  programId: string,
+  requests: readonly ProgramRoomRequest[],
+  items: readonly Pick<TimelineItem, 'id'>[],
+  moments: readonly RoomMoment[] = [],
+): string[] => [
+  ...requests.flatMap(({ setupItems = [] }) =>
+    setupItems.filter(({ state }) => state === 'open').map(({ id }) => id),
+  ),
+  ...items.map(({ id }) => id).filter((id) => id.startsWith('gate:')),
+  ...moments
+    .filter(({ id, type }) => type === 'receipt' || id === firstRunMomentId('done', programId))
+    .map(({ id }) => id),
+];
+
 const RuleRow = ({ text }: { text: string }) => (
   <p className="flex gap-3 py-1.5 pr-6 pl-5 text-ui text-ink-2">
     <span className="grid h-5 w-7 shrink-0 place-items-center">
@@ -157,7 +173,10 @@ export function RoomTimeline({ host, talk, rules, panel, told, DayDivider }: Roo
   const lastAsked = requests.findLast(
     ({ background, requester }) => !background && requester.kind === 'local_user',
   );
-  const { setContent } = useFollowingEnd(following, lastAsked?.id ?? '');
+  const { setContent } = useFollowingEnd(
+    following,
+    [lastAsked?.id, ...waitingForOwner(program.id, requests, own, digests)].join(' '),
+  );
   // The work beside it is drawn first.
   const isLoaded = useDeferredValue(talk.isLoaded && conversation.data !== undefined, false);
   return (

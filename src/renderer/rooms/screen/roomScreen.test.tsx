@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { listedCard } from '#renderer/cards/room/listedCard.fixture.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import { toProgramDefinition, type ProgramRoomRequest } from '#shared/rooms/index.ts';
+import { toProgramDefinition, type ProgramRoomRequest, type RoomSetupItem } from '#shared/rooms/index.ts';
 import { GenericProgramView } from './GenericProgramView.tsx';
 
 const program = toProgramDefinition({
@@ -313,6 +313,23 @@ it('opens a long conversation at its end, in order, and reads the logs only of t
     .dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }));
   screen.getByRole('log').element().scrollTo({ top: 0 });
   await expect.element(screen.getByText('Answer 1', { exact: true })).toBeInViewport();
+});
+
+it('shows a card that waits for the owner, also when they have scrolled away from it', async () => {
+  const requests = Array.from({ length: 30 }, (_, at) => requestOf(at + 1));
+  const { screen } = await openRoom({ answers: { 'programs.roomRequests': () => [...requests] } });
+  await expect.element(screen.getByText('Answer 30')).toBeInViewport();
+  const log = screen.getByRole('log').element();
+  log.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }));
+  log.scrollTo({ top: 0 });
+  await expect.element(screen.getByText('Answer 1', { exact: true })).toBeInViewport();
+
+  const payload = { purpose: 'initial', goal: 'Answer every order.' } as const;
+  const card = { id: 'card', kind: 'settings', state: 'open', payload } as unknown as RoomSetupItem;
+  requests[29] = requestOf(30, { setupItems: [card] });
+  await expect
+    .element(screen.getByRole('button', { name: 'Looks good' }), { timeout: 15_000 })
+    .toBeInViewport();
 });
 
 it('starts a first task only once it is saved, and offers it no more once it has run', async () => {

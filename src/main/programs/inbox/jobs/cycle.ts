@@ -16,14 +16,9 @@ import type { InboxModelCall } from '../triage/modelCalls.ts';
 import { runInboxNextStepFill } from '../triage/nextStepFill.ts';
 import { runInboxTriage, type InboxTriageOutcome } from '../triage/runInboxTriage.ts';
 import { runInboxTopicFill } from '../triage/topicFill.ts';
+import { verifiedConnectionId } from '../views/connection.ts';
 import { noteInboxFirstRunDone, refreshInboxUnreadCount, rowsWaitingToSort } from '../views/firstRunMarks.ts';
-import {
-  recordFailure,
-  runInboxSync,
-  verifiedConnectionId,
-  workerId,
-  type InboxTrigger,
-} from './runInboxSync.ts';
+import { recordFailure, runInboxSync, workerId, type InboxTrigger } from './runInboxSync.ts';
 
 const log = createLogger('inbox');
 

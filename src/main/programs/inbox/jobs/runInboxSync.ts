@@ -1,10 +1,10 @@
 /** One guarded sync of a workspace's mailbox. It reports, and never throws for what Gmail does. */
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { connectionRow, getProgramSourceBinding, localProgramDefinition } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { inboxBackoffMs } from '#shared/inbox/index.ts';
-import { DEFAULT_EMAIL_SOURCE_KEY, INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { reconcileInboxCards } from '../cards/cardSync.ts';
 import {
   activeMailbox,
@@ -21,6 +21,7 @@ import { backfillMailbox } from '../sync/coverage.ts';
 import { checkInboxTabsShown, inboxReadTabs } from '../sync/readTabs.ts';
 import { syncMailbox } from '../sync/syncMailbox.ts';
 import { failureText, gmailInboxTransport, isSignInError, type InboxTransport } from '../sync/transport.ts';
+import { verifiedConnectionId } from '../views/connection.ts';
 
 const log = createLogger('inbox');
 
@@ -46,17 +47,6 @@ interface SyncOptions {
 }
 
 export const workerId = (job: string): string => `inbox-${job}-${generateId()}`;
-
-/** The connection that the room reads, once its access is verified. */
-export function verifiedConnectionId(workspaceId: string): string | undefined {
-  const contract = localProgramDefinition(workspaceId, INBOX_PROGRAM_ID)?.workContract;
-  const binding = getProgramSourceBinding(
-    workspaceId,
-    INBOX_PROGRAM_ID,
-    contract?.sourceKey ?? DEFAULT_EMAIL_SOURCE_KEY,
-  );
-  return binding?.verifiedAt ? binding.connectionId : undefined;
-}
 
 function needsSignIn(connectionId: string): boolean {
   const connection = connectionRow(connectionId);

@@ -10,7 +10,7 @@ import { inboxCardsOn, inboxLedgerJobsOn } from '../common.ts';
 import { inboxLedgerHealth } from '../views/health.ts';
 import { runInboxCycle, type InboxDeps } from './cycle.ts';
 import { pruneInboxLedger } from './retention.ts';
-import { verifiedConnectionId } from './runInboxSync.ts';
+import { verifiedConnectionId } from '../views/connection.ts';
 
 const log = createLogger('inbox');
 

@@ -63,9 +63,18 @@ export interface BatchMail {
 export function buildInboxTriageUserPrompt(
   mails: readonly BatchMail[],
   now: Date,
-  { topicRules = [], rooms }: { topicRules?: readonly InboxRule[]; rooms?: readonly HandoffRoom[] } = {},
+  {
+    priorities,
+    topicRules = [],
+    rooms,
+  }: {
+    priorities?: readonly string[];
+    topicRules?: readonly InboxRule[];
+    rooms?: readonly HandoffRoom[];
+  } = {},
 ): string {
   const body = {
+    ownerPriorities: unlessEmpty(priorities),
     ownerTopicRules: unlessEmpty(topicRules.map((rule) => ({ topic: rule.key, ...promptRule(rule) }))),
     rooms: unlessEmpty(rooms),
     emails: mails.map(({ alias, row, ownerRule }) => ({

@@ -5,7 +5,7 @@ import { setProgramFlag } from '#main/lib/index.ts';
 import { recordUsage } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { setProgramRoomBudget } from '#main/rooms/index.ts';
+import { saveProgramCharterAsOwner, setProgramRoomBudget } from '#main/rooms/index.ts';
 import { readTriageAnswer } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { answerFriendly } from '#tests/support/standIns/friendlyAnswer.ts';
@@ -92,11 +92,17 @@ describe('a run', () => {
     receive({ at: Date.now() - 3000 });
     await syncOnce();
     rankInboxSender(WORKSPACE, { keys: ['ana@mill.example'], rank: 'raise' });
+    saveProgramCharterAsOwner({
+      workspaceId: WORKSPACE,
+      programId: INBOX_PROGRAM_ID,
+      goalText: 'Bills first.',
+    });
     const call = vi.fn(sensibleCall);
     await runInboxTriage(WORKSPACE, { call });
     const [, data, ...more] = call.mock.calls[0]![0].user.split('\n');
     expect(more).toEqual([]);
     expect(JSON.parse(data!)).toEqual({
+      ownerPriorities: ['Bills first.'],
       emails: [
         expect.objectContaining({ text, noteToSelf: false }),
         expect.objectContaining({ noteToSelf: true }),

@@ -7,6 +7,7 @@ import { inArray } from 'drizzle-orm';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveFixedModel } from '#main/models/index.ts';
+import { getProgramCharter, readRoomExtras } from '#main/rooms/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   INBOX_BACKGROUND_COST_CAP_USD,
@@ -18,6 +19,7 @@ import {
   INBOX_TRIAGE_MAX_OUTPUT_TOKENS,
   INBOX_TRIAGE_PARALLEL,
 } from '#shared/inbox/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { activeMailbox, releaseTriageLease, renewTriageLease, takeTriageLease } from '../ledger/mailboxes.ts';
 import {
   inState,
@@ -152,6 +154,13 @@ function storeReply(run: Run, mails: BatchMail[], text: string, now: Date): void
   });
 }
 
+/** The goal and the standing rules that the owner gave the room. */
+function ownerPriorities(workspaceId: string): string[] {
+  const { goalText } = getProgramCharter(workspaceId, INBOX_PROGRAM_ID);
+  const { standingRules } = readRoomExtras(workspaceId, INBOX_PROGRAM_ID);
+  return [goalText, ...standingRules.map(({ text }) => text)].filter((text) => text.trim() !== '');
+}
+
 async function sortBatch(run: Run, rows: InboxRow[]): Promise<void> {
   const { mailbox } = run;
   const now = new Date();
@@ -163,6 +172,7 @@ async function sortBatch(run: Run, rows: InboxRow[]): Promise<void> {
   const asked = await run.pass.ask({
     system: buildInboxTriageSystemPrompt(),
     user: buildInboxTriageUserPrompt(mails, now, {
+      priorities: ownerPriorities(mailbox.workspaceId),
       topicRules: newestTopicRules(ranking).slice(0, INBOX_RULE_LIMITS.promptVocabulary),
       rooms: inboxHandoffRooms(mailbox),
     }),

@@ -1,14 +1,25 @@
 /** What Gmail and the mail itself allow. The view offers by these rules, and the actions refuse by them. */
-import { connectionRow } from '#main/rooms/index.ts';
+import { connectionRow, getProgramSourceBinding, localProgramDefinition } from '#main/rooms/index.ts';
 import type { InboxConnection } from '#shared/inbox/index.ts';
-import type { RoomResult } from '#shared/rooms/index.ts';
+import { DEFAULT_EMAIL_SOURCE_KEY, INBOX_PROGRAM_ID, type RoomResult } from '#shared/rooms/index.ts';
 import type { InboxMailbox, InboxRow } from '../ledger/rows.ts';
 import { gmailInboxWriter } from '../sync/writer.ts';
 import { inboxActionAvailability } from '../triage/ownerActions.ts';
 
 export const NOT_CONNECTED: InboxConnection = { connected: false, canModify: false, canSend: false };
 
-export function inboxConnection({ connectionId }: InboxMailbox): InboxConnection {
+/** The connection that the room reads, once its access is verified. */
+export function verifiedConnectionId(workspaceId: string): string | undefined {
+  const contract = localProgramDefinition(workspaceId, INBOX_PROGRAM_ID)?.workContract;
+  const binding = getProgramSourceBinding(
+    workspaceId,
+    INBOX_PROGRAM_ID,
+    contract?.sourceKey ?? DEFAULT_EMAIL_SOURCE_KEY,
+  );
+  return binding?.verifiedAt ? binding.connectionId : undefined;
+}
+
+export function inboxConnection({ connectionId }: Pick<InboxMailbox, 'connectionId'>): InboxConnection {
   const row = connectionRow(connectionId);
   if (row?.status !== 'connected' || row.revoked) return NOT_CONNECTED;
   // A connection on trial changes nothing outside.

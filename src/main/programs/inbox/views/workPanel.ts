@@ -15,7 +15,7 @@ import { activeMailbox } from '../ledger/mailboxes.ts';
 import type { InboxMailbox } from '../ledger/rows.ts';
 import { inboxReadTabs, inboxTabsShown } from '../sync/readTabs.ts';
 import { inboxPreferences, type InboxRule } from '../triage/ownerRanking.ts';
-import { NOT_CONNECTED } from './connection.ts';
+import { inboxConnection, NOT_CONNECTED, verifiedConnectionId } from './connection.ts';
 import { inboxFirstRun, mailboxIsBusy } from './firstRun.ts';
 import { inboxLedgerHealth, liveHeld } from './health.ts';
 import { inboxRowRank, type InboxWorkEntry } from './rankWork.ts';
@@ -52,6 +52,12 @@ function firstRunOf(
   });
 }
 
+/** Of a room whose inbox is chosen, but has not been read yet. */
+function chosenConnection(workspaceId: string) {
+  const connectionId = verifiedConnectionId(workspaceId);
+  return connectionId ? inboxConnection({ connectionId }) : NOT_CONNECTED;
+}
+
 export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { order: InboxWorkEntry[] } {
   const work = listInboxWork(workspaceId);
   const mailbox = work?.mailbox;
@@ -67,7 +73,7 @@ export function inboxWorkPanel(workspaceId: string): InboxWorkPanelView & { orde
     firstRun: firstRunOf(mailbox, counts.needYou, health, tabs),
     statusLines: [mailbox?.pausedReason, mailbox?.notice].flatMap((line) => line || []),
     running: isInboxKickRunning(workspaceId) || (mailbox !== undefined && mailboxIsBusy(mailbox)),
-    connection: work?.connection ?? NOT_CONNECTED,
+    connection: work?.connection ?? chosenConnection(workspaceId),
     tabs: tabsOf(tabs, inboxTabsShown(workspaceId)),
     account: mailbox?.account ?? null,
   };

@@ -108,7 +108,7 @@ export async function sendBrief(runId: string, signal: AbortSignal): Promise<Sta
     agentId: run.agentId,
     runId,
     approved: true,
-    cannotAsk: true,
+    whoIsThere: { isOwnerHere: true, canAsk: false },
     signal,
     inputGate: inputGates,
     emit: () => {},

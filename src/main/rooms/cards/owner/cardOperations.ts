@@ -7,6 +7,7 @@ import {
   cardIsClosed,
   cardTwinKey,
   draftIssues,
+  hasPlaceholder,
   resultStatus,
   type ActionReceipt,
   type RoomResult,
@@ -31,7 +32,7 @@ const finished = (card: RoomResult, at: string, further: readonly ActionReceipt[
 });
 
 interface CardEdit extends Pick<RoomResult, 'draft' | 'values' | 'reviewed'> {
-  /** The owner has read what the checks found, and wants their own text as it is. */
+  /** The owner has read what the checks found in the room's draft, and wants it as it is. */
   asWritten?: boolean | undefined;
 }
 
@@ -49,15 +50,16 @@ export function editRoomRecord(
     const isKnown = ([key, answer]: [string, string]) =>
       card.missing.some((question) => question.key === key) || card.values[key] === answer;
     if (!Object.entries(values).every(isKnown)) throw new ServiceError('BAD_REQUEST', 'Unknown result field');
-    if (asWritten && !ownerEditedDraft({ ...card, draft }))
-      throw new ServiceError('BAD_REQUEST', 'This is still the text of the room. Change it first.');
+    // The owner knows what their own words promise.
+    const isOwnText = ownerEditedDraft({ ...card, draft }) && !hasPlaceholder(draft);
+    const isAccepted = asWritten || (reviewed && isOwnText);
     const next = {
       ...card,
       draft,
       values,
       reviewed,
       error: undefined,
-      ...(asWritten && { acceptedDraft: draft }),
+      ...(isAccepted && { acceptedDraft: draft }),
     };
     return { ...next, status: resultStatus(next) };
   });

@@ -12,6 +12,7 @@ import { addRoom } from '../../definitions/room.fixture.ts';
 import { acknowledgeRoomRecord, editRoomRecord, reopenRoomRecord } from '../owner/cardOperations.ts';
 import { publishRoomResultTool } from '../publishing/publishRoomResultTool.ts';
 import { addCard } from '../store/cards.fixture.ts';
+import { roomDraftHashOf } from '../store/ownerWork.ts';
 import { changeRoomRecord, getRoomRecord } from '../store/records.ts';
 import { markRoomRecordRead } from './markRead.ts';
 import {
@@ -154,17 +155,15 @@ describe('sending', () => {
   });
 });
 
-it("sends the owner's own words as they are once they say so, and never the room's", async () => {
+it("sends the owner's own words as they are, and the room's doubtful ones once they say so", async () => {
   const edit = (draft: string, asWritten?: true) =>
     editRoomRecord(...AT, id, card().revision, { draft, values: {}, reviewed: true, asWritten });
-  const doubtful = 'The price list is attached. I will get back to you [soon].';
-  expect(() => edit(card().draft, true)).toThrow('still the text of the room');
+  const doubtful = 'The price list is attached. I will get back to you soon.';
+  force({ draft: doubtful, roomDraftHash: roomDraftHashOf(doubtful) });
   expect(edit(doubtful).status).toBe('needs_input');
   await expect(send()).rejects.toThrow('review the saved draft');
   expect(edit(doubtful, true).status).toBe('ready');
-  // It holds for that very text.
-  expect(edit(`${doubtful} [Name]`).status).toBe('needs_input');
-  edit(doubtful);
+  expect(edit(`${doubtful} Ada`).status).toBe('ready');
   expect((await send()).status).toBe('completed');
   expect(gmail.mailbox.sent).toHaveLength(1);
 });

@@ -15,7 +15,6 @@ const commitmentWeight = { none: 0, waiting_on_other: 60, user_promised: 200 };
 const relationshipWeight = { normal: 0, known: 60, priority: 160 };
 const priorityWeight = { normal: 0, high: 100 };
 const REQUEST_WEIGHT = 90;
-const SUSPICIOUS_WEIGHT = 180;
 /** More than recency, confidence and a request together, so that a lowered sender ends its band. */
 const OWNER_LOWER_WEIGHT = 200;
 const RECENCY_STEPS = 30;
@@ -46,12 +45,14 @@ export function effectiveSignals({ signals, ownerRank, reasonKey, priority }: Ra
   if (reasonKey === 'deadline_or_commitment' && effective.commitmentState === 'none')
     effective.commitmentState = 'user_promised';
   if (priority === 'high' && effective.consequence === 'low') effective.consequence = 'high';
+  if (reasonKey === 'untrusted_instruction') effective.suspicious = true;
   return effective;
 }
 
 function bandOf(signals: Signals): ProgramWorkRanking['band'] {
-  if (signals.consequence === 'high' || signals.deadlineState === 'overdue' || signals.suspicious)
-    return 'urgent';
+  // A fraud invents its urgency, and must not stand above a customer.
+  if (signals.suspicious) return 'other';
+  if (signals.consequence === 'high' || signals.deadlineState === 'overdue') return 'urgent';
   if (signals.commitmentState !== 'none') return 'commitment';
   if (signals.explicitRequest || signals.deadlineState !== 'none') return 'request';
   return signals.relationshipImportance === 'normal' ? 'other' : 'relationship';
@@ -68,7 +69,6 @@ function rankingOf(candidate: RankingCandidate, recency: number, provisional: bo
     commitmentWeight[commitmentState] +
     relationshipWeight[relationshipImportance] +
     (explicitRequest ? REQUEST_WEIGHT : 0) +
-    (suspicious ? SUSPICIOUS_WEIGHT : 0) +
     priorityWeight[candidate.priority ?? 'normal'] +
     recency +
     Math.round(confidence * CONFIDENCE_WEIGHT) -

@@ -46,6 +46,10 @@ describe('ranking', () => {
       },
       promised: { reasonKey: 'deadline_or_commitment' },
       high: { priority: 'high' },
+      fraud: {
+        reasonKey: 'untrusted_instruction',
+        signals: { deadlineState: 'overdue', explicitRequest: true },
+      },
     });
     expect(
       ranked.map(({ id, ranking }) => `${id} ${ranking.band} ${ranking.explanationKeys.join()}`),
@@ -54,6 +58,7 @@ describe('ranking', () => {
       'promised commitment user_promised',
       'asks request due_soon,explicit_request,high_confidence',
       'raised relationship priority_relationship,owner_raised',
+      'fraud other overdue,explicit_request,suspicious_content',
       'undated other ',
       'lowered other recent,owner_lowered',
     ]);

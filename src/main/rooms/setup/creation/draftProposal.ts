@@ -29,8 +29,8 @@ function proposalSystemPrompt(
   capabilities: readonly CapabilityOption[],
 ): string {
   const integrations = capabilities.map(
-    ({ id, name, categories }) =>
-      `- ${id} — ${name}${categories.length > 0 ? ` (${categories.join(', ')})` : ''}`,
+    ({ id, name, categories, isConnected }) =>
+      `- ${id} — ${name}${categories.length > 0 ? ` (${categories.join(', ')})` : ''}${isConnected ? ', connected' : ''}`,
   );
   const agents = roster.map(({ name, role, description }) =>
     `- ${name}${role && ` — ${role}`}${description && `: ${description.slice(0, 120)}`}`.replaceAll(
@@ -41,7 +41,7 @@ function proposalSystemPrompt(
   return [
     TASK,
     '',
-    'AVAILABLE INTEGRATIONS for capability requirements:',
+    'AVAILABLE INTEGRATIONS for capability requirements. Where a connected one may hold what the work needs, it is the source, not material that the owner would have to share:',
     integrations.join('\n') || '- none matched; keep unknown requirements visible with integrationId null',
     ...(agents.length > 0
       ? [

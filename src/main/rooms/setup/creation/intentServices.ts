@@ -2,12 +2,14 @@
 import { findBuiltinConnection, INTEGRATION_CATALOG } from '#main/connections/index.ts';
 import { distinctWords, isStopword } from '#main/lib/index.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { integrationIdOf, isUsable, listAccounts } from '../accounts.ts';
 
 export const EMAIL_INTEGRATION_ID = 'google-workspace';
 const MAX_OPTIONS = 8;
 const MAX_WORK_FROM = 3;
 const MAX_GAPS = 2;
 const FORCED_SCORE = 100;
+const CONNECTED_SCORE = 50;
 const MENTIONS_EMAIL = /\b(?:e-?mails?|gmail|inbox|mailbox|receipts?)\b/i;
 const MENTIONS_BOOKS = /\b(?:quickbooks|accounting|bookkeep\w*|expenses?|invoices?|ledger)\b/i;
 
@@ -15,6 +17,7 @@ export interface CapabilityOption {
   id: string;
   name: string;
   categories: string[];
+  isConnected: boolean;
 }
 
 export interface CapabilityNotes {
@@ -29,20 +32,25 @@ export const significantWords = (text: string): string[] =>
 
 const offeredTemplates = () => INTEGRATION_CATALOG.filter(({ deprecated }) => !deprecated);
 
-/** Best first. */
+/** Best first. What is connected always counts: the owner's sentence seldom says where its matter arrives. */
 export function proposalCapabilityOptions(intent: string): CapabilityOption[] {
   const words = new Set([...distinctWords(intent)].filter((word) => !isStopword(word)));
+  const connected = new Set(listAccounts().filter(isUsable).map(integrationIdOf));
   const isForced = (id: string) =>
     (id === EMAIL_INTEGRATION_ID && needsEmailSource(intent)) ||
     (id === 'quickbooks' && MENTIONS_BOOKS.test(intent));
   return offeredTemplates()
     .map(({ id, name, description, categories = [], domain = '' }) => {
       const shared = words.intersection(distinctWords([name, description, ...categories, domain].join(' ')));
-      return { option: { id, name, categories }, score: (isForced(id) ? FORCED_SCORE : 0) + shared.size };
+      const isConnected = connected.has(id);
+      return {
+        option: { id, name, categories, isConnected },
+        score: (isForced(id) ? FORCED_SCORE : 0) + (isConnected ? CONNECTED_SCORE : 0) + shared.size,
+      };
     })
     .filter(({ score }) => score > 0)
     .toSorted((one, other) => other.score - one.score || one.option.name.localeCompare(other.option.name))
-    .slice(0, MAX_OPTIONS)
+    .filter(({ option }, at) => option.isConnected || at < MAX_OPTIONS)
     .map(({ option }) => option);
 }
 

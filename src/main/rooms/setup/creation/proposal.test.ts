@@ -8,6 +8,7 @@ import { buildOperationalPlan, withSingleExistingLead } from './buildOperational
 import { draftProposalWithModel } from './draftProposal.ts';
 import { fallbackProposalFields } from './fallbackProposal.ts';
 import { deriveCapabilityNotes, proposalCapabilityOptions } from './intentServices.ts';
+import { addAccount } from '../setup.fixture.ts';
 import { proposalOf, proposedJob } from './proposal.fixture.ts';
 import { clipText } from './salvageProposal.ts';
 
@@ -112,6 +113,14 @@ it('points at the mailbox for receipts', () => {
     workFrom: [],
     gaps: [{ integrationId: 'google-workspace' }],
   });
+});
+
+it('offers what is connected whatever the owner writes', () => {
+  addAccount('mail', 'google-workspace');
+  addAccount('books', 'quickbooks', { revoked: 1 });
+  const options = proposalCapabilityOptions('Look after my supplier prices');
+  expect(options[0]).toMatchObject({ id: 'google-workspace', isConnected: true });
+  expect(options.some(({ id }) => id === 'quickbooks')).toBe(false);
 });
 
 it('repairs a draft that is too long instead of dropping it', async () => {

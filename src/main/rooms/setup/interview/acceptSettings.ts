@@ -9,6 +9,7 @@ import {
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
 import { saveProgramCharterAsOwner } from '../../definitions/charter.ts';
+import { moduleCycleId, programModule } from '../../definitions/programModules.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
 import { activateProgramRoomResponsibilities } from '../../jobs/activateJobs.ts';
@@ -24,7 +25,7 @@ import { getActivatedProgramRoomSetup } from '../drafts.ts';
 import { markRoomFirstUse, readRoomSetupInterviewMarks } from '../firstUse.ts';
 import { getProgramSourceBinding, isProgramSourceReady } from '../sources.ts';
 import { applyRfpRoomSetup } from './companySetup.ts';
-import { alreadyAnswered, closeRoomSetup } from './flow.ts';
+import { alreadyAnswered, closeRoomSetup, continueRoomSetup } from './flow.ts';
 import { isInitialSettings, listRoomSetupItems, resolveItem, roomItem } from './items.ts';
 import {
   roomSetupChecksSupport,
@@ -44,7 +45,10 @@ interface Switches {
   dailyScan?: boolean | undefined;
 }
 
-/** Once for a card. Without one it is the review of the room's first settings, or else of the room. */
+/**
+ * A program that checks its source itself does so here too. Any other room's agents review it, once for a card:
+ * without one it is the review of the room's first settings, or else of the room.
+ */
 export function startFirstSourceReview(
   workspaceId: string,
   programId: string,
@@ -53,6 +57,13 @@ export function startFirstSourceReview(
   const contract = localProgramDefinition(workspaceId, programId)?.workContract;
   if (!contract?.sourceAdapter || !isProgramSourceReady(workspaceId, programId, contract.sourceKey))
     return null;
+  const module = programModule(workspaceId, programId);
+  if (module) {
+    module
+      .runCycle({ workspaceId, trigger: 'manual' })
+      .catch((err: unknown) => log.warn({ err, programId }, 'The first check of a room failed'));
+    return moduleCycleId(module);
+  }
   const room = resolveProgramRoom(workspaceId, programId)?.identity;
   if (!room) return null;
   const cardId = itemId ?? listRoomSetupItems(workspaceId, room.id).findLast(isInitialSettings)?.id;
@@ -127,7 +138,15 @@ function applyRoomSetupSettings(workspaceId: string, programId: string, itemId: 
   return item.payload;
 }
 
-/** Answers what went wrong. */
+/** Unless a card asks for it already. */
+function askForSource(workspaceId: string, programId: string, itemId: string): void {
+  const roomId = resolveProgramRoom(workspaceId, programId)?.identity?.id;
+  const cards = roomId ? listRoomSetupItems(workspaceId, roomId) : [];
+  if (cards.some(({ kind, state }) => kind === 'connection' && state === 'open')) return;
+  continueRoomSetup(workspaceId, programId, itemId, 'Settings saved. The work waits for the source.');
+}
+
+/** Answers why nothing could start. A job whose own first run fails shows that itself. */
 async function startJobs(workspaceId: string, programId: string): Promise<string | null> {
   if (!getActivatedProgramRoomSetup(workspaceId, programId)) return null;
   const missing = unmetRequirements(workspaceId, programId).find(({ integrationId }) => integrationId);
@@ -135,6 +154,7 @@ async function startJobs(workspaceId: string, programId: string): Promise<string
   try {
     const activated = activateProgramRoomResponsibilities(workspaceId, programId);
     const { firstRuns } = await finishRoomResponsibilityActivation(workspaceId, programId, activated);
+    if (firstRuns.some(({ runId }) => runId)) return null;
     return firstRuns.find(({ error }) => error)?.error ?? null;
   } catch (err) {
     log.warn({ err, programId }, 'The jobs of an accepted setup could not be activated');
@@ -185,10 +205,16 @@ export async function acceptRoomSetupSettings(
         dailyScan: isOn('dailyScan'),
       })
     : { runIds: [], firstScanError: null };
+  // A review by the room's agents has the last word itself.
+  const isReviewing = firstReviewRequestId !== null && !programModule(workspaceId, programId);
+  const started =
+    (runIds.length > 0 && ' First scan started.') || (firstReviewRequestId && ' First check started.');
   // Before the jobs: a room does one thing at a time, and the owner should not wait for them to hear back.
-  const receipt = runIds.length > 0 ? 'Setup saved. First scan started.' : 'Setup saved.';
   const closingRequestId =
-    completed && !firstReviewRequestId ? closeRoomSetup(workspaceId, programId, itemId, receipt) : null;
+    completed && !isReviewing
+      ? closeRoomSetup(workspaceId, programId, itemId, `Setup saved.${started || ''}`)
+      : null;
+  if (isInitial && !completed) askForSource(workspaceId, programId, itemId);
   // Otherwise the source that is still missing will start them.
   const activationError = completed ? await startJobs(workspaceId, programId) : null;
   return {

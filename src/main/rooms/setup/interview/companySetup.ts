@@ -80,7 +80,9 @@ export async function applyRfpRoomSetup(
       log.warn({ err, workspaceId }, 'The research on the company could not start'),
     );
   }
-  return { runIds: scan?.runIds ?? [], firstScanError: scan?.error ?? null };
+  const { runIds = [], error = null } = scan ?? {};
+  // What one source could not do shows with the scan that runs.
+  return { runIds, firstScanError: runIds.length > 0 ? null : error };
 }
 
 const knowledgeDocsToRead = (workspaceId: string) =>

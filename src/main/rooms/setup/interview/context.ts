@@ -65,6 +65,8 @@ function roomSetupSourceDetail(workspaceId: string, { id, workContract }: Progra
   const adapter = workContract?.sourceAdapter;
   if (!adapter) {
     const [unmet] = unmetRequirements(workspaceId, id);
+    if (unmet?.key.startsWith('source:'))
+      return `${unmet.label}: no account but a file. Ask the owner to add it to a message here and to keep it for the room`;
     return unmet ? `${unmet.label}: ${unmet.detail || unmet.status.replaceAll('_', ' ')}` : null;
   }
   const saved = listAccounts().filter((account) => integrationIdOf(account) === adapter.integrationId);

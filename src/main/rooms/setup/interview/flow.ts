@@ -8,8 +8,10 @@ import type { RoomSetupEvent, SubmitRoomRequestInput } from '#shared/rooms/index
 import { isProgramPaused } from '../../definitions/charterRow.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
+import { listJobRows } from '../../jobs/jobRows.ts';
 import { readRequests, requestAndRun, runInput } from '../../requests/requestRows.ts';
 import { submitProgramRoomRequest, type SubmittedRequest } from '../../requests/submitRequest.ts';
+import { addMaterial, type Material } from '../../workspace/materials.ts';
 import { findAccount } from '../accounts.ts';
 import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../drafts.ts';
@@ -129,7 +131,7 @@ export function submitOwnerRequest(input: SubmitRoomRequestInput): SubmittedRequ
   return submitted;
 }
 
-function continueRoomSetup(
+export function continueRoomSetup(
   workspaceId: string,
   programId: string,
   itemId: string,
@@ -139,6 +141,16 @@ function continueRoomSetup(
   const requestId = submitTurn(workspaceId, programId, 'event', [itemId], event);
   settleAndStartJobs(workspaceId, programId);
   return requestId;
+}
+
+/** Keeps a file for the room, which may be all that its accepted jobs have waited for. */
+export function keepRoomMaterial(workspaceId: string, programId: string, artifactId: string): Material[] {
+  const materials = addMaterial(workspaceId, programId, artifactId);
+  if (listJobRows(workspaceId, programId).length > 0) return materials;
+  if (!roomSetupInterviewRunning(workspaceId, programId)) startWaitingJobs(workspaceId, programId);
+  else if (roomSetupInterviewState(workspaceId, programId).settingsResolved)
+    continueRoomSetup(workspaceId, programId, artifactId, 'A file was added for the room.');
+  return materials;
 }
 
 function connectionCard(workspaceId: string, programId: string, itemId: string) {

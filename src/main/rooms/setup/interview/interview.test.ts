@@ -1,13 +1,14 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { rfpSources } from '#main/contracts/rfpSearch.ts';
+import { rfpSearch, rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
-import { timestamp } from '#main/db/index.ts';
+import { timestamp, writeInstalledMap } from '#main/db/index.ts';
 import { captureStateEntity, getUserProfile, listStateByCategory } from '#main/knowledge/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
 import { getProgramCharter, setProgramPaused } from '../../definitions/charter.ts';
+import { registerProgramModule, type ProgramModule } from '../../definitions/programModules.ts';
 import { listAllPrograms } from '../../definitions/programs.ts';
 import { addAgent, addRoom } from '../../definitions/room.fixture.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
@@ -17,6 +18,7 @@ import { askRoom, requestReaches, useRoomRuns } from '../../requests/roomRuns.fi
 import { listProgramRoomRequests } from '../../requests/servedRequest.ts';
 import { computeProgramIndex } from '../../workspace/activity/programIndex.ts';
 import { readExtras } from '../../workspace/extrasRecord.ts';
+import { addDocument } from '../../workspace/workspace.fixture.ts';
 import { addStandingRule } from '../../workspace/standingRules.ts';
 import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
 import { getRoomFirstUse } from '../firstUse.ts';
@@ -34,6 +36,7 @@ import {
   completeRoomSetupConnection,
   declineRoomSetupConnection,
   dismissRoomSetupItem,
+  keepRoomMaterial,
   startRoomSetup,
   submitOwnerRequest,
 } from './flow.ts';
@@ -151,6 +154,25 @@ it('asks, connects, saves what the owner accepts and starts the first review', a
   expect((await requestReaches(room, write('Thanks'))).kind).toBe('conversation');
 });
 
+it('leaves the first check to a program that checks its source itself', async () => {
+  const { key, connect, open } = interview();
+  connect();
+  const runCycle = vi.fn<ProgramModule['runCycle']>(async () => ({ ran: true, note: null, counts: {} }));
+  const roomContext = () => ({ block: 'Reading 12 emails.', addTools: [], removeTools: [] });
+  const module: Partial<ProgramModule> = { programId: key[1], tools: [], roomContext, runCycle };
+  onTestFinished(registerProgramModule(module as ProgramModule));
+  const settings = await open(call('propose_room_settings', { goal: 'Answer every order.' }));
+  models.reply('I am reading your mail.');
+  const { closingRequestId } = await acceptRoomSetupSettings(...key, settings.id);
+  expect(runCycle).toHaveBeenCalledExactlyOnceWith({ workspaceId: key[0], trigger: 'manual' });
+  const told = await requestReaches(
+    { workspaceId: key[0], programId: key[1] },
+    { id: closingRequestId ?? '' },
+  );
+  expect(told.objective).toBe('Setup saved. First check started.');
+  expect(listProgramRoomRequests(...key).map(({ kind }) => kind)).toEqual(['setup', 'setup']);
+});
+
 it('finishes without a declined source, and posts no card in its closing turn', async () => {
   const { key, turn, open } = interview();
   const connection = await open(call('request_room_connection', { reason: 'For the orders.' }));
@@ -264,6 +286,29 @@ it('keeps accepted jobs in sight while an account is missing, and starts all of 
   await vi.waitFor(() => expect(listJobRows(...key).every((job) => job.lastCheckedAt)).toBe(true), 15_000);
 });
 
+it('asks for the file that accepted jobs wait for, and starts them with it', async () => {
+  const file = {
+    ...sourceOf('files', { label: 'Price lists' }),
+    kind: 'room_material' as const,
+    integrationId: null,
+  };
+  const operationalPlan = planOf({ title: 'Compare prices', sourceRequirements: [file] });
+  const { room, key, open } = interview({ definition: { operationalPlan } });
+  addSetup(operationalPlan, key[1]);
+  const settings = await open(call('propose_room_settings', { goal: 'Pay less.' }));
+  models.reply('Please add the price lists to a message here.');
+  await acceptRoomSetupSettings(...key, settings.id);
+  const asked = listProgramRoomRequests(...key).at(-1);
+  expect(asked?.objective).toBe('Settings saved. The work waits for the source.');
+  await requestReaches(room, { id: asked?.id ?? '' });
+  expect(sent()).toContain('open (Price lists) — Price lists: no account but a file.');
+  expect(listJobRows(...key)).toEqual([]);
+
+  models.reply('Thanks, I begin.');
+  keepRoomMaterial(...key, addDocument('prices').id);
+  await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).toBeTruthy(), 15_000);
+});
+
 it('ends when the owner stops it, and later takes changes on a card', async () => {
   const { key, turn, write, open } = interview({});
   await open(call('propose_room_settings', { goal: 'Answer.' }));
@@ -329,6 +374,25 @@ it('makes official in the room for bids only what the owner confirms', async () 
   expect(listStateByCategory(workspaceId, 'certifications').state).toMatchObject([
     { name: 'Holds the HUBZone certification', authority: 'user_confirmed' },
   ]);
+
+  // One search of two has begun, so the first work is under way.
+  writeInstalledMap(key[0], {
+    'sled-rfp': {
+      packId: 'sled-rfp',
+      installedAt: timestamp(),
+      landingPlaybookId: null,
+      createdEntityIds: { agentIds: [], playbookIds: [], guidelineIds: [], connectionIds: [], sourceIds: [] },
+    },
+  });
+  onTestFinished(
+    provide(rfpSearch, { startRfpScan: async () => ({ runIds: ['scan'], error: 'A source is down.' }) }),
+  );
+  const payload = { purpose: 'change', firstPass: true } as const;
+  const scan = createRoomSetupItem({ ...room, runId: 'run', kind: 'settings', payload });
+  expect(await acceptRoomSetupSettings(...key, scan.id)).toMatchObject({
+    firstScanRunIds: ['scan'],
+    firstScanError: null,
+  });
 });
 
 it('promises a first search for bids only once it is known what the company sells', async () => {

@@ -43,7 +43,9 @@ function fieldsOf(
     else notes.push(`${agentId} was left off: it is no agent that could join.`);
   }
   const isRfp = programOwnsRfpPipeline(programId);
-  if (isSourceReady && (isInitial || isRfp) && firstPass !== undefined) fields.firstPass = firstPass;
+  // A new room begins by itself, unless the owner wants to wait.
+  const startsNow = firstPass ?? (isInitial || undefined);
+  if (isSourceReady && (isInitial || isRfp) && startsNow !== undefined) fields.firstPass = startsNow;
   else if (firstPass) notes.push('No first pass is available; do not promise one.');
   if (!isRfp) return fields;
   const { company, dropped } = normalizeRoomSetupCompany(proposal.company);
@@ -53,9 +55,10 @@ function fieldsOf(
     );
   if (fields.firstPass && !productsKnown(workspaceId, company)) {
     delete fields.firstPass;
-    notes.push(
-      'The first scan was left off, so do not promise one: it needs to know what they sell. Ask them, or propose again with company.products.',
-    );
+    if (firstPass)
+      notes.push(
+        'The first scan was left off, so do not promise one: it needs to know what they sell. Ask them, or propose again with company.products.',
+      );
   }
   return {
     ...fields,

@@ -189,7 +189,7 @@ const proposeSettings = setupTool({
       },
       crewAdd: texts('Ids of existing agents to add to this room, only when clearly useful.', 3),
       firstPass: flag(
-        "Start the room's first piece of work right after the owner accepts. True when one is available.",
+        "The room's first piece of work starts when the owner accepts. False only when they want to wait with it.",
       ),
       company: { type: 'object', description: 'RFP room only: see the Room setup block.' },
       dailyScan: flag('RFP room only: turn on the morning scan.'),

@@ -77,21 +77,6 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
       act: () => panel.change('confirm', () => programs.startNewExpenseImport.mutate(asShown)),
     };
   }
-  if (confirmation.kind === 'as_written') {
-    return {
-      title: 'Use your own text as it is?',
-      description: 'Tavrin still finds this in it. You decide: nothing is sent yet.',
-      confirmLabel: 'Use my text',
-      act: () => panel.work.run('confirm', () => panel.save(true, true)),
-      children: (
-        <ul className="list-disc pl-4 text-ui">
-          {panel.view.issues.map((issue) => (
-            <li key={issue}>{issue}</li>
-          ))}
-        </ul>
-      ),
-    };
-  }
   if (confirmation.kind !== 'proposal') {
     return confirmation.kind === 'send'
       ? {
@@ -152,7 +137,7 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
 }
 
 /** What changes nothing outside Tavrin, whose button is not green. */
-const INWARD: ReadonlySet<Confirmation['kind']> = new Set(['not_posted', 'new_import', 'as_written']);
+const INWARD: ReadonlySet<Confirmation['kind']> = new Set(['not_posted', 'new_import']);
 
 /** The last look before something happens that a click cannot take back. */
 export function CardConfirmation({ panel, confirmation }: { panel: CardPanel; confirmation: Confirmation }) {

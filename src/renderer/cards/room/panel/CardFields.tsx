@@ -71,7 +71,7 @@ export function QuestionField({ panel, field }: { panel: CardPanel; field: CardQ
   );
 }
 
-export function DraftField({ panel: { view, edits, host, stale, confirm } }: { panel: CardPanel }) {
+export function DraftField({ panel: { view, edits, host, stale, acceptDraft } }: { panel: CardPanel }) {
   const { card } = edits;
   const issuesId = useId();
   if (!view.isDraft)
@@ -113,14 +113,9 @@ export function DraftField({ panel: { view, edits, host, stale, confirm } }: { p
                 <li key={issue}>{issue}</li>
               ))}
             </ul>
-            {view.isOwnText && (
-              <Button
-                size="sm"
-                className="mt-2"
-                disabled={stale}
-                onClick={() => confirm({ kind: 'as_written', card })}
-              >
-                Use my text as it is
+            {edits.draft.trim() !== '' && (
+              <Button size="sm" className="mt-2" disabled={stale} onClick={() => void acceptDraft()}>
+                {view.canSend ? 'Send anyway' : 'Use it anyway'}
               </Button>
             )}
           </div>

@@ -10,6 +10,7 @@ import {
   awaitsReplyOutcome,
   cardCanReopen,
   draftIssues,
+  hasPlaceholder,
   isAcceptedDraft,
   programCardIsLocked,
   unansweredQuestions,
@@ -45,6 +46,9 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
   const retryExpenseResolution = isExpense && failed && hasSavedAnswers && !dirty;
   const wantsRetry = failed || blocker?.retryRequired === true || blocker?.kind === 'transient_read';
   const isIdle = !locked && !working && !isStopped;
+  const isOwnText = isDraft && (edits.unsavedText || card.ownerEdited === true);
+  const isAccepted =
+    isAcceptedDraft({ ...card, draft }) || (isOwnText && draft.trim() !== '' && !hasPlaceholder(draft));
   const picks = choiceImport ? expenseRefPicks(card, answers) : null;
 
   return {
@@ -60,8 +64,7 @@ export function cardViewOf(edits: CardEdits, typing: ReadonlySet<string>, host: 
     unsavedGuesses: !sameAnswers(answers, edits.values),
     allAnswered: unansweredQuestions({ missing: requiredFields, values: answers }).length === 0,
     hasChoices: requiredFields.some(({ options }) => options),
-    issues: isAcceptedDraft({ ...card, draft }) ? [] : draftIssues({ ...card, draft, values: answers }),
-    isOwnText: isDraft && draft.trim() !== '' && (edits.unsavedText || card.ownerEdited === true),
+    issues: isAccepted ? [] : draftIssues({ ...card, draft, values: answers }),
     choiceImport: choiceImport && isIdle,
     // Picks that leave something open go to the room as answers.
     refPicks: picks && isIdle && expenseImportableWithPicks(card, picks) ? picks : null,

@@ -130,6 +130,19 @@ it('says what keeps a draft from review, and never sends words that the owner ha
   await expect.element(dialog.getByRole('button', { name: 'Send email' })).toBeDisabled();
 });
 
+it('asks about a promise of the room, which the owner may send anyway, and about none of their own', async () => {
+  const { screen, reply, button, see, inputsOf } = await openCard({ draft: 'I will send it today.' });
+  await see('Is that right?');
+  await expect.element(button('Review reply')).toBeDisabled();
+  await button('Send anyway').click();
+  const dialog = screen.getByRole('alertdialog');
+  await expect.poll(() => dialog.query()?.textContent).toContain('I will send it today.');
+  expect(inputsOf('programs.editRoomRecord')).toMatchObject([{ reviewed: true, asWritten: true }]);
+  await dialog.getByRole('button', { name: 'Not now' }).click();
+  await reply.fill('I will bring it today.');
+  await expect.element(button('Review reply')).toBeEnabled();
+});
+
 it('saves a guess before it sends it, and says so when the room does not take it', async () => {
   const onSendAnswers = vi
     .fn<NonNullable<PanelInputs['onSendAnswers']>>()

@@ -11,7 +11,7 @@ import { useCardWork } from './useCardWork.ts';
 
 /** It holds what was shown when it opened: a card that moves on meanwhile is refused, never acted on unseen. */
 export type Confirmation =
-  | { kind: 'as_written' | 'send' | 'mark_read' | 'import' | 'not_posted' | 'new_import'; card: RoomResult }
+  | { kind: 'send' | 'mark_read' | 'import' | 'not_posted' | 'new_import'; card: RoomResult }
   | { kind: 'proposal'; card: RoomResult; proposal: CardButton };
 
 /** The state of a card's panel, and the operations that more than one of its controls needs. */
@@ -102,8 +102,20 @@ export function useCardPanel(host: PanelInputs) {
   const sendFromPreview = () =>
     work.run('save', async () => {
       const reviewed = view.ready ? card : await save(true);
-      if (reviewed.status !== 'ready') throw new Error('Answer the question above first, then send.');
+      if (reviewed.status !== 'ready')
+        throw new Error(
+          view.allAnswered
+            ? 'Read what stands under the reply, then change it or send it anyway.'
+            : 'Answer the question above first, then send.',
+        );
       setConfirmation({ kind: 'send', card: reviewed });
+    });
+
+  /** Takes the room's draft as it is. The owner reads it once more before it is sent. */
+  const acceptDraft = () =>
+    work.run('save', async () => {
+      const accepted = await save(true, true);
+      if (view.canSend) setConfirmation({ kind: 'send', card: accepted });
     });
 
   const dispatchCardAction = (action: { key: string } | { instruction: string }) =>
@@ -159,6 +171,7 @@ export function useCardPanel(host: PanelInputs) {
     typeAnswer: (key: string, answer: string) => setAnswer(key, answer, true),
     submitAnswers,
     sendFromPreview,
+    acceptDraft,
     dispatchCardAction,
     openLink,
     openGmail: () => card.gmail && openLink(gmailThreadUrl(card.gmail.threadId, card.gmail.account)),

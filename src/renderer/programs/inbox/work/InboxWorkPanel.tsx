@@ -53,7 +53,7 @@ export function InboxWorkPanel(props: WorkPanelProps) {
   );
 }
 
-function NoMail({ work: { account, firstRun, running } }: { work: InboxWorkPanelView }) {
+function NoMail({ work: { account, connection, firstRun, running } }: { work: InboxWorkPanelView }) {
   const { openSources } = useRoom();
   if (firstRun.phase === 'running' || (running && firstRun.phase === 'waiting'))
     return <LoadingRows rows={3} />;
@@ -64,7 +64,12 @@ function NoMail({ work: { account, firstRun, running } }: { work: InboxWorkPanel
       </Button>
     );
     return (
-      <EmptyState icon={Inbox} title="No email yet" text={firstRun.message} action={!account && choose} />
+      <EmptyState
+        icon={Inbox}
+        title="No email yet"
+        text={firstRun.message}
+        action={!account && !connection.connected && choose}
+      />
     );
   }
   const span = [inboxShortAddress(account, ADDRESS_WIDTH), inboxSinceText(firstRun.since)]

@@ -7,7 +7,7 @@ import { asOneTurn } from '../../conversation/RoomReply.tsx';
 import { rootViewOf } from '../../conversation/runStream.ts';
 import { useRoomRunStream } from '../../conversation/useRoomRunStream.ts';
 import { Note } from '../paneParts.tsx';
-import { liveSentence, orderedCalls, TOOL_LABELS } from './activityWords.ts';
+import { liveSentence, orderedCalls } from './activityWords.ts';
 
 const MAX_OBSERVED = 8;
 const STATES = {
@@ -59,7 +59,7 @@ export function BackgroundCheckActions(input: RoomRunInput) {
       <h4 className="kind">Observed actions</h4>
       <ActionList
         calls={calls.slice(-MAX_OBSERVED)}
-        lineOf={({ tool, status }) => `${TOOL_LABELS[tool] ?? getToolLabel(tool)} · ${STATES[status]}`}
+        lineOf={({ tool, status }) => `${getToolLabel(tool)} · ${STATES[status]}`}
       />
       {calls.length === 0 && (
         <Note>{snapshot ? 'No tool actions recorded for this check yet.' : 'Loading activity…'}</Note>

@@ -1,4 +1,6 @@
 import type { ActivityState, ToolCallEntry } from '#renderer/chat/model/activity/activityState.ts';
+import { getToolNarration } from '#renderer/chat/model/narration/getToolNarration.ts';
+import { wordsOf } from '#renderer/chat/model/narration/toolWords.ts';
 import type { StatusVariant } from '#renderer/ui/StatusPill.tsx';
 import { readableName } from '#shared/readableName.ts';
 import type { RoomBackgroundCheck, RoomBackgroundProbe } from '#shared/rooms/index.ts';
@@ -26,30 +28,6 @@ const TRIGGERS: ByName<string> = {
 
 export const triggerLabel = (kind: string | null): string =>
   kind ? (TRIGGERS[kind] ?? readableName(kind)) : 'Your request';
-
-export const TOOL_LABELS: ByName<string> = {
-  scan_source: 'Read new mail',
-  begin_program_work_session: 'Start the review',
-  commit_program_work_batch: 'Sort the mail',
-  complete_program_work_session: 'Finish the review',
-  publish_room_result: 'Prepare a Work card',
-  publish_room_artifact: 'Write a document',
-  search_workspace: 'Search saved information',
-  search_artifact_content: 'Search documents',
-  save_room_next_action: 'Plan a follow-up',
-};
-
-const TOOL_SUMMARIES: ByName<readonly [inProgress: string, done: string]> = {
-  scan_source: ['Reading the new mail.', 'Read the new mail; deciding what needs you.'],
-  begin_program_work_session: ['Starting the review.', 'The review has started.'],
-  commit_program_work_batch: ['Sorting the mail.', 'Sorted some mail; continuing the review.'],
-  complete_program_work_session: ['Finishing the review.', 'Finished the review; summing up.'],
-  publish_room_result: ['Preparing a Work card.', 'Prepared a Work card; continuing the review.'],
-  publish_room_artifact: ['Writing a document.', 'Wrote a document; summing up.'],
-  search_workspace: ['Looking through saved information.', 'Looked through saved information.'],
-  search_artifact_content: ['Looking through documents.', 'Looked through documents.'],
-  save_room_next_action: ['Planning a follow-up.', 'Planned a follow-up.'],
-};
 
 const VARIANTS = [
   [/with issues|needs you|paused|interrupted/, 'warning'],
@@ -124,13 +102,12 @@ export function liveSentence(
     calls.findLast((one) => one.status === 'running' || one.status === 'requested') ?? calls.at(-1);
   if (!call) return STARTING;
   if (call.status === 'error') return 'An action could not finish; checking whether the review can continue.';
-  const isDone = call.status === 'done';
-  const sentences = TOOL_SUMMARIES[call.tool];
-  if (!sentences)
-    return isDone
+  const words = wordsOf(call.tool);
+  const told = words && getToolNarration(call.tool, call.input, undefined, call.status);
+  if (!told)
+    return call.status === 'done'
       ? 'The last action finished; deciding what to do next.'
       : 'An action is in progress; see View activity for details.';
-  if (call.status === 'requested')
-    return `Preparing the next action: ${(TOOL_LABELS[call.tool] ?? 'review saved information').toLowerCase()}.`;
-  return sentences[isDone ? 1 : 0];
+  if (call.status === 'requested') return `Preparing the next action: ${words.label.toLowerCase()}.`;
+  return `${[told.verb, told.target].filter(Boolean).join(' ')}.`;
 }
