@@ -40,8 +40,8 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer });
   app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
   provide(ownerQuestions, { confirm: async () => true });
-  folder = join(app.dataDir, 'orders');
-  mkdirSync(folder);
+  folder = join(`${app.dataDir}-folder`, 'orders');
+  mkdirSync(folder, { recursive: true });
   const config = { transport: 'stdio', command: process.execPath, args: [fileServer, folder] };
   const files = { name: 'Order files', type: 'Custom', status: 'disconnected', config };
   const { id } = (await call('mutation', 'connections.create', files)) as { id: string };

@@ -77,7 +77,7 @@ test(
     // The draft waits in the list and among the chats, and its question is still there on return.
     await press('Back to Workflows');
     await see('Setups you have not finished');
-    await control('link', WORDS).wait();
+    await control('link', 'Monday folder summary').wait();
     await app.page.goto(new URL('/?view=chat', app.page.url()).href);
     await app.page.locator('aside[aria-label=Chats] button[title^="Every Monday"]').click();
     await press('Confirm');
@@ -139,15 +139,10 @@ test(
       )
       .toEqual(['abandoned', 'promoted']);
 
-    // On Monday it starts by itself, and asks before it sends.
+    // On Monday it starts by itself. A mail to the owner alone needs no approval of his.
+    expect(gmail.mailbox.sent).toEqual([]);
     reachMondayAtEight();
     const scheduled = () => runs().filter(({ triggerKind }) => triggerKind === 'schedule');
-    await expect.poll(scheduled, patiently).toMatchObject([{ status: 'awaiting_input' }]);
-    expect(gmail.mailbox.sent).toEqual([]);
-    await app.page.locator('nav ::-p-text(Jobs)').click();
-    await see('Needs you');
-    await app.page.locator(`main ::-p-text("${saved[0]?.name}")`).click();
-    await press('Send email');
     await expect.poll(scheduled, patiently).toMatchObject([{ status: 'completed' }]);
     expect(gmail.mailbox.sent).toHaveLength(1);
     expect(JSON.stringify(gmail.mailbox.sent)).toMatch(/owner@example\.com.*invoice-1042\.txt/);

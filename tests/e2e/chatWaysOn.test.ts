@@ -60,7 +60,7 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await soon('[data-tour=nav-home]').toContain('2 waiting on you');
   await expectAccessible(app.page);
   await page.locator('[data-tour=nav-home]').click();
-  await page.locator('main article ::-p-text(Review run playbook request)').wait();
+  await page.locator('main article ::-p-text(Start the workflow)').wait();
   await expectAccessible(app.page);
   await page.locator('a[href="/?view=chat"]').click();
   await page.locator(`${CHATS} button[title=approval]`).click();

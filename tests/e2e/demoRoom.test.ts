@@ -86,14 +86,14 @@ test('a reply that searched is saved as a workflow, and one that only talked is 
   await see('Search the web with these 2 queries');
   await expectAccessible(page);
   await page.locator('button ::-p-text(Save workflow)').click();
-  await see('it runs every Monday at 08:00 UTC');
+  await see('it runs Mondays at 9:00');
   await vi.waitFor(() => {
     const learned = getDb()
       .select()
       .from(playbooks)
       .all()
       .find(({ programId }) => programId === 'kv-shipments');
-    expect(learned?.trigger).toMatchObject({ schedule: '0 8 * * 1', enabled: false });
+    expect(learned?.trigger).toMatchObject({ schedule: '0 9 * * 1', enabled: false });
     expect(learned?.trigger?.pendingVerification).toBeUndefined();
   }, 20_000);
   await page.keyboard.press('Escape');

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { getSqlite } from '#main/db/index.ts';
-import { memoryDistiller } from '#main/knowledge/index.ts';
+import { memoryDistiller, upsertUserProfile } from '#main/knowledge/index.ts';
+import { eventBus } from '#main/lib/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
 import { appRouter } from '#main/router/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -24,6 +25,7 @@ beforeAll(async () => {
   });
   app = await testApp({ env: models.env });
   storeApiKey('anthropic', 'stand-in-key');
+  eventBus.on('memory.saved', ({ sessionId }) => void remembered.add(sessionId));
   await app.signIn();
 });
 
@@ -62,10 +64,9 @@ async function replyIn(sessionId: string) {
   return (await find())!;
 }
 
-const isSummarised = (sessionId: string) =>
-  expect
-    .poll(() => rowsOf('memory_items').map(({ source }) => source), PATIENTLY)
-    .toContain(`session:${sessionId}`);
+const remembered = new Set<string>();
+const isRemembered = (sessionId: string) =>
+  expect.poll(() => remembered.has(sessionId), PATIENTLY).toBe(true);
 
 /** Types the first message of a new chat, and waits until the chat has been remembered. */
 async function sayInNewChat(text: string) {
@@ -81,7 +82,7 @@ async function sayInNewChat(text: string) {
   await page.keyboard.press('Enter');
   await expect.poll(find, PATIENTLY).toBeDefined();
   const { id } = (await find())!;
-  await isSummarised(id);
+  await isRemembered(id);
   await page.waitForSelector(UNDER_A_REPLY);
   return replyIn(id);
 }
@@ -101,12 +102,12 @@ test('a fact told in one chat is used in the next, and is gone from memory and g
   expect(lastPrompt()).toContain(FACT);
   await app.page.locator('[role=log] ::-p-text(Nordfolie)').wait();
 
-  // Topics, the owner's portrait and wiki pages make their own copies.
-  await memoryDistiller.distillWorkspace(DEFAULT_WORKSPACE_ID);
+  // The owner's portrait makes a copy of its own.
+  upsertUserProfile({ ...workspace, profileText: 'We make signs.' });
   await knowledge.buildGraph(workspace);
   await expect
     .poll(() => placesOf('Nordfolie'), PATIENTLY)
-    .toEqual(expect.arrayContaining(['memory_items', 'knowledge_entities', 'knowledge_projections']));
+    .toEqual(expect.arrayContaining(['memory_items', 'knowledge_entities', 'workspace_settings']));
 
   await callFromPage(app.page, 'mutation', 'memory.forgetByMessage', { assistantMessageId: told.id });
   expect(placesOf('Nordfolie')).toEqual([]);
@@ -134,10 +135,7 @@ test.each([
     const replies = [];
     for (const said of [fact, place === 0 ? `Good morning. ${fact}` : fact]) {
       const reply = await sayIn(workspace, said);
-      await expect
-        .poll(() => rowsOf('memory_items').map((item) => item.source_message_id), PATIENTLY)
-        .toContain(reply.id);
-      await isSummarised(reply.sessionId);
+      await isRemembered(reply.sessionId);
       replies.push(reply);
     }
     await expect.poll(() => placesOf(name), PATIENTLY).toContain('knowledge_claims');

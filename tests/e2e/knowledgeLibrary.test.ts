@@ -153,9 +153,9 @@ test('an agent edits the open doc from the chat beside it, and typing goes on fr
   models.reply({ calls: [{ name: 'edit', input: { target: 'context_file', patch: { operations } } }] });
   models.reply('Added.');
   await app.page.keyboard.type('Add our day off\n');
-  await app.page.waitForSelector('::-p-text(Approve request)');
+  await app.page.waitForSelector('::-p-text(Accept changes)');
   expect(storedText('Hours')).not.toContain('Sunday');
-  await press('Approve request');
+  await press('Accept changes');
   await app.page.locator('.bn-inline-content::-p-text(Closed on Sunday)').click();
   await app.page.keyboard.press('End');
   await app.page.keyboard.type('s');

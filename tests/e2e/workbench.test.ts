@@ -37,10 +37,12 @@ const recordCards = () =>
     .map((card) => ({ ...card, rankScore: null, rankedAt: null }));
 
 /** Asks for a playbook in the chat, approves its run and waits for what the chat says of it. */
-async function runFromChat(words: string, answer: string) {
+async function runFromChat(words: string, answer: string, { isSetUpLater = false } = {}) {
   await app.page.locator('textarea').fill(words);
   await app.page.keyboard.press('Enter');
-  await app.page.locator('button:enabled::-p-text(Approve request)').click();
+  // By then the chat has read what stands on websites, so the new work is shown to the owner first.
+  if (isSetUpLater) await app.page.locator('button:enabled::-p-text(Keep it)').click();
+  await app.page.locator('button:enabled::-p-text(Start workflow)').click();
   await expect.poll(chat, PATIENCE).toContain(answer);
   return lastRun();
 }
@@ -65,7 +67,7 @@ test('its next run skips what the first has published', async () => {
 });
 
 test('a tool that fails is repaired, and the run publishes all the same', async () => {
-  const run = await runFromChat('patient scout', '“Patient scout” is done');
+  const run = await runFromChat('patient scout', '“Patient scout” is done', { isSetUpLater: true });
   expect(run).toMatchObject({ status: 'completed', runMetrics: { unseenCount: 3 } });
   expect(getDb().select().from(repairEvents).all()).toMatchObject([
     { runId: run.id, toolName: 'fetch_web', strategy: 'retry_with_backoff', outcome: 'fixed' },

@@ -74,7 +74,7 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
   await see('Will save as: Weekly on Mon');
   await check();
   await press('Save schedule');
-  await see('only on Monday');
+  await see('Mondays at 9:00');
   expect(schedules()).toMatchObject([{ active: true, config: { cron: '0 9 * * 1' } }]);
 
   await press('Rename');

@@ -89,6 +89,7 @@ export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidenc
 export { UnsupportedFilterError, type RecordFilter } from './records/fieldConditions.ts';
 export { runStaging, type StagedRecord } from './records/runStaging.ts';
 export { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from './records/seenItems.ts';
+export { markItemsSeen } from './records/seenTools.ts';
 export { tryExtractStructuredOutput } from './records/normalizeJson.ts';
 export { repairNearJson } from './records/repairNearJson.ts';
 export { startWorkbenchUpkeep } from './startWorkbenchUpkeep.ts';

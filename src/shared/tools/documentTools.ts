@@ -46,7 +46,7 @@ export const documentTools = {
   },
   patch_document: {
     class: 'write',
-    atHand: ['chat'],
+    onCall: ['chat'],
     words: { label: 'Edit document', running: 'Editing the document', done: 'Edited the document' },
     setting: {
       category: 'documents',

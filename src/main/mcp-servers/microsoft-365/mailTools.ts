@@ -120,7 +120,7 @@ const send = graphTool({
   name: 'outlook_send_message',
   description: "Send a message from the owner's address: a new one, or an answer.",
   input: z.object({
-    to: z.string().describe('Addresses, with commas between them'),
+    to: z.string().min(1).describe('Addresses, with commas between them'),
     subject: headerValueSchema,
     body: z.string().min(1).describe('Plain text'),
     inReplyTo: z.string().optional().describe('The messageId that it answers, to stay in that conversation'),

@@ -53,16 +53,16 @@ const CallSchema = z.looseObject({
 
 export const outputTool = defineTool({
   name: 'output',
-  description: `Save something lasting in the workspace. Each kind has a payload of its own:
-- artifact: a document. name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown; of a spreadsheet tables, in whose formulas the headers are row 1), citations ({index, metric, tool} for each [cite:N] in it)
-- context_file: background that agents read. title, content (markdown), folder, activationMode
-- guideline: a standing rule for agents. name, rule, activationMode ("always" or "when_relevant")
-- skill: how to do one kind of work. name, instructions, description, category
+  description: `Save something lasting in the workspace. The fields of the payload, by kind:
+- artifact (a document): name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown; of a spreadsheet tables, in whose formulas the headers are row 1), citations ({index, metric, tool} for each [cite:N])
+- context_file (background for agents): title, content (markdown), folder, activationMode
+- guideline (a standing rule): name, rule, activationMode ("always" or "when_relevant")
+- skill (how to do one kind of work): name, instructions, description, category
 - todo: title, description, priority (low, medium, high), dueDate (YYYY-MM-DD), tags, assignedAgentId, playbookId
-- hook: work that starts by itself. name, type (schedule, event, manual), instruction, agentId, cron, triggerEvent (such as run.completed)
-- custom_tool: a small computation as a tool. name, description, inputSchema, code
+- hook (work that starts by itself): name, type (schedule, event, manual), instruction, agentId, cron, triggerEvent (such as run.completed)
+- custom_tool (a small computation): name, description, inputSchema, code
 - agent: name, role, description
-- agent_config: an agent with settings. Also tools, permissions, restrictions, memory (lists), writingStyle, preferredModel, riskTolerance (low, medium, high)
+- agent_config: as agent, with tools, permissions, restrictions, memory (lists), writingStyle, preferredModel
 Use only links that come from your sources.`,
   input: CallSchema,
   sideEffects: 'internal_write',

@@ -7,12 +7,14 @@ export interface PlanStepState {
 
 /** The steps that the turn works on, as its events tell. Undefined before there is a plan. */
 export function currentPlan({ task, trace }: ToolExecutionContext): PlanStepState[] | undefined {
-  const seeded = task.compiledPlanProgress ? task.compiledSteps : undefined;
-  let plan = seeded?.length
-    ? seeded.map(({ id, title }) => ({ text: title || id, status: 'pending' }))
-    : undefined;
+  const { compiledSteps = [], compiledPlanProgress } = task;
+  const isFixed = compiledSteps.length > 0 && Boolean(compiledPlanProgress);
+  let plan: PlanStepState[] | undefined =
+    compiledSteps.length > 0
+      ? compiledSteps.map(({ id, title }) => ({ text: title || id, status: 'pending' }))
+      : undefined;
   for (const event of trace) {
-    if (event.type === 'plan' && !seeded?.length) {
+    if (event.type === 'plan' && !isFixed) {
       plan = event.items.map(({ text, status = 'pending' }) => ({ text, status }));
     } else if (event.type === 'plan_update') {
       const step = plan?.[event.index];

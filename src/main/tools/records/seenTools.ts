@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -14,6 +15,18 @@ const log = createLogger('seen-items');
 
 const keyOf = (item: unknown, keyField: string): string =>
   isRecord(item) && Object.hasOwn(item, keyField) ? keyAsText(item[keyField]) : '';
+
+/** Answers how many have a key, and how many of those are new in the stream. */
+export function markItemsSeen(
+  task: Pick<AgentTask, 'workspaceId' | 'runMode'>,
+  { stream, keyField, items }: { stream: string; keyField: string; items: readonly unknown[] },
+): { markedCount: number; newCount: number } {
+  const keyed = items.filter(isRecord).filter((item) => keyOf(item, keyField));
+  const fresh = getDb().transaction(() =>
+    keyed.filter((item) => meetKey(task, stream, keyOf(item, keyField), item)),
+  );
+  return { markedCount: keyed.length, newCount: fresh.length };
+}
 
 export const markSeen = defineTool({
   name: 'mark_seen',
@@ -43,11 +56,7 @@ export const markSeen = defineTool({
     }
     if (!keyField)
       return { error: 'batch mode requires keyField (the record field that holds the unique key)' };
-    const keyed = given.filter(isRecord).filter((item) => keyOf(item, keyField));
-    const fresh = getDb().transaction(() =>
-      keyed.filter((item) => meetKey(task, stream, keyOf(item, keyField), item)),
-    );
-    return { marked: true, batch: true, markedCount: keyed.length, newCount: fresh.length };
+    return { marked: true, batch: true, ...markItemsSeen(task, { stream, keyField, items: given }) };
   },
 });
 

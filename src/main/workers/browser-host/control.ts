@@ -13,7 +13,7 @@ import type { AgentBrowser } from './AgentBrowser.ts';
 import { JPEG_QUALITY } from './Cast.ts';
 import { firstLine, within } from './helpers.ts';
 import { handleInput } from './pointer.ts';
-import { byRef, describeFocus, describeRef, hasBlocker, readPageText } from './readPage.ts';
+import { byRef, describeFocus, describeRef, hasBlocker, readSettledText } from './readPage.ts';
 import { replay } from './replay.ts';
 
 const POINT_TIMEOUT_MS = 1_500;
@@ -60,7 +60,7 @@ function operationsOf(browser: AgentBrowser, shutdown: () => void): Operations {
       const pageTitle = page ? await browser.titleOf(page) : null;
       return { running: browser.isRunning, pageUrl: page?.url() ?? null, pageTitle };
     },
-    pageText: () => readPageText(readablePage()),
+    pageText: () => readSettledText(readablePage()),
     async screenshot({ path }) {
       await readablePage().screenshot({
         path,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle, Frame, Locator, Page } from 'playwright-core';
 import type { ElementDescription } from '#shared/browser/index.ts';
 import { describeInPage, effectsInPage } from './describeInPage.ts';
@@ -125,8 +126,25 @@ export async function concealPasswords(pages: Page[]): Promise<string[]> {
   return fields.map(({ value }) => value).filter((value) => typeof value === 'string' && value !== '');
 }
 
-/** With the text of its frames. Recording and replay both read through this, since their hashes are compared. */
-export async function readPageText(page: Page): Promise<{ url: string; text: string }> {
+/** Many pages show only a frame at first, and fetch what they are about. */
+const SETTLED_AFTER_MS = 2_000;
+const SETTLE_TIMEOUT_MS = 8_000;
+
+/** The page's text once it has stopped changing. Recording and replay both read through this, to compare them. */
+export async function readSettledText(page: Page): Promise<{ url: string; text: string }> {
+  const deadline = Date.now() + SETTLE_TIMEOUT_MS;
+  let read = await readPageText(page);
+  while (Date.now() < deadline) {
+    await sleep(SETTLED_AFTER_MS);
+    const now = await readPageText(page);
+    if (now.url === read.url && now.text === read.text) return now;
+    read = now;
+  }
+  return read;
+}
+
+/** With the text of its frames. */
+async function readPageText(page: Page): Promise<{ url: string; text: string }> {
   const read = (frame: Frame) => frame.evaluate(() => document.body?.innerText ?? '');
   const [main, ...inner] = await Promise.all(
     loadedFrames(page).map((frame) => within(READ_TIMEOUT_MS, read(frame), null)),

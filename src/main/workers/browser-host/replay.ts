@@ -14,7 +14,7 @@ import {
 } from '#shared/browser/index.ts';
 import type { AgentBrowser } from './AgentBrowser.ts';
 import { firstLine } from './helpers.ts';
-import { describeFocus, describeLocated, hasPasswordField, readPageText } from './readPage.ts';
+import { describeFocus, describeLocated, hasPasswordField, readSettledText } from './readPage.ts';
 
 const STEP_TIMEOUT_MS = 10_000;
 const NAVIGATION_TIMEOUT_MS = 30_000;
@@ -62,7 +62,7 @@ export async function replay(
       await page.waitForLoadState('load', { timeout: LOAD_TIMEOUT_MS }).catch(() => {});
       if (await hasPasswordField(page)) return stop('sign_in');
       if (checkpoints.some(({ afterStep }) => afterStep === index)) {
-        const { url, text } = await readPageText(page);
+        const { url, text } = await readSettledText(page);
         hashes.push({
           afterStep: index,
           url,

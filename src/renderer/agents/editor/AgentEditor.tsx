@@ -155,7 +155,7 @@ const CHOICES = [
 
 const LISTS = [
   ['memory', 'Standing instructions', 'What it always keeps in mind, one to a line.'],
-  ['restrictions', 'Restrictions', 'What it must never do, one to a line.'],
+  ['restrictions', 'Restrictions', 'Its limits, one to a line, such as “Never pay an invoice”.'],
 ] as const;
 
 const DEFAULT_MODEL = '__default__';

@@ -20,7 +20,7 @@ const importOrders = {
 export const dataset: OfflineScript = {
   words: 'dataset',
   brings: 'a CSV of 100,000 orders, imported and summed',
-  tool: 'import_dataset',
+  tool: 'query_dataset',
   answer(results) {
     const last = results.at(-1);
     if (last === undefined) return [importOrders];

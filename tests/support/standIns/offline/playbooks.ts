@@ -76,7 +76,7 @@ const fromChat = (words: string, brings: string, name: string, instruction: stri
 
 const inRun = (instruction: string, work: () => Work): OfflineScript => ({
   words: instruction.toLowerCase(),
-  tool: 'finalize_records',
+  tool: 'web_search',
   answer: (results) => replay(work(), results),
 });
 

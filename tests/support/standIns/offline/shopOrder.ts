@@ -59,7 +59,7 @@ export function* orderToner(tools: readonly string[], { url, host } = offlineSho
 
 function* checkPrices(tools: readonly string[]): Work {
   const { call, read } = browsingAgent(tools);
-  if (tools.includes('activate_tools')) yield* call('activate_tools', { skills: ['browser'] });
+  if (tools.includes('activate_tools')) yield* call('activate_tools', { purpose: 'browser' });
   const unopened = problemOf(yield* call('browser_navigate', { url: `${offlineShop.url}/catalog` }));
   if (unopened) return `I could not open the shop. ${unopened}`;
   return `Toner costs ${/Toner: (\$\d+)/.exec(yield* read())?.[1]}.`;
@@ -84,7 +84,7 @@ export const shopOrder: OfflineScript = {
   tool: 'activate_tools',
   answer([activated, ...results], tools) {
     if (activated === undefined)
-      return [{ calls: [{ name: 'activate_tools', input: { skills: ['browser'] } }] }];
+      return [{ calls: [{ name: 'activate_tools', input: { purpose: 'browser' } }] }];
     const hasBrowser = tools.some((tool) => tool.endsWith('browser_navigate'));
     return hasBrowser ? replay(orderToner(tools), results) : [preparation()];
   },

@@ -11,7 +11,7 @@ const call = (name: string, input: Record<string, unknown>) => [{ calls: [{ name
 export const sourcedFigure: OfflineScript = {
   words: 'source a figure',
   brings: 'a figure in the open document that keeps its query, to inspect and refresh',
-  tool: 'create_sourced_claim',
+  tool: 'edit',
   answer(results) {
     const last = results.at(-1);
     if (last === undefined)

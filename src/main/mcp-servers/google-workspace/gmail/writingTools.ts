@@ -19,7 +19,7 @@ const send = googleTool({
   name: 'gmail_send',
   description: "Send a message from the owner's address: a new one, or an answer.",
   input: z.object({
-    to: z.string().describe('Addresses, with commas between them'),
+    to: z.string().min(1).describe('Addresses, with commas between them'),
     subject: z.string(),
     body: z.string().min(1).describe('Plain text'),
     inReplyTo: gmailIdSchema
