@@ -59,7 +59,7 @@ test.each<[string, 'sends' | 'asks' | 'holds back', Fields]>([
   expect(sent).toEqual(outcome === 'sends' ? [STRANGER] : []);
   expect(asked !== 'ended').toBe(outcome === 'asks');
   expect(readRun(runId)?.error ?? '').toMatch(
-    outcome === 'holds back' ? /was held back \(to x@stranger/ : /^$/,
+    outcome === 'holds back' ? /^The message to x@stranger\S* was held back/ : /^$/,
   );
   if (asked === 'ended') return;
   engine.provideInput(runId, String(asked.inputId), '{"action":"approve"}');

@@ -28,7 +28,10 @@ export {
   assessWorkflowOutcomeEvidence,
   mergeOutcomeEvidenceVerdict,
   missingInWords,
+  plannedRecipients,
   type OutcomeEvidenceAssessment,
+  type ProvenStep,
+  type RequirementKind,
 } from './verification/outcomeEvidence.ts';
 export { verifyRunOutcome } from './verification/verifyRunOutcome.ts';
 export { extractMcpLearnings } from './learnings/mcpLearnings.ts';

@@ -108,8 +108,12 @@ describe('the plan', () => {
     ['a mcp_1_b', 'a - b', false, 'done done active'],
     ['a', 'a b', true, 'done pending'],
     ['c', 'a -', true, 'pending pending'],
+    ['a output', 'a + b', true, 'done done pending'],
   ])('after the calls %s of %s (over: %s) is %s', (called, tools, runTerminal, statuses) => {
-    const steps = tools.split(' ').map((tool) => ({ toolName: tool === '-' ? undefined : tool }));
+    const steps = tools.split(' ').map((tool) => ({
+      toolName: /\w/.test(tool) ? tool : undefined,
+      saves: tool === '+',
+    }));
     const { statusByIndex } = correlateToolCallsToPlan({
       calledToolNames: called.split(' '),
       steps,

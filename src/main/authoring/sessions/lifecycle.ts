@@ -107,7 +107,7 @@ export function start(input: NewSession & { chatSessionId: string }): AuthoringS
 }
 
 const prefillNote = ({ cron, destination, approvalPolicy }: PrefillTrigger): string =>
-  `${CADENCE_PREFILL} Author this playbook with a schedule trigger: trigger.type='schedule', trigger.schedule='${cron}', finalOutput.destination='${destination}', approvalPolicy='${approvalPolicy}'. The owner already confirmed this cadence in the compose bar; do not ask about it again.`;
+  `${CADENCE_PREFILL} Author this playbook with a schedule trigger: trigger.type='schedule', trigger.schedule='${cron}', finalOutput.destination='${destination}', approvalPolicy='${approvalPolicy}'. The owner already confirmed this cadence in the compose bar; do not ask about it again. The destination is a default: a document, a mail or another place that their message names comes first.`;
 
 function cutAtWord(text: string, most: number): string {
   if (text.length <= most) return text;

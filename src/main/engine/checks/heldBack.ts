@@ -52,12 +52,15 @@ export function heldBackReason(
     const asked = question.slice(0, MAX_QUESTION_CHARS).toWellFormed();
     return `Nobody was there to answer “${asked}”, so it was left undone${more ? `, as were ${more}` : ''}. ${RETRY}`;
   }
-  const details = [
-    addressees.length > 0 && `to ${addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed()}`,
-    more && `and ${more}`,
-  ].filter(Boolean);
   const mayAllow = isRecord(result.output) && result.output.needsStandingApproval === true;
-  return reasonFor(result.tool, details.join(', '), mayAllow ? ALLOW_IN_ROOM : RETRY);
+  const next = mayAllow ? ALLOW_IN_ROOM : RETRY;
+  const people = addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed();
+  if (people && toolRegistry.getSideEffects(result.tool) === 'external_send') {
+    const what = more ? `${people} and ${more} were` : `${people} was`;
+    return `The message to ${what} held back, since nobody was there to approve it. ${next}`;
+  }
+  const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean);
+  return reasonFor(result.tool, details.join(', '), next);
 }
 
 const toolsNeededBy = ({ requiredTools, steps }: PreparedPlaybook): string[] => [

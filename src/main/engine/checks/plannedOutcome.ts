@@ -2,16 +2,21 @@ import { isSilentRun } from '#main/feed/index.ts';
 import {
   assessWorkflowOutcomeEvidence,
   missingInWords,
+  plannedRecipients,
   readObservedPlan,
   type ObservedPlan,
   type OutcomeEvidenceAssessment,
+  type ProvenStep,
+  type RequirementKind,
 } from '#main/oversight/index.ts';
 import { isArtifactStep } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { listCommittedSends } from '../outward/sendRecords.ts';
 import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
+import { documentsOf } from '../results/documentsOf.ts';
 import type { RunRow } from '../runs.ts';
 
 type Step = ObservedPlan['steps'][number];
@@ -41,6 +46,23 @@ function foundNothingNew(steps: readonly Step[], events: readonly AgentEvent[]):
   return last.values().some(isEmptyList);
 }
 
+/** What earlier attempts of the run have left: they are not in its trace, and its agent is told not to repeat them. */
+function leftByEarlierAttempts({ workspaceId, id }: RunRow) {
+  return (kind: RequirementKind, step: ProvenStep): boolean => {
+    if (kind === 'output') return documentsOf(id).length > 0;
+    const tool = bareToolName(step.toolName ?? '');
+    const people = plannedRecipients(step);
+    return (
+      kind === 'delivery' &&
+      listCommittedSends(workspaceId, id).some(
+        (send) =>
+          bareToolName(send.tool) === tool &&
+          people.every((person) => `${send.addressee} ${send.call}`.toLowerCase().includes(person)),
+      )
+    );
+  };
+}
+
 /** Whether there is at the end of a run what its plan is for. `missing` says it to the owner. */
 export function plannedOutcome(
   run: RunRow,
@@ -57,6 +79,12 @@ export function plannedOutcome(
   const owesOnlyTexts = outputs.some(isText) && Object.values(owed).every((ids) => ids.length === 0);
   const contract = outcomeEvidence && !owesOnlyTexts ? owed : undefined;
   const foundNothing = isSilentRun(run.id, answer) || foundNothingNew(steps, traceEvents);
-  const assessment = assessWorkflowOutcomeEvidence({ contract, steps, traceEvents, foundNothing });
+  const assessment = assessWorkflowOutcomeEvidence({
+    contract,
+    steps,
+    traceEvents,
+    foundNothing,
+    wasDoneBefore: leftByEarlierAttempts(run),
+  });
   return { assessment, missing: missingInWords(assessment, steps) };
 }

@@ -15,6 +15,7 @@ import { plannedOutcome } from '../checks/plannedOutcome.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { listCommittedSends } from '../outward/sendRecords.ts';
 import { isRoomJob } from '../preparation/request.ts';
+import { documentsOf } from '../results/documentsOf.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
 import type { StepTask } from './buildStepTask.ts';
@@ -80,7 +81,7 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
     const worked = await input.execute({
       ...task,
       // Its history holds neither what came before it nor a call that was cut off.
-      userMessage: [userMessage, !history && doneOutside(run), workflowsStarted(run)]
+      userMessage: [userMessage, !history && doneBefore(run), workflowsStarted(run)]
         .filter(Boolean)
         .join('\n\n'),
       ...historyOf(history, input.roomHistory),
@@ -147,15 +148,23 @@ const onlyOwesResult = ({ criteria }: VerifierVerdict): boolean =>
     .filter(({ blocking, matched }) => blocking && !matched)
     .every(({ pattern }) => /^outcome-evidence:(?:output|delivery):/.test(pattern));
 
-/** What an earlier attempt of the run has sent or changed outside. */
-function doneOutside({ workspaceId, id }: RunRow): string {
+/** What an earlier attempt of the run has written, and what it has sent or changed outside. */
+function doneBefore({ workspaceId, id }: RunRow): string {
   const sends = listCommittedSends(workspaceId, id).slice(-MAX_TOLD_SENDS);
-  if (sends.length === 0) return '';
-  return [
-    '[System notice — Already done]',
-    'This run has done the following before, and the services have confirmed it. Unless the owner has asked for it since, do not do it again, also not in other words:',
-    ...sends.map(({ tool, call }) => `- ${bareToolName(tool)}${call && ` (${call})`}`),
-  ].join('\n');
+  const documents = documentsOf(id).slice(-MAX_TOLD_SENDS);
+  const blocks = [
+    sends.length > 0 && [
+      '[System notice — Already done]',
+      'This run has done the following before, and the services have confirmed it. Unless the owner has asked for it since, do not do it again, also not in other words:',
+      ...sends.map(({ tool, call }) => `- ${bareToolName(tool)}${call && ` (${call})`}`),
+    ],
+    documents.length > 0 && [
+      '[System notice — Already written]',
+      'This run has written these documents before. Use them, and write another only if they are wrong:',
+      ...documents.map(({ name, id: documentId }) => `- ${name} [id:${documentId}]`),
+    ],
+  ];
+  return blocks.flatMap((lines) => lines || []).join('\n');
 }
 
 /** What an earlier attempt of the run has handed to other workflows, which go on or have ended by themselves. */

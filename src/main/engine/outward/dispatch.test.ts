@@ -586,7 +586,7 @@ test('a run without anybody there that sends one message and holds another back 
   await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
   expect(readRun(runId)).toMatchObject({
     status: 'completed_with_errors',
-    error: expect.stringMatching(/"send_invoice" was held back \(to bob@b\.org\).*Retry/),
+    error: expect.stringMatching(/^The message to bob@b\.org was held back.*Retry/),
   });
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   expect(calls()).toMatchObject([expect.stringContaining('owner@a.org')]);

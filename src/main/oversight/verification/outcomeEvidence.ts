@@ -8,8 +8,8 @@ import { shapeBeforeCut } from '../observation/runCalls.ts';
 import type { ObservedPlan, ObservedStep } from '../observedPlan.ts';
 
 type ToolResult = AgentEventOf<'tool_result'>;
-type RequirementKind = 'retrieval' | 'output' | 'delivery';
-type ProvenStep = Partial<ObservedStep> & Pick<ObservedStep, 'id'>;
+export type RequirementKind = 'retrieval' | 'output' | 'delivery';
+export type ProvenStep = Partial<ObservedStep> & Pick<ObservedStep, 'id'>;
 
 interface OutcomeRequirement {
   kind: RequirementKind;
@@ -55,11 +55,14 @@ export function assessWorkflowOutcomeEvidence({
   steps,
   traceEvents,
   foundNothing = false,
+  wasDoneBefore = () => false,
 }: {
   contract?: ObservedPlan['outcomeEvidence'];
   steps: readonly ProvenStep[];
   traceEvents: readonly AgentEvent[];
   foundNothing?: boolean;
+  /** By an earlier attempt, whose trace is gone. */
+  wasDoneBefore?: (kind: RequirementKind, step: ProvenStep) => boolean;
 }): OutcomeEvidenceAssessment {
   if (!contract) return { status: 'not_required', requirements: [] };
   // A rehearsal only pretends to send and to save.
@@ -77,7 +80,9 @@ export function assessWorkflowOutcomeEvidence({
         kind,
         stepId,
         label: requirementLabel(kind, stepId),
-        matched: step !== undefined && proofs.length > 0 && reachAll(step, proofs, traceEvents),
+        matched:
+          step !== undefined &&
+          ((proofs.length > 0 && reachAll(step, proofs, traceEvents)) || wasDoneBefore(kind, step)),
         waived: kind !== 'retrieval' && (foundNothing || results.some(isLeftToOwner)),
       };
     });

@@ -51,9 +51,15 @@ export function collectSemanticDeterministicFindings(
   { sources, entity }: AuthoringRequirements,
 ): SemanticPlanCritique[] {
   const declared = sources.map(({ id }) => id);
+  // The tool of a connection knows where to look.
+  const readsConnection = ({ sourceRefs }: Operation) =>
+    sources.some(({ id, kind }) => kind === 'mcp_tool' && sourceRefs.includes(id));
   const findings = operations
     .filter(({ type }) => type === 'search_records' || type === 'fetch_records')
-    .flatMap((operation) => [...checkSourceRefs(operation, declared), ...checkSearchOrFetch(operation)]);
+    .flatMap((operation) => [
+      ...checkSourceRefs(operation, declared),
+      ...(readsConnection(operation) ? [] : checkSearchOrFetch(operation)),
+    ]);
   const stages = operations.some(({ type }) => type === 'stage_records' || type === 'normalize_records');
   if (stages && Object.keys(entity?.fieldShape ?? {}).length === 0) {
     findings.push({

@@ -61,6 +61,7 @@ test("a plan's own findings come first, outlast a bad answer, and cost nothing o
   const proposal = folderSummaryProposal('.');
   const operations = [
     { id: 'find', type: 'search_records', title: 'Find', goal: 'Search www.bids.test' },
+    { id: 'read', type: 'fetch_records', title: 'Read', goal: 'All open invoices', sourceRefs: ['books'] },
     { id: 'keep', type: 'stage_records', title: 'Keep', goal: 'Keep them' },
   ];
   const plan = SemanticPlanSchema.parse({ ...proposal.semanticPlan, operations });
@@ -68,7 +69,10 @@ test("a plan's own findings come first, outlast a bad answer, and cost nothing o
     ...proposal.requirements,
     cadence: { kind: 'manual' },
     entity: undefined,
-    sources: [{ id: 'web', kind: 'web_source', label: 'Web' }],
+    sources: [
+      { id: 'web', kind: 'web_source', label: 'Web' },
+      { id: 'books', kind: 'mcp_tool', label: 'Books', toolName: 'search_invoices' },
+    ],
   });
   const review = async () => {
     const { ran, skipped, issues } = await planCritic.reviewSemantic({ workspaceId, plan, requirements });

@@ -260,7 +260,8 @@ describe('a promotion', () => {
     agentCalls(FIND);
     const { runId } = await prepareRun({ playbookId: id, workspaceId, mode: 'interactive' });
     executionEngine.startRun(runId);
-    await until(() => expect(readRun(runId)?.status).toBe('completed'));
+    // Its agent only says that Ada has been told.
+    await until(() => expect(readRun(runId)?.status).toBe('completed_with_errors'));
     const told = JSON.stringify(models.requests[asks]?.body);
     expect(told).toContain('use exactly: to = \\"eve@example.com');
     expect(told).toContain('to eve@example.com)');

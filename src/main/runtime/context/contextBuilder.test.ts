@@ -495,3 +495,13 @@ test.each<[string, Partial<AgentTask>]>([
   const questions = ['fanin_aggregator_missing', 'unbindable_op'];
   expect(named.filter((name) => ![...usable, ...questions].includes(name))).toEqual([]);
 });
+
+test('the agent builder knows which tools an agent can be given', async () => {
+  getDb()
+    .insert(agents)
+    .values({ workspaceId: 'w', name: 'Builder', createdAt: now, id: 'agent-builder-w' })
+    .run();
+  vi.spyOn(mcpBridge, 'getCachedTools').mockReturnValue([{ name: 'mcp_shop_browser_click' } as CachedTool]);
+  const { systemPrompt } = await build({ agentId: 'agent-builder-w' });
+  expect(systemPrompt).toMatch(/- Tavrin: .*\bsave_learning\b.*\n- .+: browser_click/);
+});

@@ -19,6 +19,8 @@ export interface PlanStepView {
   descriptionIsGoal: boolean;
   stepType: 'judgment' | 'tool_call';
   toolName?: string;
+  /** It names no tool of its own, and ends by saving something. */
+  saves?: boolean;
   actionType?: string;
   riskLevel?: string;
   approvalRequired: boolean;
@@ -44,6 +46,7 @@ export function fromPhysical(steps: readonly Partial<PhysicalStep>[]): PlanStepV
       descriptionIsGoal: Boolean(concise && goal),
       stepType: step.stepType === 'judgment' ? 'judgment' : 'tool_call',
       toolName: step.toolName || undefined,
+      saves: !step.toolName && step.allowedTools?.includes('output'),
       actionType: step.actionType,
       riskLevel: step.riskLevel,
       approvalRequired: Boolean(step.approvalRequired),
@@ -108,12 +111,12 @@ export function fromPlaybookSteps(
 }
 
 export type StepProgress = 'done' | 'active' | 'pending';
-type WithTool = Pick<PlanStepView, 'toolName'>;
+type WithTool = Pick<PlanStepView, 'toolName' | 'saves'>;
 
 /** The last step whose tool was called after those of the steps before it; -1 when there is none. */
 function findFrontier(calledToolNames: readonly string[], steps: readonly WithTool[]): number {
   let [position, frontier] = [0, -1];
-  for (const [index, { toolName }] of steps.entries()) {
+  for (const [index, { saves, toolName = saves ? 'output' : undefined }] of steps.entries()) {
     // A plan may name a connection's tool without the connection.
     const found = calledToolNames.findIndex(
       (called, at) => at >= position && (called === toolName || bareToolName(called) === toolName),

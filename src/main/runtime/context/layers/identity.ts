@@ -1,10 +1,13 @@
+import { mcpBridge } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { roomPrograms, type Persona, type ProgramFaces } from '#main/contracts/roomTurns.ts';
 import { getSetting } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
+import { BUILT_IN_TOOL_CATALOG } from '#shared/builtInToolCatalog.ts';
 import { AGENT_BUILDER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { AgentRow, PromptRequest } from '../material/PromptRequest.ts';
@@ -15,6 +18,20 @@ const AGENT_BUILDER_TASK = `The owner's first message describes an agent that th
 - Ask at most three short questions, about what matters most: what it delivers, what it must never do, and when it should ask first.
 - Leave \`tools\` empty unless the owner wants it limited: a list forbids every tool that is not on it.
 - Only when the owner says that the draft is right, create the agent, once, with \`output\` of kind "agent_config".`;
+
+/** What the owner could tick on the agent's page. An agent that is to remember prices needs the tool for it. */
+function toolsToGive(): string {
+  const builtIn = BUILT_IN_TOOL_CATALOG.filter(({ contextual }) => !contextual).map(({ id }) => id);
+  const ofServices = Map.groupBy(mcpBridge.getCachedTools(), ({ name }) => connectionIdOfTool(name) ?? '');
+  return [
+    'What `tools` can hold. Planning, searching the workspace and asking the owner need not stand there.',
+    `- Tavrin: ${builtIn.join(', ')}`,
+    ...[...ofServices].map(
+      ([id, tools]) =>
+        `- ${mcpBridge.connectionDisplayName(id)}: ${tools.map(({ name }) => bareToolName(name)).join(', ')}`,
+    ),
+  ].join('\n');
+}
 
 const OUTPUT_LENGTHS: Record<string, string> = {
   concise: 'Keep your answers short: the result first, details only where they matter.',
@@ -47,7 +64,7 @@ function agentIdentity(agent: AgentRow, { task }: PromptRequest): string {
     role && `What you do, as the owner reads it: ${role}`,
     face && `You work in the room "${face.program.name}" and speak there as ${name}.`,
     agent.description,
-    agent.id.startsWith(AGENT_BUILDER_ID_PREFIX) && AGENT_BUILDER_TASK,
+    agent.id.startsWith(AGENT_BUILDER_ID_PREFIX) && `${AGENT_BUILDER_TASK}\n${toolsToGive()}`,
     agent.writingStyle && `Writing style: ${agent.writingStyle}`,
     OUTPUT_LENGTHS[agent.outputLength],
     CITATIONS[agent.citationPolicy],
