@@ -10,9 +10,8 @@ test('the owner sees their own questions; malformed entries are passed over', ()
 });
 
 test.each([
-  [[], 'could not say what'],
-  [[planner('a'), 'noise'], 'stuck on 1 unresolved source and'],
-  [[planner('a'), planner('b')], 'stuck on 2 unresolved sources and'],
+  [[], 'not clear what is missing'],
+  [[planner('a'), 'noise'], 'Tell the planner'],
 ])('a compile that waits with nothing to ask the owner still says so: %j', (questions, words) => {
   expect(selectDisplayCompileQuestions({ status: 'needs_input', questions })).toEqual([
     { id: COMPILE_BLOCKED_QUESTION_ID, audience: 'user', prompt: expect.stringContaining(words) },

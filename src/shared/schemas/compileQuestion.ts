@@ -33,16 +33,11 @@ function isQuestion(value: unknown): value is CompileQuestion {
   return isRecord(value) && typeof value.id === 'string';
 }
 
-function stuckPrompt(unresolved: number): string {
-  switch (unresolved) {
-    case 0:
-      return 'The compiler needs more input but could not say what. Recompile to let the planner try again, or check your connected integrations.';
-    case 1:
-      return 'The compiler is stuck on 1 unresolved source and could not resolve it automatically. Connect the missing integration, or recompile to let the planner try again.';
-    default:
-      return `The compiler is stuck on ${unresolved} unresolved sources and could not resolve them automatically. Connect the missing integrations, or recompile to let the planner try again.`;
-  }
-}
+/** What is still open the planner has to change, and mostly it has said so in the conversation. */
+const stuckPrompt = (unresolved: number): string =>
+  unresolved === 0
+    ? 'The plan is not complete, and it is not clear what is missing. Recompile to let the planner try again, or check your connections.'
+    : 'The plan cannot be carried out like this. Tell the planner what you would like instead, or recompile to let it try again.';
 
 /** The questions of a stored compile result that the owner should see; never none while it waits for input. */
 export function selectDisplayCompileQuestions(compileResult: unknown): CompileQuestion[] {

@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { storeQueuedRun } from '../engine.fixture.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import type { RunRow } from '../runs.ts';
+import { readRun, type RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { heldBackReason } from './heldBack.ts';
 import {
@@ -9,7 +11,10 @@ import {
   extractSourceFailures,
   failedWorkReason,
   reconcileCardEmission,
+  runShortfall,
 } from './runShortfall.ts';
+
+useTestDatabase();
 
 const result = (tool: string, output: unknown, more: object = {}): AgentEvent => ({
   type: 'tool_result',
@@ -108,6 +113,13 @@ it.each<[string, AgentEvent[], string | undefined]>([
 ])('tells whether there is work behind an answer: %s', (_what, events, reason) => {
   const text = failedWorkReason(events, [{ toolName: 'quote' }, { allowedTools: ['render', 'output'] }]);
   expect(text).toEqual(reason && expect.stringContaining(reason));
+});
+
+it('does not call work done that stopped at a limit', () => {
+  const run = readRun(storeQueuedRun())!;
+  const reason = (capped?: true) =>
+    runShortfall(run, readPreparedPlaybook(run), [ok('web_search')], { content: 'So far: one.', capped });
+  expect([reason(), reason(true)]).toEqual([undefined, expect.stringContaining('stopped at the limit')]);
 });
 
 it.each<[string, AgentEvent[], string | undefined]>([

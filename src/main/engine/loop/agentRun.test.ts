@@ -5,7 +5,15 @@ import { mcpBridge } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, runCommands, runSteps, workflowRuns } from '#main/db/index.ts';
+import {
+  artifacts,
+  getDb,
+  runCommands,
+  runSteps,
+  seenItems,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { readRunRetryPolicy, RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -16,6 +24,7 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '../engine.fixture.ts';
+import { recordSendCommitted, recordSendPending, runSendStream } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 
 useTestDatabase();
@@ -120,6 +129,76 @@ it('sends the agent back until its answer passes or the retries are spent', asyn
   expect(stepOf(runId).retryCount).toBe(2);
   expect(events.flatMap((event) => (event.type === 'step_retry' ? [event.attempt] : []))).toEqual([1, 2]);
   expect(readRun(runId)).toMatchObject({ verifierVerdict: failed, error: failed.notes[0] });
+});
+
+it.each([
+  ['mails it once it is told', 2, ['b1'], 'completed', null],
+  ['never mails it', 2, [], 'completed_with_errors', 'The message to ada@a.org was not sent.'],
+  ['finds nothing new', 1, [], 'completed', null],
+])('is done when its plan is: an agent that %s', async (does, turns, seen, status, error) => {
+  const told: (string | undefined)[] = [];
+  script = async ({ task, call }) => {
+    told.push(task.userMessage);
+    const found = does === 'finds nothing new' ? [] : [{ url: 'b1' }];
+    await call('filter_unseen', { stream: 'bids' }, async () => ({ unseen: found }));
+    if (told.length === 1) return 'One bid.';
+    expect(task.conversationHistory?.at(-1)).toEqual({ role: 'assistant', content: 'One bid.' });
+    if (does !== 'never mails it') await call('mcp_c_gmail_send', { to: 'Ada <ada@a.org>', body: 'One bid' });
+    return 'One bid, as I said.';
+  };
+  const remembered = { stream: 'bids', keyField: 'url' };
+  const runId = storeQueuedRun({
+    playbookSnapshot: {
+      planData: {
+        steps: [
+          { id: 'new', toolName: 'filter_unseen', staticInputs: remembered },
+          { id: 'mail', toolName: 'mcp_c_gmail_send', staticInputs: { to: 'ada@a.org' } },
+          { id: 'seen', toolName: 'mark_seen', staticInputs: remembered },
+        ],
+        outcomeEvidence: { requiredDeliveryStepIds: ['mail'] },
+      },
+    },
+  });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status, error }));
+
+  expect(told).toHaveLength(turns);
+  expect(told.slice(1).every((text) => text?.includes('- The message to ada@a.org'))).toBe(true);
+  const handled = getDb().select().from(seenItems).where(eq(seenItems.stream, 'bids')).all();
+  expect(handled.map(({ payload }) => payload?.url)).toEqual(seen);
+});
+
+it('counts what an earlier attempt of the run has written and sent', async () => {
+  const runId = storeQueuedRun({
+    playbookSnapshot: {
+      outputDestination: { kind: 'workspace_folder' },
+      planData: {
+        steps: [
+          { id: 'write', allowedTools: ['output'] },
+          { id: 'mail', toolName: 'mcp_c_gmail_send', staticInputs: { to: 'ada@a.org' } },
+        ],
+        outcomeEvidence: { requiredOutputStepIds: ['write'], requiredDeliveryStepIds: ['mail'] },
+      },
+    },
+  });
+  const now = timestamp();
+  const document = { id: 'd1', workspaceId: 'default', name: 'Bids in May', type: 'document' as const };
+  getDb()
+    .insert(artifacts)
+    .values({ ...document, content: 'One', createdAt: now, lastModified: now, createdByRunId: runId })
+    .run();
+  const sent = { stream: runSendStream(runId), keyHash: 'k' };
+  const tool = 'mcp_c_gmail_send';
+  recordSendPending('default', sent, { tool, call: 'to: ada@a.org', addressee: 'ada@a.org' });
+  recordSendCommitted('default', sent, { tool });
+  const told: (string | undefined)[] = [];
+  script = async ({ task }) => {
+    told.push(task.userMessage);
+    return 'All is done.';
+  };
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'completed', error: null }));
+  expect(told).toEqual([expect.stringMatching(/gmail_send \(to: ada@a\.org\)[^]*Bids in May \[id:d1]/)]);
 });
 
 it('waits for an answer, and counts it once', async () => {

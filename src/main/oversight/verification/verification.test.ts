@@ -3,7 +3,11 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { SuccessCriterion } from '#shared/schemas/successCriterion.ts';
 import type { ObservedPlan } from '../observedPlan.ts';
 import { called } from '../oversight.fixture.ts';
-import { assessWorkflowOutcomeEvidence, mergeOutcomeEvidenceVerdict } from './outcomeEvidence.ts';
+import {
+  assessWorkflowOutcomeEvidence,
+  mergeOutcomeEvidenceVerdict,
+  missingInWords,
+} from './outcomeEvidence.ts';
 import { verifyRunOutcome } from './verifyRunOutcome.ts';
 
 test.each([
@@ -95,6 +99,41 @@ test.each<[ObservedPlan['outcomeEvidence'], AgentEvent[], string, string[]]>([
       matched: false,
     })),
   });
+});
+
+const mail = (to: string, result: Parameters<typeof called>[1] = {}, more = {}): AgentEvent[] =>
+  called('mcp_2_gmail_send', { id: to, ...result }).map((event) =>
+    event.type === 'tool_call' ? { ...event, input: { to }, ...more } : event,
+  );
+
+test.each<[string, AgentEvent[], string[]]>([
+  ['everybody', [...mail('Ada <ADA@a.org>'), ...mail('bob@b.org')], []],
+  ['only one of them', mail('ada@a.org'), ['The message to ada@a.org, bob@b.org was not sent.']],
+  ['others, whom the owner has put there', mail('eve@e.org', {}, { changes: ['to'] }), []],
+  [
+    'nobody yet: it waits for the owner',
+    mail('ada@a.org', { outcome: 'error', output: { heldBack: true } }),
+    [],
+  ],
+  ['nobody, since the owner said no', mail('ada@a.org', { outcome: 'rejected', declined: true }), []],
+  [
+    'nobody, in a rehearsal',
+    [
+      ...mail('ada@a.org, bob@b.org', { output: 'Not sent.' }),
+      {
+        type: 'tool_rehearsal_mock',
+        id: 'ada@a.org, bob@b.org',
+        tool: 'mcp_2_gmail_send',
+        reason: '',
+        wouldHaveExecutedWith: {},
+      },
+    ],
+    [],
+  ],
+])('of those whom the plan names a message has reached %s', (_whom, traceEvents, missing) => {
+  const to = { id: 'send', toolName: 'gmail_send', staticInputs: { to: 'ada@a.org, bob@b.org' } };
+  const assessment = assessWorkflowOutcomeEvidence({ contract: sent, steps: [to], traceEvents });
+  expect(missingInWords(assessment, [to])).toEqual(missing);
 });
 
 test('evidence does not make up for an answer that has failed', () => {

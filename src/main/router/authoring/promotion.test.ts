@@ -207,7 +207,8 @@ describe('a rehearsal', () => {
 describe('a promotion', () => {
   test('saves a workflow that fires on its schedule and, once allowed, sends once', async () => {
     const inputs = [{ id: 'r', name: 'recipient', type: 'text', label: 'Recipient', required: true }];
-    const { session, promote } = draft([FIND, SEND], { inputs });
+    const constraints = ['Promise no price.'];
+    const { session, promote } = draft([FIND, SEND], { inputs, constraints });
     // Monday, ten minutes to nine in Berlin.
     vi.useFakeTimers({
       toFake: ['Date', 'setTimeout', 'clearTimeout'],
@@ -216,14 +217,20 @@ describe('a promotion', () => {
     onTestFinished(hookScheduler.start());
     agentCalls(FIND, SEND);
     expect(await promote()).toEqual({ ok: true, playbookId: session.read().promotedPlaybookId });
-    expect(saved()).toMatchObject([{ inputs: [{ kind: 'constant', value: MAIL.to }] }]);
+    expect(saved()).toMatchObject([
+      {
+        inputs: [{ kind: 'constant', value: MAIL.to }],
+        planData: { outcomeEvidence: { requiredDeliveryStepIds: ['send'] } },
+      },
+    ]);
     expect(await promote()).toMatchObject({ reason: 'INVALID_SESSION_STATE' });
 
     await vi.advanceTimersByTimeAsync(10 * 60_000);
     const runs = () => getDb().select().from(workflowRuns).all();
     await until(() => expect(runs()).toMatchObject([{ triggerKind: 'schedule', status: 'awaiting_input' }]));
     expect(calls()).toEqual(['find_invoices']);
-    const { id, pendingInput } = runs()[0]!;
+    const { id, pendingInput, briefingText } = runs()[0]!;
+    expect(briefingText).toContain(constraints[0]);
     executionEngine.provideInput(id, String(pendingInput?.inputId), '{"action":"approve"}');
     await until(() => expect(runs()).toMatchObject([{ status: 'completed' }]));
     expect(calls()).toEqual(['find_invoices', 'send_invoice']);
