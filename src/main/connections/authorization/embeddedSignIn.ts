@@ -10,14 +10,11 @@ import { requireBuiltinSignIn, signInWithOwnClient } from './oauthSignIn.ts';
 /** Signs the owner in to a built-in integration without asking for anything first, and connects it. */
 export async function startEmbeddedOAuth(connectionId: string): Promise<number> {
   const template = templateFor(connectionId);
-  const toolCount =
-    template?.serverAuth && isServerAuthIntegration(template)
-      ? await signInThroughServer(connectionId, template.serverAuth.toolName)
-      : await signInWithOwnClient(
-          requireBuiltinSignIn(connectionId, 'This sign-in is only supported for built-in integrations'),
-        );
-  announceConnected(connectionId, toolCount);
-  return toolCount;
+  if (template?.serverAuth && isServerAuthIntegration(template))
+    return signInThroughServer(connectionId, template.serverAuth.toolName);
+  return signInWithOwnClient(
+    requireBuiltinSignIn(connectionId, 'This sign-in is only supported for built-in integrations'),
+  );
 }
 
 /** The server has a tool that gives the address of its own sign-in page. */
@@ -29,6 +26,7 @@ async function signInThroughServer(connectionId: string, toolName: string): Prom
     const said = resultText(await mcpBridge.callTool(connectionId, toolName, {}));
     const address = /https?:\/\/[^\s"'<>]+/.exec(said)?.[0];
     if (address) await desktop.openExternal(address);
+    announceConnected(connectionId, toolCount);
     return toolCount;
   });
 }

@@ -17,7 +17,7 @@ import { findTemplate } from '../catalog/integrationCatalog.ts';
 import type { IntegrationOAuth, IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { runOAuthFlow, type OAuthFlowResult } from '../oauth/authorizationFlow.ts';
 import { storeConnectionCredential } from '../vault/connectionCredentials.ts';
-import { bringUp, settingUp, SignInError } from '../setup/bringUp.ts';
+import { announceConnected, bringUp, settingUp, SignInError } from '../setup/bringUp.ts';
 import { requireConnection, updateConnection, type ConnectionRow } from '../setup/connectionRow.ts';
 import { mapTokenExchangeError } from './mapTokenExchangeError.ts';
 import { withOAuthFlowLock } from './oauthFlowLock.ts';
@@ -127,7 +127,9 @@ function signInAndConnect(
       storeTokens(id, oauth, answer);
       if (realmId) storeConnectionCredential(id, QUICKBOOKS_REALM_ID, realmId);
       updateConnection(id, { status: 'connecting', oauthScopes: grantedScopes(answer) });
-      return bringUp(id, config);
+      const toolCount = await bringUp(id, config);
+      announceConnected(id, toolCount);
+      return toolCount;
     }),
   );
 }

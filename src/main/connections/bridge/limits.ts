@@ -31,8 +31,6 @@ export const MAX_SHORT_LIVES = 5;
 export const SHORT_LIFE_MS = 30 * SECOND;
 
 export const HEALTH_PERIOD_MS = 30 * SECOND;
-/** About a day of tries: an evening without a network must not cost a connection. */
-export const ORPHAN_MAX_FAILURES = 150;
 export const ORPHAN_BACKOFF_MS = 30 * SECOND;
 export const ORPHAN_BACKOFF_LIMIT_MS = 10 * MINUTE;
 

@@ -2,8 +2,8 @@ import { homedir } from 'node:os';
 import { relative, sep } from 'node:path';
 import { getAppConfig } from '#main/config/index.ts';
 import { liesIn, pathsIn, placesOf, realPathOf } from '#main/lib/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { textsIn } from '#shared/textsIn.ts';
 import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { getConnectionCredential } from '../vault/connectionCredentials.ts';
 
@@ -33,12 +33,6 @@ function isPrivate(path: string): boolean {
 
 /** Whether moving what lies there would take Tavrin's own folder along. */
 const holdsTavrin = (path: string): boolean => liesIn(path, getAppConfig().userDataDir);
-
-function* textsIn(value: unknown): Generator<string> {
-  if (typeof value === 'string') yield value;
-  else if (Array.isArray(value)) for (const item of value) yield* textsIn(item);
-  else if (isRecord(value)) for (const item of Object.values(value)) yield* textsIn(item);
-}
 
 /** Whether a call points a program on this computer at such a place, through links and `..` too. */
 export function reachesPrivatePlace(

@@ -48,8 +48,11 @@ const CLASS_OF_CODE = new Map<string, FailureClass>([
 
 /** The first that matches decides. */
 const KEYWORDS: readonly [FailureClass, RegExp][] = [
-  ['auth', /unauthorized|forbidden|expired|invalid_grant|permission_denied|access_denied|scope/],
-  // Not the bare word: models count tokens, and parsers stumble over them.
+  // Not the bare words: quotes expire and searches have a scope, models count tokens and parsers stumble over them.
+  ['auth', /unauthorized|forbidden|invalid_grant|permission_denied|access_denied/],
+  ['auth', /(?:insufficient|missing|required|invalid)[ _](?:\w+[ _])?scopes?\b/],
+  ['auth', /(?:session|sign-?in|log-?in|credentials?|token|authori[sz]ation)[ _](?:has |have |is )?expired/],
+  ['auth', /expired[ _](?:(?:access|refresh|o?auth|bearer|api)[ _])*(?:token|session|credentials?|key)\b/],
   ['auth', /(?:invalid|revoked|missing|bad)[ _](?:(?:access|refresh|o?auth|bearer|api)[ _]){0,2}token\b/],
   ['auth', /token[ _](?:is |was |has been )?(?:invalid|not valid|revoked|missing)/],
   ['rate_limit', /rate limit|rate_limited|too many requests|quota|throttle/],

@@ -8,12 +8,7 @@ import { storeConnectionCredential, TOKENS_KEY } from '../../vault/connectionCre
 import { localServer, serverPrograms, useTestBridge } from '../bridge.fixture.ts';
 import { getConnectionCallStats, pruneConnectionLogs } from '../callLog.ts';
 import { addConnection } from '../connectionRows.fixture.ts';
-import {
-  CALL_LOG_RETENTION_MS,
-  ORPHAN_MAX_FAILURES,
-  RESTORE_AT_ONCE,
-  SERVICE_PROBE_INTERVAL_MS,
-} from '../limits.ts';
+import { CALL_LOG_RETENTION_MS, RESTORE_AT_ONCE, SERVICE_PROBE_INTERVAL_MS } from '../limits.ts';
 import { isServiceFailure, recordServiceFailure } from './serviceDegradation.ts';
 
 const t = useTestBridge();
@@ -64,10 +59,10 @@ test('quitting ends a restore without marking anything as failed', async () => {
   expect(t.state.clients.size).toBe(0);
 });
 
-test('orphans are tried less and less often, but never a local program or one without its sign-in', async () => {
+test('orphans are tried less and less often, but not what only the owner can start', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   addConnection('http', unreachable, { status: 'error' });
-  addConnection('local', localServer([serverPrograms.memory]), { status: 'error' });
+  addConnection('new program', localServer([serverPrograms.memory]), { status: 'error' });
   addConnection('mail', builtin('google-workspace'), { status: 'error' });
   addConnection('left', { transport: 'remote', url: 'http://127.0.0.1:9/' }, { status: 'needs_reauth' });
 
@@ -83,12 +78,14 @@ test('orphans are tried less and less often, but never a local program or one wi
   await t.bridge.runOrphanRecovery();
   expect(failures()).toBe(2);
 
-  t.state.failureCounts.set('http', ORPHAN_MAX_FAILURES + 1);
+  // After a month without a network it is still tried.
+  t.state.failureCounts.set('http', 4000);
   vi.setSystemTime(Date.now() + 86_400_000);
   await t.bridge.runOrphanRecovery();
-  expect(failures()).toBe(ORPHAN_MAX_FAILURES + 1);
+  expect(failures()).toBe(4001);
 
   t.state.failureCounts.clear();
+  t.state.lastReconnectAttempt.clear();
   getDb()
     .update(connections)
     .set({ config: builtin('memory') })
@@ -99,10 +96,20 @@ test('orphans are tried less and less often, but never a local program or one wi
   expect(row('http')).toMatchObject({ status: 'connected', toolCount: 9, lastErrorCode: null });
 });
 
+test('a local program that the owner has let run comes back after a start without a network', async () => {
+  const config = localServer([serverPrograms.memory]);
+  addConnection('c', config);
+  await t.bridge.connect('c', config);
+  await t.bridge.disconnect('c');
+  t.bridge.setConnectionError('c', new Error('getaddrinfo ENOTFOUND registry'));
+  await t.bridge.runOrphanRecovery();
+  expect(row('c')?.status).toBe('connected');
+});
+
 test('what its owner connected again is brought back when it fails later', async () => {
   vi.stubEnv('TAVRIN_USER_DATA', t.folder);
   addConnection('c', builtin('memory'), { status: 'error' });
-  t.state.failureCounts.set('c', ORPHAN_MAX_FAILURES + 1);
+  t.state.failureCounts.set('c', Infinity);
   await t.bridge.connect('c', builtin('memory'));
   await t.bridge.disconnect('c');
   t.bridge.setConnectionError('c', new Error('connect ECONNREFUSED'));

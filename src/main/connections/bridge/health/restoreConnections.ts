@@ -32,18 +32,22 @@ export async function restoreConnections(state: BridgeState): Promise<void> {
 }
 
 function findInterrupted(connectionId?: string) {
-  const { id, status, config, revoked } = connections;
+  const { id, status, config, revoked, approvedCommandHash } = connections;
   const isChosen = connectionId === undefined ? undefined : eq(id, connectionId);
-  return (
-    getDb()
-      .select({ id, status, config, revoked })
-      .from(connections)
-      .where(and(inArray(status, ['connected', 'connecting', 'error']), isChosen))
-      .all()
-      // A local program that failed is started again only by the owner.
-      .filter((row) => !row.revoked && !(row.status === 'error' && row.config.transport === 'stdio'))
-  );
+  return getDb()
+    .select({ id, status, config, revoked, approvedCommandHash })
+    .from(connections)
+    .where(and(inArray(status, ['connected', 'connecting', 'error']), isChosen))
+    .all()
+    .filter((row) => !row.revoked && (row.status !== 'error' || mayStartByItself(row)));
 }
+
+/** A local program that failed goes on only where the owner has let it run: no question comes up out of nowhere. */
+export const mayStartByItself = ({
+  config,
+  approvedCommandHash,
+}: Pick<typeof connections.$inferSelect, 'config' | 'approvedCommandHash'>): boolean =>
+  config.transport !== 'stdio' || Boolean(approvedCommandHash);
 
 async function restore(
   state: BridgeState,

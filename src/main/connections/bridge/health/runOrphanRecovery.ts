@@ -5,15 +5,19 @@ import { getIntegrationId } from '../../catalog/integrationCatalog.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import { connect } from '../connect.ts';
 import { markNeedsReauth } from '../connectionStatus.ts';
-import { needsReauth } from '../errors/errorFacts.ts';
+import { NeedsOwnerError, needsReauth } from '../errors/errorFacts.ts';
 import { ConnectCancelledError } from '../lifetime.ts';
-import { ORPHAN_BACKOFF_LIMIT_MS, ORPHAN_BACKOFF_MS, ORPHAN_MAX_FAILURES } from '../limits.ts';
+import { ORPHAN_BACKOFF_LIMIT_MS, ORPHAN_BACKOFF_MS } from '../limits.ts';
 import { builtinSignInMissing } from '../signIn/builtinSignIn.ts';
 import { DesktopOAuthProvider } from '../signIn/DesktopOAuthProvider.ts';
+import { mayStartByItself } from './restoreConnections.ts';
 
 const log = createLogger('mcp-orphans');
 
-type Orphan = Pick<typeof connections.$inferSelect, 'id' | 'status' | 'config' | 'revoked'>;
+/** In place of a count. Anything else is tried again for as long as it takes. */
+const WAITS_FOR_OWNER = Infinity;
+
+type Orphan = Pick<typeof connections.$inferSelect, 'id' | 'status' | 'config'>;
 
 /** Connects again what failed and nobody connected since, one after another. */
 export async function runOrphanRecovery(state: BridgeState): Promise<void> {
@@ -33,18 +37,17 @@ export async function runOrphanRecovery(state: BridgeState): Promise<void> {
 }
 
 function findOrphans(state: BridgeState, connectionId?: string): Orphan[] {
-  const { id, status, config, revoked } = connections;
+  const { id, status, config, revoked, approvedCommandHash } = connections;
   const isChosen = connectionId === undefined ? undefined : eq(id, connectionId);
   return getDb()
-    .select({ id, status, config, revoked })
+    .select({ id, status, config, revoked, approvedCommandHash })
     .from(connections)
     .where(and(inArray(status, ['error', 'needs_reauth']), isChosen))
     .all()
     .filter(
       (row) =>
         !row.revoked &&
-        // A local program is started again only by the owner.
-        row.config.transport !== 'stdio' &&
+        mayStartByItself(row) &&
         !state.clients.has(row.id) &&
         !state.connectingIds.has(row.id),
     );
@@ -58,7 +61,7 @@ function needsFirstSignIn({ id, status, config }: Orphan): boolean {
 
 function isDue(state: BridgeState, { id, status }: Orphan): boolean {
   const failures = state.failureCounts.get(id) ?? 0;
-  if (failures > ORPHAN_MAX_FAILURES) return false;
+  if (failures === WAITS_FOR_OWNER) return false;
   const lastAttempt = state.lastReconnectAttempt.get(id);
   const wait = Math.min(ORPHAN_BACKOFF_MS * 2 ** failures, ORPHAN_BACKOFF_LIMIT_MS);
   if (lastAttempt !== undefined && Date.now() - lastAttempt < wait) return false;
@@ -72,8 +75,8 @@ async function recover(state: BridgeState, { id, config }: Orphan): Promise<void
     log.info({ connectionId: id }, 'Orphan connection recovered');
   } catch (error) {
     if (error instanceof ConnectCancelledError) return;
-    if (needsReauth(error)) {
-      state.failureCounts.set(id, ORPHAN_MAX_FAILURES + 1);
+    if (needsReauth(error) || error instanceof NeedsOwnerError) {
+      state.failureCounts.set(id, WAITS_FOR_OWNER);
       log.warn({ connectionId: id }, 'Orphan recovery stopped — needs user re-authorization');
       return;
     }
