@@ -9,6 +9,16 @@ export { compilePattern, matchPattern, type PatternOutcome } from './matchPatter
 export { countRows, hasRow } from './countRows.ts';
 export { liesIn, pathsIn, placesOf, realPathOf } from './filePaths.ts';
 export { hashJson, sha256 } from './hash.ts';
+export {
+  holdOf,
+  holdWork,
+  knowHoldCause,
+  listHeldWork,
+  releaseEndedHolds,
+  releaseWork,
+  type HeldWork,
+  type Work,
+} from './heldWork.ts';
 export { ownersFolder } from './ownersFolder.ts';
 export { keptUntilWrite } from './keptUntilWrite.ts';
 export { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from './net/publicAddress.ts';

@@ -15,6 +15,7 @@ export * from './datasets.ts';
 export * from './documents.ts';
 export * from './emailChannels.ts';
 export * from './feed.ts';
+export * from './heldWork.ts';
 export * from './hooks.ts';
 export * from './inbox.ts';
 export * from './knowledge.ts';

@@ -50,6 +50,8 @@ interface DomainEventFields {
   'run.failed': { runId: string; error: string };
   'schedule.triggered': { hookId: string };
   'webhook.received': { hookId: string };
+  /** What held it has gone. `since`: what was due after that was missed. */
+  'work.released': { kind: string; workId: string; workspaceId: string; since: string };
   'todo.created': { todoId: string };
   'todo.updated': { todoId: string };
   'todo.awaiting_review': { todoId: string };

@@ -1,0 +1,88 @@
+import { and, eq } from 'drizzle-orm';
+import { getDb, heldWork, timestamp } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import type { Hold, HoldCause } from '#shared/heldWork.ts';
+import { eventBus } from './events/EventBus.ts';
+
+/**
+ * The one account of what should go on by itself and cannot for now. Work is held, not switched off: the owner's own
+ * switches stay as they are. When a cause has gone, `work.released` tells the area that the work belongs to, which
+ * makes up at most once for what was missed.
+ */
+
+const log = createLogger('held-work');
+
+/** A kind's area listens to `work.released` and takes its work up again. */
+export type HeldWorkKind = 'hook' | 'room_checks' | 'room_job' | 'room_card' | 'mail_channel' | 'source_scan';
+
+export interface Work {
+  kind: HeldWorkKind;
+  workId: string;
+}
+
+export interface HeldWork extends Work, Hold {
+  workspaceId: string;
+}
+
+type Ended = (held: HeldWork) => boolean;
+
+const endings = new Map<HoldCause, Ended>();
+
+/** The area that knows a cause says whether it has gone. A cause without such an answer ends only by `releaseWork`. */
+export function knowHoldCause(cause: HoldCause, hasEnded: Ended): () => void {
+  endings.set(cause, hasEnded);
+  return () => endings.delete(cause);
+}
+
+const isWork = ({ kind, workId }: Work) => and(eq(heldWork.kind, kind), eq(heldWork.workId, workId));
+
+const readHeld = (condition?: ReturnType<typeof and>): HeldWork[] =>
+  getDb().select().from(heldWork).where(condition).orderBy(heldWork.since).all() as HeldWork[];
+
+/** Held for the same cause already, it keeps the time since when. */
+export function holdWork(
+  workspaceId: string,
+  work: Work,
+  { cause, causeId = '', reason }: Pick<Hold, 'cause' | 'reason'> & { causeId?: string | undefined },
+): void {
+  const before = holdOf(work);
+  const isSame = before?.cause === cause && before.causeId === causeId;
+  const hold = { cause, causeId, reason, since: isSame ? before.since : timestamp() };
+  getDb()
+    .insert(heldWork)
+    .values({ kind: work.kind, workId: work.workId, workspaceId, ...hold })
+    .onConflictDoUpdate({ target: [heldWork.kind, heldWork.workId], set: hold })
+    .run();
+  if (!isSame) log.info({ ...work, cause, causeId }, 'Work is held');
+}
+
+export const holdOf = (work: Work): HeldWork | undefined => readHeld(isWork(work))[0];
+
+/** The longest held first. */
+export const listHeldWork = (workspaceId: string): HeldWork[] =>
+  readHeld(eq(heldWork.workspaceId, workspaceId));
+
+/** For work that has gone on, or that the owner has switched off, started again or deleted: nothing is announced. */
+export function releaseWork(work: Work): void {
+  getDb().delete(heldWork).where(isWork(work)).run();
+}
+
+/** Releases all work whose cause has gone. To be called whenever one may have, and every minute. */
+export function releaseEndedHolds(): void {
+  for (const held of readHeld()) {
+    if (!hasEnded(held)) continue;
+    releaseWork(held);
+    const { kind, workId, workspaceId, cause, since } = held;
+    log.info({ kind, workId, cause, since }, 'Work goes on: what held it has gone');
+    eventBus.emit({ type: 'work.released', kind, workId, workspaceId, since });
+  }
+}
+
+function hasEnded(held: HeldWork): boolean {
+  try {
+    return endings.get(held.cause)?.(held) === true;
+  } catch (err) {
+    log.warn({ err, cause: held.cause }, 'Whether a cause has gone could not be told');
+    return false;
+  }
+}
