@@ -15,6 +15,7 @@ export {
   MigrationFailedError,
   PreMigrationBackupFailedError,
 } from './errors.ts';
+export { keepDailyBackups } from './backups/keepDailyBackups.ts';
 export { markDataNoticeRead, raiseDataNotice, unreadDataNotices } from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
 export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';

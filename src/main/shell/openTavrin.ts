@@ -9,12 +9,18 @@ import { provideConnections } from '#main/connections/index.ts';
 import { application } from '#main/contracts/application.ts';
 import { desktop, type AppWindow } from '#main/contracts/desktop.ts';
 import { datasetTools } from '#main/datasets/index.ts';
-import { closeDb, isDbAvailable, openWorkspaceDatabase, runDeferredIntegrityCheck } from '#main/db/index.ts';
+import {
+  closeDb,
+  isDbAvailable,
+  keepDailyBackups,
+  openWorkspaceDatabase,
+  runDeferredIntegrityCheck,
+} from '#main/db/index.ts';
 import { documentTools } from '#main/documents/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { registerUrlScheme, type OnlyInstance, type OpenKeychain } from '#main/platform/index.ts';
-import { inboxLookupTool } from '#main/programs/inbox/index.ts';
+import { inboxTools } from '#main/programs/inbox/index.ts';
 import { rfpTools } from '#main/programs/rfp/index.ts';
 import { roomTools } from '#main/rooms/index.ts';
 import { startAgentRuntime } from '#main/runtime/index.ts';
@@ -83,7 +89,7 @@ export async function openTavrin({
     ...engineTools,
     ...rfpTools,
     ...roomTools,
-    inboxLookupTool,
+    ...inboxTools,
     ...authoringTools,
     ...datasetTools,
     ...documentTools,
@@ -160,11 +166,19 @@ function startSteps(steps: readonly GuardedStep[]): Promise<unknown> {
   return started;
 }
 
+/** A copy of a damaged file would take the place of a sound one. */
+async function checkAndBackUp(): Promise<void> {
+  const status = await runDeferredIntegrityCheck();
+  if (isQuitting() || (status !== null && status !== 'ok')) return;
+  const stop = keepDailyBackups();
+  beforeQuit(async () => stop());
+}
+
 /** What the owner need not wait for. */
 async function startInBackground(): Promise<void> {
   await startSteps(backgroundServices);
   if (isQuitting()) return;
-  void runDeferredIntegrityCheck();
+  void checkAndBackUp();
   const command = [process.execPath, join(projectDir, 'scripts/tavrin.js'), 'start'];
   registerUrlScheme('tavrin', command, appIcon()).catch((err: unknown) =>
     log.warn({ err }, 'Could not register the tavrin links (non-fatal)'),

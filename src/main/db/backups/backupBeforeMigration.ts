@@ -5,11 +5,10 @@ import { createLogger } from '#main/log/index.ts';
 import { DatabaseOpenError, isDamage, PreMigrationBackupFailedError } from '../errors.ts';
 import { appliedMigrations, readJournal } from '../migrator.ts';
 import { backupPathFor, listBackups, listUnfinishedBackups, syncFile, unfinished } from './files.ts';
+import { deleteOldBackups } from './deleteOldBackups.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
 const log = createLogger('database-backup');
-
-const BACKUPS_KEPT = 3;
 
 /**
  * Copies the database before its schema changes, and whenever another version of the application
@@ -98,16 +97,4 @@ function attemptAfterCheckpoint(sqlite: Database.Database, dbPath: string, desti
     log.warn({ err }, 'The write-ahead log could not be emptied before the second backup attempt');
   }
   return attemptBackup(sqlite, dbPath, destination);
-}
-
-function deleteOldBackups(dbPath: string, newest: string): void {
-  // By name, the one just made is not the newest when the clock was set back.
-  const others = listBackups(dbPath).filter((backup) => backup !== newest);
-  for (const backup of others.slice(BACKUPS_KEPT - 1)) {
-    try {
-      rmSync(backup);
-    } catch (err) {
-      log.warn({ err, backup }, 'An old database backup could not be deleted');
-    }
-  }
 }

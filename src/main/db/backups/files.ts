@@ -11,6 +11,10 @@ export const openTimestamp = (now: number): string => timestamp(now).replaceAll(
 export const backupPathFor = (dbPath: string, openedAt: string): string =>
   `${dbPath}${MARKER}${openedAt}${EXTENSION}`;
 
+/** The day on which a backup was made, by its name. */
+export const backupDayOf = (backupPath: string): string =>
+  backupPath.slice(backupPath.lastIndexOf(MARKER) + MARKER.length).slice(0, 'yyyy-mm-dd'.length);
+
 /** The backups of a database, newest first; none when the folder cannot be read. */
 export function listBackups(dbPath: string): string[] {
   const prefix = `${basename(dbPath)}${MARKER}`;

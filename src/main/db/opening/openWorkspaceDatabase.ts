@@ -26,9 +26,12 @@ export interface OpenedDatabase {
  * database is replaced by its newest sound backup first. Throws errors whose message is for the owner.
  */
 export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): OpenedDatabase {
+  // Without its file, an owner's workspace would seem to be empty.
+  const isMissing = !existsSync(dbPath) && listBackups(dbPath).length > 0;
+  const recovered = isMissing ? replaceDamagedDatabase(dbPath, openedAt(options), 'missing') : null;
   try {
     initDb(dbPath, options);
-    return { notice: null };
+    return { notice: recovered };
   } catch (error) {
     // These have left the data as it should be; the same would only happen again.
     if (
@@ -40,9 +43,7 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): Ope
     }
     log.error({ err: error, dbPath }, 'The database could not be opened; trying once more');
     const damaged = isDamage(error) && !verifyBackup(dbPath);
-    const notice = damaged
-      ? replaceDamagedDatabase(dbPath, openTimestamp((options.now ?? Date.now)()))
-      : null;
+    const notice = damaged ? replaceDamagedDatabase(dbPath, openedAt(options), 'damaged') : recovered;
     try {
       initDb(dbPath, options);
       return { notice };
@@ -52,7 +53,9 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): Ope
   }
 }
 
-function replaceDamagedDatabase(dbPath: string, openedAt: string): string {
+const openedAt = ({ now = Date.now }: OpenOptions): string => openTimestamp(now());
+
+function replaceDamagedDatabase(dbPath: string, openedAt: string, trouble: 'damaged' | 'missing'): string {
   const keptAt = quarantinedName(dbPath, openedAt);
   if (listBackups(dbPath).length === 0) {
     quarantineDatabase(dbPath, openedAt);
@@ -61,11 +64,12 @@ function replaceDamagedDatabase(dbPath: string, openedAt: string): string {
   const backup = restoreLatestBackup(dbPath, openedAt);
   if (backup === null) {
     throw new DatabaseOpenError(
-      `Your data file is damaged, and none of its safety copies could be put in its place. Nothing was changed. Free some disk space and start Tavrin again, or get help with the files in ${dirname(dbPath)}.`,
+      `Your data file is ${trouble}, and none of its safety copies could be put in its place. Nothing was changed. Free some disk space and start Tavrin again, or get help with the files in ${dirname(dbPath)}.`,
     );
   }
   const copiedAt = statSync(backup).mtime.toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
-  return `Your data file was damaged, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing. The damaged file is kept at ${keptAt}.`;
+  const kept = trouble === 'damaged' ? ` The damaged file is kept at ${keptAt}.` : '';
+  return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing.${kept}`;
 }
 
 /** Gives an error of the database engine a sentence for the owner; other errors stay as they are. */
