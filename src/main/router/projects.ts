@@ -5,6 +5,7 @@ import {
   deleteProject,
   getActiveProject,
   getProject,
+  listArchivedProjects,
   listProjects,
   setActiveProject,
   updateProject,
@@ -28,6 +29,7 @@ const IdSchema = z.object({ id: z.string() });
 /** The owner's workspaces. */
 export const projectsRouter = router({
   list: procedure.query(() => listProjects()),
+  listArchived: procedure.query(() => listArchivedProjects()),
   getById: procedure.input(IdSchema).query(({ input }) => getProject(input.id)),
   getActive: procedure.query(() => getActiveProject()),
 

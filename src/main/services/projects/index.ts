@@ -5,6 +5,7 @@ export {
   createProject,
   getActiveProject,
   getProject,
+  listArchivedProjects,
   listProjects,
   setActiveProject,
   updateProject,

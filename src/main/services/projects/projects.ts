@@ -1,4 +1,4 @@
-import { desc, eq, isNull } from 'drizzle-orm';
+import { desc, eq, isNotNull, isNull } from 'drizzle-orm';
 import { getWorkspaceDir } from '#main/config/index.ts';
 import {
   getAppSetting,
@@ -20,6 +20,15 @@ const ACTIVE_PROJECT_KEY = 'activeProjectId';
 /** Those that are not archived, the one used last first. */
 export const listProjects = (): Project[] =>
   getDb().select().from(projects).where(isNull(projects.archivedAt)).orderBy(desc(projects.updatedAt)).all();
+
+/** The one archived last first. */
+export const listArchivedProjects = (): Project[] =>
+  getDb()
+    .select()
+    .from(projects)
+    .where(isNotNull(projects.archivedAt))
+    .orderBy(desc(projects.archivedAt))
+    .all();
 
 export const getProject = (id: string): Project | null =>
   getDb().select().from(projects).where(eq(projects.id, id)).get() ?? null;

@@ -1,4 +1,5 @@
 import {
+  Archive,
   ChevronsUpDown,
   LogOut,
   MessageSquareText,
@@ -20,9 +21,10 @@ import { useWorkspaces } from '#renderer/shell/workspaces/useWorkspaces.ts';
 import { useWorkspaceDialog } from '#renderer/shell/workspaces/workspaceDialog.ts';
 import { WorkspaceMark } from '#renderer/shell/workspaces/WorkspaceMark.tsx';
 import { cn } from '#renderer/ui/cn.ts';
-import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator, MenuSub } from '#renderer/ui/Menu.tsx';
+import { api } from '../procedures/index.ts';
 import { useSignInStatus } from '../sign-in/useSignIn.ts';
-import { usePerformSwitch } from '../workspaces/useEnterWorkspace.ts';
+import { usePerformSwitch, useReopenWorkspace } from '../workspaces/useEnterWorkspace.ts';
 
 interface WorkspaceButtonProps {
   name: string;
@@ -35,6 +37,8 @@ interface WorkspaceButtonProps {
 export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButtonProps) {
   const [open, setOpen] = useState(false);
   const { workspaces, active } = useWorkspaces();
+  const { data: archived = [] } = api.projects.listArchived.useQuery(undefined, { enabled: open });
+  const reopen = useReopenWorkspace();
   const performSwitch = usePerformSwitch(() => setOpen(false));
   const showDialog = useWorkspaceDialog((state) => state.show);
   const openFeedback = useFeedbackDialog((state) => state.setOpen);
@@ -87,6 +91,15 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
             <MenuItem icon={Pencil} onSelect={() => showDialog('edit')}>
               Edit workspace
             </MenuItem>
+            {archived.length > 0 && (
+              <MenuSub icon={Archive} label="Archived workspaces">
+                {archived.map(({ id, name: label }) => (
+                  <MenuItem key={id} onSelect={() => void reopen(id)}>
+                    {label}
+                  </MenuItem>
+                ))}
+              </MenuSub>
+            )}
             <MenuSeparator />
           </>
         )}

@@ -5,7 +5,7 @@ import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { api } from '../procedures/index.ts';
 import { DeleteWorkspaceDialog } from './DeleteWorkspaceDialog.tsx';
 import { changeProject } from './projectChangeGuard.ts';
-import { useEnterWorkspace } from './useEnterWorkspace.ts';
+import { useEnterWorkspace, useReopenWorkspace } from './useEnterWorkspace.ts';
 import { useWorkspaces, type Workspace } from './useWorkspaces.ts';
 import { useWorkspaceDialog } from './workspaceDialog.ts';
 import { WorkspaceFormDialog, type WorkspaceFields } from './WorkspaceFormDialog.tsx';
@@ -120,21 +120,12 @@ interface ArchiveWorkspaceDialogProps {
 
 function ArchiveWorkspaceDialog({ workspace: { id, name }, onClose }: ArchiveWorkspaceDialogProps) {
   const enterWorkspace = useEnterWorkspace();
+  const reopen = useReopenWorkspace();
   const utils = api.useUtils();
   const { mutateAsync: archive, isPending, error } = api.projects.archive.useMutation();
 
-  const bringBack = async () => {
-    await utils.client.projects.update.mutate({ id, archivedAt: null });
-    await utils.client.projects.setActive.mutate({ id });
-    enterWorkspace(id);
-  };
   const offerUndo = () =>
-    toast(`“${name}” is archived.`, {
-      action: {
-        label: 'Undo',
-        onClick: () => void changeProject(bringBack).catch((failure: Error) => toast.error(failure.message)),
-      },
-    });
+    toast(`“${name}” is archived.`, { action: { label: 'Undo', onClick: () => void reopen(id) } });
 
   const confirm = () =>
     changeProject(async () => {
@@ -149,7 +140,7 @@ function ArchiveWorkspaceDialog({ workspace: { id, name }, onClose }: ArchiveWor
       open
       onOpenChange={(open) => !open && onClose()}
       title={`Archive “${name}”?`}
-      description="It leaves your list of workspaces. Nothing in it is deleted, and its schedules keep running."
+      description="It leaves your list of workspaces. Nothing in it is deleted, and its schedules keep running. The workspace menu opens it again."
       confirmLabel="Archive workspace"
       pending={isPending}
       // The dialog shows why it failed.

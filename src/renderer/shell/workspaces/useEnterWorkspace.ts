@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { changeProject } from './projectChangeGuard.ts';
 
@@ -19,6 +20,18 @@ export function useEnterWorkspace(): (projectId: string) => void {
     },
     [navigate, utils],
   );
+}
+
+/** Brings an archived workspace back and opens it. */
+export function useReopenWorkspace(): (projectId: string) => Promise<void> {
+  const enterWorkspace = useEnterWorkspace();
+  const utils = api.useUtils();
+  return (id) =>
+    changeProject(async () => {
+      await utils.client.projects.update.mutate({ id, archivedAt: null });
+      await utils.client.projects.setActive.mutate({ id });
+      enterWorkspace(id);
+    }).catch(toastError);
 }
 
 /** Opens another workspace from a switcher, which `close` closes. After a failure the switcher stays as it is. */

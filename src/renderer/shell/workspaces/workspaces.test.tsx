@@ -13,6 +13,12 @@ const project = (id: string, name: string) => ({ id, name, emoji: null, color: '
 let workspaces: ReturnType<typeof project>[];
 let activeId: string;
 const answers = {
+  'projects.listArchived': () => [project('old', 'Old shop')],
+  'projects.update': (input: unknown) => {
+    const { id } = input as { id: string };
+    workspaces = [...workspaces, project(id, 'Old shop')];
+    return workspaces.at(-1);
+  },
   'projects.list': () => workspaces,
   'projects.getActive': () => workspaces.find(({ id }) => id === activeId) ?? null,
   'projects.setActive': (input: unknown) => {
@@ -147,4 +153,13 @@ test('quitting asks once while runs are working', async () => {
   await anyway.click();
   await expect.element(question.getByText(text)).toBeVisible();
   await expect.element(anyway).not.toBeInTheDocument();
+});
+
+test('an archived workspace is opened again from the menu', async () => {
+  const { screen } = await renderLayout();
+  await screen.getByRole('button', { name: 'Signworks' }).click();
+  await screen.getByRole('menuitem', { name: 'Archived workspaces' }).click();
+  await screen.getByRole('menuitem', { name: 'Old shop' }).click();
+  await expect.element(screen.getByRole('button', { name: 'Old shop' })).toBeVisible();
+  expect(state()).toMatchObject({ activeProjectId: 'old', activeChatSessionId: null });
 });
