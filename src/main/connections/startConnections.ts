@@ -6,6 +6,7 @@ import { mcpBridge } from './bridge/theBridge.ts';
 import { resolveShellPath } from './bridge/transports/shellPath.ts';
 import { warmManagedSources } from './sources/managedSources.ts';
 import { connectionUpdateChecker } from './packages/connectionUpdateChecker.ts';
+import { tellOfLostSecrets } from './vault/tellOfLostSecrets.ts';
 import { sealStoredConfigs } from './setup/sealStoredConfigs.ts';
 
 const log = createLogger('connections');
@@ -29,6 +30,11 @@ async function bringBack(stopped: AbortSignal): Promise<void> {
     log.warn({ err }, 'Shell PATH resolution failed (non-fatal — MCP will spawn with unresolved PATH)');
   }
   if (stopped.aborted) return;
+  try {
+    tellOfLostSecrets();
+  } catch (err) {
+    log.warn({ err }, 'Whether stored secrets can still be read is not known (non-fatal)');
+  }
   try {
     sealStoredConfigs();
   } catch (err) {

@@ -16,7 +16,12 @@ export {
   PreMigrationBackupFailedError,
 } from './errors.ts';
 export { keepDailyBackups } from './backups/keepDailyBackups.ts';
-export { markDataNoticeRead, raiseDataNotice, unreadDataNotices } from './integrity/dataNotices.ts';
+export {
+  markDataNoticeRead,
+  raiseDataNotice,
+  unreadDataNotices,
+  withdrawDataNotice,
+} from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
 export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';
 export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';

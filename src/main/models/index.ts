@@ -38,6 +38,7 @@ export {
 export { extractJsonBlock, modelJsonText, parseJsonLenient, type LenientJson } from './text/jsonFromText.ts';
 export { readApiKeyCheck, type ApiKeyCheck } from './keys/apiKeyChecks.ts';
 export {
+  API_KEY_KEYS,
   API_KEY_PROVIDER_NAMES,
   API_KEY_PROVIDERS,
   deleteApiKey,
