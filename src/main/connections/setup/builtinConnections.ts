@@ -1,6 +1,5 @@
 import { connections, getDb, isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { configOf } from '#shared/integrationTemplate.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { markNeedsReauth } from '../bridge/connectionStatus.ts';
@@ -14,6 +13,7 @@ import {
   type ConnectionRow,
   catalogTemplateOf,
 } from './connectionRow.ts';
+import { newConnectionId } from './removedConnections.ts';
 
 // Connections belong to the account: the workspace that these functions are given narrows nothing.
 
@@ -64,7 +64,7 @@ export function installBuiltinConnection(_workspaceId: string, integrationId: st
     log.warn({ integrationId }, 'unknown integration; skipping builtin connection');
     return null;
   }
-  const id = generateId();
+  const id = newConnectionId(configOf(template));
   fireBuiltinConnect(id, insertCatalogConnection(id, template), integrationId);
   return id;
 }

@@ -2,11 +2,10 @@ import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { bundledVersion } from '../bridge/transports/bundledPackages.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
-import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { configOf, type IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { PackageRefusedError, securityColumns, shipsWithApplication } from '../packages/checkedVersion.ts';
 import { checkPackageSecurity } from '../packages/checkPackageSecurity.ts';
 import { packageOf } from '../packages/packageRegistries.ts';
@@ -14,6 +13,7 @@ import { deleteConnectionCredentials, storeConnectionCredential } from '../vault
 import { bringUp, recordFailure } from './bringUp.ts';
 import { insertCatalogConnection, updateConnection } from './connectionRow.ts';
 import { logAuditEvent } from './logAuditEvent.ts';
+import { newConnectionId } from './removedConnections.ts';
 
 const log = createLogger('connection-install');
 
@@ -24,7 +24,7 @@ export async function installFromCatalog(
 ): Promise<{ id: string; toolCount: number }> {
   const template = findTemplate(integrationId);
   if (!template) throw new Error(`Unknown integration: ${integrationId}`);
-  const id = generateId();
+  const id = newConnectionId(configOf(template));
   for (const [field, value] of Object.entries(credentials)) storeConnectionCredential(id, field, value);
   const config = insertCatalogConnection(id, template);
 

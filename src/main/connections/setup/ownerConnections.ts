@@ -3,7 +3,6 @@ import { browserHost } from '#main/contracts/browserHost.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { ConnectionSchema, type Connection } from '#shared/schemas/connection.ts';
 import { type ConnectionConfig, isDatabaseConnection } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -21,6 +20,7 @@ import {
   catalogTemplateOf,
 } from './connectionRow.ts';
 import { logAuditEvent } from './logAuditEvent.ts';
+import { newConnectionId, rememberRemoved } from './removedConnections.ts';
 
 const log = createLogger('connections');
 
@@ -56,10 +56,10 @@ export interface NewConnection {
 
 /** Only the row: the owner signs in or configures it next. */
 export function createConnection({ config, ...connection }: NewConnection): Connection {
-  const id = generateId();
   const template = catalogTemplateOf(config);
-  const row = getDb().transaction((tx) =>
-    tx
+  const row = getDb().transaction((tx) => {
+    const id = newConnectionId(config);
+    return tx
       .insert(connections)
       .values({
         id,
@@ -72,8 +72,8 @@ export function createConnection({ config, ...connection }: NewConnection): Conn
         createdAt: timestamp(),
       })
       .returning()
-      .get(),
-  );
+      .get();
+  });
   return ConnectionSchema.parse(forWindow(row));
 }
 
@@ -92,7 +92,7 @@ export async function testConnection(connectionId: string): Promise<number> {
 
 /** Removes a connection with its credentials, what rooms copied from it, and what the owner granted it at the provider. */
 export async function removeConnection(connectionId: string): Promise<void> {
-  const { name } = requireConnection(connectionId);
+  const { name, config } = requireConnection(connectionId);
   await endProviderAccess(connectionId);
   // Right before the row goes: the provider may have taken its time, and the connection come back.
   await mcpBridge.disconnect(connectionId);
@@ -100,6 +100,7 @@ export async function removeConnection(connectionId: string): Promise<void> {
     tx.delete(connections).where(eq(connections.id, connectionId)).run();
     deleteConnectionCredentials(connectionId);
     roomBindings.forgetConnectionInRooms(connectionId);
+    rememberRemoved(connectionId, config);
   });
   logAuditEvent(connectionId, 'uninstall', name);
   await browserHost.deleteProfile(connectionId);

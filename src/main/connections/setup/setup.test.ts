@@ -40,6 +40,15 @@ const row = (id: string) => getDb().select().from(connections).where(eq(connecti
 const newConnection = (config: Parameters<typeof createConnection>[0]['config']) =>
   createConnection({ name: 'Acme', type: 'Custom', description: '', status: 'disconnected', config });
 
+test('a service that was removed and is added again is found by the workflows that name it', async () => {
+  const { id } = await installFromCatalog('acme');
+  const { id: second } = await installFromCatalog('acme');
+  await removeConnection(second);
+  await removeConnection(id);
+  expect((await installFromCatalog('acme')).id).toBe(id);
+  expect((await installFromCatalog('acme')).id).not.toBe(id);
+});
+
 test('a local server is added, connected and reconfigured, and its keys never come back', async () => {
   const invalidate = vi.fn();
   const takeBack = provide(roomBindings, {
