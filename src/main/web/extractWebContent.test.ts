@@ -29,6 +29,68 @@ test('a portal that stands in one form gives its content, and nothing of it runs
   expect(web.visits).toEqual([]);
 });
 
+const menu = `<nav>${Array.from({ length: 180 }, (_, i) => `<a href="/d${i}">Department ${i}</a>`).join(' ')}</nav>`;
+
+test.each([
+  [
+    'a notice board with a long menu',
+    `${menu}<h1>Notices</h1><p>${prose}</p>`,
+    [prose.slice(0, 40)],
+    ['Department 7'],
+  ],
+  [
+    'bids whose states repeat the first line',
+    `<title>City of Riverton</title><p>Open</p><p>Park signs, Closed</p><p>Open</p><p>${prose}</p>`,
+    ['Open\n', 'Closed', 'Open\n'],
+    [],
+  ],
+  [
+    "a restaurant's menu",
+    `<main><h1>Lunch</h1><div class="menu-section"><p>Soup</p><p>Tomato, bread, $6</p></div><p>${prose}</p></main>`,
+    ['Tomato'],
+    [],
+  ],
+  [
+    'a price beside the article',
+    `<div class="share-price">Acme 41.20 USD</div><article>${prose}</article>`,
+    [prose.slice(0, 40)],
+    [],
+  ],
+  [
+    "a baker's page",
+    `<div class="cookies">Oat cookies, $4 a dozen, Fridays</div><div><p>${prose}</p></div>`,
+    ['$4 a dozen'],
+    [],
+  ],
+  [
+    'a product in a form',
+    `<main><h1>Oak chair</h1><form><b>$129.00</b> in stock <select><option>Denmark<option>Norway</select></form><p>${prose}</p></main>`,
+    ['$129.00', 'in stock'],
+    ['Norway'],
+  ],
+  [
+    'a shop whose goods are articles',
+    `<div>${[12, 14, 19].map((price) => `<article><h3>Oak chair</h3><p>$${price}.00</p></article>`).join('')}</div>`,
+    ['$12.00', '$14.00', '$19.00'],
+    [],
+  ],
+  [
+    'a consent bar',
+    `<div id="cookie-consent">We value your privacy. Accept all</div><p>${prose}</p>`,
+    [prose.slice(0, 40)],
+    ['privacy'],
+  ],
+])('%s keeps its facts and loses its furniture', async (_page, html, kept, lost) => {
+  const { markdownClean } = await extractWebContent('https://riverton.example/', html);
+  let at = 0;
+  for (const text of kept) {
+    const found = markdownClean.indexOf(text, at);
+    expect(found, `${text} in ${markdownClean.slice(0, 300)}`).toBeGreaterThanOrEqual(at);
+    at = found + text.length;
+  }
+  for (const text of lost) expect(markdownClean).not.toContain(text);
+});
+
 test('a page of scripts goes to the remote reader, but never one that may be private', async () => {
   const url = 'https://app.example/';
   const shell = '<title>App</title><div id="root">Loading</div>';

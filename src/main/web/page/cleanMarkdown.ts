@@ -13,12 +13,14 @@ const FORM_LABEL_RE =
   /^(?:- \*\*)?(?:(?:your|first|last|full) )?(?:name|e-?mail(?: address)?|phone(?: number)?|company|subject|message|submit|send(?: message)?)[\s\\*:]*$/i;
 
 /** The text of a page without pictures, the site's controls and what it says twice. */
-export function cleanMarkdown(markdown: string): string {
+export function cleanMarkdown(markdown: string, pageTitle?: string): string {
   const text = replaceProfileCards(markdown.replaceAll('\r\n', '\n')).replace(IMAGE_MARKDOWN_RE, '');
   const lines = structurePeopleBlocks(withoutReaderHeader(text.split('\n').map((line) => line.trimEnd())))
     .filter((line) => !isNoiseLine(line) && !EMPTY_LINK_LINE_RE.test(line.trim()))
     .map((line) => line.replace(EMPTY_LINK_INLINE_RE, '').trimEnd());
-  return ensureTeamHeading(dedupeConsecutiveHeadings(dedupeDocumentTitle(dropContactFooter(lines))))
+  return ensureTeamHeading(
+    dedupeConsecutiveHeadings(dedupeDocumentTitle(dropContactFooter(lines), pageTitle)),
+  )
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
@@ -41,23 +43,24 @@ function dropContactFooter(lines: string[]): string[] {
   return isForm ? lines.slice(0, start) : lines;
 }
 
-function dedupeDocumentTitle(lines: string[]): string[] {
-  const [first = '', ...rest] = lines;
-  if (!first.trim() || HEADING_RE.test(first)) return lines;
-  const title = first.trim().toLowerCase();
-  const shortTitle = title.split('|')[0]?.trim();
-  const repeatsTitle = (line: string) => {
-    const text = line.trim().toLowerCase();
-    const bare = text
-      .replace(/^- \*\*|\*\*$/g, '')
-      .replace(/\s—.*/, '')
-      .trim();
-    return (
-      text === title || bare === title || bare === shortTitle || text.replace(/^#+\s*/, '') === shortTitle
-    );
-  };
-  return [first, ...rest.filter((line) => !line.trim() || !repeatsTitle(line))];
+/** A page says its title twice at its top. Further down the same words are an entry of a list: its state, its price. */
+function dedupeDocumentTitle(lines: string[], pageTitle: string | undefined): string[] {
+  const title = plain(lines[0] ?? '');
+  if (!title || HEADING_RE.test(lines[0] ?? '') || !plain(pageTitle ?? title).includes(title)) return lines;
+  const titles = new Set([title, title.split('|')[0]?.trim()]);
+  const end = lines.findIndex((line) => line.trim() && !titles.has(plain(line)));
+  const top = lines.slice(1, end === -1 ? undefined : end);
+  return [lines[0] ?? '', ...top.filter((line) => !line.trim()), ...(end === -1 ? [] : lines.slice(end))];
 }
+
+/** Without the marks of a heading or a bold list item. */
+const plain = (line: string): string =>
+  line
+    .trim()
+    .replace(/^(?:#+\s+|- \*\*)|\*\*$/g, '')
+    .replace(/\s—.*/, '')
+    .trim()
+    .toLowerCase();
 
 function dedupeConsecutiveHeadings(lines: string[]): string[] {
   let previous: string | undefined;

@@ -35,24 +35,46 @@ export function extractMainContentHtml(html: string, pageUrl: string): string {
     // An address that is no whole one cannot be followed or cited.
     for (const link of document.querySelectorAll('a')) if (link.href) link.setAttribute('href', link.href);
     // First, because the extractor takes the document apart.
-    const fallback = fallbackMainHtml(document) || (document.body?.innerHTML ?? html);
-    return readableHtml(document) || fallback;
+    const whole = fallbackMainHtml(document) || (document.body?.innerHTML ?? html);
+    const article = readableHtml(document);
+    return factsIn(article) < factsIn(whole) * LEAST_KEPT || !article ? whole : article;
   } finally {
     window.close();
   }
 }
 
+const FURNITURE =
+  'script, style, noscript, template, svg, iframe, nav, [role="navigation"], [role="banner"], aside';
+/** Of a text's facts, how many an extractor made for articles may leave out: it takes lists and forms for clutter. */
+const LEAST_KEPT = 0.8;
+
+/** A sum of money, a day or an hour. */
+const FACT_RE =
+  /\p{Sc}\s?\d|\d\s?(?:\p{Sc}|(?:USD|EUR|GBP|CHF|kr|zł)\b)|\b\d{1,4}[./-]\d{1,2}[./-]\d{1,4}\b|\b\d{1,2}:\d\d\b|\b(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? \d{1,2}\b|\b\d{1,2}\.? (?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/giu;
+const factsIn = (html: string): number => html.replaceAll(/<[^<>]*>/g, ' ').match(FACT_RE)?.length ?? 0;
+
+const lengthOf = (element: PageElement | null) => element?.textContent?.replace(/\s+/g, '').length ?? 0;
+
+/**
+ * Takes the page's furniture out. Names of classes are only a hint: a restaurant has a menu, a baker sells cookies, a
+ * broker shows a share's price. So whatever stands in the page's own main part stays, and so does what holds a fact.
+ */
 function stripNoiseNodes(document: PageDocument): void {
-  const unread =
-    'script, style, noscript, template, svg, iframe, [role="navigation"], [role="banner"], aside';
-  for (const element of document.querySelectorAll(unread)) element.remove();
-  const lengthOf = (element: PageElement | null) => element?.textContent?.replace(/\s+/g, '').length ?? 0;
-  const pageLength = lengthOf(document.body);
-  for (const element of document.querySelectorAll<PageElement>('body form, body [class], body [id]')) {
+  for (const element of document.querySelectorAll(FURNITURE)) element.remove();
+  // Many portals of public bodies stand wholly in one form, and many layouts in a "has-sidebar".
+  let removable = lengthOf(document.body) / 2;
+  for (const element of document.querySelectorAll<PageElement>(
+    'body form, body select, body [class], body [id]',
+  )) {
     const names = `${element.getAttribute('class') ?? ''} ${element.getAttribute('id') ?? ''}`;
-    if (element.localName !== 'form' && !NOISE_CLASS_RE.test(names)) continue;
-    // Many portals of public bodies stand wholly in one form, and many layouts in a "has-sidebar".
-    if (lengthOf(element) <= pageLength / 2) element.remove();
+    const isChoice = element.localName === 'select';
+    if (!isChoice && element.localName !== 'form' && !NOISE_CLASS_RE.test(names)) continue;
+    const isContent = !isChoice && (element.parentElement?.closest(MAIN) || element.querySelector(MAIN));
+    if (isContent || !element.isConnected) continue;
+    const length = lengthOf(element);
+    if (length > removable || factsIn(element.textContent ?? '') > 0) continue;
+    removable -= length;
+    element.remove();
   }
 }
 
@@ -66,8 +88,11 @@ function readableHtml(document: PageDocument): string {
 }
 
 function fallbackMainHtml(document: PageDocument): string {
-  const main = document.querySelector(MAIN)?.innerHTML.trim();
-  if (main) return main;
+  // Of a list each entry can be an article.
+  const parts = document.querySelectorAll(MAIN);
+  const main = (document.querySelector('main, [role="main"]') ?? (parts.length === 1 ? parts[0] : null))
+    ?.innerHTML;
+  if (main?.trim()) return main.trim();
   let best: { words: number; block?: PageElement } = { words: -1 };
   let outer: PageElement | undefined;
   for (const block of document.querySelectorAll<PageElement>('body div, body section')) {

@@ -14,11 +14,12 @@ import type { LinksJob, PageJob, ReadPage } from './pageReaders.ts';
 function read(job: PageJob): ReadPage {
   const html = 'html' in job ? job.html : '';
   const markdownRaw = 'html' in job ? htmlToMarkdown(extractMainContentHtml(html, job.url)) : job.markdown;
-  const markdownClean = cleanMarkdown(markdownRaw);
+  const metadata = parseHtmlMetadata(html);
+  const markdownClean = cleanMarkdown(markdownRaw, html ? metadata.title : undefined);
   const raw = scoreMarkdownQuality(markdownRaw);
   const clean = scoreMarkdownQuality(markdownClean);
   return {
-    ...parseHtmlMetadata(html),
+    ...metadata,
     markdownRaw,
     markdownClean,
     wordCount: countWords(markdownClean),
