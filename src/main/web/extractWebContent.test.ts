@@ -10,7 +10,7 @@ const web = useWebStandIn();
 const prose = PAGES[0]!.paragraphs.join(' ');
 
 test('a portal that stands in one form gives its content, and nothing of it runs or loads', async () => {
-  const html = `<title> Open bids </title><meta content="Riverton's bids" name="description">
+  const html = `<title> Bids &amp; tenders </title><meta content="Riverton's bids" name="description">
     <body class="has-sidebar"><form><div class="site-menu">Departments</div><aside>Weather</aside>
     <script src="/a.js"></script><script>document.write('scripted')</script><img src="/a.png">
     <div><h2>Open now</h2><p>${prose}</p>
@@ -18,7 +18,7 @@ test('a portal that stands in one form gives its content, and nothing of it runs
     </div></form>`;
   const page = await extractWebContent('https://riverton.example/bids/', html);
   expect(page).toMatchObject({
-    title: 'Open bids',
+    title: 'Bids & tenders',
     description: "Riverton's bids",
     strategy: 'turndown',
     quality: 'good',

@@ -116,5 +116,7 @@ function toPlainCell(result: unknown): PlainCell {
   // Adding 0 turns -0 into 0.
   if (typeof value === 'number') return Number.isFinite(value) ? asWritten(value) + 0 : fail('#NUM!');
   if (typeof value === 'string' && value.length <= MAX_TEXT_LENGTH) return value;
-  return value === null || typeof value === 'boolean' ? value : fail('#VALUE!');
+  // An empty cell that a formula names counts as 0.
+  if (value === null) return 0;
+  return typeof value === 'boolean' ? value : fail('#VALUE!');
 }

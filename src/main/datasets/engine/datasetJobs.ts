@@ -74,7 +74,7 @@ function readAsUtf8(path: string): Buffer | string {
   const bytes = readFileSync(path);
   if (bytes.length === 0)
     throw new Error('This file is empty: save or download it again and use the new copy.');
-  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
+  const isUtf16 = /^(?:fffe|feff)/.test(bytes.toString('hex', 0, 2));
   if (!isUtf16 && bytes.includes(0))
     throw new Error('This file holds no text: save it as CSV or JSON and use that.');
   return isUtf8(bytes) ? bytes : decodeText(bytes);

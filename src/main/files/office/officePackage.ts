@@ -44,10 +44,23 @@ function declaresEntities(part: Uint8Array): boolean {
 
 export const packPackage = (parts: OfficePackage): Uint8Array => zipSync(Object.fromEntries(parts));
 
+/** Word puts these around text: a field of a mail merge, a property, words that run the other way. */
+const WORD_WRAPPERS = /<\/?w:(?:fldSimple|dir|bdo)(?=[\s/>])[^<>]*>/g;
+
+/** The library that reads Word files leaves out what it does not know, with all the text in it. */
+function withoutWrappers(parts: OfficePackage): OfficePackage {
+  const unwrapped = (name: string, part: Uint8Array) => {
+    if (!/^word\/.+\.xml$/i.test(name)) return part;
+    const text = new TextDecoder().decode(part);
+    return WORD_WRAPPERS.test(text) ? new TextEncoder().encode(text.replaceAll(WORD_WRAPPERS, '')) : part;
+  };
+  return new Map(Array.from(parts, ([name, part]) => [name, unwrapped(name, part)]));
+}
+
 /** For a library that unpacks by itself: an uncompressed archive of the XML that has passed the checks. */
 export function checkedArchive(bytes: Buffer, isAlsoWanted?: (name: string) => boolean): Buffer {
   const parts = openPackage(bytes, (name) => isXmlPart(name) || isAlsoWanted?.(name) === true);
-  const archive = zipSync(Object.fromEntries(parts), { level: 0 });
+  const archive = zipSync(Object.fromEntries(withoutWrappers(parts)), { level: 0 });
   return Buffer.from(archive.buffer, archive.byteOffset, archive.byteLength);
 }
 

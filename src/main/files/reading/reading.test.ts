@@ -24,7 +24,10 @@ function extract(bytes: Uint8Array, format: string) {
 }
 
 test.each([
-  ['<p>a&nbsp;&amp;lt; &lt;b&gt;\n &quot;c&quot; &copy;</p>', 'a &lt; <b> "c" &copy;'],
+  [
+    '<p>a&nbsp;&amp;lt; &lt;b&gt;\n &quot;c&quot; &copy; Ann&#39;s&#160;shop</p>',
+    'a &lt; <b> "c" © Ann\'s shop',
+  ],
   ['a<SCRIPT>if (x<y) "</p>"</Script >b<style media="x">p{}</style>c<script>never closed', 'a b c'],
   ['1 < 2 and 3 > 2<!-- <b>old</b> --><styled-box>kept</styled-box>', '1 < 2 and 3 > 2 kept'],
 ])('reads the text of %s', (html, content) => {
@@ -54,6 +57,15 @@ testWithLibreOffice('reads the Word file and the PDF that LibreOffice writes', a
   const [pdf] = await convertWithLibreOffice({ 'offer.docx': docx! }, 'pdf');
   expect((await extract(pdf!, 'pdf')).content).toMatch(/^Größe\nA firm offer\n/);
   await expect(extract(pdf!.subarray(0, pdf!.length / 2), 'pdf')).rejects.toThrow(REFUSALS.damaged);
+});
+
+test('text in the fields of a mail merge and text that runs the other way are read', async () => {
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const field = `<w:fldSimple w:instr=" MERGEFIELD Name ">${run('Ann Hale')}</w:fldSimple>`;
+  const bytes = wordFile(
+    `<w:p>${run('Dear ')}${field}${run(', ')}<w:dir w:val="rtl">${run('שלום')}</w:dir></w:p>`,
+  );
+  expect((await extractDocx(bytes)).content).toBe('Dear Ann Hale, שלום');
 });
 
 test('a long Word text comes whole, though it is converted in pieces', async () => {

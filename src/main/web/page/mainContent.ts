@@ -1,5 +1,6 @@
 /** From a page's HTML to the Markdown of its content. Slow to load and to run: for the worker only. */
 import { Readability } from '@mozilla/readability';
+import { decodeHTMLStrict } from 'entities';
 import { JSDOM, VirtualConsole } from 'jsdom';
 import { asTableCell, createMarkdownConverter } from '#shared/documents/htmlToMarkdown.ts';
 import { countWords } from './markdownQuality.ts';
@@ -18,7 +19,10 @@ export function parseHtmlMetadata(html: string): { title: string; description: s
     .match(/<meta\s(?:"[^"]*"|'[^']*'|[^<>"'])*>/gi)
     ?.find((tag) => /\sname=["']description["']/i.test(tag));
   const description = /\scontent=(["'])(.*?)\1/is.exec(meta ?? '')?.[2]?.trim();
-  return { title: title || 'Untitled', description: description ?? '' };
+  return {
+    title: decodeHTMLStrict(title ?? '') || 'Untitled',
+    description: decodeHTMLStrict(description ?? ''),
+  };
 }
 
 /** A page that leaves its content to scripts, which are never run here. */

@@ -117,8 +117,8 @@ function findAnywhere(
 export const RANGE_FUNCTIONS = {
   SUM: (...args) => SUM(args.map(numbersOf)),
   AVERAGE: (...args) => AVERAGE(args.map(numbersOf)),
-  MIN,
-  MAX,
+  MIN: (...args) => MIN(args.map(numbersOf)),
+  MAX: (...args) => MAX(args.map(numbersOf)),
   COUNT: (...args) => allCells(args).filter((cell) => typeof cell === 'number').length,
   COUNTA: (...args) => allCells(args).filter((cell) => !isBlank(cell)).length,
   COUNTBLANK: (range) => countMatches(range, ''),
