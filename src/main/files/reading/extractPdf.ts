@@ -6,11 +6,43 @@ export async function extractPdf(bytes: Buffer): Promise<Extraction> {
   try {
     const document = await getDocumentProxy(new Uint8Array(bytes), { verbosity: 0 });
     const { text: pages } = await extractText(document, { mergePages: false });
-    return { content: pages.join('\n\n') };
+    const answers = await formAnswers(document);
+    return { content: [...pages, answers].filter(Boolean).join('\n\n') };
   } catch (cause) {
     const isLocked = cause instanceof Error && cause.name === 'PasswordException';
     throw new Refusal(isLocked ? 'locked' : 'damaged', { cause });
   }
+}
+
+/** What somebody has filled in stands beside the pages' text, not in it. */
+async function formAnswers(document: Awaited<ReturnType<typeof getDocumentProxy>>): Promise<string> {
+  if (!(await document.getFieldObjects())) return '';
+  const lines: string[] = [];
+  for (let number = 1; number <= document.numPages; number++) {
+    const annotations = (await (await document.getPage(number)).getAnnotations()) as FormField[];
+    lines.push(...annotations.flatMap((field) => answerOf(field) ?? []));
+  }
+  return lines.join('\n');
+}
+
+interface FormField {
+  subtype?: string;
+  fieldName?: string;
+  /** What the form calls the field for those who cannot see it. */
+  alternativeText?: string;
+  fieldValue?: unknown;
+  checkBox?: boolean;
+  radioButton?: boolean;
+  buttonValue?: string;
+}
+
+function answerOf(field: FormField): string | undefined {
+  const { subtype, fieldName, alternativeText, fieldValue, checkBox, radioButton, buttonValue } = field;
+  if (subtype !== 'Widget' || !fieldValue || fieldValue === 'Off') return undefined;
+  if (radioButton && fieldValue !== buttonValue) return undefined;
+  const value = Array.isArray(fieldValue) ? fieldValue.join(', ') : fieldValue;
+  if (typeof value !== 'string' || !value.trim()) return undefined;
+  return `${alternativeText || fieldName || 'Answer'}: ${checkBox ? 'yes' : value.trim()}`;
 }
 
 /** The others are never opened. */

@@ -59,6 +59,22 @@ testWithLibreOffice('reads the Word file and the PDF that LibreOffice writes', a
   await expect(extract(pdf!.subarray(0, pdf!.length / 2), 'pdf')).rejects.toThrow(REFUSALS.damaged);
 });
 
+test('the answers in a form that was filled in are read with its text', async () => {
+  const field = (name: string, more: string) =>
+    `<< /Type /Annot /Subtype /Widget /T (${name}) /Rect [0 0 9 9] ${more} >>`;
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R 6 0 R] >> >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Annots [4 0 R 5 0 R 6 0 R] >>',
+    field('Bidder', '/FT /Tx /V (Ann Hale Signs)'),
+    field('Insured', '/FT /Btn /V /Yes /AS /Yes'),
+    field('Bonded', '/FT /Btn /V /Off /AS /Off'),
+  ];
+  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('');
+  const pdf = Buffer.from(`%PDF-1.7\n${body}trailer << /Root 1 0 R /Size 7 >>\n%%EOF`);
+  expect((await extract(pdf, 'pdf')).content).toBe('Bidder: Ann Hale Signs\nInsured: yes');
+});
+
 test('text in the fields of a mail merge and text that runs the other way are read', async () => {
   const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
   const field = `<w:fldSimple w:instr=" MERGEFIELD Name ">${run('Ann Hale')}</w:fldSimple>`;

@@ -23,6 +23,18 @@ const read = (parts: Record<string, string>) =>
     write: (name, bytes, type) => (name === 'huge.png' ? null : `${type} ${bytes.length}`),
   });
 
+test('keeps the words of a table, a line for each row, and says so', () => {
+  const cell = (...texts: string[]) =>
+    `<a:tc><a:txBody>${texts.map((text) => `<a:p>${run(text)}</a:p>`).join('')}</a:txBody></a:tc>`;
+  const place = at(5).replaceAll('a:xfrm', 'p:xfrm');
+  const table = `<p:graphicFrame>${place}<a:graphic><a:graphicData><a:tbl>
+    <a:tr>${cell('Sales')}${cell('2026')}</a:tr><a:tr>${cell('Signs', 'and posts')}${cell('$4,000')}</a:tr>
+    </a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
+  const { plaintext, warnings } = read({ 'ppt/slides/slide1.xml': page(table) });
+  expect(plaintext).toBe('Sales | 2026 Signs and posts | $4,000');
+  expect(warnings).toEqual(['Slide 1: table kept as text']);
+});
+
 test('reads slides in the order of their numbers, and says what it skips', () => {
   const styled =
     '<a:rPr b="1" i="0" u="sng" sz="1850"><a:solidFill><a:srgbClr val="ff0000"/></a:solidFill><a:latin typeface="Arial"/></a:rPr>';

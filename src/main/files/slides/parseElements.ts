@@ -1,4 +1,4 @@
-/** The text frames, simple shapes and pictures of one slide. Tables, charts and connectors are passed over. */
+/** The text frames, simple shapes, pictures and tables of one slide. Charts and connectors are passed over. */
 import { posix } from 'node:path';
 import {
   generateSlideId,
@@ -56,11 +56,12 @@ const MIME_TYPES: Record<string, string> = {
 const mimeTypeFromPath = (path: string) =>
   MIME_TYPES[posix.extname(path).toLowerCase()] ?? 'application/octet-stream';
 
-/** Shapes first, then pictures, then groups, whose members keep their own coordinates. */
+/** Shapes first, then pictures, tables and groups, whose members keep their own coordinates. */
 export function parseSpTree(tree: XmlNode | undefined, slide: SlideSource): SlideElement[] {
   return [
     ...childrenNamed(tree, 'p:sp').flatMap((shape) => parseShape(shape, slide) ?? []),
     ...childrenNamed(tree, 'p:pic').flatMap((picture) => parsePicture(picture, slide) ?? []),
+    ...childrenNamed(tree, 'p:graphicFrame').flatMap((frame) => parseTable(frame, slide) ?? []),
     ...childrenNamed(tree, 'p:grpSp').flatMap((group) => {
       slide.warn('grouped shapes flattened');
       return parseSpTree(group, slide);
@@ -90,6 +91,29 @@ function parseShape(node: XmlNode, slide: SlideSource): SlideElement | undefined
   const shape = SHAPES.get(preset);
   if (!shape) return skip(slide, `shape "${preset}" not supported`);
   return { id: generateSlideId(), type: 'shape', rect, style: {}, content: { kind: 'shape', shape } };
+}
+
+/** The slide editor has no tables: each row becomes a line. */
+function parseTable(frame: XmlNode, slide: SlideSource): SlideElement | undefined {
+  const table = descend(frame, 'a:graphic', 'a:graphicData', 'a:tbl');
+  if (!table) return undefined;
+  const rect = slide.rectOf(frame);
+  const textOf = (cell: XmlNode) =>
+    childrenNamed(descend(cell, 'a:txBody'), 'a:p')
+      .map((paragraph) =>
+        parseParagraph(paragraph)
+          .runs.map(({ text }) => text)
+          .join(''),
+      )
+      .join(' ')
+      .trim();
+  const paragraphs = childrenNamed(table, 'a:tr')
+    .map((row) => childrenNamed(row, 'a:tc').map(textOf).join(' | '))
+    .filter((line) => /[^ |]/.test(line))
+    .map((text): SlideParagraph => ({ runs: [{ text }] }));
+  if (!rect || paragraphs.length === 0) return undefined;
+  slide.warn('table kept as text');
+  return { id: generateSlideId(), type: 'textbox', rect, style: {}, content: { kind: 'text', paragraphs } };
 }
 
 function parseParagraph(node: XmlNode): SlideParagraph {

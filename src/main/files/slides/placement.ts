@@ -22,8 +22,10 @@ const MASTER_TYPES: Record<string, string> = {
 const masterType = ({ type }: Placeholder) => MASTER_TYPES[type] ?? 'body';
 
 function parseRect(shape: XmlNode): SlideRect | undefined {
-  const offset = descend(shape, 'p:spPr', 'a:xfrm', 'a:off');
-  const extent = descend(shape, 'p:spPr', 'a:xfrm', 'a:ext');
+  // The frame of a table has its place one level higher.
+  const place = descend(shape, 'p:spPr', 'a:xfrm') ?? descend(shape, 'p:xfrm');
+  const offset = descend(place, 'a:off');
+  const extent = descend(place, 'a:ext');
   const [x, y, w, h] = [points(offset, 'x'), points(offset, 'y'), points(extent, 'cx'), points(extent, 'cy')];
   return x === undefined || y === undefined || w === undefined || h === undefined
     ? undefined
