@@ -101,12 +101,37 @@ test.each<
   expect((await importFile({ ...source, path: name } as ImportSource, { schema })).sample).toEqual(rows);
 });
 
+test.each([
+  ['month first where every row fits both', 'day\n01/02/2026\n02/02/2026\n', ['2026-01-02', '2026-02-02'], 1],
+  [
+    'day first where one row has no other reading',
+    'day\n01/02/2026\n20/02/2026\n',
+    ['2026-02-01', '2026-02-20'],
+    0,
+  ],
+  ['as they stand', 'day\n2026-02-01\n', ['2026-02-01'], 0],
+])('an American owner gets dates %s', async (_how, content, days, warnings) => {
+  const imported = await importFile({ kind: 'csv', path: giveFile('days.csv', content) });
+  expect(imported.sample.map(({ day }) => String(day).slice(0, 10))).toEqual(days);
+  expect(imported.warnings.filter((warning) => warning.includes('month first'))).toHaveLength(warnings);
+});
+
+test('amounts as reports write them are numbers, and codes are not', async () => {
+  const path = giveFile(
+    'report.csv',
+    'sum,code,note\n"1,200.00",01234,"$5"\n(200.00),"1,2",none\n$(50.00),12,\n',
+  );
+  const { sample } = await importFile({ kind: 'csv', path });
+  expect(sample.map(({ sum }) => sum)).toEqual([1200, -200, -50]);
+  expect(sample[0]).toMatchObject({ code: '01234', note: '$5' });
+});
+
 test('a fraction far down a file is kept', async () => {
   const path = giveFile('late.csv', `amount\n${'1\n'.repeat(60_000)}9.5\n`);
   expect((await importFile({ kind: 'csv', path })).profile.columns).toMatchObject([{ max: 9.5 }]);
 });
 
-test('reads one sheet of a workbook, under the names of its first row', async () => {
+test('reads one sheet of a workbook, under the names in its first line', async () => {
   const workbook = utils.book_new(utils.aoa_to_sheet([[], ['no names']]), 'Notes');
   const sheet = utils.aoa_to_sheet([['A', null, 'day', 'sum'], [1, 'x', 0, 0, 'beyond'], [], [2]]);
   Object.assign(sheet, { C2: { t: 'n', v: 46_082, z: 'yyyy-mm-dd' }, D2: { t: 'n', v: 2, f: 'A2*2' } });
@@ -117,8 +142,25 @@ test('reads one sheet of a workbook, under the names of its first row', async ()
     { A: 1, col_2: 'x', day: '2026-03-01T00:00:00.000Z', sum: 2 },
     { A: 2, col_2: null, day: null, sum: null },
   ]);
-  await expect(importFile(source)).rejects.toThrow('Inline rows contain no fields');
+  await expect(importFile(source)).rejects.toThrow('Cannot create empty dataset');
   await expect(importFile({ ...source, sheetIndex: 2 })).rejects.toThrow('Worksheet not found: index 2');
+});
+
+test('the lines above a report are no part of its table', async () => {
+  const sheet = utils.aoa_to_sheet([
+    ['Blue Harbor LLC'],
+    ['Sales', 'March 2026'],
+    [],
+    ['Date', 'Type', 'Name', 'Memo', 'Amount'],
+    ['a', 'Invoice', 'Dana', null, 20],
+    ['b', 'Invoice', 'Leo', null, 30],
+  ]);
+  const path = giveFile('report.xlsx', write(utils.book_new(sheet, 'Sheet1'), { type: 'buffer' }));
+  const { sample } = await importFile({ kind: 'xlsx', path });
+  expect(sample).toMatchObject([
+    { Name: 'Dana', Amount: 20 },
+    { Name: 'Leo', Amount: 30 },
+  ]);
 });
 
 test('columns of one name all arrive', async () => {
@@ -138,7 +180,7 @@ test('appends that come at once all count, and a run replaces what the workspace
   expect(stored).toEqual(schema);
   await Promise.all([
     importRows([{ a: 1 }], { mode: 'append' }),
-    importFile({ kind: 'csv', path: giveFile('turned.csv', 'b,a\n20,2\n') }, { mode: 'append' }),
+    importFile({ kind: 'csv', path: giveFile('turned.csv', 'B,a\n20,2\n') }, { mode: 'append' }),
     importFile({ kind: 'csv', path: giveFile('other.csv', 'x,y\n3,30\n') }, { mode: 'append' }),
   ]);
   expect(await ask(datasetId)).toEqual([
@@ -177,6 +219,10 @@ test('a failed import leaves the rows, the record and the folder as they were', 
     [{ schema: [column('amount', 'INT); DROP TABLE data; --')] }, 'no plain DuckDB type name'],
     [{ schema: [column('due', 'DATE', false)] }, 'NOT NULL'],
     [{ mode: 'append' }, 'holds whole numbers'],
+    [
+      { mode: 'append', source: { kind: 'csv', path: giveFile('new.csv', 'amount,tax\n1,2\n') } },
+      'The file has 2 columns',
+    ],
     [
       { mode: 'append', name: 'Orders', source: { kind: 'inline', rows: [{ amount: 3 }, { amount: 'x' }] } },
       'convert',

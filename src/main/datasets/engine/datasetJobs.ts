@@ -64,8 +64,9 @@ function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<
   }
   return openSidecar(storagePath, { create: true, allowedPaths }, async (connection) => {
     const plainSource = 'path' in source ? { ...source, path: PLAIN_SOURCE_NAME } : source;
-    await importIntoSidecar(connection, plainSource, mode, schema);
-    return describeTable(connection);
+    const warnings = await importIntoSidecar(connection, plainSource, mode, schema);
+    const table = await describeTable(connection);
+    return { ...table, profile: { ...table.profile, warnings: [...warnings, ...table.profile.warnings] } };
   });
 }
 

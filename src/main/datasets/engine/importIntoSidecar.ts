@@ -1,9 +1,10 @@
 import type { DuckDBConnection } from '@duckdb/node-api';
 import type { ColumnDef, DatasetRow, ImportMode, ImportSource } from '#shared/schemas/dataset.ts';
+import { isMonthFirst } from '#shared/isMonthFirst.ts';
 import { isIntegerType, isNumericType } from '../columnTypes.ts';
 import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
 import { readColumnDefs } from './buildDatasetProfile.ts';
-import { readCount, TABLE } from './openSidecar.ts';
+import { readCount, readRows, TABLE } from './openSidecar.ts';
 
 /** A sheet has been read by then. Its rows come as JSON, which the main process passes on without parsing it. */
 export type EngineSource = Exclude<ImportSource, { kind: 'xlsx' }> | { kind: 'xlsx'; rowsJson: string };
@@ -24,20 +25,29 @@ export async function importIntoSidecar(
   source: EngineSource,
   mode: ImportMode,
   schema: ColumnDef[],
-): Promise<void> {
+): Promise<string[]> {
   if (source.kind === 'inline' || source.kind === 'xlsx') {
     const rows = source.kind === 'inline' ? source.rows : (JSON.parse(source.rowsJson) as DatasetRow[]);
-    return importInlineRows(connection, rows, mode, schema);
+    await importInlineRows(connection, rows, mode, schema);
+    return [];
   }
   const table = mode === 'append' ? INCOMING : TABLE;
+  const dates = await ambiguousDates(connection, source);
   await connection
-    .run(`CREATE TABLE ${table} AS SELECT * FROM ${readerOf(source, schema)}`, { path: source.path })
+    .run(`CREATE TABLE ${table} AS SELECT * FROM ${readerOf(source, schema, dates?.format)}`, {
+      path: source.path,
+    })
     .catch((error: unknown) => {
       throw inPlainWords(error);
     });
   const incoming = (await readColumnDefs(connection, table)).map(({ name }) => name);
   if (wasNotSplit(source, incoming)) throw new Error(BROKEN_CSV);
-  if (mode !== 'append') return applySchemaCasts(connection, schema);
+  await readAmounts(connection, table);
+  const warnings = dates ? [dates.warning] : [];
+  if (mode !== 'append') {
+    await applySchemaCasts(connection, schema);
+    return warnings;
+  }
 
   const stored = (await readColumnDefs(connection)).map(({ name }) => name);
   if (incoming.length !== stored.length) {
@@ -45,9 +55,78 @@ export async function importIntoSidecar(
       `The file has ${incoming.length} columns and the dataset ${stored.length}: ${stored.join(', ')}.`,
     );
   }
-  // By position, unless the file has the same columns in another order.
-  const hasSameNames = incoming.every((name) => stored.includes(name));
-  await insertIncoming(connection, incoming, hasSameNames ? incoming : stored, mode);
+  await insertIncoming(connection, incoming, placesFor(incoming, stored), mode);
+  return warnings;
+}
+
+/** By name where the file has the same columns, in whatever order, and by position where it names none of them. */
+function placesFor(incoming: string[], stored: string[]): string[] {
+  const known = new Set(stored.map((name) => name.toLowerCase()));
+  const unknown = incoming.filter((name) => !known.has(name.toLowerCase()));
+  if (unknown.length === 0) return incoming;
+  if (unknown.length === incoming.length) return stored;
+  throw new Error(
+    `The dataset has no column ${unknown.map((name) => `"${name}"`).join(', ')}. Its columns: ${stored.join(', ')}.`,
+  );
+}
+
+/** Beside a code such as 01234, which stays a text, at least one value must be written as money is. */
+const AMOUNT = String.raw`-?\$?\(?-?\$?(0|[1-9]\d{0,2}(,\d{3})+|[1-9]\d*)(\.\d+)?\)?`;
+
+/** Turns columns of amounts as reports write them, 1,234.50 or (200.00), into numbers that can be added up. */
+async function readAmounts(connection: DuckDBConnection, table: string): Promise<void> {
+  for (const { name, duckType } of await readColumnDefs(connection, table)) {
+    if (duckType !== 'VARCHAR') continue;
+    const cell = `trim(${quoteIdent(name)})`;
+    const other = `${cell} <> '' AND NOT regexp_full_match(${cell}, '${AMOUNT}')`;
+    const isMoney = `regexp_matches(${cell}, '[,$(]')`;
+    const counts = `count(*) FILTER (WHERE ${isMoney}) AS money, count(*) FILTER (WHERE ${other}) AS other`;
+    const [found] = await readRows(connection, `SELECT ${counts} FROM ${table}`);
+    if (Number(found?.money) === 0 || Number(found?.other) > 0) continue;
+    const amount = `TRY_CAST(replace(replace(replace(replace(${cell}, ',', ''), '$', ''), '(', '-'), ')', '') AS DOUBLE)`;
+    await connection.run(`ALTER TABLE ${table} ALTER ${quoteIdent(name)} TYPE DOUBLE USING ${amount}`);
+  }
+}
+
+interface DateReading {
+  format: string;
+  warning: string;
+}
+
+const DAY_FIRST = /^%-?d([./-])%-?m\1%([Yy])$/;
+
+/**
+ * Where no day is above 12, every row fits day first and month first, and the engine takes the day. The owner's region
+ * then decides, as it does for what he types.
+ */
+async function ambiguousDates(
+  connection: DuckDBConnection,
+  source: FileSource,
+): Promise<DateReading | undefined> {
+  if (source.kind !== 'csv' || source.autoDetect === false || !isMonthFirst()) return undefined;
+  const options = csvOptions(source, []);
+  const [sniffed] = await readRows(
+    connection,
+    `SELECT DateFormat AS format FROM sniff_csv(${quoteLiteral(source.path)}, ${options})`,
+  ).catch(() => []);
+  const [, separator, year] = DAY_FIRST.exec(String(sniffed?.format)) ?? [];
+  if (!separator || !year) return undefined;
+  const format = `%m${separator}%d${separator}%${year}`;
+  const dates = (await readRows(
+    connection,
+    `DESCRIBE SELECT * FROM read_csv(${quoteLiteral(source.path)}, ${options}, dateformat = '${format}')`,
+  ).catch(() => [])) as { column_name: string; column_type: string }[];
+  const before = await readRows(
+    connection,
+    `DESCRIBE SELECT * FROM read_csv(${quoteLiteral(source.path)}, ${options})`,
+  ).catch(() => []);
+  const isDate = (row: DatasetRow) => row.column_type === 'DATE';
+  // One day above 12 makes such a column a text: then the day does come first.
+  if (dates.filter(isDate).length < before.filter(isDate).length) return undefined;
+  return {
+    format,
+    warning: `Dates such as 3${separator}4 were read with the month first. Say so if the day comes first in this file.`,
+  };
 }
 
 /** About a broken file the engine writes a page, with advice on options that nobody here can set. */
@@ -62,13 +141,16 @@ const wasNotSplit = (source: FileSource, names: string[]): boolean =>
   source.kind === 'csv' && !source.delimiter && names.length === 1 && /[,;|\t]/.test(names.join());
 
 /** Types are found from every row: guessed from the first ones, a later 9.5 would be rounded or refused. */
-function readerOf(source: FileSource, schema: ColumnDef[]): string {
-  if (source.kind === 'csv') return csvReader(source, schema);
+function readerOf(source: FileSource, schema: ColumnDef[], dateFormat?: string): string {
+  if (source.kind === 'csv') {
+    const options = csvOptions(source, schema);
+    return `read_csv($path, ${options}${dateFormat ? `, dateformat = '${dateFormat}'` : ''})`;
+  }
   const format = source.format === 'ndjson' ? 'newline_delimited' : 'array';
   return `read_json($path, format = '${format}', auto_detect = true, sample_size = -1)`;
 }
 
-function csvReader(
+function csvOptions(
   { autoDetect = true, delimiter, header }: FileSource & { kind: 'csv' },
   schema: ColumnDef[],
 ): string {
@@ -81,7 +163,7 @@ function csvReader(
     const columns = schema.map(({ name, duckType }) => `${quoteLiteral(name)}: ${quoteLiteral(duckType)}`);
     options.push(`columns = {${columns.join(', ')}}`);
   }
-  return `read_csv($path, ${options.join(', ')})`;
+  return options.join(', ');
 }
 
 async function importInlineRows(

@@ -6,7 +6,7 @@ import { Refusal } from '../refusals.ts';
 import { dayZeroOf, valueOf } from './extractXlsx.ts';
 
 /**
- * The JSON of one sheet's filled rows, each a record under the names of row 1; null when there is no such sheet.
+ * The JSON of one sheet's filled rows, each a record under the names in the table's first line; null when there is no such sheet.
  * A formula gives the result that the workbook has stored.
  */
 export function sheetRecords(bytes: Buffer, sheet: number | string): string | null {
@@ -25,7 +25,9 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
   const dayZero = dayZeroOf(workbook);
   const plain = (cell: CellObject | undefined): PlainCell =>
     cell && cell.v !== '' ? valueOf(cell, dayZero) : null;
-  const [header = [], ...body] = (worksheet['!data'] ?? []) as (CellObject[] | undefined)[];
+  const lines = (worksheet['!data'] ?? []) as (CellObject[] | undefined)[];
+  const start = headerIndex(lines.map((line) => line?.filter((cell) => plain(cell) !== null).length ?? 0));
+  const [header = [], ...body] = lines.slice(start);
   const titles = Array.from(header, plain);
   const names = distinct(
     titles
@@ -36,6 +38,20 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
   if (rows.length * names.length > MAX_WORKBOOK_CELLS) throw new Refusal('too_large');
   return JSON.stringify(
     rows.map((row) => Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])]))),
+  );
+}
+
+/** By the filled cells of each line. A report's name, firm and month stand above its table, in a cell or two. */
+function headerIndex(filled: number[]): number {
+  const times = Map.groupBy(
+    filled.filter((count) => count > 0),
+    (count) => count,
+  );
+  const [usual = 1] =
+    [...times].toSorted(([a, one], [b, other]) => other.length - one.length || b - a)[0] ?? [];
+  return Math.max(
+    0,
+    filled.findIndex((count) => count > usual / 2),
   );
 }
 
