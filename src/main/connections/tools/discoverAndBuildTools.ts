@@ -61,10 +61,12 @@ function buildTool(
   inferredOutputSchema: InferredSchema | undefined,
 ): CachedTool {
   const annotations = annotationsOf(tool, isInCatalog);
+  // Says which standard the schema follows, which each question to a model would pay for.
+  const { $schema: _, ...inputSchema } = tool.inputSchema;
   return {
     name: qualifiedToolName(connectionId, tool.name),
     description: tool.description ?? '',
-    inputSchema: tool.inputSchema,
+    inputSchema,
     ...(tool.outputSchema && { outputSchema: tool.outputSchema }),
     ...(!tool.outputSchema && inferredOutputSchema && { inferredOutputSchema }),
     ...(annotations && { annotations }),

@@ -15,7 +15,11 @@ type Stored = z.infer<typeof StoredSchema>;
 /** Beside the database and not in it: that may be what is damaged. */
 const noticesFile = (): string => `${getSqlite().name}.notices.json`;
 
+/** Of a database that is kept in memory only, and so are its notices. */
+const unstored = new WeakMap<object, Stored>();
+
 function readNotices(): Stored {
+  if (getSqlite().memory) return unstored.get(getSqlite()) ?? [];
   const file = noticesFile();
   try {
     return StoredSchema.parse(JSON.parse(readFileSync(file, 'utf8')));
@@ -25,6 +29,10 @@ function readNotices(): Stored {
 }
 
 function writeNotices(notices: Stored): void {
+  if (getSqlite().memory) {
+    unstored.set(getSqlite(), notices);
+    return;
+  }
   const file = noticesFile();
   try {
     writeFileSync(`${file}.partial`, JSON.stringify(notices));

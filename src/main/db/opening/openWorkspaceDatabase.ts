@@ -69,7 +69,7 @@ function replaceDamagedDatabase(dbPath: string, openedAt: string, trouble: 'dama
   }
   const copiedAt = statSync(backup).mtime.toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
   const kept = trouble === 'damaged' ? ` The damaged file is kept at ${keptAt}.` : '';
-  return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing.${kept}`;
+  return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing, and what you had allowed for good asks you again.${kept}`;
 }
 
 /** Gives an error of the database engine a sentence for the owner; other errors stay as they are. */

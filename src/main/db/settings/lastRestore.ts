@@ -1,12 +1,35 @@
 import Database from 'better-sqlite3';
 import { z } from 'zod';
+import { createLogger } from '#main/log/index.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { timestamp } from '../timestamp.ts';
 import { getAppSetting } from './appSettings.ts';
 
+const log = createLogger('database-backup');
+
 const KEY = 'restored_from_copy';
 
 const RestoreSchema = z.object({ copiedAt: z.string(), restoredAt: z.string() });
+
+/** What the owner has allowed for good. He may have taken it back after the copy was made, so he is asked again. */
+const WITHDRAWALS = [
+  'UPDATE connections SET auto_approval_tools = NULL',
+  "UPDATE program_room_action_grants SET status = 'revoked', revoked_at = @now WHERE status = 'active'",
+  "UPDATE playbooks SET task_config = json_remove(task_config, '$.allowedMessages') WHERE task_config LIKE '%\"allowedMessages\"%'",
+];
+
+function withdrawApprovals(sqlite: Database.Database, now: string): void {
+  for (const statement of WITHDRAWALS) {
+    try {
+      const prepared = sqlite.prepare(statement);
+      if (statement.includes('@now')) prepared.run({ now });
+      else prepared.run();
+    } catch (err) {
+      // A copy of an earlier version has no such approvals yet.
+      log.info({ err }, 'Approvals in a restored copy could not be withdrawn');
+    }
+  }
+}
 
 /** Into the copy, before it takes the place of the database: it then knows of it whenever the process ends. */
 export function noteRestore(copyPath: string, copiedAt: string): void {
@@ -16,6 +39,7 @@ export function noteRestore(copyPath: string, copiedAt: string): void {
     sqlite
       .prepare('INSERT OR REPLACE INTO app_settings (key, value, updated_at) VALUES (?, ?, ?)')
       .run(KEY, JSON.stringify({ copiedAt, restoredAt }), restoredAt);
+    withdrawApprovals(sqlite, restoredAt);
   } finally {
     sqlite.close();
   }

@@ -3,6 +3,9 @@ import { resolvedShellPath } from './shellPath.ts';
 /** The application's own settings, and what started it, would change how a foreign program behaves. */
 const OWN_VARIABLE = /^(TAVRIN_|npm_|NODE_|VITEST|INIT_CWD$)/i;
 
+/** How this network is reached holds for every program. */
+const OF_THE_NETWORK = /^NODE_(EXTRA_CA_CERTS|USE_ENV_PROXY|USE_SYSTEM_CA)$/;
+
 /** Keys and tokens that are meant for this application or for other programs. */
 const SECRET_VARIABLE =
   /(^|_)(TOKEN|SECRETS?|PASSW(OR)?D|PWD|API_?KEYS?|ACCESS_?KEY(_ID)?|PRIVATE_?KEY|CREDENTIALS?)(_|$)/i;
@@ -14,7 +17,7 @@ const HARMLESS = new Set(['PWD', 'OLDPWD']);
 export function buildStdioEnv(extra: Record<string, string | undefined> = {}): Record<string, string> {
   const env: Record<string, string> = {};
   for (const [name, value] of Object.entries(process.env)) {
-    if (value === undefined || OWN_VARIABLE.test(name)) continue;
+    if (value === undefined || (OWN_VARIABLE.test(name) && !OF_THE_NETWORK.test(name))) continue;
     if (SECRET_VARIABLE.test(name) && !HARMLESS.has(name)) continue;
     env[name] = value;
   }
