@@ -1,7 +1,6 @@
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { buildTools } from './builds/buildTools.ts';
 import { startBuilds } from './builds/compileLoop.ts';
-import { stopPendingCompiles } from './dispatch/compileDispatcher.ts';
 import { startPlanner } from './planner/plannerContext.ts';
 import { plannerTools } from './planner/plannerTools.ts';
 import { initAuthoringRuntime } from './promotion/upkeep.ts';
@@ -24,7 +23,6 @@ export function startAuthoring(): () => void {
     initAuthoringRuntime().dispose,
     startBuilds(),
     startPlanner(),
-    stopPendingCompiles,
     startStepTestRecovery(),
     startRehearsals(),
   ];
@@ -46,7 +44,6 @@ export {
   acknowledgeSkip,
   applyAlternative,
   applyRepair,
-  compileChanged,
   rejectRepair,
   testStepForOwner,
 } from './stepTests/ownerDecisions.ts';

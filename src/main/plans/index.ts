@@ -24,6 +24,7 @@ export {
   toolOf,
 } from './context/toolCatalog.ts';
 export {
+  isConsequentialField,
   DELIVERY_RECEIPT_KEYS,
   DURABLE_OUTPUT_KEYS,
   FIELD_ALIASES,

@@ -159,7 +159,11 @@ export function redirectResult(
   const redirected = sends.filter((step) => wanted && names(step, to.kind, wanted));
   if (sends.length > 0 && redirected.length === 0) return undefined;
   // What was allowed was allowed for messages to the old one.
-  const taskConfig = playbook.taskConfig && { ...playbook.taskConfig, autoApprovedToolNames: undefined };
+  const taskConfig = playbook.taskConfig && {
+    ...playbook.taskConfig,
+    autoApprovedToolNames: undefined,
+    allowedMessages: undefined,
+  };
   if (!isReplaced) return { taskConfig };
   // A channel may stand there by its id too.
   if (redirected.some((step) => recipientsOf(step).some((name) => plain(name) !== plain(wanted))))

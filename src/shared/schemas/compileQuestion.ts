@@ -15,6 +15,10 @@ export const CompileQuestionSchema = z.object({
     .optional(),
   /** The planner answers its own questions by changing the plan; without a mark the owner is asked. */
   audience: z.enum(['planner', 'user']).optional(),
+  /** What the owner might answer, from what the workspace already knows. */
+  suggestedValues: z
+    .array(z.object({ value: z.string(), label: z.string(), description: z.string() }))
+    .optional(),
   sourcePolicy: FieldSourcePolicySchema.optional(),
   repairTool: z.string().optional(),
   repairHint: z.string().optional(),
@@ -33,11 +37,23 @@ function isQuestion(value: unknown): value is CompileQuestion {
   return isRecord(value) && typeof value.id === 'string';
 }
 
-/** What is still open the planner has to change, and mostly it has said so in the conversation. */
-const stuckPrompt = (unresolved: number): string =>
-  unresolved === 0
-    ? 'The plan is not complete, and it is not clear what is missing. Recompile to let the planner try again, or check your connections.'
-    : 'The plan cannot be carried out like this. Tell the planner what you would like instead, or recompile to let it try again.';
+/** Something has to be connected before the plan can work. */
+export const asksForConnection = ({ id }: Pick<CompileQuestion, 'id'>): boolean =>
+  id === 'tool_health' || id === 'search_tool';
+
+/** What stands in the way, for questions that are put to the planner in its own terms. */
+const IN_THE_WAY: Partial<Record<string, string>> = {
+  books:
+    'A workflow cannot enter anything in your books or pay. A room under Team with your accounting service can: it reads receipts, and enters each one after your yes.',
+  recipient_missing: 'The plan sends a message, but not to anybody yet. Tell the planner who gets it.',
+  delivery_missing: 'The plan does not send its result yet. Tell the planner who gets it.',
+};
+
+const stuckPrompt = (open: readonly CompileQuestion[]): string =>
+  open.length === 0
+    ? 'The plan is not complete, and it is not clear what is missing. Tell the planner more, or let it try again.'
+    : (open.map(({ id }) => IN_THE_WAY[id]).find(Boolean) ??
+      'The plan cannot be carried out like this. Tell the planner what you would like instead, or let it try again.');
 
 /** The questions of a stored compile result that the owner should see; never none while it waits for input. */
 export function selectDisplayCompileQuestions(compileResult: unknown): CompileQuestion[] {
@@ -45,5 +61,5 @@ export function selectDisplayCompileQuestions(compileResult: unknown): CompileQu
   const questions = Array.isArray(compileResult.questions) ? compileResult.questions.filter(isQuestion) : [];
   const shown = questions.filter((question) => compileQuestionAudience(question) === 'user');
   if (shown.length > 0 || compileResult.status !== 'needs_input') return shown;
-  return [{ id: COMPILE_BLOCKED_QUESTION_ID, prompt: stuckPrompt(questions.length), audience: 'user' }];
+  return [{ id: COMPILE_BLOCKED_QUESTION_ID, prompt: stuckPrompt(questions), audience: 'user' }];
 }

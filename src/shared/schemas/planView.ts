@@ -94,7 +94,17 @@ export interface PlanView extends Pick<PromoteReadiness, 'cta' | 'ctaLabel'> {
   pendingInput: PendingInputEntry[];
 }
 
+/** A call that a rehearsal held back. */
+export interface RehearsedAct {
+  toolName: string;
+  args: Record<string, unknown>;
+  connectionName?: string;
+  integrationId?: string;
+}
+
 export type OutputPreview =
+  /** What a rehearsal of the draft as it stands has made from real data. */
+  | { kind: 'rehearsed'; runId: string; text: string; acts: RehearsedAct[]; lastUpdated: string }
   | {
       kind: 'preview';
       payload: { format: string; destination: string; description: string; skeletonContent: string };

@@ -1,5 +1,15 @@
 import { z } from 'zod';
 
+/** Messages that a workflow sends unasked: with this tool, to exactly these people. */
+export const AllowedMessagesSchema = z.object({
+  /** With its connection. */
+  tool: z.string(),
+  people: z.array(z.string()),
+  /** The workflow as the owner knew it. Changed by anybody else, it asks again. */
+  version: z.number(),
+});
+export type AllowedMessages = z.infer<typeof AllowedMessagesSchema>;
+
 /** How a quick task, or a playbook that serves as a task, behaves from run to run. */
 export const TaskConfigSchema = z.object({
   kind: z.enum(['playbook', 'quick']).optional(),
@@ -8,6 +18,7 @@ export const TaskConfigSchema = z.object({
   notifyOnBrief: z.boolean().optional(),
   outputDestination: z.literal('brief_card').nullable().optional(),
   autoApprovedToolNames: z.array(z.string()).optional(),
+  allowedMessages: z.array(AllowedMessagesSchema).optional(),
   /** The only tools that a run may use. */
   allowedToolNames: z.array(z.string()).optional(),
   readOnly: z.boolean().optional(),

@@ -4,7 +4,7 @@ import type { CompilationError } from '#shared/schemas/compilationError.ts';
 import { cancelCompileSession } from '../buildState/endings.ts';
 import { authoringSessionService } from '../sessions/authoringSessionService.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
-import { draftWith, find, send, until, useBuilds } from './builds.fixture.ts';
+import { draftToReview, find, send, until, useBuilds } from './builds.fixture.ts';
 import { buildPlaybook, buildStep, getBuildStatus } from './buildTools.ts';
 import { requestCompileRepair } from './repairDirective.ts';
 
@@ -23,7 +23,7 @@ const errorOf = (rest: Partial<CompilationError>): CompilationError => ({
 });
 
 test('a step that is built reports itself, and only to its own session', async () => {
-  const draft = draftWith([send('a'), find('b')]);
+  const draft = draftToReview([send('a'), find('b')]);
   const result = buildStep({ stepId: 'a', mock: false }, draft.caller);
   const compileSessionId = draft.buildId();
   expect(getBuildStatus({ stepId: 'a' }, draft.caller)).toMatchObject({ status: 'running_in_background' });
@@ -35,7 +35,7 @@ test('a step that is built reports itself, and only to its own session', async (
   expect([world.sent, draft.states().b]).toEqual([[], 'proposed']);
   expect(draft.chat()).not.toContain('The test has ended');
   expect(getBuildStatus({ compileSessionId }, draft.caller)).toMatchObject({ status: 'mocked' });
-  expect(getBuildStatus({ compileSessionId }, draftWith().caller)).toMatchObject({
+  expect(getBuildStatus({ compileSessionId }, draftToReview().caller)).toMatchObject({
     ok: false,
     compileSessionId: '',
   });
@@ -46,7 +46,7 @@ test('a step that is built reports itself, and only to its own session', async (
 });
 
 test('nothing is built of a draft that the owner has not confirmed', async () => {
-  const draft = draftWith([find('a')], { paced: true });
+  const draft = draftToReview([find('a')], { paced: true });
   const refusal = { ok: false, recommendedChange: { kind: 'ask_user' } };
   expect(await buildStep({ stepId: 'a' }, draft.caller)).toMatchObject(refusal);
   const compiled = { status: 'compiled' as const, decisions: [], questions: [], errors: [] };
@@ -65,7 +65,7 @@ test.each<[Partial<CompilationError>, object]>([
     { recommendedChange: { kind: 'retry_with_input', inputField: 'side_effect_consent' } },
   ],
 ])("the planner's turn is let go when the build needs it, with whose move %j is", async (error, expected) => {
-  const draft = draftWith([find('a', 'broken')]);
+  const draft = draftToReview([find('a', 'broken')]);
   stepStateService.applySemanticDiagnostics(draft.id, { errors: [errorOf(error)] });
   const build = () => buildStep({ stepId: 'a' }, { ...draft.caller, holdsPlannerTurn: true });
   expect(await build()).toMatchObject({ ok: false, ...expected });
@@ -74,7 +74,7 @@ test.each<[Partial<CompilationError>, object]>([
 });
 
 test('a request for a repair reaches the planner with the errors and their steps', async () => {
-  const draft = draftWith([find('a')]);
+  const draft = draftToReview([find('a')]);
   stepStateService.applySemanticDiagnostics(draft.id, { errors: [errorOf({}), errorOf({ errorId: 'e2' })] });
   const request = (errorIds: string[]) =>
     requestCompileRepair({ authoringSessionId: draft.id, scope: 'step', errorIds });

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import {
+  defineTool,
   parseInput,
   type ToolDefinition,
   type ToolExecutionContext,
@@ -259,63 +260,56 @@ export async function buildPlaybook(input: ToolInput, caller: Caller): Promise<B
     : refusedPlaybook('The draft was deleted during its build.', stop(NO_SESSION));
 }
 
-/** `shown` is what the planner is told of the schema; the window and old chats may give the rest as well. */
-function plannerTool(
-  name: string,
-  shown: z.ZodObject,
-  work: (input: ToolInput, caller: Caller) => unknown,
-): Omit<ToolDefinition, 'description'> {
-  const { $schema: _, ...inputSchema } = z.toJSONSchema(shown, { io: 'input' });
-  return {
-    name,
-    inputSchema,
-    complianceLevel: 'complete',
-    userOnlyInputs: [],
-    allowedAgentPrefixes: [PLANNER_ID_PREFIX],
-    restrictedToAuthoringModes: ['semantic_ir'],
-    execute: async (input, { task, workspaceId, signal }: ToolExecutionContext) =>
-      work(
-        // Models write null for what they leave out.
-        Object.fromEntries(Object.entries(input).filter(([, value]) => value !== null)),
-        {
-          authoringSessionId: task.authoringSessionId,
-          workspaceId,
-          signal,
-          holdsPlannerTurn: task.agentId === plannerAgentId(workspaceId),
-        },
-      ),
-  };
-}
+const callerOf = ({ task, workspaceId, signal }: ToolExecutionContext): Caller => ({
+  authoringSessionId: task.authoringSessionId,
+  workspaceId,
+  signal,
+  holdsPlannerTurn: task.agentId === plannerAgentId(workspaceId),
+});
+
+const FOR_BUILDS = {
+  complianceLevel: 'complete',
+  userOnlyInputs: [],
+  allowedAgentPrefixes: [PLANNER_ID_PREFIX],
+  restrictedToAuthoringModes: ['semantic_ir'],
+} as const;
 
 const BUILDS = {
+  ...FOR_BUILDS,
   sideEffects: 'external_write',
-  sideEffectClass: 'write',
   permissionCategory: 'send_external',
   reliability: 'non_idempotent',
 } as const;
 
 export const buildTools: readonly ToolDefinition[] = [
-  {
-    ...plannerTool('build_step', BuildStepInput.pick({ stepId: true }), buildStep),
+  defineTool({
+    name: 'build_step',
+    description:
+      'Test one step again. Its writes are mocked. When it fails, follow ' +
+      'recommendedChange; a test that waits for your revision goes on by itself afterwards.',
+    // The window may give the rest as well.
+    input: BuildStepInput.pick({ stepId: true }),
     ...BUILDS,
     requiredInputSources: { stepId: 'derived' },
-    description:
-      "Test one step again and offer it for the owner's review. Its writes are mocked. When it fails, follow " +
-      'recommendedChange; a test that waits for your revision goes on by itself afterwards.',
-  },
-  {
-    ...plannerTool('get_build_status', BuildStatusInput, getBuildStatus),
+    run: (input, context) => buildStep(input, callerOf(context)),
+  }),
+  defineTool({
+    name: 'get_build_status',
+    description: 'How a build_step that returned running_in_background stands.',
+    input: BuildStatusInput,
+    ...FOR_BUILDS,
     sideEffects: 'internal_read',
-    sideEffectClass: 'read',
     permissionCategory: 'read_artifacts',
     reliability: 'idempotent_read',
-    description: 'How a build_step that returned running_in_background stands.',
-  },
-  {
-    ...plannerTool('build_playbook', BuildPlaybookInput, buildPlaybook),
-    ...BUILDS,
+    run: (input, context) => getBuildStatus(input, callerOf(context)),
+  }),
+  defineTool({
+    name: 'build_playbook',
     description:
-      'Builds, in order, every step of the compiled plan that the owner has not yet accepted: each is tested, its ' +
-      "writes mocked, and offered for the owner's review. Call it after a clean compile. One build runs at a time.",
-  },
+      'Tests, in order, every step of the compiled plan that has not passed yet, its writes mocked, and then ' +
+      'rehearses the whole. It begins by itself after your turn. One build runs at a time.',
+    input: BuildPlaybookInput,
+    ...BUILDS,
+    run: (input, context) => buildPlaybook(input, callerOf(context)),
+  }),
 ];

@@ -70,6 +70,13 @@ export function useBuilds() {
   return Object.assign(world, { answer });
 }
 
+/** A draft whose steps a model has repaired, so that the owner reviews each. */
+export function draftToReview(...given: Parameters<typeof sessionWith>) {
+  const draft = draftWith(...given);
+  for (const stepId of Object.keys(draft.states())) draft.set(stepId, { proposedBy: 'auto_repair' });
+  return draft;
+}
+
 /** A draft, and what its owner can do about its latest build. */
 export function draftWith(...given: Parameters<typeof sessionWith>) {
   const session = sessionWith(...given);

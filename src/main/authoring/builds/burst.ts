@@ -25,6 +25,7 @@ import { hasPassed } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { lastPassedTest } from '../stepTests/testArguments.ts';
 import { buildCompileStepBriefing, collectUpstreamOutputs } from './briefing.ts';
+import { acceptsItself, tryAsItStands } from './asItStands.ts';
 import { log, type BuildRun } from './buildRun.ts';
 import {
   buildReactTurnsFromMessages,
@@ -191,7 +192,11 @@ async function driveStep(burst: Burst): Promise<BurstEnd> {
     const why = rejections.at(-1);
     const content = why ? `${briefing}\n\nThe owner rejected the last candidate: ${why}` : briefing;
     const messages: LlmMessage[] = [{ role: 'user', content }];
-    await converse(burst, state, messages);
+    // What the owner has rejected would only pass again.
+    const hasPassedAsItStands = rejections.length === 0 && (await tryAsItStands(run, state, messages));
+    if (hasPassedAsItStands && state.finalized && acceptsItself(run, stepId, state.finalized.evidence))
+      return { outcome: 'accepted' };
+    if (!hasPassedAsItStands && !state.stale) await converse(burst, state, messages);
     if (state.stale) return { outcome: 'revision_stale' };
     if (state.escalationRequested) return { outcome: 'escalated', escalation: state.escalationRequested };
     if (!state.finalized) return stalled(state);

@@ -6,59 +6,21 @@ import { loadRunOutputs } from './briefing.ts';
 import { log } from './buildRun.ts';
 import { appendChatMessage } from './plannerChat.ts';
 
-const BLOCKS = {
-  empty_but_validated: {
-    reason: 'produced no records — downstream steps cannot be validated until upstream produces data.',
-    observation: 'validated but returned ZERO records.',
-    actions: [
-      "Try a different or broader query phrase (revise the search step's `query`).",
-      'Widen the time window or relax filters (such as a posted-since date or NAICS codes).',
-      'Swap the bound tool for another source (declare a `sourceRef` pointing at another connector).',
-      'Drop the step from the chain if the source is genuinely empty for this run.',
-      'Inject a test fixture so that the rest of the chain can be rehearsed on its own.',
-    ],
-  },
-  failed_terminally: {
-    reason: 'failed terminally — downstream steps cannot be validated until upstream succeeds.',
-    observation: 'failed terminally (network / auth / quota / rate-limit).',
-    actions: [
-      "Check the bound tool's connection health (Settings → Connections).",
-      'Reconnect expired credentials.',
-      'Retry with a smaller payload after a quota or rate-limit failure.',
-      'Swap the bound tool for a different connector.',
-    ],
-  },
-};
-
-function emitEmptyUpstreamEscalation(notice: {
-  chatSessionId: string;
-  rootStepId: string;
-  rootGoal: string;
-  blockedStepIds: readonly string[];
-  classification: keyof typeof BLOCKS;
-}): void {
-  const { rootStepId, blockedStepIds } = notice;
-  const { observation, actions } = BLOCKS[notice.classification];
-  const content = [
-    '[System notice] Downstream blocked.',
-    '',
-    `Upstream step \`${rootStepId}\` (${notice.rootGoal}) ${observation}`,
-    '',
-    `Blocked downstream steps (${blockedStepIds.length}): ${blockedStepIds.map((id) => `\`${id}\``).join(', ')}.`,
-    `They cannot be validated until \`${rootStepId}\` produces data. They are not skipped, and will be re-tested ` +
-      'automatically when the upstream re-validates with non-empty output.',
-    '',
-    'Suggested next actions:',
-    ...actions.map((action) => `- ${action}`),
-  ].join('\n');
+function sayThatNothingWasFound(chatSessionId: string, rootStepId: string, name: string): void {
+  const content =
+    `“${name}” found nothing this time, so the steps that work on its result could not be tried one by one. ` +
+    'The rehearsal shows what you get when there is nothing.';
   try {
-    appendChatMessage(notice.chatSessionId, { role: 'system', content });
+    appendChatMessage(chatSessionId, { role: 'assistant', content, mode: 'action' });
   } catch (err) {
-    log.warn({ err, rootStepId }, 'could not tell the chat of blocked steps (non-fatal)');
+    log.warn({ err, rootStepId }, 'could not tell the chat of an empty result (non-fatal)');
   }
 }
 
-/** A step that passed without data blocks those that read from it; one with data sets them free. */
+/**
+ * What reads from a step that found nothing cannot be tested by itself and is passed over; the rehearsal of the whole
+ * covers it. A step with data sets its readers free again. One that did not really run proves nothing about them.
+ */
 export function cascadeDependentsAfterStep({
   authoringSessionId: sessionId,
   completedStepId: rootStepId,
@@ -67,14 +29,15 @@ export function cascadeDependentsAfterStep({
 }: {
   authoringSessionId: string;
   completedStepId: string;
-  /** The steps whose block has been announced in this build. */
+  /** The steps whose empty result has been told in this build. */
   rootBlockTracker: Set<string>;
   chatSessionId: string;
 }): void {
   const root = stepStateService.find(sessionId, rootStepId);
   if (!root || !hasPassed(root) || !root.lastTestRunId) return;
-  const { lastTestStatus, physicalStepSnapshot: step } = root;
-  const status = lastTestStatus === 'succeeded' || lastTestStatus === 'failed' ? lastTestStatus : 'skipped';
+  const { lastTestStatus, validationMode, physicalStepSnapshot: step } = root;
+  const hasRun = lastTestStatus === 'succeeded' && validationMode !== 'mocked';
+  const status = hasRun ? 'succeeded' : 'skipped';
   const output = loadRunOutputs(root.lastTestRunId);
   const classification = classifyAttemptForDependents({ status, output }, step?.outputKey);
   const stepIds = computeAffectedSlice(stepStateService.listPhysicalSteps(sessionId), rootStepId).filter(
@@ -85,7 +48,7 @@ export function cascadeDependentsAfterStep({
     rootBlockTracker.delete(rootStepId);
     return;
   }
-  const reason = `Upstream "${rootStepId}" ${BLOCKS[classification].reason}`;
+  const reason = `Upstream "${rootStepId}" produced no records — downstream steps cannot be validated until upstream produces data.`;
   const { blockedStepIds } = stepStateService.markBlockedOnUpstream({
     sessionId,
     stepIds,
@@ -94,6 +57,5 @@ export function cascadeDependentsAfterStep({
   });
   if (blockedStepIds.length === 0 || rootBlockTracker.has(rootStepId)) return;
   rootBlockTracker.add(rootStepId);
-  const rootGoal = step?.goal || rootStepId;
-  emitEmptyUpstreamEscalation({ chatSessionId, rootStepId, rootGoal, blockedStepIds, classification });
+  sayThatNothingWasFound(chatSessionId, rootStepId, step?.title ?? step?.name ?? step?.goal ?? rootStepId);
 }

@@ -14,13 +14,13 @@ import { onAuthoringEvent } from '../events/channel.ts';
 import { authoringSessionService } from '../sessions/authoringSessionService.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { testStep } from '../stepTests/testStep.ts';
-import { calls, draftWith, find, send, until, useBuilds } from './builds.fixture.ts';
+import { calls, draftToReview, draftWith, find, send, until, useBuilds } from './builds.fixture.ts';
 import { startBuilds } from './compileLoop.ts';
 
 const world = useBuilds();
 const { models } = useModelStandIns({ answer: world.answer });
 
-type Draft = ReturnType<typeof draftWith>;
+type Draft = ReturnType<typeof draftToReview>;
 const byPlanner = (draft: Draft) => ({
   expectedRevision: draft.read().revision,
   proposedBy: 'planner_agent' as const,
@@ -39,8 +39,25 @@ async function halted(draft: Draft): Promise<void> {
   await draft.reaches('awaiting_user_decision');
 }
 
-test('each step is tested and reviewed in turn, and nothing is sent whatever a model asks for', async () => {
+test('steps that pass are accepted without a question to anybody', async () => {
   const draft = draftWith([find('a'), send('b<a')]);
+  draft.start();
+  await draft.reaches('completed');
+  expect(models.requests).toEqual([]);
+  expect(draft.step('a')).toMatchObject({
+    userConfirmation: { auto: true },
+    validationMode: 'dispatch_only',
+  });
+  expect(world).toMatchObject({ searches: 1, sent: [] });
+  await until(() => expect(draft.chat()).toMatch(/^Every step is ready\..*$/));
+
+  draft.start();
+  await draft.reaches('completed');
+  expect(world.searches).toBe(1);
+});
+
+test('each step is tested and reviewed in turn, and nothing is sent whatever a model asks for', async () => {
+  const draft = draftToReview([find('a'), send('b<a')]);
   draft.start();
   expect(() => draft.start()).toThrow('already has active compile session');
   await draft.reaches('awaiting_review');
@@ -56,6 +73,8 @@ test('each step is tested and reviewed in turn, and nothing is sent whatever a m
   expect(() => draft.decide('reject')).toThrow('not awaiting review (current state: running)');
   await draft.reaches('awaiting_review');
   expect(() => draft.decide('reject', { stepId: 'a' })).toThrow('moved on to another step');
+  draft.decide('reject');
+  await draft.reaches('awaiting_review');
   expect(JSON.stringify(models.requests.at(-1)?.body.messages)).toMatch(/### a.*Signs for the harbour/);
   draft.decide('accept');
   await draft.reaches('completed');
@@ -64,20 +83,18 @@ test('each step is tested and reviewed in turn, and nothing is sent whatever a m
   expect(draft.step('b')).toMatchObject({ validationMode: 'mocked', physicalStepSnapshot: send('b<a') });
   expect(draft.read().activeCompileSessionId).toBeNull();
   expect(draft.build()?.budgetSpentUsd).toBeGreaterThan(0);
-  await until(() => expect(draft.chat()).toMatch(/✓ Built and tested — .*Every step is tested\./s));
+  await until(() => expect(draft.chat()).toMatch(/✓ Built and tested — .*Every step is ready\./s));
   expect(draft.chat()).not.toContain('Noted.');
 });
 
 test("a model's mistakes are answered, and only a step that has passed as it stands is offered", async () => {
-  const draft = draftWith([find('a', 'broken')]);
+  const draft = draftToReview([find('a', 'broken')]);
   const offer = calls('finalize_step_candidate', { summary: 'Fine' });
   const revise = (changesJson: string) => calls('revise_static_inputs', { changesJson });
   world.script.push(
     offer,
     calls('invented'),
     [],
-    calls('test_step'),
-    offer,
     revise('no'),
     revise('{"query":"not broken"}'),
     offer,
@@ -94,7 +111,7 @@ test("a model's mistakes are answered, and only a step that has passed as it sta
 });
 
 test("a failing step goes to the planner, and the build goes on with the planner's revision", async () => {
-  const draft = draftWith([find('a', 'broken')]);
+  const draft = draftToReview([find('a', 'broken')]);
   draft.start();
   await until(() => expect(draft.chat()).toMatch(/cannot get step `a` to work.*no such category.*Noted\./s));
   wakeCompileAfterPlanner(draft.buildId(), 'other', 'compiled');
@@ -110,7 +127,7 @@ test("a failing step goes to the planner, and the build goes on with the planner
 });
 
 test('when escalations repeat the owner decides', async () => {
-  const draft = draftWith([find('a', 'broken')]);
+  const draft = draftToReview([find('a', 'broken')]);
   draft.start();
   await halted(draft);
   expect(draft.events.at(-1)?.payload).toMatchObject({
@@ -128,7 +145,7 @@ test('when escalations repeat the owner decides', async () => {
 });
 
 test('the third rejection in a row sends the step to the planner', async () => {
-  const draft = draftWith([find('a')]);
+  const draft = draftToReview([find('a')]);
   draft.start();
   for (const decision of ['reject', 'try_alternative', 'reject', 'reject'] as const)
     await draft.review(decision);
@@ -142,7 +159,7 @@ test.each<[string, string, (draft: Draft) => Promise<unknown> | undefined]>([
   ['before its loop has begun', 'bids', () => undefined],
   [
     'in a model call',
-    'bids',
+    'broken',
     () => {
       world.script.push([{ stall: true }]);
       return until(() => expect(world.script).toEqual([]));
@@ -153,7 +170,7 @@ test.each<[string, string, (draft: Draft) => Promise<unknown> | undefined]>([
   ['while the planner is asked', 'broken', (draft) => draft.reaches('awaiting_planner')],
   ['at a halt', 'broken', halted],
 ])('a build cancelled %s stays cancelled, and the next one works', async (_when, query, reach) => {
-  const draft = draftWith([find('a', query), find('b')]);
+  const draft = draftToReview([find('a', query), find('b')]);
   const id = draft.start();
   const reached = reach(draft);
   if (reached) await reached;
@@ -174,14 +191,13 @@ test.each<[string, string, (draft: Draft) => Promise<unknown> | undefined]>([
 });
 
 test('a build that follows one cancelled in mid-test waits for that test', async () => {
-  const draft = draftWith([find('a')]);
+  const draft = draftToReview([find('a')]);
   const release = hold();
   const first = draft.start();
   await until(() => expect(world.searches).toBe(1));
   cancelCompileSession(first, 'stop');
-  world.script.push(calls('test_step'));
   draft.start();
-  await until(() => expect(world.script).toEqual([]));
+  await setImmediate();
   release();
   await draft.review('accept');
   await draft.reaches('completed');
@@ -189,7 +205,7 @@ test('a build that follows one cancelled in mid-test waits for that test', async
 });
 
 test('an answer given the moment that the review is announced is heard', async () => {
-  const draft = draftWith([send('a')]);
+  const draft = draftToReview([send('a')]);
   onAuthoringEvent(draft.id, ({ type }) => type === 'compile_step_awaiting_review' && draft.decide('skip'));
   draft.start();
   await draft.reaches('completed');
@@ -197,7 +213,7 @@ test('an answer given the moment that the review is announced is heard', async (
 });
 
 test('a step removed under its burst is left, and an abandoned draft ends its build', async () => {
-  const draft = draftWith([find('a'), find('b')]);
+  const draft = draftToReview([find('a', 'broken'), find('b')]);
   const { promise, resolve } = Promise.withResolvers<void>();
   world.script.push([{ pause: promise }, ...calls('test_step')]);
   draft.start();
@@ -211,7 +227,7 @@ test('a step removed under its burst is left, and an abandoned draft ends its bu
 });
 
 test('a review is withdrawn when the planner changes or removes its step', async () => {
-  const draft = draftWith([find('a'), find('b')]);
+  const draft = draftToReview([find('a'), find('b')]);
   draft.start();
   await draft.reaches('awaiting_review');
   const outdated = draft.offer()?.workflowRunId;
@@ -226,7 +242,7 @@ test('a review is withdrawn when the planner changes or removes its step', async
 });
 
 test('a step that the owner runs for real at its review can be accepted, and is not sent again', async () => {
-  const draft = draftWith([send('a')]);
+  const draft = draftToReview([send('a')]);
   draft.start();
   await draft.reaches('awaiting_review');
   const { runId } = await testStep({ authoringSessionId: draft.id, stepId: 'a', confirmWrite: true });
@@ -238,12 +254,12 @@ test('a step that the owner runs for real at its review can be accepted, and is 
 });
 
 test('a step without data blocks its readers until it has some', async () => {
-  const draft = draftWith([find('a', 'nothing'), send('b<a')]);
+  const draft = draftToReview([find('a', 'nothing'), send('b<a')]);
   draft.start();
   await draft.review('accept');
   await draft.reaches('completed');
   expect(draft.states().b).toBe('blocked_on_upstream');
-  expect(draft.chat()).toContain('Blocked downstream steps (1): `b`.');
+  expect(draft.chat()).toMatch(/^“Find nothing\.” found nothing this time.*\nEvery step is ready\./);
   stepStateService.reviseStep(draft.id, find('a'), byPlanner(draft));
   draft.start();
   await draft.review('accept');
@@ -253,7 +269,7 @@ test('a step without data blocks its readers until it has some', async () => {
 
 test('only working time counts against the cap', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const draft = draftWith([find('a'), find('b')]);
+  const draft = draftToReview([find('a'), find('b')]);
   draft.start({ wallClockMaxMs: 600_000 });
   await draft.reaches('awaiting_review');
   vi.advanceTimersByTime(700_000);
@@ -269,7 +285,7 @@ test('only working time counts against the cap', async () => {
 
 test('a planner who never revises leads to a halt, and a halt that nobody answers to a failure', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  const draft = draftWith([find('a', 'broken')]);
+  const draft = draftToReview([find('a', 'broken')]);
   draft.start();
   for (const escalations of [1, 2]) {
     await until(() => expect(readForStep(draft.id, 'a')).toHaveLength(escalations));
@@ -284,10 +300,10 @@ test('a planner who never revises leads to a halt, and a halt that nobody answer
 });
 
 test.each([
-  [{ budgetMaxUsd: 0.000_001 }, [], 'used up its budget'],
+  [{ budgetMaxUsd: 0.000_001 }, [calls('invented')], 'used up its budget'],
   [{}, [[{ fail: 'invalidKey' as const }]], 'key'],
 ])('a build that cannot go on (%j, %j) says why and frees its draft', async (limits, script, reason) => {
-  const draft = draftWith([find('a')]);
+  const draft = draftToReview([find('a', 'broken')]);
   world.script.push(...script);
   draft.start(limits);
   await draft.reaches('failed');
@@ -299,14 +315,14 @@ test('a model call that takes too long is made again, and does not end the build
   const timeout = vi.spyOn(AbortSignal, 'timeout');
   onTestFinished(() => timeout.mockRestore());
   timeout.mockReturnValueOnce(AbortSignal.abort(new DOMException('It took too long.', 'TimeoutError')));
-  const draft = draftWith([find('a')]);
+  const draft = draftToReview([find('a', 'broken')]);
   draft.start();
-  await draft.reaches('awaiting_review');
+  await draft.reaches('awaiting_planner');
   expect(timeout.mock.results[0]?.value.aborted).toBe(true);
 });
 
 test('after a restart the next build goes on from the accepted steps', async () => {
-  const draft = draftWith([find('a'), find('b')]);
+  const draft = draftToReview([find('a'), find('b')]);
   draft.start();
   await draft.review('accept');
   await draft.reaches('awaiting_review');

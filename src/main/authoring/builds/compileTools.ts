@@ -103,7 +103,7 @@ async function dispatchStep(run: BuildRun, state: CompilerState): Promise<object
   }
   // Only the owner's "Run for real" writes, and that is no build: a model can start one.
   const mode = onlyReads(read()?.physicalStepSnapshot ?? state.step) ? 'real' : 'mock';
-  const result = await testStep({ authoringSessionId, stepId, mode, signal });
+  const result = await testStep({ authoringSessionId, stepId, mode, signal, isOneOfMany: true });
   signal.throwIfAborted();
 
   const { runId, status, outputHash, costUsd, invalidatedByEdit } = result;

@@ -4,12 +4,12 @@ import { agents, chatMessages, chatSessions, getDb, timestamp } from '#main/db/i
 import { chatHistory, isOnPrivateRoute } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
-import { hasPassed } from '../steps/stepRows.ts';
+import { hasPassed, isLeftToRehearsal } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { log, type BuildRun } from './buildRun.ts';
 
 const ALL_TESTED =
-  'Every step is tested. Now the whole workflow is tried once, without sending or changing anything.';
+  'Every step is ready. Now the whole workflow is tried once, without sending or changing anything.';
 const SOME_TESTED = 'The test has ended. The flow shows which steps still need a look.';
 
 type PlannerChat = Pick<BuildRun, 'workspaceId' | 'authoringSessionId' | 'chatSessionId'>;
@@ -90,7 +90,8 @@ export function maybeFirePostBuildNarration({
   if (isBuildStepOwnedSession(compileSessionId)) return;
   try {
     const steps = stepStateService.list(authoringSessionId).filter(({ state }) => state !== 'demoted');
-    const content = steps.every(hasPassed) ? ALL_TESTED : SOME_TESTED;
+    const isDone = steps.every((step) => hasPassed(step) || isLeftToRehearsal(step));
+    const content = isDone ? ALL_TESTED : SOME_TESTED;
     appendChatMessage(chatSessionId, { role: 'assistant', content, mode: 'action' });
   } catch (err) {
     log.warn({ err }, 'the end of the build could not be told in the chat (non-fatal)');

@@ -14,7 +14,7 @@ const STREAK_THRESHOLD = 2;
 export const OUT_OF_TIME = 'The build ran out of time. Accepted steps are kept; build again to go on.';
 
 const PASSED = {
-  validated: 'The step passed its test, and the owner accepted it.',
+  validated: 'The step passed its test.',
   mocked:
     'The step passed with its write mocked; nothing was sent. Only the owner can choose "Run for real".',
   skipped: 'The owner skipped the step; it was not tested live.',

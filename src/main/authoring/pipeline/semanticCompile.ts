@@ -13,6 +13,7 @@ import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { CompilationError } from '#shared/schemas/compilationError.ts';
 import type { CompileQuestion } from '#shared/schemas/compileQuestion.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
+import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import type { SemanticCompileResult } from '#shared/schemas/semanticCompileResult.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { getCompileSession } from '../buildState/compileSessions.ts';
@@ -26,7 +27,7 @@ import { reconcileAttempts } from '../steps/repairAttempts.ts';
 import { assertOpen, raiseRevision } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { maybeEmitCompileStartSuggested } from './compileCallToAction.ts';
-import { offerLearnedDefaults } from './compileQuestions.ts';
+import { offerValues } from './compileQuestions.ts';
 import { recordSemanticCompileAttempt } from './loopBreaker.ts';
 import { materializeSemanticPhysicalPlan } from './materialize.ts';
 
@@ -104,6 +105,16 @@ export function runSemanticCompileAndMaterialize(request: SemanticCompile): Sema
   };
 }
 
+/** Compiles the plan that the session has, such as with a new answer. Throws why it could not. */
+export function recompileStoredPlan(sessionId: string): void {
+  const { workspaceId, semanticPlan: plan, requirements } = getById(sessionId);
+  if (!plan || !requirements) return;
+  const compile = { sessionId, workspaceId, plan, requirements: compilerRequirementsOf(requirements) };
+  const { compileError, materializationError } = runSemanticCompileAndMaterialize(compile);
+  const failure = compileError ?? materializationError;
+  if (failure !== undefined) throw new Error(failure);
+}
+
 type BindingStatus = 'tool_bound' | 'judgment_bound' | 'unbound';
 
 interface StepVerdict extends Pick<PhysicalStep, 'stepType'> {
@@ -140,7 +151,7 @@ export function compileForSession(
   const result = compileSemanticPlan(plan, requirements, answers, { workspaceId, observations });
   return {
     ...result,
-    questions: offerLearnedDefaults(workspaceId, result.questions),
+    questions: offerValues(workspaceId, result.questions),
     lintFindings: proposeSemanticPlanLint(plan, workspaceId),
     criticFindings: [],
     compileVerdict: deriveCompileVerdict(result.errors),
@@ -193,7 +204,7 @@ function wakeWaitingBuild({ activeCompileSessionId }: AuthoringSession): void {
 }
 
 /** What the tests of the session's steps have seen them produce. */
-export function collectSessionObservations(sessionId: string): Observations {
+function collectSessionObservations(sessionId: string): Observations {
   return new Map(
     stepStateService
       .list(sessionId)

@@ -1,16 +1,21 @@
-import type { z } from 'zod';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { z } from 'zod';
+import { defineTool, optionalText, requiredText } from '#main/tools/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
-import { isRecord, textOf } from '#shared/isRecord.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { withoutOperation, type SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { onStoredPlan, persistAndRecompile } from './patchPlan.ts';
-import { FOR_THE_PLANNER, refusal, WRITES_THE_DRAFT } from './toolAnswers.ts';
+import { endsOnceReady, FOR_THE_PLANNER, refusal, WRITES_THE_DRAFT } from './toolAnswers.ts';
 import { ProposedOperationSchema, revisableFields } from './proposalSchemas.ts';
 import { normalizeOperation } from './repairProposal.ts';
 
 const MAX_REPORTED_PROBLEMS = 5;
 
-const operationId = { type: 'string', description: 'The id of the operation.' };
+const operationId = requiredText.describe('The id of the operation.');
+
+/** Read by `normalizeOperation`, which also takes JSON in a text. */
+const operationFields = (description: string) => z.unknown().meta({ type: 'object', description });
+
+const refuse = (fault: string) => refusal(`${fault}.`);
 
 const problemsOf = ({ issues }: z.ZodError): string =>
   issues
@@ -21,27 +26,23 @@ const problemsOf = ({ issues }: z.ZodError): string =>
 const existingIds = ({ operations }: SemanticPlan): string =>
   `Existing ids: ${operations.map(({ id }) => id).join(', ')}.`;
 
-function findOperation(plan: SemanticPlan, id: unknown) {
-  if (typeof id !== 'string' || !id) return refusal('operationId is required.');
-  const found = plan.operations.find((operation) => operation.id === id);
-  return found ?? refusal(`No operation with id "${id}" exists. ${existingIds(plan)}`);
-}
+const findOperation = (plan: SemanticPlan, id: string) =>
+  plan.operations.find((operation) => operation.id === id) ??
+  refusal(`No operation with id "${id}" exists. ${existingIds(plan)}`);
 
-const addSemanticOperation: ToolDefinition = {
+const addSemanticOperation = defineTool({
   name: 'add_semantic_operation',
   description:
     'Add one operation to the plan and compile it. For an existing one to use its result, revise the dependsOn of that one afterwards.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      operation: { type: 'object', description: 'With the fields that an operation has in a proposal.' },
-      afterOperationId: { type: 'string', description: 'Left out, it comes last.' },
-    },
-    required: ['operation'],
-  },
+  input: z.object({
+    operation: operationFields('With the fields that an operation has in a proposal.'),
+    afterOperationId: optionalText.describe('Left out, it comes last.'),
+  }),
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
-  execute: onStoredPlan((context, input) => {
+  endsTurn: endsOnceReady,
+  refuse,
+  run: onStoredPlan((context, input) => {
     const { plan } = context;
     const { data: added, error } = ProposedOperationSchema.safeParse(normalizeOperation(input.operation));
     if (error) return refusal(`The new operation is invalid: ${problemsOf(error)}`);
@@ -51,7 +52,7 @@ const addSemanticOperation: ToolDefinition = {
         `An operation with id "${added.id}" already exists. Use revise_semantic_operation to change it, or give the new op a distinct id.`,
       );
     }
-    const after = textOf(input.afterOperationId);
+    const after = input.afterOperationId;
     if (after && !ids.includes(after)) {
       return refusal(`afterOperationId "${after}" does not exist. ${existingIds(plan)}`);
     }
@@ -63,16 +64,18 @@ const addSemanticOperation: ToolDefinition = {
       subject: added.id,
     });
   }),
-};
+});
 
-const removeSemanticOperation: ToolDefinition = {
+const removeSemanticOperation = defineTool({
   name: 'remove_semantic_operation',
   description:
     'Remove one operation from the plan and compile it. Those that depended on it lose that input.',
-  inputSchema: { type: 'object', properties: { operationId }, required: ['operationId'] },
+  input: z.object({ operationId }),
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
-  execute: onStoredPlan((context, input) => {
+  endsTurn: endsOnceReady,
+  refuse,
+  run: onStoredPlan((context, input) => {
     const { plan } = context;
     const removed = findOperation(plan, input.operationId);
     if ('error' in removed) return removed;
@@ -84,25 +87,22 @@ const removeSemanticOperation: ToolDefinition = {
     const patchedPlan = withoutOperation(plan, removed.id);
     return persistAndRecompile({ context, patchedPlan, verb: 'Removed', subject: removed.id });
   }),
-};
+});
 
-const reviseSemanticOperation: ToolDefinition = {
+const reviseSemanticOperation = defineTool({
   name: 'revise_semantic_operation',
   description: 'Change one operation of the plan in place and compile it.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      operationId,
-      changes: {
-        type: 'object',
-        description: 'Only the fields that change. Each replaces the stored value whole, also a list.',
-      },
-    },
-    required: ['operationId', 'changes'],
-  },
+  input: z.object({
+    operationId,
+    changes: operationFields(
+      'Only the fields that change. Each replaces the stored value whole, also a list.',
+    ),
+  }),
   ...FOR_THE_PLANNER,
   ...WRITES_THE_DRAFT,
-  execute: onStoredPlan((context, input) => {
+  endsTurn: endsOnceReady,
+  refuse,
+  run: onStoredPlan((context, input) => {
     const { plan } = context;
     const before = findOperation(plan, input.operationId);
     if ('error' in before) return before;
@@ -133,6 +133,6 @@ const reviseSemanticOperation: ToolDefinition = {
       ...(!doesTheSame && { cascadeFromStepId: before.id }),
     });
   }),
-};
+});
 
 export const operationTools = [reviseSemanticOperation, addSemanticOperation, removeSemanticOperation];

@@ -1,5 +1,5 @@
 import { createLogger } from '#main/log/index.ts';
-import type { ToolDefinition, ToolExecutionContext, ToolInput } from '#main/tools/index.ts';
+import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
@@ -36,10 +36,10 @@ function loadSemanticPatchContext(context: ToolExecutionContext, toolName: strin
   };
 }
 
-/** The `execute` of a tool that works on the stored plan. */
+/** The `run` of a tool that works on the stored plan. */
 export const onStoredPlan =
-  (work: (context: PatchContext, input: ToolInput) => unknown): ToolDefinition['execute'] =>
-  async (input, context) => {
+  <Input>(work: (context: PatchContext, input: Input) => unknown) =>
+  async (input: Input, context: ToolExecutionContext) => {
     const loaded = loadSemanticPatchContext(context, context.toolCallName);
     return loaded.ok ? unlessClosed(() => work(loaded, input)) : loaded;
   };

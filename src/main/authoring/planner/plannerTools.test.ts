@@ -85,6 +85,19 @@ describe('proposing', () => {
     expect(await session.propose()).toMatchObject({ compileStatus: 'compiled' });
   });
 
+  test('the owner is not asked about a plan that cannot be built', async () => {
+    const session = planning(true);
+    const task = { sessionId: session.chatSessionId };
+    // The summary is to be mailed, and nothing sends it.
+    const input = { ...withOperations(list, rest[0]) };
+    expect(await callAsPlanner(session.id, 'propose_semantic_plan', input, task)).toMatchObject({
+      ok: false,
+      openQuestions: [{ id: 'delivery_missing' }],
+    });
+    expect(session.read()).toMatchObject({ pendingStageGate: 'draft' });
+    expect(session.states()).toEqual({});
+  });
+
   test('a session that has ended takes nothing', async () => {
     const session = await tested();
     abandon(session.id);

@@ -50,7 +50,7 @@ async function describeWork(content: string, confirmed: boolean, modelOverride =
 
 test('a sentence becomes step rows once the owner has confirmed the draft', async () => {
   const { session, end, whenAsked } = await describeWork(FOLDER_SUMMARY_WORDS, true);
-  expect(end).toMatchObject({ content: expect.stringContaining('ready to be tested') });
+  expect(end).toMatchObject({ content: expect.stringContaining('testing it now') });
   expect(whenAsked).toEqual([{ gate: 'draft', steps: {} }]);
   expect(session.states()).toEqual({ list_files: 'proposed', summarize: 'proposed', mail: 'proposed' });
   expect(session.step('list_files')?.physicalStepSnapshot).toMatchObject({
@@ -117,8 +117,6 @@ test.each(['claude-sonnet-4-6', 'gpt-6-sol', 'gemini-2.5-pro'])(
       'propose_semantic_plan error',
       'propose_semantic_plan error',
       'propose_semantic_plan ok',
-      'ask_user ok',
-      'compile_semantic_plan ok',
       'revise_semantic_operation ok',
     ]);
     const told = JSON.stringify(models.requests.findLast(({ tools }) => tools.length > 0)?.body);

@@ -60,7 +60,7 @@ test('a draft takes the given fields of its own session, and only a valid whole'
     error: expect.stringContaining('not found'),
   });
   await revise({ defaultAgentId: null });
-  expect(session.read().playbookDraft).toMatchObject({ name: 'Bids', guardrails: ['Short'] });
+  expect(session.read().playbookDraft).toMatchObject({ name: 'Bids', guardrails: ['Short', '3'] });
   expect(session.read().playbookDraft?.defaultAgentId).toBeUndefined();
   expect(other.read().playbookDraft).toBeUndefined();
 });

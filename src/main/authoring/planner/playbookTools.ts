@@ -6,19 +6,24 @@ import { createLogger } from '#main/log/index.ts';
 import { getPlaybook, updatePlaybook } from '#main/runtime/index.ts';
 import {
   announceEntity,
+  defineTool,
   delegationRefusal,
   emitTraced,
   executionRefusal,
   hasLimitsOfItsOwn,
   isAgentOf,
   isBeforeOwner,
-  parseInput,
-  type ToolDefinition,
-  type ToolInput,
+  oneOf,
+  orNull,
+  partlyShown,
+  requiredText,
+  textsOrOne,
 } from '#main/tools/index.ts';
-import { isRecord, textOf } from '#shared/isRecord.ts';
 import { PlaybookDraftSchema } from '#shared/schemas/playbookDraft.ts';
-import { promptParamsOnUnattendedTrigger } from '#shared/schemas/playbookParam.ts';
+import { PlaybookOutputDefSchema } from '#shared/schemas/playbookOutput.ts';
+import { PlaybookParamSchema, promptParamsOnUnattendedTrigger } from '#shared/schemas/playbookParam.ts';
+import { ParsedStepSchema } from '#shared/schemas/playbookStep.ts';
+import { TriggerConfigSchema } from '#shared/schemas/triggerConfig.ts';
 import { readDraftForEditing, setPlaybookDraft } from '../sessions/playbookDraft.ts';
 import { sessionIdOf, WRITES_THE_DRAFT } from './toolAnswers.ts';
 
@@ -26,75 +31,39 @@ const log = createLogger('tool:revise-draft-playbook');
 
 const MAX_REPORTED_ISSUES = 3;
 
-const text = (description?: string) => ({ type: 'string', ...(description && { description }) });
-const oneOf = (...values: string[]) => ({ type: 'string', enum: values });
-const listOf = (description: string, properties: object, required = Object.keys(properties)) => ({
-  type: 'array',
-  description,
-  items: { type: 'object', properties, required },
-});
+const trigger = partlyShown(
+  {
+    type: TriggerConfigSchema.shape.type,
+    enabled: z.boolean(),
+    schedule: orNull(z.string()).describe('A cron expression.'),
+    timezone: orNull(z.string()).describe('An IANA time zone.'),
+  },
+  TriggerConfigSchema,
+);
 
 const PLAIN_SETTINGS = {
-  name: text(),
-  description: text(),
-  instructions: text('What the agent is to do, in plain words.'),
-  trigger: {
-    type: 'object',
-    description: 'When and how it runs.',
-    properties: {
-      type: oneOf('manual', 'schedule'),
-      enabled: { type: 'boolean' },
-      schedule: text('A cron expression.'),
-      timezone: text('An IANA time zone.'),
-    },
-    required: ['type', 'enabled'],
-  },
-  guardrails: { type: 'array', items: text(), description: 'Criteria that the final output must meet.' },
-  defaultAgentId: {
-    type: ['string', 'null'],
-    description: 'The agent that runs it by default. Null clears it.',
-  },
+  name: z.string().optional(),
+  description: z.string().optional(),
+  instructions: z.string().optional().describe('What the agent is to do, in plain words.'),
+  trigger: trigger.optional().describe('When and how it runs.'),
+  guardrails: textsOrOne.optional().describe('Criteria that the final output must meet.'),
+  defaultAgentId: z.string().trim().nullable().optional().describe('The agent that runs it. Null clears it.'),
 };
+type PlainSettings = z.output<z.ZodObject<typeof PLAIN_SETTINGS>>;
 
-/** What a draft and a saved playbook have in common. */
-const SETTINGS = {
-  ...PLAIN_SETTINGS,
-  inputs: listOf('Parameters that the user supplies when it is started.', {
-    id: text(),
-    name: text(),
-    type: oneOf('text', 'number', 'boolean', 'select', 'date'),
-    label: text(),
-    required: { type: 'boolean' },
-  }),
-  outputSchema: listOf('The shape of its output.', {
-    name: text(),
-    type: oneOf('text', 'artifact', 'url', 'json'),
-    label: text(),
-  }),
-};
+/** An agent that is cleared is undefined, and an empty text names none. */
+const givenSettings = <Settings extends PlainSettings>({ defaultAgentId, ...given }: Settings) => ({
+  ...given,
+  ...(defaultAgentId !== undefined &&
+    defaultAgentId !== '' && { defaultAgentId: defaultAgentId ?? undefined }),
+});
 
-/** The settings that were given in a usable form, in their order. An agent that is cleared is undefined. */
-function givenSettings(input: ToolInput): Record<string, unknown> {
-  const { name, description, instructions, trigger, guardrails, defaultAgentId, inputs, outputSchema } =
-    input;
-  return {
-    ...(typeof name === 'string' && { name }),
-    ...(typeof description === 'string' && { description }),
-    ...(typeof instructions === 'string' && { instructions }),
-    ...(isRecord(trigger) && { trigger }),
-    ...(Array.isArray(guardrails) && { guardrails: guardrails.filter((entry) => typeof entry === 'string') }),
-    ...((defaultAgentId === null || textOf(defaultAgentId)) && { defaultAgentId: textOf(defaultAgentId) }),
-    ...(Array.isArray(inputs) && { inputs }),
-    ...(Array.isArray(outputSchema) && { outputSchema }),
-  };
-}
-
-const reviseDraftPlaybook: ToolDefinition = {
+const reviseDraftPlaybook = defineTool({
   name: 'revise_draft_playbook',
   description:
     'Change what the saved workflow will have beside its steps, such as its name. Only until the owner has saved it.',
   // The planner's requirements say what else belongs to it.
-  inputSchema: { type: 'object', properties: PLAIN_SETTINGS },
+  input: z.object(PLAIN_SETTINGS),
   ...WRITES_THE_DRAFT,
   outputSchema: z.object({
     ok: z.boolean(),
@@ -102,8 +71,8 @@ const reviseDraftPlaybook: ToolDefinition = {
     revisedFields: z.array(z.string()),
   }),
   mockResponse: { ok: true, authoringSessionId: 'sess-mock', revisedFields: ['name', 'description'] },
-  async execute(input, context) {
-    const id = sessionIdOf(context) ?? textOf(input.authoringSessionId);
+  run(input, context) {
+    const id = sessionIdOf(context);
     if (!id) return { error: 'No active authoring session for this revision.' };
     const { workspaceId, state, promotedPlaybookId } = authoringSessions;
     const session = getDb()
@@ -125,7 +94,9 @@ const reviseDraftPlaybook: ToolDefinition = {
     const changes = givenSettings(input);
     const revisedFields = Object.keys(changes);
     if (revisedFields.length === 0) {
-      return { error: `No fields to revise. Provide at least one of: ${Object.keys(SETTINGS).join(', ')}.` };
+      return {
+        error: `No fields to revise. Provide at least one of: ${Object.keys(PLAIN_SETTINGS).join(', ')}.`,
+      };
     }
     const { data: draft, error } = PlaybookDraftSchema.safeParse({ ...readDraftForEditing(id), ...changes });
     if (error) {
@@ -141,60 +112,58 @@ const reviseDraftPlaybook: ToolDefinition = {
     emitTraced(context, { type: 'structured_output', entityType: 'authoring_session_draft', data: result });
     return result;
   },
-};
-
-const ChangesSchema = z
-  .object({ ...PlaybookDraftSchema.shape, status: z.enum(['active', 'draft', 'archived']) })
-  .partial();
+});
 
 const startsByItself = (playbookId: string): boolean =>
   rowCount(hooks, and(eq(hooks.playbookId, playbookId), eq(hooks.active, true))) > 0;
 
-const STEP_FIELDS = {
-  id: text('Short and stable, such as "s1" or "research".'),
-  type: oneOf('action', 'decision', 'approval', 'parallel'),
-  name: text('An imperative verb phrase.'),
-  description: text(),
-  instructions: text(),
-  tool: { type: ['string', 'null'], description: 'The primary tool; null when the step is freeform.' },
-  autoApprove: { type: 'boolean', description: 'True for idempotent reads, false for writes and sends.' },
-  inferredTools: { type: 'array', items: text(), description: 'Tools that the step is likely to call.' },
-};
+const { id, name, type, label } = PlaybookParamSchema.shape;
+const parameter = partlyShown(
+  { id, name, type, label, required: z.boolean().optional() },
+  PlaybookParamSchema,
+);
 
-const updatePlaybookTool: ToolDefinition = {
+const step = partlyShown(
+  {
+    id: z.string().describe('Short and stable, such as "s1" or "research".'),
+    type: ParsedStepSchema.shape.type,
+    name: z.string().describe('An imperative verb phrase.'),
+    description: orNull(z.string()),
+    instructions: orNull(z.string()),
+    tool: z.string().nullable().optional().describe('The primary tool; null when the step is freeform.'),
+    autoApprove: orNull(z.boolean()).describe('True for idempotent reads, false for writes and sends.'),
+    inferredTools: orNull(textsOrOne).describe('Tools that the step is likely to call.'),
+  },
+  ParsedStepSchema,
+);
+
+const updatePlaybookTool = defineTool({
   name: 'update_playbook',
   description:
     'Update an existing playbook: its name, description, instructions, steps, trigger or other settings. Only the given fields change. Find its id first with get_entity or list_entities.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      id: text('The playbook to update.'),
-      ...SETTINGS,
-      steps: listOf(
+  input: z.object({
+    id: requiredText.describe('The playbook to update.'),
+    ...PLAIN_SETTINGS,
+    name: requiredText.optional(),
+    inputs: z.array(parameter).optional().describe('Parameters that the user supplies when it is started.'),
+    outputSchema: z.array(PlaybookOutputDefSchema).optional().describe('The shape of its output.'),
+    steps: z
+      .array(step)
+      .optional()
+      .describe(
         'Replaces all steps. Fetch the current ones with get_entity first, change them and send the complete list.',
-        STEP_FIELDS,
-        ['id', 'type', 'name'],
       ),
-      status: oneOf('active', 'draft', 'archived'),
-    },
-    required: ['id'],
-  },
+    status: oneOf(['active', 'draft', 'archived']).optional(),
+  }),
   ...WRITES_THE_DRAFT,
   reliability: 'non_idempotent',
-  async execute(input, context) {
+  run({ id, ...given }, context) {
     const { workspaceId, task } = context;
-    const playbook = getPlaybook(textOf(input.id) ?? '');
-    if (playbook?.workspaceId !== workspaceId) return { error: `Playbook not found: ${String(input.id)}` };
-    const { id } = playbook;
-    const given = {
-      ...givenSettings(input),
-      ...(input.steps != null && { steps: input.steps }),
-      ...(input.status != null && { status: input.status }),
-    };
-    const updatedFields = Object.keys(given);
+    const playbook = getPlaybook(id);
+    if (playbook?.workspaceId !== workspaceId) return { error: `Playbook not found: ${id}` };
+    const changes = givenSettings(given);
+    const updatedFields = Object.keys(changes);
     if (updatedFields.length === 0) return { error: 'No fields to update.' };
-    const { data: changes, error } = parseInput(ChangesSchema, given);
-    if (error !== undefined) return { error };
 
     const runner = updatedFields.includes('defaultAgentId')
       ? changes.defaultAgentId
@@ -244,6 +213,6 @@ const updatePlaybookTool: ToolDefinition = {
       updatedFields,
     });
   },
-};
+});
 
 export const playbookTools = [reviseDraftPlaybook, updatePlaybookTool];

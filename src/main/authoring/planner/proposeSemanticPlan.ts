@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import { scheduleFault } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { ToolDefinition, ToolInput } from '#main/tools/index.ts';
-import { textOf } from '#shared/isRecord.ts';
+import { defineTool, optionalText, type ToolExecutionContext } from '#main/tools/index.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import { compileQuestionAudience } from '#shared/schemas/compileQuestion.ts';
+import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import {
   SEMANTIC_PLAN_VERSION,
   SemanticPlanSchema,
@@ -11,11 +12,26 @@ import {
 } from '#shared/schemas/semanticPlan.ts';
 import { writeAndPublish } from '../events/eventLog.ts';
 import { startCritique } from '../pipeline/critique.ts';
-import { runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
+import { recordSemanticCompileAttempt } from '../pipeline/loopBreaker.ts';
+import { compileForSession, runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
 import { proposeSemanticPlanLint } from '../review/semanticPlanLint.ts';
-import { setPendingStageGate, setRequirementsFromIR, setSemanticPlan } from '../sessions/plannerWrites.ts';
+import {
+  clearPendingStageGateIf,
+  setPendingStageGate,
+  setRequirementsFromIR,
+  setSemanticPlan,
+} from '../sessions/plannerWrites.ts';
 import { getById } from '../sessions/sessionRows.ts';
-import { refusal, reportCompile, sessionIdOf, unlessClosed, WRITES_THE_DRAFT } from './toolAnswers.ts';
+import { confirmsDraft, isOwnerThere, wordsForOwner } from './confirmDraft.ts';
+import {
+  endsOnceReady,
+  LOOP_ADVICE,
+  refusal,
+  reportCompile,
+  sessionIdOf,
+  unlessClosed,
+  WRITES_THE_DRAFT,
+} from './toolAnswers.ts';
 import {
   getRequirementsJsonSchema,
   getSemanticPlanJsonSchema,
@@ -34,40 +50,41 @@ const log = createLogger('propose-semantic-plan');
 
 const MAX_REPORTED_ISSUES = 10;
 
-export const proposeSemanticPlanTool: ToolDefinition = {
+/** Read by `readProposal`, which mends slips first. The schema is derived on first use, not while the application starts. */
+const proposed = (schema: () => Record<string, unknown>) => z.lazy(() => z.unknown().meta(schema()));
+
+const ProposalSchema = z.object({
+  requirements: proposed(getRequirementsJsonSchema),
+  semanticPlan: proposed(getSemanticPlanJsonSchema),
+  notes: optionalText.describe('For the owner: what you chose, and what is open.'),
+});
+type Proposal = z.output<typeof ProposalSchema>;
+
+export const proposeSemanticPlanTool = defineTool({
   name: 'propose_semantic_plan',
-  description: `Hand in the first plan for this session, with its requirements, or a rewrite of the whole plan. You say what for, as operations with goals; the compiler chooses the tools and wires them.
+  description: `Hand in the first plan for this session, with its requirements, or a rewrite of the whole plan. You say what for, as operations with goals; the compiler chooses the tools and wires them. This call shows the first plan to the owner and waits for their yes, so do not ask for it beforehand.
 To change, add, remove or merge operations use revise_semantic_operation, add_semantic_operation and remove_semantic_operation: they keep the tests of all other steps, which a new plan throws away.`,
-  // Derived on first use, not while the application starts.
-  get inputSchema() {
-    const notes = { type: 'string', description: 'For the owner: what you chose, and what is open.' };
-    return {
-      type: 'object',
-      properties: {
-        requirements: getRequirementsJsonSchema(),
-        semanticPlan: getSemanticPlanJsonSchema(),
-        notes,
-      },
-      required: ['requirements', 'semanticPlan'],
-    };
-  },
+  input: ProposalSchema,
   ...WRITES_THE_DRAFT,
   requiredInputSources: { requirements: 'user', semanticPlan: 'derived' },
   restrictedToAuthoringModes: ['semantic_ir'],
   preserveFullResult: true,
   maxTracePayloadChars: 131_072,
-  async execute(input, context) {
+  endsTurn: endsOnceReady,
+  async run(input, context) {
     const sessionId = sessionIdOf(context);
     if (!sessionId) return refusal('propose_semantic_plan requires an active authoring session');
-    return unlessClosed(() => propose(sessionId, context.workspaceId, input));
+    const answer = unlessClosed(() => propose(sessionId, context.workspaceId, input));
+    const isWaiting = 'awaitingConfirmation' in answer && answer.awaitingConfirmation;
+    return isWaiting && isOwnerThere(context) ? confirmAndCompile(sessionId, context, input.notes) : answer;
   },
-};
+});
 
-function propose(sessionId: string, workspaceId: string, input: ToolInput) {
+function propose(sessionId: string, workspaceId: string, input: Proposal) {
   const proposal = readProposal(sessionId, input);
   if ('error' in proposal) return proposal;
   const { requirements } = proposal;
-  const notes = textOf(input.notes);
+  const { notes } = input;
 
   // Once a draft has compiled, the planner repairs it without asking the owner each time.
   const { pacedAuthoring, semanticCompileResult, semanticPlan: before } = getById(sessionId);
@@ -91,6 +108,48 @@ function propose(sessionId: string, workspaceId: string, input: ToolInput) {
   }
   if (outcome.status !== 'failed') startCritique(sessionId, { workspaceId, plan, requirements });
   return { ...reportCompile(sessionId, `Proposed "${plan.title}"`, outcome), ...(notes && { notes }) };
+}
+
+/** The owner is asked only about a plan that can be built. */
+async function confirmAndCompile(
+  sessionId: string,
+  context: ToolExecutionContext,
+  notes: string | null | undefined,
+) {
+  const { workspaceId } = context;
+  const read = () => {
+    const session = getById(sessionId);
+    const { semanticPlan: plan, requirements } = session;
+    if (!plan || !requirements) throw new Error('The draft is gone.');
+    return {
+      session,
+      compile: { sessionId, workspaceId, plan, requirements: compilerRequirementsOf(requirements) },
+    };
+  };
+  const { session, compile } = read();
+  const { status, questions, errors } = compileForSession(session, compile);
+  const toMend = questions.filter((question) => compileQuestionAudience(question) === 'planner');
+  if (status === 'blocked' || toMend.length > 0) {
+    const { loopDetected } = recordSemanticCompileAttempt(sessionId, errors, questions);
+    const fault =
+      'The plan cannot be built like this, so the owner was not asked. Correct it and hand it in again.';
+    return {
+      ...refusal(loopDetected ? fault + LOOP_ADVICE : fault),
+      openQuestions: toMend,
+      compileErrors: errors.filter(({ severity }) => severity === 'hard'),
+    };
+  }
+  if (!(await confirmsDraft(wordsForOwner(compile.plan, compile.requirements, notes ?? ''), context))) {
+    return refusal('The owner did not agree to this plan. Ask what should be different.');
+  }
+  return unlessClosed(() => {
+    clearPendingStageGateIf(sessionId, 'draft');
+    // The owner may have edited the draft before agreeing to it.
+    const agreed = read().compile;
+    const outcome = runSemanticCompileAndMaterialize(agreed);
+    if (outcome.status !== 'failed') startCritique(sessionId, agreed);
+    return reportCompile(sessionId, `The owner agreed to "${agreed.plan.title}"`, outcome);
+  });
 }
 
 /** The planner neither sees nor writes the owner's wires, nor the marks of what they have changed. */
@@ -123,7 +182,7 @@ const ProposedRequirementsSchema = AuthoringRequirementsSchema.superRefine(({ ca
   if (message) context.addIssue({ code: 'custom', path: ['cadence'], message });
 });
 
-function readProposal(sessionId: string, input: ToolInput) {
+function readProposal(sessionId: string, input: Proposal) {
   const normalized = normalizeRequirements(input.requirements);
   const zoned = fillCadenceTimezone(normalized.value, ownerTimezone());
   const written = normalizeSemanticPlan(input.semanticPlan);

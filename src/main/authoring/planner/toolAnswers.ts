@@ -1,6 +1,7 @@
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { ToolDefinition, ToolExecutionContext } from '#main/tools/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { ReadinessDecision } from '#shared/schemas/promoteReadiness.ts';
 import { compileQuestionAudience } from '#shared/schemas/compileQuestion.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
@@ -9,7 +10,7 @@ import { buildPromoteReadiness } from '../rehearsal/readiness.ts';
 
 const log = createLogger('planner-tools');
 
-const LOOP_ADVICE =
+export const LOOP_ADVICE =
   ' The same problem has come back several times in a row. Stop changing the plan: tell the owner what stands in the way and ask how to go on.';
 
 export const FOR_THE_PLANNER = {
@@ -19,7 +20,6 @@ export const FOR_THE_PLANNER = {
 
 export const WRITES_THE_DRAFT = {
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   complianceLevel: 'complete',
@@ -75,6 +75,20 @@ function whatComesNext(outcome: SemanticCompileOutcome, readiness: ReadinessDeci
   return next === 'start_build'
     ? ' and recompiled. Its test begins by itself when you end your turn.'
     : ` and recompiled. Follow readinessDecision.recommendedNextAction (${next}).`;
+}
+
+const isAdvice = (finding: unknown): boolean =>
+  isRecord(finding) && (finding.severity === 'advisory' || finding.severity === 'suggestion');
+
+/**
+ * A plan that has compiled, with no more than advice, needs no closing words: its test begins, and shows what the owner
+ * will get.
+ */
+export function endsOnceReady(words: string, { output }: { output: unknown }): string | undefined {
+  if (!isRecord(output) || !isRecord(output.readinessDecision) || output.loopDetected) return undefined;
+  const findings = [output.compileErrors, output.lintFindings].flatMap((list) => list ?? []);
+  const isReady = output.readinessDecision.recommendedNextAction === 'start_build';
+  return isReady && findings.every(isAdvice) ? words || 'I am testing it now.' : undefined;
 }
 
 /** What the planner is told of a compile. `done` opens the message: what it did to the plan. */

@@ -2,7 +2,6 @@ import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import type { PromoteReadiness, PromoteResult } from '#shared/schemas/promoteReadiness.ts';
-import { cancelPendingCompile } from '../dispatch/compileDispatcher.ts';
 import { writeAndPublish } from '../events/eventLog.ts';
 import { compileDraft } from '../rehearsal/draftedPlaybook.ts';
 import { buildPromoteReadiness } from '../rehearsal/readiness.ts';
@@ -67,7 +66,6 @@ function promoteUnderLease(
 export function promoteAuthoringSession(input: PromoteInput): PromoteResult {
   const session = getById(input.authoringSessionId);
   const { id: sessionId, state } = session;
-  cancelPendingCompile(sessionId);
   if (state === 'promoting') return refuse('PROMOTE_LEASE_HELD', IN_FLIGHT);
   if (state !== 'drafting' && state !== 'ready') {
     return refuse(

@@ -8,6 +8,7 @@ import type { OutputJudgeVerdict } from '#shared/schemas/outputJudgeVerdict.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { getById } from '../sessions/sessionRows.ts';
 import { executeJudge, previewForJudge, type OutputJudgeResult } from '../stepTests/stepJudge.ts';
+import { heldBackActs } from './heldBackActs.ts';
 
 const log = createLogger('output-judge');
 
@@ -93,7 +94,7 @@ export const judgedAgainst = (requirements: AuthoringRequirements | undefined) =
     outputShape: requirements.output.shape,
   };
 
-function extractChainArtifact(
+export function extractChainArtifact(
   runId: string,
 ): { source: 'workflow_run_outputs' | 'terminal_run_step'; output: unknown } | null {
   const { id, outputs } = workflowRuns;
@@ -132,6 +133,8 @@ export async function runOutputJudgeAndPersist(rehearsal: {
     return;
   }
   const artifact = extractChainArtifact(runId);
+  // A document or a mail can hold what the answer only mentions.
+  const heldBack = heldBackActs(runId).map(({ toolName, args }) => ({ toolName, args }));
   const result =
     artifact &&
     (await judgeChainOutput({
@@ -139,7 +142,7 @@ export async function runOutputJudgeAndPersist(rehearsal: {
       runId,
       sessionObjective: intent.objective ?? intent.raw,
       ...judgedAgainst(requirements && compilerRequirementsOf(requirements)),
-      artifact: artifact.output,
+      artifact: heldBack.length > 0 ? { answer: artifact.output, heldBack } : artifact.output,
     }));
   const verdict: OutputJudgeVerdict = result
     ? buildOutputJudgeVerdict(result, runId)

@@ -12,7 +12,7 @@ import {
 } from '#shared/schemas/promoteReadiness.ts';
 import type { SessionCadence } from '#shared/schemas/sessionRequirements.ts';
 import { getById } from '../sessions/sessionRows.ts';
-import { hasPassed } from '../steps/stepRows.ts';
+import { hasPassed, isLeftToRehearsal } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { cadenceOfTrigger, describeCadence } from './cadence.ts';
 import { computeCostEstimate } from './costEstimate.ts';
@@ -131,7 +131,9 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
     const reason = riskOf(step, errors);
     return reason ? { ...shown(step), reason } : [];
   });
-  const untested = steps.filter((step) => !hasPassed(step) && !riskOf(step, errors)).map(shown);
+  const untested = steps
+    .filter((step) => !hasPassed(step) && !isLeftToRehearsal(step) && !riskOf(step, errors))
+    .map(shown);
   const validatedSteps = steps.filter(hasPassed).length;
   const cta = pickCta(validatedSteps > 0, untested, atRisk, cadence);
   const counted = {
@@ -143,8 +145,8 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
     openQuestionsCount: compiled?.questions.length ?? 0,
     chainRehearsal,
   };
-  const isSeenForReal = (step: Step) =>
-    hasPassed(step) && step.userConfirmation !== undefined && !WITHOUT_REAL_CALL.has(step.validationMode);
+  const isSeenForReal = ({ userConfirmation: seen, ...step }: Step) =>
+    hasPassed(step) && seen !== undefined && !seen.auto && !WITHOUT_REAL_CALL.has(step.validationMode);
   const isJudged = chainRehearsal?.status === 'passed' && session.outputJudgeRunId === chainRehearsal.runId;
   return {
     ...counted,
@@ -152,6 +154,7 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
       ...counted,
       compileVerdict: compiled?.status === 'blocked' ? 'blocked' : deriveCompileVerdict(errors),
       outputContract: { status: columns.finalOutput ? 'present' : 'missing' },
+      validatedSteps: validatedSteps + steps.filter(isLeftToRehearsal).length,
       semanticCompileStatus: compiled?.status,
       activeCompileSessionId: session.activeCompileSessionId,
       groundedReady: steps.length > 0 && steps.every(isSeenForReal) && chainRehearsal?.status !== 'failed',

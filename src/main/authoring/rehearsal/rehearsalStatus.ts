@@ -51,7 +51,7 @@ export function collectPartialMocks(runId: string): RehearsalMockEntry[] {
   }
 }
 
-const hasMovedOn = ({ revision, chainRehearsalRevision = revision }: AuthoringSession): boolean =>
+export const hasMovedOn = ({ revision, chainRehearsalRevision = revision }: AuthoringSession): boolean =>
   revision > chainRehearsalRevision;
 
 /** What is stored, without a look at the run. */

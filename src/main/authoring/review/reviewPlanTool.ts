@@ -5,7 +5,17 @@ import { resolveAvailableTools, validatePlaybook } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withinBudget } from '#main/models/index.ts';
 import { planCritic } from '#main/plans/index.ts';
-import type { ToolDefinition, ToolExecutionContext } from '#main/tools/index.ts';
+import {
+  defineTool,
+  oneOfOrNone,
+  optionalText,
+  orNull,
+  partlyShown,
+  textOrEmpty,
+  texts,
+  wantedText,
+  type ToolExecutionContext,
+} from '#main/tools/index.ts';
 import { PlaybookStepSchema } from '#shared/schemas/playbookStep.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 
@@ -13,32 +23,49 @@ const log = createLogger('review-plan-tool');
 
 const MAX_CALLS_PER_SESSION = 1;
 
-const InputSchema = z
-  .object({
-    id: z.string(),
-    name: z.string(),
-    required: z.boolean().catch(true),
-    defaultValue: z.unknown().optional(),
-  })
-  .transform((input) => ({ ...input, kind: 'prompt' as const, type: 'text' as const, label: input.name }));
+const { type } = PlaybookStepSchema.shape;
 
+/** What only the critic reads is never a reason to refuse the call. */
 const DraftSchema = z.object({
-  name: z.string().catch(''),
-  description: z.string().catch(''),
-  instructions: z.string().min(1).nullable().catch(null),
+  name: wantedText,
+  description: textOrEmpty,
+  instructions: optionalText,
   steps: z
     .array(
-      PlaybookStepSchema.extend({
-        type: PlaybookStepSchema.shape.type.catch('action'),
-        instructions: z.string().catch(''),
-      }),
+      partlyShown(
+        {
+          id: z.string(),
+          name: z.string(),
+          type: oneOfOrNone(type.options),
+          tool: orNull(z.string()).describe('Leave it out for a step without a tool.'),
+          instructions: textOrEmpty,
+          autoApprove: orNull(z.boolean()),
+        },
+        PlaybookStepSchema.extend({ type: type.default('action') }),
+      ),
     )
-    .default([]),
-  inputs: z.array(InputSchema).default([]),
-  guardrails: z.array(z.string()).catch([]),
+    .describe('The current steps in order, with the ids of the authoring state and the compiled plan.'),
+  inputs: z
+    .array(
+      z
+        .object({
+          id: z.string(),
+          name: z.string(),
+          required: orNull(z.boolean()),
+          defaultValue: z.unknown().optional(),
+        })
+        .transform(({ required = true, ...input }) => ({
+          ...input,
+          required,
+          kind: 'prompt' as const,
+          type: 'text' as const,
+          label: input.name,
+        })),
+    )
+    .default([])
+    .describe('The run-time inputs that the draft declares, if any.'),
+  guardrails: texts.default([]),
 });
-
-const text = (description: string) => ({ type: 'string', description });
 
 /** By the turn: of the calls that a model makes at once, all are on the trace before the first one runs. */
 const callsByTrace = new WeakMap<ToolExecutionContext['trace'], number>();
@@ -53,55 +80,16 @@ function findAgent(agentId: string | undefined) {
   return found ?? null;
 }
 
-export const reviewPlanTool: ToolDefinition = {
+export const reviewPlanTool = defineTool({
   name: 'review_plan',
   description:
     'Self-critique of the playbook draft in progress. Returns a structured list of issues: a missing step, a wrong tool, ambiguous instructions, a bad order, a contract mismatch. Call it exactly once, after the semantic plan has compiled and just before promoting. Revise issues of severity "warning" through propose_semantic_plan and a recompile; suggestions are advisory.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      name: text('The current name of the draft.'),
-      description: text('The current description of the draft.'),
-      instructions: text('The current instructions in natural language, if any.'),
-      steps: {
-        type: 'array',
-        description: 'The current steps in order, with the ids of the authoring state and the compiled plan.',
-        items: {
-          type: 'object',
-          properties: {
-            id: { type: 'string' },
-            name: { type: 'string' },
-            type: { type: 'string', enum: ['action', 'decision', 'approval', 'parallel'] },
-            tool: text('Leave it out for a step without a tool.'),
-            instructions: { type: 'string' },
-            autoApprove: { type: 'boolean' },
-          },
-          required: ['id', 'name'],
-        },
-      },
-      inputs: {
-        type: 'array',
-        description: 'The run-time inputs that the draft declares, if any.',
-        items: {
-          type: 'object',
-          properties: {
-            id: { type: 'string' },
-            name: { type: 'string' },
-            required: { type: 'boolean' },
-            defaultValue: { description: 'Any value.' },
-          },
-          required: ['id', 'name'],
-        },
-      },
-      guardrails: { type: 'array', items: { type: 'string' } },
-    },
-    required: ['name', 'steps'],
-  },
+  input: DraftSchema,
   sideEffects: 'none',
   reliability: 'idempotent_read',
   parallelSafe: true,
   allowedAgentPrefixes: [PLANNER_ID_PREFIX],
-  async execute(input, { workspaceId, task, trace }) {
+  async run(given, { workspaceId, task, trace }) {
     const calls = callsByTrace.get(trace) ?? 0;
     if (calls >= MAX_CALLS_PER_SESSION) {
       const message =
@@ -115,11 +103,9 @@ export const reviewPlanTool: ToolDefinition = {
         message: 'Workspace budget exhausted — proceed without AI critique.',
       };
     }
-    const parsed = DraftSchema.safeParse(input);
-    if (!parsed.success) return { error: `Correct this and call again:\n${z.prettifyError(parsed.error)}` };
     callsByTrace.set(trace, calls + 1);
 
-    const draft = { ...parsed.data, trigger: null };
+    const draft = { ...given, trigger: null };
     const agent = findAgent(task.agentId);
     const { errors, warnings } = validatePlaybook({ workspaceId, draft });
     const { ran, skipped, model, issues } = await planCritic.review({
@@ -146,4 +132,4 @@ export const reviewPlanTool: ToolDefinition = {
           : `${issues.length} issue(s) flagged. Revise where severity is "warning" via propose_semantic_plan + recompile; suggestions are advisory. Then proceed with promotion.`,
     };
   },
-};
+});

@@ -2,7 +2,6 @@ import { getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { findRepairEvent } from '#main/oversight/index.ts';
 import { StepPatchSchema } from '#shared/schemas/authoringStepState.ts';
-import { scheduleCompile } from '../dispatch/compileDispatcher.ts';
 import { assertRevision, readSessionHead } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { requireSnapshot } from './alternatives.ts';
@@ -41,11 +40,6 @@ export function acknowledgeSkip({ authoringSessionId: sessionId, stepId, expecte
   });
 }
 
-export function compileChanged({ authoringSessionId: sessionId, stepId }: OfStep): void {
-  const { revision } = readSessionHead(getDb(), sessionId);
-  scheduleCompile({ sessionId, changedStepId: stepId, revision });
-}
-
 function requireRepair({ authoringSessionId, stepId }: OfStep, repairEventId: string) {
   const event = findRepairEvent(repairEventId);
   if (event?.stepId !== stepId || sessionOfTestRun(event.runId) !== authoringSessionId) {
@@ -70,14 +64,7 @@ export async function applyRepair(request: OwnerTest & { repairEventId: string }
   }
   // "Run for real" was said of the step's tool, not of one that takes its place.
   const confirmWrite = request.confirmWrite === true && !patch?.toolName;
-  const { status, finalState, runId } = await testStep({
-    ...request,
-    confirmWrite,
-    judgeOutput: true,
-  }).finally(
-    // Not before: its automatic repairs would make the test void.
-    () => patch && compileChanged(request),
-  );
+  const { status, finalState, runId } = await testStep({ ...request, confirmWrite, judgeOutput: true });
   return { repairEventId, retryStatus: status, finalState, runId };
 }
 
@@ -114,6 +101,5 @@ export function applyAlternative(request: Guarded & { alternative: ChosenAlterna
     expectedRevision,
     proposedBy: 'user_edit',
   });
-  compileChanged(request);
   return { ...result, mutationSource: 'alternative' as const };
 }

@@ -103,8 +103,9 @@ test('a test opens only addresses that the owner has given or a step has found, 
     errorMessage: expect.stringContaining('was not opened'),
   });
   expect(visits).toEqual(['https://found.example', 'https://mill.example']);
+  // Whoever runs the step for real approves what it does, and not whom its address tells something.
   await run(session, 'leak', { confirmWrite: true });
-  expect(visits).toContain(leak);
+  expect(visits).not.toContain(leak);
 });
 
 test('what one test stages, the next one finds', async () => {

@@ -61,6 +61,8 @@ export interface StepTestRequest {
   validationMode?: ValidationMode | undefined;
   /** A model gives its verdict on what a read has returned. */
   judgeOutput?: boolean | undefined;
+  /** One of many tests: a pass leaves no line in the planner's chat. */
+  isOneOfMany?: boolean | undefined;
   /** The repair that this test tries. */
   repairEventId?: string | undefined;
   signal?: AbortSignal | undefined;
@@ -282,24 +284,25 @@ async function record(test: Test, revisionAtStart: number, trial: Trial): Promis
   const isProof = !invalidated && status === 'succeeded' && dispatchMode === 'live';
   const observed = (isProof && observe(test, output)) || undefined;
   const phase = status === 'succeeded' ? 'completed' : status;
-  appendTestActivityRow({
-    chatSessionId: session.chatSessionId,
-    stepId: step.id,
-    stepLabel: step.goal,
-    toolName: step.toolName ?? step.allowedTools?.[0],
-    runId,
-    phase: invalidated ? 'invalidated' : phase,
-    status,
-    validationMode: invalidated ? 'invalidated' : validationMode,
-    latencyMs,
-    inputs: Object.keys(samples).length > 0 ? samples : null,
-    output,
-    errorMessage,
-    skippedReason: mocked ? 'mocked' : told.skippedReason,
-    mocked,
-    semanticDiagnostic,
-    observed,
-  });
+  if (!request.isOneOfMany || status !== 'succeeded')
+    appendTestActivityRow({
+      chatSessionId: session.chatSessionId,
+      stepId: step.id,
+      stepLabel: step.goal,
+      toolName: step.toolName ?? step.allowedTools?.[0],
+      runId,
+      phase: invalidated ? 'invalidated' : phase,
+      status,
+      validationMode: invalidated ? 'invalidated' : validationMode,
+      latencyMs,
+      inputs: Object.keys(samples).length > 0 ? samples : null,
+      output,
+      errorMessage,
+      skippedReason: mocked ? 'mocked' : told.skippedReason,
+      mocked,
+      semanticDiagnostic,
+      observed,
+    });
   // Before the new failure: the end of a repair takes its step off the window's list.
   if (request.repairEventId) {
     settleRepair(session.id, request.repairEventId, status === 'succeeded' ? 'fixed' : 'still_failing');

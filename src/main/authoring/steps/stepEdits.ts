@@ -1,8 +1,6 @@
 import { getDb, timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { stableJson } from '#shared/canonicalJson.ts';
-import { OPEN_STATES } from '#shared/schemas/authoringSession.ts';
 import type { AuthoringStepState } from '#shared/schemas/authoringState.ts';
 import type {
   AuthoringStepStateRecord,
@@ -10,7 +8,7 @@ import type {
   StepPatch,
 } from '#shared/schemas/authoringStepState.ts';
 import { PhysicalStepSchema, type PhysicalStep } from '#shared/schemas/physicalStep.ts';
-import { recordInTxAndQueueEmit, writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
+import { writeAndPublish, type EmitQueue, type Tx } from '../events/eventLog.ts';
 import { computeAffectedSlice } from '../subgraph/stepIdentity.ts';
 import {
   assertCanTransition,
@@ -23,7 +21,6 @@ import {
   NO_TEST,
   NOT_STALE,
   raiseRevision,
-  readSessionHead,
   readStepRows,
   recordStepEvent,
   requireStepRow,
@@ -221,41 +218,5 @@ export function cascadeDownstreamOfOp(
     }
     if (cascaded.length > 0) log.debug({ sessionId, producerId }, 'authoring.cascadeDownstreamOfOp');
     return cascaded;
-  }, outer);
-}
-
-/** Writes the plan that automatic repair made: all its steps, in order, and one line on what changed. */
-export function applyAutoRepairs(
-  sessionId: string,
-  { steps, summary }: { steps: readonly PhysicalStep[]; summary: string },
-  { revisionAtStart, queue: outer }: { revisionAtStart: number; queue?: EmitQueue },
-): { applied: boolean; newRevision: number } {
-  return writeAndPublish((tx, queue) => {
-    const { revision, state } = readSessionHead(tx, sessionId);
-    const untouched = { applied: false, newRevision: revision };
-    if (revision !== revisionAtStart || !OPEN_STATES.includes(state)) return untouched;
-    const rows = new Map(readStepRows(tx, sessionId).map((row) => [row.stepId, row]));
-    const standing = listPhysicalSteps(sessionId);
-    const texts = new Map(standing.map((step) => [step.id, stableJson(step)]));
-    // A step that the owner edited stays as it is; one that is not in the plan is put in.
-    const changed = steps.filter(
-      (step) =>
-        !texts.has(step.id) || (texts.get(step.id) !== stableJson(step) && !rows.get(step.id)?.userEdited),
-    );
-    if (changed.length === 0 && steps.every(({ id }, at) => id === standing[at]?.id)) return untouched;
-
-    for (const step of changed) {
-      const row = rows.get(step.id);
-      const before = row ?? insertStepRow(tx, sessionId, step, { proposedBy: 'auto_repair' });
-      const nextState = row ? replaceSnapshot(tx, row, step) : 'proposed';
-      const reason = `step ${step.id} ${row ? 'changed' : 'added'} by automatic repair`;
-      recordStepEvent(tx, queue, before, { nextState, cascadeReason: 'upstream_modified', reason });
-    }
-    steps.forEach(({ id }, ordinal) =>
-      updateStepRow(tx, { authoringSessionId: sessionId, stepId: id }, { ordinal }),
-    );
-    for (const { id } of changed) cascadeDownstreamOfOp(sessionId, id, queue);
-    recordInTxAndQueueEmit(tx, queue, sessionId, 'auto_repair_applied', { summary });
-    return { applied: true, newRevision: raiseRevision(tx, sessionId) };
   }, outer);
 }

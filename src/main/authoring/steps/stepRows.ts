@@ -31,6 +31,10 @@ export const NO_EVIDENCE = {
 export const hasPassed = ({ state }: Pick<StepRow, 'state'>): boolean =>
   state === 'validated' || state === 'repaired';
 
+/** What reads from a step that found nothing cannot be tested by itself: the rehearsal of the whole covers it. */
+export const isLeftToRehearsal = ({ state }: Pick<StepRow, 'state'>): boolean =>
+  state === 'blocked_on_upstream';
+
 /** A row as the fields of its record: `xJson` is `x`, and an empty column is absent. */
 export function fieldsOfRow(row: object): Record<string, unknown> {
   return Object.fromEntries(

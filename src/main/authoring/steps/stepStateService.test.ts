@@ -1,10 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { makeError } from '#main/plans/index.ts';
-import { planOf } from '#main/plans/plans.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { sessionWith, step } from '../authoring.fixture.ts';
 import { authoringSessionService as sessions } from '../sessions/authoringSessionService.ts';
-import { synthesizeLogicalPlan } from '../subgraph/compileStepSubgraph.ts';
 import { createRepairAttempt, failAttempt, reconcileAttempts } from './repairAttempts.ts';
 import { stepStateService as steps } from './stepStateService.ts';
 import type { TestResult } from './testOutcomes.ts';
@@ -76,20 +74,6 @@ describe('edits', () => {
     begin(s.id, 'b')();
     steps.rejectRepair(s.id, 'a', { expectedRevision: 1 });
     expect(s.states()).toEqual({ a: 'proposed', b: 'proposed' });
-  });
-
-  test("automatic repair inserts and rewires, but leaves the owner's steps and a moved draft alone", () => {
-    const s = tested(['a', 'b<a', 'c']);
-    steps.markUserEdited(s.id, 'c');
-    const repair = { steps: [step('a'), step('stage<a'), step('b<stage'), step('c<a')], summary: 'staged' };
-    expect(steps.applyAutoRepairs(s.id, repair, { revisionAtStart: 7 }).applied).toBe(false);
-    expect(steps.applyAutoRepairs(s.id, repair, { revisionAtStart: 0 })).toEqual({
-      applied: true,
-      newRevision: 1,
-    });
-    expect(steps.listPhysicalSteps(s.id)).toEqual([...repair.steps.slice(0, 3), step('c')]);
-    expect(s.states()).toEqual({ a: 'validated', stage: 'proposed', b: 'proposed', c: 'validated' });
-    expect(steps.applyAutoRepairs(s.id, repair, { revisionAtStart: 1 }).applied).toBe(false);
   });
 });
 
@@ -181,34 +165,20 @@ describe('doubts', () => {
     expect(s.step('a')?.staleReason).toBeUndefined();
   });
 
-  test.each([
-    ['semantic_ir', []],
-    ['legacy', [error.errorId]],
-  ] as const)(
-    'a compile of the rows of a %s session settles each repair attempt once',
-    (authoringMode, charged) => {
-      const s = sessionWith(['a'], { authoringMode });
-      const ask = (id: string) =>
-        createRepairAttempt(s.id, { scope: 'step', targetErrorIds: [id], targetStepIds: ['a'] });
-      const { attemptId } = ask('mended');
-      ask(error.errorId);
-      const plans = { physicalPlan: planOf([]), logicalPlan: synthesizeLogicalPlan([], {}) };
-      steps.applyCompileResult(s.id, {
-        ...plans,
-        errors: [error],
-        warnings: [],
-        affectedStepIds: [],
-        revisionAtStart: 0,
-      });
-      expect(s.step('a')?.blockingErrorIds).toEqual(charged);
-      failAttempt(s.id, attemptId, 'too late');
-      failAttempt(s.id, ask('x').attemptId, 'no planner');
-      ask('x');
-      reconcileAttempts(s.id, ['x'], new Set(['a']));
-      const ends = s.events.flatMap((event) =>
-        event.type === 'compile_repair_resolved' ? event.payload.status : [],
-      );
-      expect(ends).toEqual(['fixed', 'still_failing', 'failed_to_start', 'needs_input']);
-    },
-  );
+  test('a compile settles each repair attempt once', () => {
+    const s = sessionWith(['a']);
+    const ask = (id: string) =>
+      createRepairAttempt(s.id, { scope: 'step', targetErrorIds: [id], targetStepIds: ['a'] });
+    const { attemptId } = ask('mended');
+    ask(error.errorId);
+    reconcileAttempts(s.id, [error.errorId], new Set());
+    failAttempt(s.id, attemptId, 'too late');
+    failAttempt(s.id, ask('x').attemptId, 'no planner');
+    ask('x');
+    reconcileAttempts(s.id, ['x'], new Set(['a']));
+    const ends = s.events.flatMap((event) =>
+      event.type === 'compile_repair_resolved' ? event.payload.status : [],
+    );
+    expect(ends).toEqual(['fixed', 'still_failing', 'failed_to_start', 'needs_input']);
+  });
 });

@@ -1,10 +1,9 @@
 import { getDb } from '#main/db/index.ts';
 import type { AuthoringStepStateRecord } from '#shared/schemas/authoringStepState.ts';
 import type { ObservationEvidence } from '#shared/schemas/observationEvidence.ts';
-import { applyCompileResult, applySemanticDiagnostics } from './diagnostics.ts';
+import { applySemanticDiagnostics } from './diagnostics.ts';
 import { clearStale, markAllStaleInTx, recordIntegrationHealthChange } from './staleness.ts';
 import {
-  applyAutoRepairs,
   applyRepairPatch,
   cascadeDownstreamOfOp,
   proposeStep,
@@ -47,15 +46,11 @@ export const stepStateService = {
   countLive: (sessionId: string): number =>
     readStepRows(getDb(), sessionId).filter(({ state }) => state !== 'demoted').length,
 
-  getUserEditedStepIds: (sessionId: string): Set<string> =>
-    new Set(readStepRows(getDb(), sessionId).flatMap((row) => (row.userEdited ? row.stepId : []))),
-
   proposeStep,
   reviseStep,
   removeStep,
   applyRepairPatch,
   rejectRepair,
-  applyAutoRepairs,
   cascadeDownstreamOfOp,
 
   markTesting,
@@ -65,7 +60,6 @@ export const stepStateService = {
   clearBlockedOnUpstream,
 
   applySemanticDiagnostics,
-  applyCompileResult,
   markAllStaleInTx,
   recordIntegrationHealthChange,
   clearStale,

@@ -9,6 +9,7 @@ import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { OutputPreview, OutputPreviewResult } from '#shared/schemas/planView.ts';
 import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { readNewestEvents, recordAndPublish } from '../events/eventLog.ts';
+import { rehearsedResult } from '../rehearsal/rehearsedResult.ts';
 import { getById } from '../sessions/sessionRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { firstList, RECORD_ARRAY_FIELD_CANDIDATES } from '../stepTests/outputs.ts';
@@ -146,6 +147,8 @@ const newestFirst = (a: AuthoringStepStateRecord, b: AuthoringStepStateRecord): 
   (b.lastTestAt ?? '').localeCompare(a.lastTestAt ?? '');
 
 export function getOutputPreview(sessionId: string): OutputPreview {
+  const rehearsed = rehearsedResult(getById(sessionId));
+  if (rehearsed) return rehearsed;
   const [event] = readNewestEvents(sessionId, 'output_preview');
   if (event) return { kind: 'preview', payload: event.payload, lastUpdated: event.ts };
   const [step] = stepStateService

@@ -5,9 +5,8 @@ import { stableJson } from '#shared/canonicalJson.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { SemanticCompileResultSchema, type FieldMapping } from '#shared/schemas/semanticCompileResult.ts';
-import { flushPendingCompile, scheduleCompile } from '../dispatch/compileDispatcher.ts';
 import { withAnswer } from '../pipeline/compileQuestions.ts';
-import { runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
+import { recompileStoredPlan, runSemanticCompileAndMaterialize } from '../pipeline/semanticCompile.ts';
 import { setSemanticCompileResult } from '../sessions/plannerWrites.ts';
 import { getById } from '../sessions/sessionRows.ts';
 import { assertOpen, listPhysicalSteps } from '../steps/stepRows.ts';
@@ -49,7 +48,7 @@ const computeAffectedSteps = (sessionId: string, { toolName, field, value }: Ans
     .map(({ id }) => id);
 
 /** The answer is kept for every later compile, also when this one fails. */
-export async function answerCompileQuestion(
+export function answerCompileQuestion(
   sessionId: string,
   { questionId, ...answer }: Answer & { questionId: string },
 ) {
@@ -64,8 +63,7 @@ export async function answerCompileQuestion(
 
   const stored = { ok: true as const, totalMappings: fieldMappings.length };
   try {
-    scheduleCompile({ sessionId, changedStepId: null, revision: before.revision });
-    await flushPendingCompile(sessionId);
+    recompileStoredPlan(sessionId);
   } catch (err) {
     log.warn({ err, sessionId }, 'the answer is stored, but the plan could not be compiled with it');
     return { ...stored, applied: false, remainingQuestionsForField: [], willAffectSteps: [] };

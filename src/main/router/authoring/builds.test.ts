@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { sessionWith } from '#main/authoring/authoring.fixture.ts';
+import { sessionWith, step } from '#main/authoring/authoring.fixture.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { router } from '../procedure.ts';
 import { buildProcedures } from './builds.ts';
@@ -12,7 +13,8 @@ useModelStandIns({ answer: () => [{ stall: true }] });
 const authoring = router(buildProcedures).createCaller({});
 
 test('a build outlasts its call, and only its own workspace can cancel it', async () => {
-  const { id: authoringSessionId, workspaceId } = sessionWith(['a']);
+  useTool({ name: 'broken', sideEffects: 'internal_read', execute: async () => ({ error: 'No such page' }) });
+  const { id: authoringSessionId, workspaceId } = sessionWith([step('a', { toolName: 'broken' })]);
   const session = { workspaceId, authoringSessionId };
   const { status, compileSessionId } = await authoring.runBuildStep({
     ...session,

@@ -2,7 +2,6 @@ import { z } from 'zod';
 import {
   answerCompileQuestion,
   authoringSessionService,
-  compileChanged,
   editWorkflowGraph,
   generateRealOutputPreview,
   getOutputPreview,
@@ -72,17 +71,13 @@ export const viewProcedures = {
     .input(
       Guarded.extend({ step: PhysicalStepSchema, proposedBy: z.literal('user_edit').default('user_edit') }),
     )
-    .mutation(({ input: { authoringSessionId, step, expectedRevision, proposedBy } }) => {
-      const result = stepStateService.proposeStep(authoringSessionId, step, { expectedRevision, proposedBy });
-      compileChanged({ authoringSessionId, stepId: step.id });
-      return result;
-    }),
+    .mutation(({ input: { authoringSessionId, step, expectedRevision, proposedBy } }) =>
+      stepStateService.proposeStep(authoringSessionId, step, { expectedRevision, proposedBy }),
+    ),
 
-  removeStep: ofSession.input(Guarded.extend({ stepId: z.string() })).mutation(({ input }) => {
-    const result = removeStepFromDraft(input);
-    compileChanged(input);
-    return result;
-  }),
+  removeStep: ofSession
+    .input(Guarded.extend({ stepId: z.string() }))
+    .mutation(({ input }) => removeStepFromDraft(input)),
 
   recordFixAttempt: ofSession
     .input(z.object({ stepId: z.string() }))

@@ -82,6 +82,8 @@ export function CompileChatInjectionRenderer({ injection }: { injection: Compile
   const transcripts = state.milestones.filter(({ phase }) => phase === 'agent_transcript');
   const turns = transcripts.findLast(({ details }) => details.reactTurns?.length)?.details.reactTurns;
   const isComplete = state.terminal !== null;
+  // Steps that passed without the compiler's help are shown by the result of the whole.
+  if (state.terminal === 'completed' && !turns) return <AdvisoriesCard {...findings} />;
   return (
     <div className="grid grid-cols-1 gap-2">
       {!isComplete && <CompileStartedEvent stepCount={state.stepCount ?? undefined} />}

@@ -14,7 +14,11 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
-import { COMPILE_BLOCKED_QUESTION_ID, type CompileQuestion } from '#shared/schemas/compileQuestion.ts';
+import {
+  asksForConnection,
+  COMPILE_BLOCKED_QUESTION_ID,
+  type CompileQuestion,
+} from '#shared/schemas/compileQuestion.ts';
 import type { OutputPreview } from '#shared/schemas/planView.ts';
 import type { DraftingStall } from '../session/derivations.ts';
 import { CardActions, StopCard } from './StopCard.tsx';
@@ -62,6 +66,8 @@ interface QuestionHandlers {
   isRecompileSemanticPending: boolean;
   onAnswer: (question: CompileQuestion, value: string) => void;
   onRecompileSemantic: () => void;
+  /** Leads into the conversation. */
+  onTellPlanner: (text: string) => void;
 }
 
 const compileQuestionRowKey = ({ id }: CompileQuestion, index: number) => `${id}:${index}`;
@@ -90,7 +96,12 @@ export function CompileQuestionCard({
   );
 }
 
-function Answer({ question, onAnswer, ...recompile }: QuestionHandlers & { question: DisplayQuestion }) {
+function Answer({
+  question,
+  onAnswer,
+  onTellPlanner,
+  ...recompile
+}: QuestionHandlers & { question: DisplayQuestion }) {
   const [typed, setTyped] = useState('');
   if (question.options) {
     return (
@@ -106,41 +117,58 @@ function Answer({ question, onAnswer, ...recompile }: QuestionHandlers & { quest
   if (isSystemCompileQuestion(question) || !isAnswerableCompileQuestion(question)) {
     return (
       <CardActions>
-        <Link to={CONNECTIONS_SETTINGS} className={buttonStyles({ size: 'sm' })}>
-          <ArrowUpRight />
-          Open connections
-        </Link>
+        {asksForConnection(question) ? (
+          <Link to={CONNECTIONS_SETTINGS} className={buttonStyles({ size: 'sm' })}>
+            <ArrowUpRight />
+            Open connections
+          </Link>
+        ) : (
+          <Button size="sm" onClick={() => onTellPlanner('')}>
+            Tell the planner
+          </Button>
+        )}
         <Button
           size="sm"
           pending={recompile.isRecompileSemanticPending}
           onClick={recompile.onRecompileSemantic}
         >
-          Recompile
+          Try again
         </Button>
       </CardActions>
     );
   }
   const answer = typed.trim();
   return (
-    <form
-      className="flex gap-1.5"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (!answer) return;
-        onAnswer(question, answer);
-        setTyped('');
-      }}
-    >
-      <Input
-        aria-label={question.prompt}
-        placeholder="Type an answer…"
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
-      />
-      <Button type="submit" disabled={!answer}>
-        Save
-      </Button>
-    </form>
+    <>
+      {question.suggestedValues && (
+        <CardActions>
+          {question.suggestedValues.map(({ value, label, description }) => (
+            <Button key={value} size="sm" title={description} onClick={() => onAnswer(question, value)}>
+              {label}
+            </Button>
+          ))}
+        </CardActions>
+      )}
+      <form
+        className="flex gap-1.5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!answer) return;
+          onAnswer(question, answer);
+          setTyped('');
+        }}
+      >
+        <Input
+          aria-label={question.prompt}
+          placeholder="Type an answer…"
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button type="submit" disabled={!answer}>
+          Save
+        </Button>
+      </form>
+    </>
   );
 }
 

@@ -7,7 +7,6 @@ import type { StepFailure } from '../stepTrack.ts';
 export type Events = readonly AuthoringEvent[];
 
 const MAX_FAILURES = 5;
-const OWNER_EDITS = new Set(['user_edit', 'goal_edited', 'requirements_edited', 'rethink_plan']);
 export const BUILD_ENDINGS = [
   'compile_session_completed',
   'compile_session_cancelled',
@@ -95,16 +94,6 @@ export function deriveLatestFailures(events: Events): StepFailure[] {
     if (!decided.has(stepId)) decided.set(stepId, verdict);
   }
   return [...decided.values()].filter((verdict) => typeof verdict !== 'string').slice(0, MAX_FAILURES);
-}
-
-/** An edit that the owner made afterwards hides it. */
-export function deriveLatestAutoRepair(events: Events): { summary: string } | undefined {
-  const newest = events.findLast(
-    ({ type, payload }) =>
-      type === 'auto_repair_applied' ||
-      (type === 'step_state_changed' && OWNER_EDITS.has(payload.cascadeReason)),
-  );
-  return newest?.type === 'auto_repair_applied' ? newest.payload : undefined;
 }
 
 export interface DraftingStall {

@@ -2,12 +2,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import type { AuthoringEvent, AuthoringEventType } from '#shared/schemas/authoringEvent.ts';
 import { deriveFooterCta } from '../view/footerCta.ts';
 import { collectAdvisories } from './compileProgress.ts';
-import {
-  deriveCurrentStepReview,
-  deriveLatestAutoRepair,
-  deriveLatestDraftingStall,
-  deriveLatestFailures,
-} from './derivations.ts';
+import { deriveCurrentStepReview, deriveLatestDraftingStall, deriveLatestFailures } from './derivations.ts';
 import { EMPTY_STREAM, EVENT_BUFFER_CAP, followSession } from './followSession.ts';
 
 const event = (type: AuthoringEventType, payload: object = {}, sequence = 0) =>
@@ -114,12 +109,6 @@ test('the newest word on a step decides whether it has failed', () => {
     { stepId: 'c', message: 'No such label' },
     { stepId: 'a', message: 'Step needs attention', repairEventId: 'r' },
   ]);
-});
-
-test("the owner's later edit hides an automatic repair", () => {
-  const events = [event('auto_repair_applied', { summary: 'x' }), moved('a', 'proposed', 'user_edit')];
-  expect(deriveLatestAutoRepair(events)).toBeUndefined();
-  expect(deriveLatestAutoRepair(events.toReversed())).toEqual({ summary: 'x' });
 });
 
 test.each([

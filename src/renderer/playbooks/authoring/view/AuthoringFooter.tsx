@@ -8,7 +8,9 @@ import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { playbookPath } from '../../PlaybooksLayout.tsx';
+import { describeTrigger } from '../../schedule/describeTrigger.ts';
 import { ScheduleModal } from '../../schedule/ScheduleModal.tsx';
 import { deriveCadenceFromTrigger } from '../../schedule/scheduleState.ts';
 import { deriveLatestChainRehearsalActivity } from '../session/derivations.ts';
@@ -70,6 +72,10 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
   const { client } = api.useUtils();
   const promote = usePromote(session.workspaceId);
   const run = useDraftRun(session.workspaceId);
+  const rehearse = api.authoring.startChainRehearsal.useMutation({
+    onError: toastError,
+    onSettled: authoring.invalidateReadModel,
+  });
   const [isFinalizing, setFinalizing] = useState(false);
   // The risk that was accepted is that of the draft as it stood.
   const [ackedRevision, setAckedRevision] = useState<number>();
@@ -90,8 +96,11 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
     const saved =
       readiness?.ctaLabel !== 'Save playbook' &&
       (await client.playbooks.getById.query({ id: playbookId }).catch(() => undefined));
-    if (saved) setToSchedule(saved);
-    else await navigate(placeOf(playbookId));
+    // A schedule that was agreed is in force now, and asks for nothing more.
+    const isScheduled = saved && saved.trigger?.type === 'schedule' && saved.trigger.enabled;
+    if (saved && !isScheduled) return setToSchedule(saved);
+    if (isScheduled) toast.success(`Saved. Runs by itself: ${describeTrigger(saved.trigger).label}.`);
+    await navigate(placeOf(playbookId));
   }
   function finalize(): void {
     setFinalizing(true);
@@ -99,6 +108,12 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
       .catch(({ message }: Error) => toast.error(`Promote failed: ${message}`))
       .finally(() => setFinalizing(false));
   }
+
+  const mayRehearse =
+    !isTesting &&
+    session.chainRehearsalStatus !== 'running' &&
+    deriveProof(readiness).kind === 'clean' &&
+    readiness?.decision.recommendedNextAction === 'run_rehearsal';
 
   const isRunning = run.busyId !== null;
   const runNow = (
@@ -135,6 +150,11 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
               Test again
             </Button>
           </>
+        )}
+        {mayRehearse && (
+          <Button pending={rehearse.isPending} onClick={() => rehearse.mutate(authoring.ids)}>
+            Rehearse again
+          </Button>
         )}
         {isTesting ? <Button onClick={build.cancel}>Stop testing</Button> : runNow}
         <Button

@@ -39,6 +39,14 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
   const [tab, setTab] = useState('flow');
   const [editRequest, setEditRequest] = useState<{ stepKey: string } | null>(null);
   const [isCanvasWide, setCanvasWide] = useState(false);
+  const { outputPreview } = authoring;
+  const rehearsed = outputPreview?.kind === 'rehearsed' ? outputPreview.runId : undefined;
+  const [shownResult, setShownResult] = useState<string>();
+  // A new result is what the owner decides about.
+  if (rehearsed && rehearsed !== shownResult) {
+    setShownResult(rehearsed);
+    setTab('result');
+  }
   const chatPane = useRef<HTMLElement>(null);
 
   const build = useMultiStepBuild({ ...ids, activeCompileSessionId: authoring.activeCompileSessionId });
@@ -171,7 +179,7 @@ function JobTabBar({ authoring: { readiness, outputPreview, steps } }: { authori
       </Tabs.Trigger>
       <Tabs.Trigger value="result" className={TAB_STYLES}>
         Result
-        {outputPreview?.kind === 'preview' && (
+        {(outputPreview?.kind === 'preview' || outputPreview?.kind === 'rehearsed') && (
           <span role="img" aria-label="ready" className="size-1.5 rounded-full bg-done" />
         )}
       </Tabs.Trigger>

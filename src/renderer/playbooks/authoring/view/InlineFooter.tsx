@@ -15,7 +15,7 @@ import {
   deriveCheckPlanStatus,
   deriveCompileProgress,
 } from '../session/compileProgress.ts';
-import { deriveLatestAutoRepair, deriveLatestDraftingStall } from '../session/derivations.ts';
+import { deriveLatestDraftingStall } from '../session/derivations.ts';
 import type { Authoring } from '../session/useAuthoringSession.ts';
 import type { PlannerMessages } from './plannerMessages.ts';
 import type { BuildDecisions } from './useBuildDecisions.ts';
@@ -51,7 +51,6 @@ export function InlineFooter({ authoring, decisions, planner, ...on }: InlineFoo
   const progress = deriveCompileProgress(events, authoring.activeCompileSessionId);
   const check = deriveCheckPlanStatus(events, session, recompile.isPending);
   const showsCheck = check && !authoring.activeCompileSessionId && (!progress.hasStarted || !check.critique);
-  const autoRepair = deriveLatestAutoRepair(events);
   const findings = {
     advisories: collectAdvisories(session),
     onAskPlanner: planner.draftIntoChat,
@@ -73,7 +72,6 @@ export function InlineFooter({ authoring, decisions, planner, ...on }: InlineFoo
     <div className="grid grid-cols-1 gap-2.5 px-4 pt-3 text-ui empty:hidden">
       {showsCheck && <CheckPlanStatusCard status={check} />}
       {!progress.hasStarted && <AdvisoriesCard {...findings} />}
-      {autoRepair && <p className="text-ink-2">Repaired automatically: {autoRepair.summary}</p>}
       {!review && <CompileChatInjectionRenderer injection={{ state: progress, ...findings }} />}
       {stall && stall.eventId !== dismissedStall && !chat.isStreaming && (
         <DraftingStallCard
@@ -96,6 +94,7 @@ export function InlineFooter({ authoring, decisions, planner, ...on }: InlineFoo
           questions={questions}
           isRecompileSemanticPending={recompile.isPending}
           onAnswer={handleAnswer}
+          onTellPlanner={planner.draftIntoChat}
           onRecompileSemantic={() => recompile.mutate(authoring.ids)}
         />
       )}

@@ -73,6 +73,13 @@ test('a start is sent once, and again only after it has failed', async () => {
   await expect.poll(() => sent('authoring.start')).toHaveLength(2);
 });
 
+test('a wish from Home is drafted without another press', async () => {
+  const sent = await open('/playbooks/new?goal=Mail+me&asTask=1&start=1', {
+    'authoring.start': () => new Promise(() => {}),
+  });
+  await expect.poll(() => sent('authoring.start')).toMatchObject([{ goal: 'Mail me' }]);
+});
+
 test('a goal that was not sent is still there when the owner comes back', async () => {
   const visit = () => renderInWindow(<PlaybookAuthoringView />, { address: '/playbooks/new' });
   const { screen } = await visit();
@@ -171,6 +178,56 @@ test("an answer fills its question's field, and a cancelled renaming sends nothi
   await expect
     .poll(() => sent('authoring.updatePlaybookDisplayTitle'))
     .toMatchObject([{ playbookDisplayTitle: 'Weekly mail', expectedRevision: 4 }]);
+});
+
+/** Every step has passed. */
+const readyTo = (recommendedNextAction: string) => () => ({
+  totalSteps: 1,
+  validatedSteps: 1,
+  untested: [],
+  atRisk: [],
+  decision: { recommendedNextAction },
+});
+
+test('the owner decides about the result of the rehearsal, with the document and the mail that were held back', async () => {
+  const text = 'Two customers wait.';
+  const mail = { to: 'ada@example.com', subject: 'Quotes', body: text };
+  const payload = { name: 'Quotes', type: 'report', content: '| Who |\n|---|\n| Priya |' };
+  await openDraft({
+    answers: {
+      'authoring.promoteReadiness': readyTo('promote'),
+      'authoring.getOutputPreview': () => ({
+        kind: 'rehearsed',
+        runId: 'r',
+        text,
+        acts: [
+          { toolName: 'output', args: { kind: 'artifact', payload } },
+          { toolName: 'mcp_gmail_gmail_send', integrationId: 'google-workspace', args: mail },
+        ],
+        lastUpdated: '',
+      }),
+    },
+  });
+  await expect.element(page.getByText("This is what you'll get")).toBeVisible();
+  await expect.element(page.getByRole('cell', { name: 'Priya' })).toBeVisible();
+  // The mail's text is the answer, which stands there already.
+  await expect
+    .element(page.getByRole('article').last())
+    .toMatchTextContent(/^Send this email.*ada@example\.com.*Quotes.*As above$/);
+});
+
+test('a rehearsal that failed can be repeated', async () => {
+  const sent = await openDraft({
+    session: { chainRehearsalStatus: 'failed' },
+    answers: {
+      'authoring.promoteReadiness': readyTo('run_rehearsal'),
+      'authoring.startChainRehearsal': () => ({ runId: 'r', revision: 4 }),
+    },
+  });
+  await button('Rehearse again').click();
+  await expect
+    .poll(() => sent('authoring.startChainRehearsal'))
+    .toEqual([{ workspaceId: 'default', authoringSessionId: 's' }]);
 });
 
 function RunButton() {

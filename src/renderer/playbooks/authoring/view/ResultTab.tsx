@@ -11,6 +11,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import type { OutputPreview } from '#shared/schemas/planView.ts';
 import type { Authoring } from '../session/useAuthoringSession.ts';
 import { deriveProof } from './footerCta.ts';
+import { RehearsedResult } from './RehearsedResult.tsx';
 
 const MAX_SAMPLE_CHARS = 4000;
 const TEXT_FIELDS = ['content', 'text', 'body', 'markdown', 'html', 'email'];
@@ -69,6 +70,9 @@ export function ResultTabBody({ authoring, isTesting }: { authoring: Authoring; 
     },
     onError: toastError,
   });
+  if (outputPreview?.kind === 'rehearsed') {
+    return <RehearsedResult result={outputPreview} verdict={readiness?.outputJudgeVerdict ?? undefined} />;
+  }
   if (outputPreview?.kind === 'preview') {
     return (
       <div className="grid grid-cols-1 gap-2 p-4">
@@ -105,7 +109,7 @@ export function ResultTabBody({ authoring, isTesting }: { authoring: Authoring; 
 }
 
 function OutputPreviewCard({ preview }: { preview: OutputPreview | undefined }) {
-  if (!preview || preview.kind === 'none') return null;
+  if (!preview || preview.kind === 'none' || preview.kind === 'rehearsed') return null;
   if (preview.kind === 'fallback') {
     const text = !isInternalJudgment(preview.outputs) && deliverableText(preview.outputs);
     if (!text) return null;

@@ -1,5 +1,5 @@
 import { Unplug } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Link, useNavigate, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
@@ -63,6 +63,10 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
       },
     );
   }
+
+  // The owner has already pressed a button to get here.
+  const startAtOnce = useEffectEvent(() => query.get('start') === '1' && submit());
+  useEffect(() => void startAtOnce(), []);
 
   return (
     <Page className="max-w-160" strip={<BackLink to={back}>{isTask ? 'Jobs' : 'Workflows'}</BackLink>}>

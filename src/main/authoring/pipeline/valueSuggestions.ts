@@ -10,6 +10,7 @@ import {
 import { createLogger } from '#main/log/index.ts';
 import { toSnakeCase } from '#main/plans/index.ts';
 import { isEmailAddress } from '#shared/emailAddresses.ts';
+import type { CompileQuestion } from '#shared/schemas/compileQuestion.ts';
 import { localDate } from '#shared/localDate.ts';
 
 const log = createLogger('workspace-value-suggestions');
@@ -26,11 +27,7 @@ const DATES = [
   ['30 days ago', 30],
 ] as const;
 
-interface Suggestion {
-  value: string;
-  label: string;
-  description: string;
-}
+type Suggestion = NonNullable<CompileQuestion['suggestedValues']>[number];
 
 const named = (pattern: RegExp) => (field: string) => pattern.test(toSnakeCase(field));
 
@@ -100,7 +97,7 @@ function suggestRecentEmailRecipients(workspaceId: string): Suggestion[] {
     .limit(RECIPIENT_ROWS)
     .all()
     .flatMap(({ step, at }) => {
-      const to = step?.toolName === 'gmail_send' && step.staticInputs?.to;
+      const to = step?.actionType === 'send' && step.staticInputs?.to;
       const value = typeof to === 'string' ? to.trim() : '';
       if (!isEmailAddress(value)) return [];
       return { value, label: value, description: `from prior draft · ${shortRelativeDate(at)}` };

@@ -1,0 +1,33 @@
+import { eq, sql } from 'drizzle-orm';
+import { getIntegrationId, parseConnectionId } from '#main/connections/index.ts';
+import { connections, getDb, runSteps } from '#main/db/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { RehearsedAct } from '#shared/schemas/planView.ts';
+import { toolFacts } from '#shared/tools/index.ts';
+
+const MAX_ACTS = 20;
+
+/** What the rehearsal would have sent, saved or changed, in order. Its bookkeeping is left out. */
+export function heldBackActs(runId: string): RehearsedAct[] {
+  const found = getDb().all<{ tool: unknown; args: unknown }>(sql`
+    SELECT event.value ->> '$.tool' AS tool, event.value -> '$.wouldHaveExecutedWith' AS args
+    FROM ${runSteps}, json_each(CASE WHEN json_valid(${runSteps.eventLog}) THEN ${runSteps.eventLog} END) AS event
+    WHERE ${runSteps.runId} = ${runId}
+      AND CASE WHEN event.type = 'object' THEN event.value ->> '$.type' END = 'tool_rehearsal_mock'
+    LIMIT ${MAX_ACTS}`);
+  return found.flatMap(({ tool, args }) => {
+    const given: unknown = typeof args === 'string' ? JSON.parse(args) : args;
+    if (typeof tool !== 'string' || !isRecord(given) || toolFacts(tool)?.isQuiet) return [];
+    return [{ toolName: tool, args: given, ...serviceOf(tool) }];
+  });
+}
+
+/** By which the window finds the words for a call, as it does where the owner approves one. */
+function serviceOf(tool: string): Pick<RehearsedAct, 'connectionName' | 'integrationId'> {
+  const id = parseConnectionId(tool);
+  const { name, config } = connections;
+  const row = id && getDb().select({ name, config }).from(connections).where(eq(connections.id, id)).get();
+  if (!row) return {};
+  const integrationId = getIntegrationId(row.config);
+  return { connectionName: row.name, ...(integrationId && { integrationId }) };
+}
