@@ -86,6 +86,17 @@ export function parseAuthoredSummaryFromText(text: string): RunSummary | undefin
   return SILENT_MARKER.test(whole) ? coerceRunSummary(whole.trim()) : undefined;
 }
 
+/** The answer as the owner reads it: the summary that stands in it is written for Home's card. */
+export function withoutSummary(text: string): string {
+  const summary = parseAuthoredSummaryFromText(text);
+  if (!summary) return text;
+  const last = [...text.matchAll(SUMMARY_BLOCK)].at(-1);
+  const rest = last ? text.slice(0, last.index) + text.slice(last.index + last[0].length) : '';
+  const { headline, teaser, highlights } = clampSummary(summary);
+  const inWords = [headline && `**${headline}**`, teaser, highlights.map((line) => `- ${line}`).join('\n')];
+  return rest.trim() || inWords.filter(Boolean).join('\n\n');
+}
+
 /** The first result of `summarize_output` among the outputs. */
 export function extractPreauthoredSummary(outputs: unknown): RunSummary | undefined {
   if (!Array.isArray(outputs)) return undefined;

@@ -1,4 +1,4 @@
-export { extractPreauthoredSummary, SILENT_SUMMARY } from './authoredSummary.ts';
+export { SILENT_SUMMARY, withoutSummary } from './authoredSummary.ts';
 export {
   backfillFeedItemCategories,
   dismissFeedItem,
@@ -9,5 +9,6 @@ export {
 } from './feedStore.ts';
 export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
 export { publishFeed } from './publishFeed.ts';
+export { resultOfCard } from './resultOfCard.ts';
 export { startFeedUpkeep } from './startFeedUpkeep.ts';
-export { isSilentRun, summarizeRun } from './summarizeRun.ts';
+export { isSilentRun, summarizeRun, summaryOfRun } from './summarizeRun.ts';

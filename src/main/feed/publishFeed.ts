@@ -6,14 +6,16 @@ import {
   classifyFeedCategory,
   FeedItemContentSchema,
   type FeedItemContent,
+  type PublisherOutput,
   type RunSummary,
 } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { getPackRecordType } from '#shared/packs/index.ts';
 import { askAboutRun, type FinishedRun, outputsAsText } from './askAboutRun.ts';
+import { SILENT_SUMMARY } from './authoredSummary.ts';
 import { requestRank } from './feedStore.ts';
 import { publisherQuestion } from './publisherQuestion.ts';
-import { storedRunSummary } from './summarizeRun.ts';
+import { storeRunSummary, summarizeRun, summaryOfRun } from './summarizeRun.ts';
 
 const log = createLogger('feed');
 
@@ -28,27 +30,35 @@ export interface PublicationRequest extends FinishedRun {
   runSummary?: RunSummary | undefined;
 }
 
-/** Writes the briefings of a run, by a model or else from its summary. Returns the ids of their cards. */
+/**
+ * Writes the briefings of a run and returns the ids of their cards. Where the run's agent has summed it up, its words
+ * are the card: a model is asked only where there is no summary, and then gives both.
+ */
 export async function publishFeed(request: PublicationRequest): Promise<string[]> {
   const { runId, workspaceId } = request;
   const skip = (reason: string) => {
     log.debug({ runId }, reason);
     return [];
   };
-  const reason = reasonToSkip(request);
+  const authored = request.runSummary ?? summaryOfRun(request);
+  const reason = reasonToSkip({ ...request, runSummary: authored });
   if (reason) return skip(reason);
 
-  let envelope = await askAboutRun(request, publisherQuestion);
-  if (!envelope) {
-    const summary = request.runSummary ?? storedRunSummary(runId);
-    if (!summary || summary.silent) return skip('publishFeed: no LLM output and no usable run_summary');
-    envelope = { silent: false, items: [fromRunSummary(summary, request.playbookName)] };
-  }
-  if (envelope.silent || envelope.items.length === 0) return skip('publishFeed: silent / empty');
+  const written = authored ? undefined : await askAboutRun(request, publisherQuestion);
+  const summary = written
+    ? storeRunSummary(runId, summaryOf(written))
+    : (authored ?? (await summarizeRun(request)));
+  if (!summary) return skip('publishFeed: no LLM output and no usable run_summary');
+  if (summary.silent) return skip('publishFeed: silent / empty');
+  const items = written?.items ?? [fromRunSummary(summary, request.playbookName)];
 
   let ids: string[];
   try {
-    ids = upsertItems(request, envelope.items);
+    // Whoever did the work knows its figures, also those that the answer writes in words.
+    ids = upsertItems(
+      { ...request, outputs: authored ? [request.outputs, authored] : request.outputs },
+      items,
+    );
   } catch (err) {
     log.warn({ err, runId }, 'publishFeed persist failed (non-fatal)');
     return [];
@@ -90,12 +100,18 @@ function recordsSayItAll(runId: string): boolean {
   }
 }
 
+function summaryOf({ silent, items }: PublisherOutput): RunSummary {
+  const [first] = items;
+  if (silent || !first) return SILENT_SUMMARY;
+  const { headline, teaser, highlights, kind, severity, sources } = first;
+  return { headline, teaser, highlights, silent: false, kind, severity, sources };
+}
+
 function fromRunSummary(summary: RunSummary, playbookName: string): FeedItemContent {
   const { headline, teaser, highlights, kind, severity, sources } = summary;
   return FeedItemContentSchema.parse({
     itemKey: 'summary',
     topic: kind === 'insight' ? 'Insight' : 'Briefing',
-    category: 'operations',
     headline: headline.trim() || playbookName.slice(0, 100),
     teaser: teaser.trim() || 'Run completed.',
     highlights,

@@ -7,7 +7,6 @@ import {
   getSqlite,
   llmUsage,
   timestamp,
-  upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -19,7 +18,7 @@ import { upsertRecordFeedItem } from './recordCards.ts';
 import { summarizeRun } from './summarizeRun.ts';
 
 useTestDatabase();
-const { models, credentials } = useModelStandIns();
+const { models } = useModelStandIns();
 
 const outputs = ['Revenue was $1,200.00 in 2025, up 7.5%.\n3/14 is the audit of shops 8,9.'];
 const run = { runId: 'r', workspaceId: 'w', playbookId: 'p', playbookName: 'Sales', outputs };
@@ -117,6 +116,8 @@ describe('the publisher', () => {
     const [id = ''] = await publish([{ ...written, lede: 'Gone later' }]);
     feedbackFeedItem(id, 'more');
     dismissFeedItem(id);
+    // As for a run that works a second time.
+    getDb().update(workflowRuns).set({ runSummary: null }).run();
     expect(await publish([written])).toEqual([id]);
     expect(cards()).toMatchObject([
       {
@@ -137,28 +138,27 @@ describe('the publisher', () => {
     ]);
   });
 
-  test.each([
-    ['six items', () => models.reply(JSON.stringify({ items: Array(6).fill(item) }))],
-    ['no model', () => void (credentials.keys = {})],
-    [
-      'no budget',
-      () => {
-        upsertSetting('w', 'monthly_budget_usd', '1');
-        const spent = { id: 'u', workspaceId: 'w', model: 'm', inputTokens: 1, outputTokens: 1, cost: 2 };
-        getDb()
-          .insert(llmUsage)
-          .values({ ...spent, createdAt: timestamp() })
-          .run();
-      },
-    ],
-  ])('falls back on the stored summary with %s', async (cause, arrange) => {
-    await summarizeRun({ ...run, preauthored: { ...summary, severity: 'warning' } });
-    arrange();
+  test('makes the card of what the agent has said, and asks nobody', async () => {
+    const authored = { ...summary, headline: '9 shops are short', severity: 'warning' as const };
+    await summarizeRun({ ...run, preauthored: authored });
     await publishFeed(run);
     expect(cards()).toMatchObject([
-      { itemKey: 'summary', topic: 'Insight', teaser: 'Run completed.', importance: 75 },
+      { itemKey: 'summary', topic: 'Insight', headline: '9 shops are short', importance: 75 },
     ]);
-    expect(models.requests).toHaveLength(cause === 'six items' ? 1 : 0);
+    expect(models.requests).toEqual([]);
+  });
+
+  test('gives the run its summary with the same question, and asks again only after an answer of no use', async () => {
+    await publish([{ ...item, headline: 'Revenue is up' }]);
+    await summarizeRun(run);
+    expect(storedSummary()).toMatchObject({ headline: 'Revenue is up', teaser: 'Fine', silent: false });
+    expect(models.requests).toHaveLength(1);
+
+    getDb().update(workflowRuns).set({ runSummary: null }).run();
+    models.reply(JSON.stringify({ items: Array(6).fill(item) }));
+    models.reply(JSON.stringify(summary));
+    await publishFeed(run);
+    expect(cards().map(({ headline }) => headline)).toEqual(['Revenue is up', 'Cash is short']);
   });
 
   test('leaves runs alone that are silent or speak through records', async () => {

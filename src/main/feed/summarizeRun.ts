@@ -5,7 +5,12 @@ import { createLogger } from '#main/log/index.ts';
 import { RunSummarySchema, type RunSummary } from '#shared/feed/index.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
 import { askAboutRun, OUTPUTS_ARE_DATA, type FinishedRun, type RunQuestion } from './askAboutRun.ts';
-import { clampSummary, clampSummaryCandidate, parseAuthoredSummaryFromText } from './authoredSummary.ts';
+import {
+  clampSummary,
+  clampSummaryCandidate,
+  extractPreauthoredSummary,
+  parseAuthoredSummaryFromText,
+} from './authoredSummary.ts';
 
 const log = createLogger('feed');
 
@@ -53,29 +58,34 @@ export function storedRunSummary(runId: string): RunSummary | undefined {
 export const isSilentRun = (runId: string, answer: string): boolean =>
   (storedRunSummary(runId) ?? parseAuthoredSummaryFromText(answer))?.silent === true;
 
-function store(runId: string, summary: RunSummary): RunSummary {
+export function storeRunSummary(runId: string, summary: RunSummary): RunSummary {
   const runSummary = clampSummary(summary);
   getDb().update(workflowRuns).set({ runSummary }).where(eq(workflowRuns.id, runId)).run();
   return runSummary;
+}
+
+/** The summary that the run has, or that its agent wrote into its answer. */
+export function summaryOfRun({ runId, outputs }: Pick<FinishedRun, 'runId' | 'outputs'>) {
+  const stored = storedRunSummary(runId);
+  if (stored) return stored;
+  const answer = typeof outputs === 'string' ? outputs : extractRunOutputText(outputs);
+  const authored = extractPreauthoredSummary(outputs) ?? parseAuthoredSummaryFromText(answer ?? '');
+  return authored && storeRunSummary(runId, authored);
 }
 
 /** Gives a run its summary. A model is asked only when neither the caller, the run nor its answer has one. */
 export async function summarizeRun(
   run: FinishedRun & { preauthored?: RunSummary | undefined },
 ): Promise<RunSummary | undefined> {
-  const { runId, outputs, preauthored } = run;
-  if (preauthored) return store(runId, preauthored);
-  const stored = storedRunSummary(runId);
-  if (stored) return stored;
-
-  const answer = typeof outputs === 'string' ? outputs : extractRunOutputText(outputs);
-  const authored = parseAuthoredSummaryFromText(answer ?? '');
-  if (authored) return store(runId, authored);
+  const { runId, preauthored } = run;
+  if (preauthored) return storeRunSummary(runId, preauthored);
+  const known = summaryOfRun(run);
+  if (known) return known;
 
   if (process.env.TAVRIN_DISABLE_RUN_SUMMARY === '1') {
     log.debug({ runId }, 'summarizeRun skipped (TAVRIN_DISABLE_RUN_SUMMARY=1)');
     return undefined;
   }
   const written = await askAboutRun(run, summaryQuestion);
-  return written && store(runId, written);
+  return written && storeRunSummary(runId, written);
 }

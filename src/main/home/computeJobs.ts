@@ -2,7 +2,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, asc, eq, ne, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { describeCron } from '#shared/workflowSchedule.ts';
 
 /** A run may wait for its place, and a computer that wakes up needs a while to catch up. */
 const OVERDUE_GRACE_MS = 30 * 60_000;
@@ -27,7 +29,7 @@ export interface Job {
   name: string;
   status: string;
   href: string;
-  trigger: { label: string; active: boolean } | null;
+  trigger: { label: string; active: boolean; nextRunAt: string | null } | null;
   latestRun: { id: string; status: RunStatus; at: string } | null;
   trust: JobTrust;
   overdue: boolean;
@@ -42,6 +44,18 @@ const triggerLabel: Record<Hook['type'], string> = {
   'post-execution': 'After another run',
   webhook: 'By webhook',
 };
+
+function triggerOf({ type, config }: Hook, now: number): NonNullable<Job['trigger']> {
+  const cron = textOf(config.cron);
+  const words = cron && describeCron(cron);
+  const nextRun =
+    type === 'schedule' && !config.heartbeatIntervalMinutes && parseSchedule(config)?.nextRun(new Date(now));
+  return {
+    label: words && words !== cron ? words.replace(/^./, (first) => first.toUpperCase()) : triggerLabel[type],
+    active: true,
+    nextRunAt: nextRun ? nextRun.toISOString() : null,
+  };
+}
 
 /** Each approved purchase has a playbook that runs once, and would stand here for ever. */
 const recurs = ne(playbooks.category, 'program-room-expense-action');
@@ -64,7 +78,7 @@ export async function computeJobs(workspaceId: string, now = Date.now()): Promis
         kind: 'playbook',
         ...playbook,
         href: `/jobs/${encodeURIComponent(playbook.id)}`,
-        trigger: hook ? { label: triggerLabel[hook.type], active: true } : null,
+        trigger: hook ? triggerOf(hook, now) : null,
         latestRun,
         trust: trustOf(history?.outcomes ?? ''),
         overdue,

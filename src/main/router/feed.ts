@@ -5,6 +5,7 @@ import {
   feedbackFeedItem,
   markFeedItemActed,
   markFeedItemOpened,
+  resultOfCard,
 } from '#main/feed/index.ts';
 import {
   generateFeed,
@@ -45,6 +46,7 @@ export const feedRouter = router({
       }),
     )
     .query(({ input: { workspaceId, ...query } }) => listFeedItems(workspaceId, query)),
+  result: ofItem.query(({ input }) => resultOfCard(input.id)),
   dismissItem: ofItem.mutation(({ input }) => ({ ok: dismissFeedItem(input.id) })),
   feedbackItem: ofItem
     .input(z.object({ feedback: z.enum(['more', 'less']).nullable() }))

@@ -7,6 +7,7 @@ import {
   queueItems,
   updateTodo,
 } from '#main/engine/index.ts';
+import { chatOfTodo, followDoneInChats } from '#main/tools/index.ts';
 import {
   QuickDispatchSchema,
   TodoCreateSchema,
@@ -37,6 +38,13 @@ export const todosRouter = router({
     deleteTodo(input.workspaceId, input.id);
     return { success: true };
   }),
+  /** Where an agent was asked to do it, if one was. */
+  chatOf: procedure
+    .input(inWorkspace.extend({ id: z.string() }))
+    .query(({ input }) => ({ sessionId: chatOfTodo(input.workspaceId, input.id) })),
+  onDoneInChat: procedure.subscription(({ signal }) =>
+    followDoneInChats(signal ?? new AbortController().signal),
+  ),
   dispatchQuickNow: procedure.input(QuickDispatchSchema).mutation(({ input }) => dispatchQuickNow(input)),
   queueItems: procedure
     .input(inWorkspace.extend({ tab: z.string() }))

@@ -19,8 +19,10 @@ export { isMadeUpRecord } from './evidence/isMadeUpRecord.ts';
 export { normalizeUrl } from './evidence/normalizeUrl.ts';
 export { resolveScope, type EvidenceScope } from './evidence/resolveScope.ts';
 export {
+  addressesIn,
   findUrls,
   holdsAddress,
+  holdsLongerAddress,
   isStrippableUrl,
   STRIPPED_URL_MARKER,
   stripUrl,
@@ -84,6 +86,7 @@ export { announceEntity, emitTraced } from './support/emitTraced.ts';
 export { REHEARSES_ITSELF } from './support/rehearsesItself.ts';
 export { isBeforeOwner, originOf } from './output/outputKinds.ts';
 export { resolveText } from './workspace/compareArtifacts.ts';
+export { chatOfTodo, followDoneInChats, todoOfChat } from './workspace/todoOfChat.ts';
 export { saveArtifactVersion, saveFileVersion } from './workspace/saveArtifactVersion.ts';
 export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidence/runWorkbench.ts';
 export { UnsupportedFilterError, type RecordFilter } from './records/fieldConditions.ts';
@@ -100,13 +103,17 @@ export {
   count,
   number,
   oneOf,
+  oneOfOrNone,
   optionalText,
   orNull,
   parseInput,
+  partlyShown,
   requiredText,
   textOrEmpty,
+  texts,
   textsOrOne,
   wantedText,
+  wholeNumber,
 } from './support/parseInput.ts';
 export { artifactText } from './search/artifactText.ts';
 export { fetchWeb } from './web/fetchWeb.ts';

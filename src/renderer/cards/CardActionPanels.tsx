@@ -25,16 +25,17 @@ interface CardActionsInput {
   /** Null for a card that no run has made, with which none of this can be done. */
   runId: string | null;
   feedItemId?: string;
-  onActionStarted?: () => void;
+  /** A question settles nothing, so the card stays where it is. */
+  onReplyStarted?: () => void;
 }
 
 /** Replying to a result and asking about it. Each starts a run of its own, which `panel` follows. */
-export function useCardActions({ runId, feedItemId, onActionStarted }: CardActionsInput) {
+export function useCardActions({ runId, feedItemId, onReplyStarted }: CardActionsInput) {
   const [panel, setPanel] = useState<Panel | null>(null);
   const [askDraft, setAskDraft] = useState('');
   const reply = api.runs.draftReply.useMutation({
     onSuccess(child) {
-      onActionStarted?.();
+      onReplyStarted?.();
       setPanel({ kind: 'reply', childRunId: child.runId });
     },
     onError(error) {
@@ -44,7 +45,6 @@ export function useCardActions({ runId, feedItemId, onActionStarted }: CardActio
   });
   const ask = api.runs.askAboutCard.useMutation({
     onSuccess(child, { question }) {
-      onActionStarted?.();
       setPanel({ kind: 'ask', question, childRunId: child.runId });
       setAskDraft('');
     },

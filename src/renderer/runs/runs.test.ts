@@ -177,7 +177,7 @@ it('finds the jobs that need the owner, and each unfinished run once', () => {
   const job = (id: string, active: boolean, status: 'failed' | 'completed', overdue: boolean) => ({
     id,
     name: id,
-    trigger: { label: 'On a schedule', active },
+    trigger: { label: 'On a schedule', active, nextRunAt: null },
     latestRun: { id, status, at: '' },
     overdue,
   });

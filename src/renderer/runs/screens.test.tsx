@@ -142,7 +142,7 @@ function RunNow({ inputs, onRunStarted }: { inputs: PlaybookParam[]; onRunStarte
   );
 }
 
-async function runNow(report: object, inputNames: string[] = []) {
+async function runNow(report: object, inputNames: string[] = [], lastInputs: object = {}) {
   const onRunStarted = vi.fn<() => void>();
   const inputs = inputNames.map(
     (name) => ({ kind: 'prompt', id: name, name, label: name, type: 'number', required: true }) as const,
@@ -151,6 +151,7 @@ async function runNow(report: object, inputNames: string[] = []) {
     answers: {
       'playbooks.validate': () => ({ errors: [], warnings: [], ...report }),
       'runs.start': () => ({ runId: 'new' }),
+      'runs.list': () => [{ triggerKind: 'manual', inputs: lastInputs }],
     },
   });
   await screen.getByText('Run now').click();
@@ -190,6 +191,13 @@ it('asks for the inputs of a playbook, of which 0 is one', async () => {
   await screen.getByLabelText('Limit').fill('0');
   await run.click();
   await expect.poll(starts).toEqual([{ ...ofPlaybook, inputs: { Limit: 0 } }]);
+});
+
+it('does not ask again for what was typed the last time', async () => {
+  const { screen, starts } = await runNow({}, ['Limit'], { Limit: 12 });
+  await expect.element(screen.getByLabelText('Limit')).toHaveValue(12);
+  await screen.getByRole('button', { name: 'Run', exact: true }).click();
+  await expect.poll(starts).toEqual([{ ...ofPlaybook, inputs: { Limit: 12 } }]);
 });
 
 it('leads to the document that a run has made', async () => {

@@ -19,6 +19,8 @@ export type DecisionResolver =
   | { via: 'rfp.setBidDecision'; opportunityId: string; decision: 'bid' | 'no_bid' }
   | { via: 'rfp.recordOutcome'; opportunityId: string; outcome: 'won' | 'lost' }
   | { via: 'rfp.acknowledgeAmendment'; opportunityId: string }
+  /** A schedule that was switched off after failed runs. */
+  | { via: 'hooks.turnOn'; hookId: string }
   | { via: 'setup.skip'; step: SetupCardStep }
   | { via: 'navigate'; href: string };
 

@@ -14,6 +14,7 @@ const REQUIRED_TARGETS = {
   'rfp.setBidDecision': ['opportunityId'],
   'rfp.recordOutcome': ['opportunityId'],
   'rfp.acknowledgeAmendment': ['opportunityId'],
+  'hooks.turnOn': ['hookId'],
   navigate: ['href'],
   'setup.skip': ['step'],
 } as const;
@@ -68,7 +69,7 @@ const ALLOWED_RESOLVERS: Record<DecisionCardKind, ResolverType[]> = {
   blocked: ['navigate'],
   setup: ['setup.skip', 'navigate'],
   escalation: ['navigate'],
-  run_failed: ['navigate'],
+  run_failed: ['hooks.turnOn', 'navigate'],
   scan_result: ['navigate'],
   source_blocked: ['navigate'],
   source_degraded: ['navigate'],

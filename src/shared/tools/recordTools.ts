@@ -32,7 +32,6 @@ export const recordTools = {
     onCall: ['chat', 'run', ...EVERY_ROOM],
     words: { label: 'Find new items', running: 'Looking for new items', done: 'Looked for new items' },
     isForReadOnlyWork: true,
-    isForJobs: true,
     inPlans: ['staging_consumer'],
     inLearnedWork: 'internal',
   },

@@ -24,6 +24,7 @@ export const roomTools = {
       about: 'title',
       unnamed: 'a document',
     },
+    isForJobs: true,
     inLearnedWork: 'result',
   },
   propose_room_goal_task: {
@@ -43,7 +44,6 @@ export const roomTools = {
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
     words: { label: 'Start review', running: 'Starting the review', done: 'Started the review' },
-    isForJobs: true,
     inLearnedWork: 'internal',
   },
   commit_program_work_batch: {
@@ -52,7 +52,6 @@ export const roomTools = {
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
     words: { label: 'Sort mail', running: 'Sorting the mail', done: 'Sorted the mail' },
-    isForJobs: true,
     inLearnedWork: 'internal',
   },
   complete_program_work_session: {
@@ -61,7 +60,6 @@ export const roomTools = {
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
     words: { label: 'Finish review', running: 'Finishing the review', done: 'Finished the review' },
-    isForJobs: true,
     inLearnedWork: 'internal',
   },
   scan_source: {
@@ -128,6 +126,17 @@ export const roomTools = {
     onCall: [...EVERY_ROOM],
     words: { label: 'Post to QuickBooks', running: 'Posting to QuickBooks', done: 'Posted to QuickBooks' },
   },
+  book_receipts: {
+    class: 'write',
+    answerHolds: 'outside_text',
+    atHand: ['chat', 'conversation', 'setup'],
+    onCall: ['finite_preparation'],
+    words: {
+      label: 'Book receipts',
+      running: 'Going through the receipts',
+      done: 'Went through the receipts',
+    },
+  },
   inbox_lookup: {
     class: 'read',
     isOfProgram: true,
@@ -143,6 +152,11 @@ export const roomTools = {
     isQuiet: true,
   },
   end_room_setup: { class: 'write', roomPart: 'setup', atHand: ['setup'], isQuiet: true },
+  save_setup_answer: {
+    class: 'write',
+    atHand: ['conversation', 'setup'],
+    words: { label: 'Save answer', running: 'Saving your answer', done: 'Saved your answer' },
+  },
   propose_company_facts: {
     class: 'write',
     roomPart: 'bids',

@@ -7,6 +7,8 @@ import {
   authoringCompileSessions,
   feedItems,
   getDb,
+  hooks,
+  playbooks,
   programSourceBindings,
   rfpEmailConversations,
   rfpEmailMessages,
@@ -15,6 +17,7 @@ import {
   runSteps,
   timestamp,
   todos,
+  workflowRuns,
 } from '#main/db/index.ts';
 import { chatGateStore, insertRunCommand } from '#main/engine/index.ts';
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
@@ -319,6 +322,27 @@ it.each<[string, () => unknown, object]>([
         error: 'The author was not found',
       }),
     { kind: 'run_failed', title: 'Digest failed', actions: [{ id: 'open' }] },
+  ],
+  [
+    'a job that was switched off after failed runs, however long ago',
+    () => {
+      const playbookId = addWorkflow('Digest', 'orders');
+      const db = getDb();
+      addRun('run', playbookId, 0, { status: 'failed', error: 'The page is gone' });
+      db.update(workflowRuns)
+        .set({ startTime: timestamp(Date.now() - 60 * DAY_MS) })
+        .run();
+      db.update(playbooks).set({ consecutiveFailures: 3, recurrencePausedAt: now }).run();
+      const schedule = { id: 'hook', workspaceId: WORKSPACE, name: 'Digest', type: 'schedule' } as const;
+      db.insert(hooks)
+        .values({ ...schedule, playbookId, config: {}, active: false, createdAt: now })
+        .run();
+    },
+    {
+      title: 'Digest no longer runs by itself',
+      what: 'It failed 3 times in a row, so it was switched off. The last time: The page is gone',
+      actions: [{ id: 'start_again', resolves: { via: 'hooks.turnOn', hookId: 'hook' } }, { id: 'open' }],
+    },
   ],
   [
     'a job that is refused access',

@@ -99,7 +99,7 @@ function readUndecided(workspaceId: string, dayBefore: string) {
         eq(opportunities.workspaceId, workspaceId),
         inArray(stage, [...RFP_BID_STAGES]),
         eq(bidDecision, 'undecided'),
-        sql`coalesce(${groundedFit}, ${matchScore}) BETWEEN ${RFP_BID_MIN_FIT} AND 100`,
+        sql`coalesce(${matchScore}, ${groundedFit}) BETWEEN ${RFP_BID_MIN_FIT} AND 100`,
         // Most have long closed. A time that reads otherwise is looked at below.
         sql`(${responseDeadline} GLOB '[12][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]*' AND ${responseDeadline} < ${dayBefore}) IS NOT 1`,
       ),
@@ -129,7 +129,8 @@ function cardOf(row: Opportunity, now: number): DecisionCard | undefined {
   const ageMs = Math.max(now - Date.parse(createdAt), 0);
   const href = `/programs/rfp/opportunities/${encodeURIComponent(id)}`;
   return {
-    what: textOf(payload.summary)?.slice(0, SUMMARY_CHARS).toWellFormed() ?? null,
+    what:
+      (textOf(payload.rationale) ?? textOf(payload.summary))?.slice(0, SUMMARY_CHARS).toWellFormed() ?? null,
     ...asked,
     id: key,
     decisionKey: key,

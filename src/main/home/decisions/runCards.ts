@@ -16,6 +16,7 @@ import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/in
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
+import { pausedJobs, type PausedJob } from './pausedJobs.ts';
 
 const log = createLogger('home');
 
@@ -74,12 +75,17 @@ type StoppedRun = ReturnType<ReturnType<typeof readRuns>['all']>[number];
 export const runCards = (workspaceId: string, since: string, now: number): DecisionCard[] => {
   const unfiled = unfiledCards(workspaceId, since, now);
   const known = new Set(unfiled.map(({ source }) => source.id));
+  const paused = pausedJobs(workspaceId);
+  const isPaused = (run: StoppedRun) => paused.some((job) => job.playbookId === run.playbookId);
   return [
     ...unfiled,
+    ...paused.flatMap((job) => lastRuns(workspaceId, job).map((run) => pausedCard(run, job, now))),
     ...escalationRuns(workspaceId, since)
       .filter((run) => !known.has(run.id))
       .map((run) => emptyCard(run, now)),
-    ...latestPlaybookRuns(workspaceId, since).map((run) => failedCard(run, now)),
+    ...latestPlaybookRuns(workspaceId, since)
+      .filter((run) => !isPaused(run))
+      .map((run) => failedCard(run, now)),
     ...heldBackRuns(workspaceId, since).map((run) => heldBackCard(run, now)),
     ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
   ];
@@ -111,6 +117,10 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}
       AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
   ).all();
+
+/** The newest one, however long ago. */
+const lastRuns = (workspaceId: string, job: PausedJob): StoppedRun[] =>
+  readRuns(workspaceId, null, eq(playbookId, job.playbookId)).orderBy(desc(startTime)).limit(1).all();
 
 /**
  * Of each job the newest run that holds something back. A later one without that has not sent it either, unless it is
@@ -194,6 +204,26 @@ function failedCard(run: StoppedRun, now: number): DecisionCard {
     statusChip: needsAccess ? 'Access refused' : 'Failed',
     what: reasonOf(run),
     ...(needsAccess && { actions: [connections, seeRun(runHref(run), 'ghost')] }),
+  });
+}
+
+function pausedCard(run: StoppedRun, { failures, hookId }: PausedJob, now: number): DecisionCard {
+  const reason = reasonOf(run);
+  return cardOf(run, now, {
+    id: `run_failed:paused:${run.playbookId}`,
+    kind: 'run_failed',
+    title: `${nameOf(run)} no longer runs by itself`,
+    statusChip: 'Switched off',
+    what: `It failed ${failures} times in a row, so it was switched off.${reason ? ` The last time: ${reason}` : ''}`,
+    actions: [
+      {
+        id: 'start_again',
+        label: 'Start it again',
+        tone: 'primary',
+        resolves: { via: 'hooks.turnOn', hookId },
+      },
+      seeRun(runHref(run), 'ghost'),
+    ],
   });
 }
 

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { normalizeUrl } from './normalizeUrl.ts';
-import { findUrls, STRIPPED_URL_MARKER, stripUrl } from './urlsInText.ts';
+import {
+  findUrls,
+  holdsAddress,
+  holdsLongerAddress,
+  STRIPPED_URL_MARKER,
+  stripUrl,
+  websiteOf,
+  websitesMadeUpIn,
+} from './urlsInText.ts';
 
 test.each([
   ['HTTPS://Example.ORG:443/a/?utm_source=x&b=2&a=1&fbclid=9#part', 'https://example.org/a?a=1&b=2'],
@@ -37,4 +45,25 @@ test.each([
   ['[![logo](https://b.org/l.png)](https://a.org/x)', '![logo](https://b.org/l.png) §'],
 ])('leaves the words of a link, and no broken Markdown: %s', (text, left) => {
   expect(stripUrl(text, 'https://a.org/x')).toBe(left.replaceAll('§', STRIPPED_URL_MARKER));
+});
+
+test.each([
+  ['https://mill.example/a?d=1', 'See https://mill.example/a?d=1.'],
+  ['https://mill.example/a?d=1', 'Flour:\nmill.example/a?d=1'],
+  ['https://mill.example./a?d=1', 'https://mill.example./a?d=1'],
+  ['https://www.mill.example/a', 'www.mill.example/a'],
+  ['https://b.example/a', 'https://mill.example/x,b.example/a'],
+  ['https://[2001:db8::1]/a', 'https://[2001:db8::1]/a'],
+  ['https://intranet/a', 'https://intranet/a'],
+])('whatever finds %s in a text also notes whose address it is', (url, text) => {
+  expect(holdsAddress(text, url)).toBe(true);
+  expect(websitesMadeUpIn(text, () => false)).toContain(websiteOf(url));
+});
+
+test('an address that only shows once the text is drawn is one too, and no part of a word is', () => {
+  expect(websitesMadeUpIn('mill\\.example/a and m**ill**.example/b', () => false)).toContain('mill.example');
+  expect(holdsAddress('this and/or that', 'https://and/or')).toBe(false);
+  const found = 'See https://mill.example/flour/rye?id=7';
+  expect(holdsLongerAddress(found, 'https://mill.example/flour')).toBe(true);
+  expect(holdsLongerAddress(found, 'https://mill.example/fl')).toBe(false);
 });

@@ -1,3 +1,4 @@
+import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
 import { normalizeUrl } from './normalizeUrl.ts';
 
 const WEB_ADDRESS = /https?:\/\/[^\s<>"'`[\]{}|\\^]+/gi;
@@ -35,8 +36,11 @@ export function holdsAddress(text: string, address: string): boolean {
   if (!url) return false;
   const sent = url.search ? url.pathname + url.search : url.pathname.replace(/\/$/, '');
   const forms = [sent, inPlainLetters(sent)].map((form) => RegExp.escape(form)).join('|');
-  const host = RegExp.escape(url.host.replace(/^www\./, ''));
-  const given = `(?<![\\w.@-])(?i:(?:www\\.)?${host})(?:${forms})/?(?:#[\\w/.-]*)?${ADDRESS_END}`;
+  const host = url.host.replace(/^www\./, '');
+  // "and/or" is no address.
+  const scheme = /[\w-]\.[\w-]/.test(host) ? '' : 'https?://';
+  const website = `(?i:${scheme}(?:www\\.)?${RegExp.escape(host)})`;
+  const given = `(?<![\\w.@-])${website}(?:${forms})/?(?:#[\\w/.-]*)?${ADDRESS_END}`;
   return new RegExp(given).test(text.replaceAll('&amp;', '&'));
 }
 
@@ -50,25 +54,50 @@ function inPlainLetters(sent: string): string {
   }
 }
 
-const WEBSITE = /(?<![\w.@-])(?:https?:\/\/)?((?:[\w-]+\.)+(?:[a-z][\w-]+|\d+))[^\s"<>]*/gi;
+/**
+ * Whether the text gives an address of which this one is only the beginning, such as the website itself. Opening that
+ * tells nobody anything new.
+ */
+export function holdsLongerAddress(text: string, address: string): boolean {
+  const url = URL.parse(address);
+  if (!url || url.search || url.hash || url.username || url.password) return false;
+  const folder = url.pathname.replace(/\/?$/, '/');
+  return addressesIn(text).some((found) => {
+    const longer = URL.parse(found);
+    return longer?.origin === url.origin && longer.pathname.startsWith(folder);
+  });
+}
+
+/** Where an address begins, with its scheme or without, and what follows. One may stand right behind another. */
+const WEBSITE =
+  /(?<![\w.@-])(?:https?:\/\/(\[[\da-f:.]+\]|[\w-]+(?:\.[\w-]+)*)|((?:[\w-]+\.)+(?:[a-z][\w-]+|\d+)))(?=([^\s"<>]*))/gi;
 
 /** The websites of which the text holds an address, with its scheme or without, that was not given. */
 export function websitesMadeUpIn(text: string, isGiven: (address: string) => boolean): string[] {
   const websites = new Map<string, boolean>();
-  for (const [found, host = ''] of text.replaceAll('&amp;', '&').matchAll(WEBSITE)) {
-    const website = websiteOf(host);
-    if (!website || websites.get(website)) continue;
-    const written = /^https?:/i.test(found) ? found : `https://${found}`;
-    const [address = ''] = addressesIn(written);
-    const goesOn = /[\p{L}\p{N}]/u.test(written.slice(address.length));
-    websites.set(website, goesOn || !isGiven(address));
-  }
+  const note = (read: string, isNew: (website: string) => boolean) => {
+    for (const [found, named, bare = '', rest = ''] of read.matchAll(WEBSITE)) {
+      const website = websiteOf(named ?? bare);
+      if (!website || websites.get(website) || !isNew(website)) continue;
+      const written = (named ? found : `https://${found}`) + rest;
+      const [address = ''] = addressesIn(written);
+      const goesOn = /[\p{L}\p{N}]/u.test(written.slice(address.length));
+      websites.set(website, goesOn || !isGiven(address));
+    }
+  };
+  note(text.replaceAll('&amp;', '&'), () => true);
+  // A document is read as it shows, where "mill\\.example" is an address too.
+  const asWritten = new Set(websites.keys());
+  note(decodeHtmlEntities(text).replace(HIDDEN_IN_TEXT, ''), (website) => !asWritten.has(website));
   return [...websites].flatMap(([website, isMadeUp]) => (isMadeUp ? [website] : []));
 }
 
+/** Marks of Markdown and HTML, and characters without a shape. */
+const HIDDEN_IN_TEXT = /<[^<>]*>|[\\*_~`\p{Cf}]/gu;
+
 /** By whatever way it is written. Undefined for what is no address. */
 export const websiteOf = (address: string): string | undefined =>
-  URL.parse(/^https?:/i.test(address) ? address : `https://${address}`)?.hostname.replace(/^www\./, '');
+  URL.parse(/^https?:/i.test(address) ? address : `https://${address}`)?.hostname.replace(/^www\.|\.$/g, '');
 
 /** What stands where an address was that no source gave. */
 export const STRIPPED_URL_MARKER = '[unverified link removed]';

@@ -70,8 +70,14 @@ test.each([
   expect(context.trace).toEqual(context.emitted);
 });
 
+test('a field in another notation is taken for what it means', async () => {
+  await output({ kind: 'todo', payload: { title: 'Order vinyl', due_date: '2027-01-01', Priority: 'High' } });
+  expect(getDb().select().from(todos).get()).toMatchObject({ dueDate: '2027-01-01', priority: 'high' });
+});
+
 test.each([
   [{ kind: 'poem', payload: {} }, 'invalid_output_args'],
+  [{ kind: 'todo', payload: { title: 'x', remindOn: 'Friday' } }, 'There is no field "remindOn": known are'],
   [{ kind: 'todo', payload: 'Call Ann' }, 'invalid_output_args'],
   [{ kind: 'todo', payload: {} }, 'title is required'],
   [

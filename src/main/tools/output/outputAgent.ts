@@ -10,16 +10,8 @@ import {
   PLAN_APPROVALS,
   RISK_TOLERANCES,
 } from '../support/fieldValues.ts';
-import {
-  limits,
-  optionalText,
-  orNull,
-  parseInput,
-  requiredText,
-  textOrEmpty,
-  texts,
-} from '../support/parseInput.ts';
-import type { OutputOperation } from './outputKinds.ts';
+import { limits, optionalText, orNull, requiredText, textOrEmpty, texts } from '../support/parseInput.ts';
+import { readPayload, type OutputOperation } from './outputKinds.ts';
 import { randomAvatar } from './randomAvatar.ts';
 
 const AgentPayload = z.object({ name: requiredText, role: textOrEmpty, description: textOrEmpty });
@@ -58,14 +50,14 @@ function insertAgent(
 }
 
 export const outputAgentImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(AgentPayload, payload);
+  const { data, error } = readPayload(AgentPayload, payload);
   if (error !== undefined) return { error };
   const id = insertAgent(context, { ...data, ...ownLimits(context.task) });
   return announceEntity(context, { id, entityType: 'agent', name: data.name });
 };
 
 export const outputAgentConfigImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(AgentConfigPayload, payload);
+  const { data, error } = readPayload(AgentConfigPayload, payload);
   if (error !== undefined) return { error };
   // What is not said is as with its creator, and so is what can't be said here.
   const own = ownLimits(context.task);

@@ -10,10 +10,10 @@ import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared
 import { resolveScope } from '../evidence/resolveScope.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
-import { choice, parseInput, requiredText } from '../support/parseInput.ts';
+import { choice, requiredText } from '../support/parseInput.ts';
 import { buildRepairHint, stripFabricatedUrlsToWarnings } from '../verification/repair.ts';
 import { verify, type VerificationRequest } from '../verification/verify.ts';
-import { originOf, type OutputOperation } from './outputKinds.ts';
+import { originOf, readPayload, type OutputOperation } from './outputKinds.ts';
 
 const DOCUMENT_TYPES = [
   'document',
@@ -36,7 +36,7 @@ const ArtifactPayload = z.object({
 });
 
 export const outputArtifactImpl: OutputOperation = async (payload, context) => {
-  const { data, error } = parseInput(ArtifactPayload, payload);
+  const { data, error } = readPayload(ArtifactPayload, payload);
   if (error !== undefined) return { error };
   const { name, type } = data;
   const citations = data.citations ?? undefined;

@@ -3,9 +3,9 @@ import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
-import { parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
+import { requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { buildRepairHint } from '../verification/repair.ts';
-import { activationFor, activationMode, type OutputOperation } from './outputKinds.ts';
+import { activationFor, activationMode, readPayload, type OutputOperation } from './outputKinds.ts';
 import { verifyAttempt } from './outputArtifact.ts';
 
 const ContextFilePayload = z.object({
@@ -16,7 +16,7 @@ const ContextFilePayload = z.object({
 });
 
 export const outputContextFileImpl: OutputOperation = async (payload, context) => {
-  const { data, error } = parseInput(ContextFilePayload, payload);
+  const { data, error } = readPayload(ContextFilePayload, payload);
   if (error !== undefined) return { error };
   const { pageContext } = context.task;
   if (pageContext?.entityType === 'context_file' && pageContext.entityId) {

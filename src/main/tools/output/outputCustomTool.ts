@@ -3,8 +3,8 @@ import { createCustomTool } from '../customTools/storedTools.ts';
 import { ToolParametersSchema } from '../customTools/toolParameters.ts';
 import { executionRefusal } from '../permissions/agentLimits.ts';
 import { announceEntity } from '../support/emitTraced.ts';
-import { parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
-import type { OutputOperation } from './outputKinds.ts';
+import { requiredText, textOrEmpty } from '../support/parseInput.ts';
+import { readPayload, type OutputOperation } from './outputKinds.ts';
 
 const CustomToolPayload = z.object({
   name: requiredText,
@@ -14,7 +14,7 @@ const CustomToolPayload = z.object({
 });
 
 export const outputCustomToolImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(CustomToolPayload, payload);
+  const { data, error } = readPayload(CustomToolPayload, payload);
   if (error !== undefined) return { error };
   // Every agent may call a custom tool, so writing one is running code.
   const refusal = context.task.agentToolDenylist?.includes('run_code')

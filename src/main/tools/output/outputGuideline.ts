@@ -2,13 +2,13 @@ import { z } from 'zod';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
-import { parseInput, requiredText } from '../support/parseInput.ts';
-import { activationFor, activationMode, type OutputOperation } from './outputKinds.ts';
+import { requiredText } from '../support/parseInput.ts';
+import { activationFor, activationMode, readPayload, type OutputOperation } from './outputKinds.ts';
 
 const GuidelinePayload = z.object({ name: requiredText, rule: requiredText, activationMode });
 
 export const outputGuidelineImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(GuidelinePayload, payload);
+  const { data, error } = readPayload(GuidelinePayload, payload);
   if (error !== undefined) return { error };
   const { id } = addKnowledgeDoc({
     workspaceId: context.workspaceId,

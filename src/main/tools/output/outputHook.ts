@@ -9,8 +9,8 @@ import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permi
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { isAgentOf } from '../support/isInWorkspace.ts';
-import { oneOf, optionalText, parseInput, requiredText } from '../support/parseInput.ts';
-import { isBeforeOwner, type OutputOperation } from './outputKinds.ts';
+import { oneOf, optionalText, requiredText } from '../support/parseInput.ts';
+import { isBeforeOwner, readPayload, type OutputOperation } from './outputKinds.ts';
 
 /** A webhook needs a secret that only the owner should see, so it is set up in the settings. */
 const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as const;
@@ -34,7 +34,7 @@ const HookPayload = z.object({
 
 /** What starts work by itself, with a playbook of its own that says what to do. */
 export const outputHookImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(HookPayload, payload);
+  const { data, error } = readPayload(HookPayload, payload);
   if (error !== undefined) return { error };
   const { name, type, agentId } = data;
   const cron = type === 'schedule' ? data.cron : null;

@@ -1,8 +1,34 @@
 import { z } from 'zod';
 import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
+import { parseInput } from '../support/parseInput.ts';
 
 /** Creates one kind of thing. Refusals are answers with an `error`. */
 export type OutputOperation = (payload: ToolInput, context: ToolExecutionContext) => unknown;
+
+/** Writing so much again would cost more than a field that is not known. */
+const LONG_PAYLOAD = 2000;
+/** Each kind gets what it calls things by both names. */
+const CALLED: ReadonlySet<string> = new Set(['name', 'title']);
+
+/**
+ * Checks a payload, whose names no schema has told the model: `due_date` is taken for `dueDate`, and a short payload with
+ * a name that stands for nothing is refused, since a to-do would lose its date without a word.
+ */
+export function readPayload<Payload extends z.ZodObject>(schema: Payload, payload: ToolInput) {
+  const known = Object.keys(schema.shape);
+  const plain = (name: string) => name.replaceAll('_', '').toLowerCase();
+  const fields = Object.entries(payload).map(([name, value]): [string, unknown] => {
+    const twin = known.find((one) => plain(one) === plain(name));
+    return [!twin || known.includes(name) || payload[twin] != null ? name : twin, value];
+  });
+  const unknown = fields.flatMap(([name, value]) =>
+    value == null || known.includes(name) || CALLED.has(name) ? [] : name,
+  );
+  if (unknown.length > 0 && JSON.stringify(payload).length < LONG_PAYLOAD) {
+    return { error: `There is no field "${unknown.join('", "')}": known are ${known.join(', ')}.` };
+  }
+  return parseInput(schema, Object.fromEntries(fields));
+}
 
 /** Anything but "always" leaves it to the relevance. */
 export const activationMode = z

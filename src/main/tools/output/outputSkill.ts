@@ -4,8 +4,8 @@ import { normalizeKnowledgeContent } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { SKILL_CATEGORIES } from '#shared/schemas/skill.ts';
 import { announceEntity } from '../support/emitTraced.ts';
-import { choice, parseInput, requiredText, textOrEmpty } from '../support/parseInput.ts';
-import type { OutputOperation } from './outputKinds.ts';
+import { choice, requiredText, textOrEmpty } from '../support/parseInput.ts';
+import { readPayload, type OutputOperation } from './outputKinds.ts';
 
 const SkillPayload = z.object({
   name: requiredText,
@@ -15,7 +15,7 @@ const SkillPayload = z.object({
 });
 
 export const outputSkillImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(SkillPayload, payload);
+  const { data, error } = readPayload(SkillPayload, payload);
   if (error !== undefined) return { error };
   const id = generateId();
   const now = timestamp();

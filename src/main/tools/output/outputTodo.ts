@@ -6,8 +6,8 @@ import { assignmentRefusal } from '../permissions/agentLimits.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES } from '../support/fieldValues.ts';
 import { isAgentOf, isInWorkspace } from '../support/isInWorkspace.ts';
-import { choice, optionalText, parseInput, requiredText, textOrEmpty, texts } from '../support/parseInput.ts';
-import { originOf, type OutputOperation } from './outputKinds.ts';
+import { choice, optionalText, requiredText, textOrEmpty, texts } from '../support/parseInput.ts';
+import { originOf, readPayload, type OutputOperation } from './outputKinds.ts';
 
 const TodoPayload = z.object({
   title: requiredText,
@@ -25,7 +25,7 @@ const TodoPayload = z.object({
 });
 
 export const outputTodoImpl: OutputOperation = (payload, context) => {
-  const { data, error } = parseInput(TodoPayload, payload);
+  const { data, error } = readPayload(TodoPayload, payload);
   if (error !== undefined) return { error };
   const { workspaceId, task } = context;
   const { parentTaskId, assignedAgentId, playbookId } = data;

@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
+import type { InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
+import { agents, getDb, timestamp } from '#main/db/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { citeSources } from './citeSources.ts';
@@ -10,6 +13,8 @@ import { createPlan } from './createPlan.ts';
 import { revisitStep } from './revisitStep.ts';
 import { spawnSubAgent } from './spawnSubAgent.ts';
 import { updatePlan } from './updatePlan.ts';
+
+useTestDatabase();
 
 const call = async (tool: ToolDefinition, input: object, context = toolContext()) =>
   (await tool.execute({ ...input }, context)) as Record<string, unknown>;
@@ -41,6 +46,24 @@ test('a plan is set up, followed, closed and opened again', async () => {
     { type: 'plan_update', index: 0, status: 'active' },
     { type: 'plan_update', index: 0, status: 'done' },
   ]);
+});
+
+test.each([
+  ['Go on', { success: true }],
+  ['Leave out Riverton', { approved: false, ownerSaid: 'Leave out Riverton' }],
+])('an agent that must ask first works by its plan once the owner has said "%s"', async (answer, told) => {
+  const context = toolContext();
+  const { agentId: id, workspaceId } = context.task;
+  const agent = { id, workspaceId, name: 'Ben', planApproval: 'require_approval' } as const;
+  getDb()
+    .insert(agents)
+    .values({ ...agent, createdAt: timestamp() })
+    .run();
+  context.inputGate = {
+    openDurableChatGate: () => {},
+    resolveInputGate: async () => ({ resolved: true, answer }),
+  } as Partial<InputGates> as InputGates;
+  expect(await call(createPlan, { steps: ['Write to all', 'Report'] }, context)).toMatchObject(told);
 });
 
 test('the steps of a compiled workflow are the plan, and only update_plan moves them on', async () => {

@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import type { BuiltInToolName } from '#shared/tools/index.ts';
 import { parseInput } from '../support/parseInput.ts';
 import type { ToolDefinition, ToolExecutionContext, ToolInput } from './toolDefinition.ts';
@@ -27,7 +27,7 @@ export function defineTool<Input extends z.ZodObject>({
 }: DeclaredTool<Input>): ToolDefinition {
   let inputSchema: Record<string, unknown> | undefined;
   const read = (input: ToolInput) => {
-    const { data, error } = parseInput(schema, withoutNulls(input));
+    const { data, error } = parseInput(schema, withoutNulls(schema, input));
     return error === undefined ? { data } : { refusal: refuse(error, input) };
   };
   return {
@@ -47,6 +47,11 @@ export function defineTool<Input extends z.ZodObject>({
   };
 }
 
-/** Models write null for what they leave out. */
-const withoutNulls = (input: Record<string, unknown>): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(input).filter(([, value]) => value !== null));
+/** Models write null for what they leave out. It stays where the schema gives it a meaning. */
+const withoutNulls = ({ shape }: z.ZodObject, input: ToolInput): ToolInput =>
+  Object.fromEntries(
+    Object.entries(input).filter(([name, value]) => value !== null || isNullable(shape[name])),
+  );
+
+const isNullable = (field: unknown): boolean =>
+  field instanceof z.ZodNullable || (field instanceof z.ZodOptional && isNullable(field.unwrap()));

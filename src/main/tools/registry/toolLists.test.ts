@@ -32,8 +32,8 @@ test.each<[string, Iterable<string>, string]>([
     commit_program_work_batch complete_program_work_session publish_room_result save_room_next_action
     record_room_answers send_room_reply leave_card_unchanged finish_card_action consult_room_specialist
     scan_source start_source_review render_opportunities_digest render_stock_brief stage_opportunities
-    start_rfp_proposal submit_expense_action ask_setup_question request_room_connection
-    propose_room_settings end_room_setup propose_company_facts`,
+    start_rfp_proposal submit_expense_action book_receipts ask_setup_question request_room_connection
+    propose_room_settings end_room_setup propose_company_facts save_setup_answer`,
   ],
   [
     'review a source',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
+import { roomOffers } from '#main/contracts/roomOffers.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
@@ -8,7 +9,7 @@ import { findTools } from './findTools.ts';
 export const activateTools = defineTool({
   name: 'activate_tools',
   description:
-    'Get tools that are not in your list: of connected services and of Tavrin itself. Say what you want to do, or name them. They can be called from your next answer on.',
+    'Get tools that are not in your list: of connected services and of Tavrin itself. Say what you want to do, or name them. They can be called from your next answer on. For something that is to be looked after from now on, such as mail, bids or prices, it also names the rooms that do that.',
   input: z.object({
     purpose: z.string().optional().describe('What for, such as "move a file" or "query a table"'),
     tools: z.array(z.string()).optional().describe('Names, where you know them'),
@@ -41,11 +42,17 @@ export const activateTools = defineTool({
     const withheld = tools.filter(
       (name) => !ready.some((tool) => bareToolName(tool.name) === bareToolName(name)),
     );
+    const rooms = found && !context.task.roomScope ? roomOffers.listRoomOffers(context.workspaceId) : [];
     return {
       activated: activated.map(({ name, description }) => ({ name, description })),
       ...(there.length > 0 && { in_your_list_already: there }),
       ...(withheld.length > 0 && { not_available: withheld }),
       ...(found && found.couldBeConnected.length > 0 && { could_be_connected: found.couldBeConnected }),
+      ...(rooms.length > 0 && {
+        rooms,
+        rooms_note:
+          'Each looks after its matter for good. If one fits what the owner wants, they open it under Team; for anything else they describe a room of their own there, with "Add a teammate".',
+      }),
       note: noteFor(activated.length, there.length, found?.couldBeConnected.length ?? 0),
     };
   },

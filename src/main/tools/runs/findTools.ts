@@ -18,12 +18,14 @@ export interface FoundTools {
 /** Finds by their purpose the tools that are not at hand, and what the owner could connect for it. */
 export function findTools(purpose: string, { workspaceId, task, onCall }: ToolExecutionContext): FoundTools {
   const scoreOf = keywordScorer(purpose);
-  const scored = <Item>(items: readonly Item[], textsOf: (item: Item) => string[]) =>
-    items
+  const fitting = <Item>(items: readonly Item[], textsOf: (item: Item) => string[]): Item[] => {
+    const scored = items
       .map((item) => ({ item, score: scoreOf(textsOf(item)) }))
-      .filter(({ score }) => score > 0)
-      .toSorted((one, other) => other.score - one.score)
-      .slice(0, MOST_FOUND);
+      .toSorted((one, other) => other.score - one.score);
+    // What has half as many words in common as the best one has them by chance: "post" stands in "PostgreSQL".
+    const least = (scored[0]?.score ?? 0) / 2;
+    return scored.filter(({ score }) => score > least).map(({ item }) => item);
+  };
 
   const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
   const ofConnections = mcpBridge
@@ -35,22 +37,18 @@ export function findTools(purpose: string, { workspaceId, task, onCall }: ToolEx
     }));
   const known = knownIntegrations();
   const services = INTEGRATION_CATALOG.filter(({ id, deprecated }) => !deprecated && !known.has(id));
-  const helpful = scored(services, ({ name, description, categories = [] }) => [
-    name,
-    description,
-    ...categories,
-  ]);
-  // What has half as many words in common as the best one has them by chance: "post" stands in "PostgreSQL".
-  const least = (helpful[0]?.score ?? 0) / 2;
   return {
-    builtIn: scored(onCall, ({ name, description }) => [name, description]).map(
-      ({ item: { name, description } }) => ({ name, description }),
-    ),
+    builtIn: fitting(onCall, ({ name, description }) => [name, description])
+      .slice(0, MOST_FOUND)
+      .map(({ name, description }) => ({ name, description })),
     ofConnections,
-    couldBeConnected: helpful
-      .filter(({ score }) => score > least)
+    couldBeConnected: fitting(services, ({ name, description, categories = [] }) => [
+      name,
+      description,
+      ...categories,
+    ])
       .slice(0, 3)
-      .map(({ item: { name, description } }) => ({ service: name, does: description })),
+      .map(({ name, description }) => ({ service: name, does: description })),
   };
 }
 

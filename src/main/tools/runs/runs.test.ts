@@ -162,7 +162,10 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
   ]);
   const context = {
     ...toolContext(),
-    onCall: [{ name: 'get_costs', description: 'What the models have cost' }],
+    onCall: [
+      { name: 'get_costs', description: 'What the models have cost' },
+      { name: 'request_review', description: 'Have the owner look at what was done' },
+    ],
   };
   expect(await call(activateTools, { tools: ['mcp_a_gmail_search', 'gone'] }, context)).toMatchObject({
     activated: [{ name: 'mcp_a_gmail_search' }],

@@ -195,7 +195,7 @@ test('lists things by type and reads one in full, within what a room may read', 
     more: false,
   });
   expect(await list('context_file')).toMatchObject({ entities: [] });
-  expect(await read('artifact', 'shown')).toMatchObject({ name: 'shown', content: '# Birds\n- heron' });
+  expect(await read('artifact', 'shown')).toMatchObject({ name: 'shown', content: '# Birds\n\n- heron' });
   expect(await read('guideline', 'rule')).toMatchObject({ name: 'rule', content: 'Feed no birds' });
   expect(await read('artifact', 'hidden', inRoom)).toHaveProperty('error');
   expect(await read('context_file', 'rule')).toHaveProperty('error');

@@ -35,6 +35,7 @@ export const wantedText = z.preprocess((value) => value ?? '', z.string());
 
 /** Also one that was written as a text. */
 export const number = z.preprocess((value) => numberOf(value) ?? value, z.number('must be a number'));
+export const wholeNumber = z.preprocess((value) => numberOf(value) ?? value, z.int('must be a whole number'));
 
 /** Made whole. What is not above 0 counts as left out. */
 export const count = number.transform((value) => (value > 0 ? Math.ceil(value) : undefined)).optional();
@@ -59,10 +60,21 @@ export const limits = z.preprocess(
   z.array(z.string('must be a text'), 'must be a list of texts'),
 );
 
+/** A model is shown the fields that it writes itself. Others of `whole`, which it has read and sends back, stay. */
+export const partlyShown = <Whole extends z.ZodType>(shown: z.ZodRawShape, whole: Whole) =>
+  z
+    .looseObject(shown)
+    .transform((value): unknown => value)
+    .pipe(whole);
+
 export const anyObject = z.record(z.string(), z.unknown(), 'must be an object');
 
+/** Also with other capital letters. */
 export const oneOf = <const Value extends string>(values: readonly Value[]) =>
-  z.enum(values, `must be one of: ${values.join(', ')}`);
+  z.preprocess(
+    (given) => values.find((value) => value.toLowerCase() === String(given).toLowerCase()) ?? given,
+    z.enum(values, `must be one of: ${values.join(', ')}`),
+  );
 
 /** Any other value counts as left out. */
 export const oneOfOrNone = <const Value extends string>(values: readonly Value[]) =>

@@ -4,6 +4,22 @@ import { z } from 'zod';
 import { ownersFolder } from '#main/lib/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
 
+/** No system runs them, and none of them opens an address by itself. */
+const DATA_ENDINGS = new Set([
+  '.txt',
+  '.md',
+  '.csv',
+  '.tsv',
+  '.json',
+  '.jsonl',
+  '.ics',
+  '.vcf',
+  '.xml',
+  '.yaml',
+  '.yml',
+  '.log',
+]);
+
 /** The last part of a path, without what no system takes in a name. */
 const toFileName = (path: string): string =>
   win32
@@ -25,6 +41,10 @@ export const saveFile = defineTool({
     const extension = extname(name);
     if (extension.length < 2) {
       return { error: 'filename is required and must include a file extension (e.g. "report.csv")' };
+    }
+    if (!DATA_ENDINGS.has(extension.toLowerCase())) {
+      const endings = [...DATA_ENDINGS].join(', ');
+      return { error: `Only files that hold data are saved: ${endings}. Make a document of anything else.` };
     }
     const stem = name.slice(0, -extension.length);
     const folder = ownersFolder('downloads');

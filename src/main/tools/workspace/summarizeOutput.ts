@@ -2,6 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { oneOfOrNone, textsOrOne, wantedText } from '../support/parseInput.ts';
 
@@ -11,6 +12,7 @@ const cutList = (texts: readonly string[] = [], length: number): string[] =>
   texts.slice(0, 5).map((text) => text.slice(0, length));
 
 const SummarySchema = z.object({
+  result: wantedText.describe('The whole answer, as the owner reads it in the opened card. Markdown'),
   headline: z.string().describe('At most 80 characters'),
   teaser: wantedText.describe('One or two sentences, at most 280 characters'),
   highlights: textsOrOne.optional().describe('At most 5, each at most 120 characters'),
@@ -44,12 +46,15 @@ function toRunSummary({
 export const summarizeOutput = defineTool({
   name: 'summarize_output',
   description:
-    'Write the card with which Home shows the result of this run: what the owner should know at a glance. Call it once, at the end. Set silent when there is nothing new.',
+    'Hand in the result of this run, with the card that shows it on Home. Call it once, when all else is done: the run ends with it. Set silent when there is nothing new.',
   input: SummarySchema,
   sideEffects: 'internal_write',
   riskLevel: 'low',
   reliability: 'idempotent_write',
   bookkeeping: true,
+  // Words beside the call may be no more than "Here is the card", so they never stand for the result.
+  endsTurn: (words, { input: { result, silent, teaser } }) =>
+    textOf(result) ?? (silent === true ? words || textOf(teaser) : undefined),
   run(input, { workspaceId, task }) {
     const runSummary = toRunSummary(input);
     if (task.runId) {

@@ -2,11 +2,13 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, timestamp, todos } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { assignmentRefusal } from '../permissions/agentLimits.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { TODO_PRIORITIES, TODO_STATUSES } from '../support/fieldValues.ts';
 import { oneOf, requiredText } from '../support/parseInput.ts';
+import { todoOfChat } from './todoOfChat.ts';
 
 const TodoChanges = z.object({
   id: requiredText.describe('From search_workspace'),
@@ -31,6 +33,8 @@ export const updateTodo = defineTool({
     name: 'Sample to-do',
     updated: ['status', 'completedAt'],
   },
+  endsTurn: (words, { output }) =>
+    isRecord(output) && output.endsWorkOfChat === true ? words || undefined : undefined,
   run({ id, ...data }, context) {
     const isTodo = and(eq(todos.id, id), eq(todos.workspaceId, context.workspaceId));
     const todo = getDb().select().from(todos).where(isTodo).get();
@@ -48,16 +52,20 @@ export const updateTodo = defineTool({
     const isOwn = todo.assignedAgentId === context.task.agentId && !isReopened && !todo.playbookId;
     const refusal = givesWork && !isOwn && assignmentRefusal(context.task, todo);
     if (refusal) return { error: refusal };
+    const { sessionId } = context.task;
+    const endsWorkOfChat =
+      status === 'done' && sessionId !== undefined && todoOfChat(context.workspaceId, sessionId)?.id === id;
     const completedAt = isOver(status) ? timestamp() : null;
     const changes = { ...data, ...(status && { completedAt }) };
     getDb().update(todos).set(changes).where(isTodo).run();
     if (status === 'awaiting_review') eventBus.emit({ type: 'todo.awaiting_review', todoId: id });
-    eventBus.emit({ type: 'todo.updated', todoId: id });
-    return announceEntity(context, {
+    eventBus.emit({ type: 'todo.updated', todoId: id, ...(endsWorkOfChat && { doneInChat: true }) });
+    const entity = announceEntity(context, {
       id,
       entityType: 'todo',
       name: todo.title,
       updated: Object.keys(changes),
     });
+    return endsWorkOfChat ? { ...entity, endsWorkOfChat } : entity;
   },
 });

@@ -101,7 +101,7 @@ it('sets up what is to be done again, with the schedule that its words name', as
   await expect.element(address).toMatchTextContent(/^\/playbooks\/new/);
   expect(Object.fromEntries(new URLSearchParams(address.element().textContent.split('?')[1]))).toEqual({
     goal: 'Send a digest & a chart every weekday at 8am',
-    asTask: '1',
+    start: '1',
     prefillCron: '0 8 * * 1-5',
     prefillDestination: 'feed',
     prefillApprovalPolicy: 'unattended',

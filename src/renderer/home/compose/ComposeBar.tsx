@@ -16,7 +16,7 @@ import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
 /** Where a workflow is drafted, with what its words say of when it runs. */
 function buildAddress(goal: string, cadence: Cadence | null): string {
-  const query = new URLSearchParams({ goal, asTask: '1' });
+  const query = new URLSearchParams({ goal, start: '1' });
   if (cadence) {
     query.set('prefillCron', cadence.cron);
     query.set('prefillDestination', 'feed');

@@ -76,10 +76,11 @@ async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
       'runs.provideInput': settle,
       'runs.approve': settle,
       'todos.update': settle,
+      'todos.chatOf': () => ({ sessionId: null }),
     },
   });
   const undo = screen.getByRole('button', { name: 'Undo' });
-  const acts = /^(runs|todos|home\.(recordDecision|answerSetupCard))/;
+  const acts = /^(runs|todos\.update|home\.(recordDecision|answerSetupCard))/;
   return {
     screen,
     main,

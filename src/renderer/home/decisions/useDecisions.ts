@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
+import { useRunTodo } from '#renderer/runs/operations/useRunTodo.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -9,7 +10,6 @@ import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/fee
 import { HOME_ORIGIN as origin } from '#shared/home/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { getDecisionCommand } from '#shared/rooms/decisionCommands.ts';
-import { todoRunPrompt } from '#shared/todoRunPrompt.ts';
 import {
   carryOut,
   decisionKey,
@@ -44,6 +44,7 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
   const { client } = utils;
   const navigate = useNavigate();
   const handToAgent = useHandToAgent();
+  const runTodo = useRunTodo();
   const openChat = useUIStore((store) => store.setActiveChatSessionId);
   const key = decisionKey(workspaceId, card);
   const state = useDecisionStates((states) => states[key]);
@@ -107,7 +108,7 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
         void navigate('/?view=chat');
         return true;
       case 'todos.run':
-        handToAgent(todoRunPrompt(resolves));
+        runTodo({ ...resolves, id: resolves.todoId });
         return true;
       case 'commands.start': {
         const command = getDecisionCommand(resolves.commandId);
@@ -158,6 +159,9 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
       }
       case 'rfp.acknowledgeAmendment':
         await client.rfp.acknowledgeAmendment.mutate({ workspaceId, id: resolves.opportunityId });
+        break;
+      case 'hooks.turnOn':
+        await client.hooks.update.mutate({ id: resolves.hookId, active: true });
         break;
       case 'setup.skip':
         await client.home.answerSetupCard.mutate({ workspaceId, step: resolves.step, outcome: 'skipped' });

@@ -1,16 +1,24 @@
-import { ThumbsDown, ThumbsUp } from 'lucide-react';
+import { FileText, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { useEffect } from 'react';
+import { Link } from 'react-router';
+import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { ExternalLink } from '#renderer/chat/results/ExternalLink.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { HomeFeedItem } from '#shared/home/index.ts';
 import { recordFactsOf, sourceText } from './recordFacts.ts';
 
-/** What a card holds beyond its face. */
+/** What a run has reported. Records tell of themselves. */
+export const isBriefing = ({ runId, recordType }: HomeFeedItem): boolean =>
+  runId !== null && recordType === null;
+
+/** What a card holds beyond its face: of a briefing the whole result, of which its own words are a summary. */
 export function PublisherFeedDetail({ item }: { item: HomeFeedItem }) {
-  const { id, openedAt, narrative, highlights, recommendation, keyFacts, previews, whyReason } = item;
+  const { id, openedAt, narrative, highlights, recommendation, keyFacts, previews } = item;
   const { client } = api.useUtils();
+  const { data: result } = api.feed.result.useQuery({ id }, { enabled: isBriefing(item) });
   useEffect(() => {
     // Only counted.
     if (!openedAt) client.feed.markOpened.mutate({ id }).catch(() => {});
@@ -20,18 +28,37 @@ export function PublisherFeedDetail({ item }: { item: HomeFeedItem }) {
     ...keyFacts.map(({ label, value }) => ({ label, text: value, isLink: false })),
     ...recordFactsOf(item),
   ];
+  // Beside the result itself it says nothing.
+  const whyReason = result?.answer ? null : item.whyReason;
   const sources = [...new Set(item.sources.flatMap((source) => sourceText(source) ?? []))];
   return (
     <div data-card-content className="mt-2 max-w-176 cursor-auto space-y-2.5">
-      {narrative.map((paragraph) => (
-        <p key={paragraph}>{paragraph}</p>
-      ))}
-      {highlights.length > 0 && (
-        <ul className="list-disc space-y-1 pl-4 marker:text-ink-3">
-          {highlights.map((text) => (
-            <li key={text}>{text}</li>
+      {result?.answer ? (
+        <MarkdownContent content={result.answer} />
+      ) : (
+        <>
+          {isBriefing(item) && <p>{item.lede ?? item.teaser}</p>}
+          {narrative.map((paragraph) => (
+            <p key={paragraph}>{paragraph}</p>
           ))}
-        </ul>
+          {highlights.length > 0 && (
+            <ul className="list-disc space-y-1 pl-4 marker:text-ink-3">
+              {highlights.map((text) => (
+                <li key={text}>{text}</li>
+              ))}
+            </ul>
+          )}
+        </>
+      )}
+      {result && result.documents.length > 0 && (
+        <div className="flex flex-wrap gap-2">
+          {result.documents.map((document) => (
+            <Link key={document.id} to={`/artifacts/${document.id}`} className={buttonStyles({ size: 'sm' })}>
+              <FileText />
+              {document.name}
+            </Link>
+          ))}
+        </div>
       )}
       {recommendation && (
         <p>

@@ -8,7 +8,7 @@ import { Entry } from '#renderer/ui/Sheet.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { homeFeedCardKey, type HomeFeedItem } from '#shared/home/index.ts';
 import { ActionIcon, useFeedActions } from './feedActions.tsx';
-import { FeedbackButtons, PublisherFeedDetail } from './PublisherFeedDetail.tsx';
+import { FeedbackButtons, isBriefing, PublisherFeedDetail } from './PublisherFeedDetail.tsx';
 import { feedKindLabel, recordFactsOf } from './recordFacts.ts';
 
 export interface FeedCardProps {
@@ -115,12 +115,14 @@ export const FeedCardSummary = ({
       </div>
       {end}
     </div>
-    <p
-      title={selected ? undefined : teaser}
-      className={cn('mt-0.75 max-w-176 text-ink-2', !selected && 'line-clamp-2')}
-    >
-      <TextWithAmounts text={teaser} />
-    </p>
+    {teaser && (
+      <p
+        title={selected ? undefined : teaser}
+        className={cn('mt-0.75 max-w-176 text-ink-2', !selected && 'line-clamp-2')}
+      >
+        <TextWithAmounts text={teaser} />
+      </p>
+    )}
   </>
 );
 
@@ -141,7 +143,8 @@ export function StandardPublisherFeedCard({ item, surface, selected, onClick, ti
     >
       <FeedCardSummary
         headline={item.recordType ? withCutMarked(headline) : headline}
-        teaser={(selected && item.lede) || teaser}
+        // Open, a briefing tells it whole.
+        teaser={selected && isBriefing(item) ? '' : (selected && item.lede) || teaser}
         selected={selected}
         onClick={onClick}
         badge={severity === 'critical' && <Pill tone="failed">Urgent</Pill>}

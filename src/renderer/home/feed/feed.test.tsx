@@ -95,7 +95,41 @@ it('asks what its writer proposed, and shows the answer', async () => {
     path: 'runs.askAboutCard',
     input: { runId: 'run', question: 'Who is late?' },
   });
-  expect(main.calls).toContainEqual({ path: 'feed.markActed', input: { id: 'i' } });
+  // A question settles nothing: the card keeps its place.
+  expect(main.calls.some(({ path }) => path === 'feed.markActed')).toBe(false);
+});
+
+it('shows the whole result in the open card, and goes on from it in a chat that can act', async () => {
+  const followUp = {
+    type: 'ask_followup',
+    label: 'Ask a follow-up',
+    enabled: true,
+    sourceLink: null,
+  } as const;
+  const { screen, main } = await draw({ actions: [followUp], highlights: ['Riverton'] }, true, {
+    'feed.result': () => ({
+      answer: 'Riverton is late.\n\n> Hi Tom, did our invoice reach you?',
+      documents: [{ id: 'd', name: 'Overdue invoices' }],
+    }),
+    'chat.createSessionFromRun': () => ({ id: 'chat' }),
+    'chat.sendMessage': () => ({ userMessageId: 'm', queued: false }),
+  });
+  await expect.element(screen.getByText('Hi Tom, did our invoice reach you?')).toBeVisible();
+  await expect
+    .element(screen.getByRole('link', { name: 'Overdue invoices' }))
+    .toHaveAttribute('href', '/artifacts/d');
+  await screen.getByRole('button', { name: 'Ask a follow-up' }).click();
+  await screen.getByRole('textbox', { name: 'About this result' }).fill('Write Riverton a reminder');
+  await screen.getByRole('button', { name: 'Send' }).click();
+  await expect
+    .poll(() => main.calls.find(({ path }) => path === 'chat.sendMessage')?.input)
+    .toMatchObject({
+      sessionId: 'chat',
+      content: 'Write Riverton a reminder',
+    });
+  expect(main.calls.find(({ path }) => path === 'chat.createSessionFromRun')?.input).toMatchObject({
+    sourceRunId: 'run',
+  });
 });
 
 it('links only web pages that a stranger may have written', async () => {

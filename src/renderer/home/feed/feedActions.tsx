@@ -1,10 +1,12 @@
 import { MessageCircle, Reply, SquareArrowOutUpRight } from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { useCardActions } from '#renderer/cards/CardActionPanels.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { FeedActionType, ResolvedFeedAction } from '#shared/feed/index.ts';
 import type { HomeFeedItem } from '#shared/home/index.ts';
+import { GoOnInChat } from './GoOnInChat.tsx';
 
 const ICONS: Partial<Record<FeedActionType, typeof Reply>> = {
   ask_followup: MessageCircle,
@@ -18,7 +20,9 @@ export function ActionIcon({ type }: { type: FeedActionType }) {
 }
 
 /** What a card's buttons do, and the panel in which an answer or a reply appears. */
-export function useFeedActions({ id, runId }: HomeFeedItem) {
+export function useFeedActions(item: HomeFeedItem) {
+  const { id, runId } = item;
+  const [isWriting, setWriting] = useState(false);
   const { feed } = api.useUtils();
   const markActed = api.feed.markActed.useMutation({
     onSettled: () => void feed.listItems.invalidate(),
@@ -27,7 +31,7 @@ export function useFeedActions({ id, runId }: HomeFeedItem) {
     onSuccess: () => markActed.mutate({ id }),
     onError: toastError,
   });
-  const run = useCardActions({ runId, feedItemId: id, onActionStarted: () => markActed.mutate({ id }) });
+  const run = useCardActions({ runId, feedItemId: id, onReplyStarted: () => markActed.mutate({ id }) });
 
   function handlePrimaryClick({ type, sourceLink, query }: ResolvedFeedAction) {
     if (type === 'open_source') {
@@ -36,7 +40,8 @@ export function useFeedActions({ id, runId }: HomeFeedItem) {
     } else if (!runId) toast.error('No linked run for this action');
     else if (type === 'draft_reply' && sourceLink) run.reply(sourceLink);
     else if (type === 'run_query' && query) run.ask(query);
-    else run.toggleAsk();
+    else setWriting(!isWriting);
   }
-  return { handlePrimaryClick, isReplying: run.isReplying, panel: run.panel };
+  const panel = isWriting && runId ? <GoOnInChat card={item} runId={runId} /> : run.panel;
+  return { handlePrimaryClick, isReplying: run.isReplying, panel };
 }

@@ -1,4 +1,5 @@
 import { Play, type LucideIcon } from 'lucide-react';
+import { describeTrigger } from '#renderer/playbooks/schedule/describeTrigger.ts';
 import type { Answers } from '#renderer/runs/jobs/runAttention.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -18,10 +19,15 @@ export function jobVariant({ lastRun, trigger }: Pick<ListedPlaybook, 'lastRun' 
 }
 
 export function jobSubtitle(
-  { lastRun, usageCount, description }: Pick<ListedPlaybook, 'lastRun' | 'usageCount' | 'description'>,
+  {
+    lastRun,
+    usageCount,
+    description,
+    trigger,
+  }: Pick<ListedPlaybook, 'lastRun' | 'usageCount' | 'description' | 'trigger'>,
   variant: JobVariant,
 ): string {
-  if (variant === 'scheduled') return 'Runs automatically on its schedule';
+  if (variant === 'scheduled') return describeTrigger(trigger).label;
   if (variant === 'attention') {
     return lastRun?.status === 'awaiting_input'
       ? 'Ran — needs your input to continue'

@@ -36,6 +36,7 @@ export function HeroBody({ onResolved, exit }: SetupBodyProps) {
       return setsUpInRoom ? <RfpRoom {...shared} /> : <RfpInputs {...shared} isGuided={isGuided} />;
     if (useCase === 'inbox') return <Inbox {...shared} setsUpInRoom={setsUpInRoom} />;
     if (useCase === 'stocks') return <Stocks {...shared} />;
+    if (useCase === 'books') return <Books {...shared} />;
     return <AnyJob key={useCase} {...shared} useCase={useCase} />;
   }
 
@@ -68,6 +69,19 @@ const RfpRoom = ({ starts, exit }: InputsProps) => (
       isReady
       isSaving={starts.isBusy}
       onSave={starts.openRfpRoom}
+      exit={exit}
+    />
+  </>
+);
+
+const Books = ({ starts, exit }: InputsProps) => (
+  <>
+    <Note text="The QuickBooks room answers from your books and logs an expense once you approve it." />
+    <SaveRow
+      label="Open the QuickBooks room"
+      isReady
+      isSaving={starts.isBusy}
+      onSave={starts.openBooksRoom}
       exit={exit}
     />
   </>
@@ -148,19 +162,17 @@ const Inbox = ({ starts, exit, setsUpInRoom }: InputsProps & { setsUpInRoom: boo
 
 function Stocks({ starts, exit }: InputsProps) {
   const [typed, setTyped] = useKeptText('setup:stocks');
-  const { tickers, invalid, overflow } = parseTickerList(typed);
-  const problem =
-    invalid.length > 0
-      ? `${invalid.join(', ')} ${invalid.length === 1 ? 'is no ticker symbol' : 'are no ticker symbols'}. Write them as on the exchange: AAPL, BRK.B.`
-      : overflow > 0 && `At most ${countOf(MAX_TICKERS, 'ticker')}: leave out ${overflow}.`;
+  // Names become symbols when they are saved.
+  const { overflow } = parseTickerList(typed);
+  const problem = overflow > 0 && `At most ${countOf(MAX_TICKERS, 'ticker')}: leave out ${overflow}.`;
   return (
     <>
       <Field label="Which stocks do you hold?" error={problem}>
-        <Input value={typed} placeholder="AAPL, MSFT" onChange={({ target }) => setTyped(target.value)} />
+        <Input value={typed} placeholder="Apple, MSFT" onChange={({ target }) => setTyped(target.value)} />
       </Field>
       <SaveRow
         label="Start the morning brief"
-        isReady={tickers.length > 0 && !problem}
+        isReady={typed.trim() !== '' && !problem}
         isSaving={starts.isBusy}
         onSave={() => starts.startStocks(typed)}
         exit={exit}

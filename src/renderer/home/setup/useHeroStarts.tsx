@@ -13,6 +13,8 @@ import { INBOX_PACK_ID, INBOX_ROUTE, useGmailFirstReview } from './useGmailFirst
 
 const STOCK_PACK_ID = findUseCase('stocks')?.pack ?? '';
 const STOCKS_ROUTE = `/programs/${STOCK_PACK_ID}`;
+const BOOKS_PACK_ID = findUseCase('books')?.pack ?? '';
+const BOOKS_ROUTE = '/programs/quickbooks';
 export const CUSTOM = 'custom';
 
 interface RfpSearch {
@@ -147,6 +149,14 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     if (await settle('stocks')) await navigate(STOCKS_ROUTE);
   }
 
+  async function openBooksRoom() {
+    await install(BOOKS_PACK_ID);
+    refresh();
+    await savePriorities();
+    answer.mutate({ route: null });
+    await navigate(BOOKS_ROUTE);
+  }
+
   async function startGeneric(intent: string) {
     if (useCase !== CUSTOM) await savePriorities();
     handToAgent(intent.trim(), undefined, () => answer.mutate({ route: null }));
@@ -167,6 +177,7 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     openRfpRoom: () => begin('Could not open the RFP room', openRfpRoom),
     startInbox: () => begin('Could not connect Gmail', startInbox),
     startStocks: (tickers: string) => begin('Could not start the stock brief', () => startStocks(tickers)),
+    openBooksRoom: () => begin('Could not open the QuickBooks room', openBooksRoom),
     startGeneric: (intent: string) => begin('Could not start', () => startGeneric(intent)),
   };
 }

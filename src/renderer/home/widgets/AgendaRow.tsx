@@ -61,7 +61,7 @@ export function AgendaRow({ event, now, isOpen, onToggle }: AgendaRowProps) {
             )}
           </p>
           <div className="flex flex-wrap gap-2">
-            <Button size="sm" onClick={() => handToAgent(prepPrompt(event, others))}>
+            <Button size="sm" onClick={() => handToAgent(prepPrompt(event, others), { isComposed: true })}>
               <Sparkles />
               Prepare
             </Button>

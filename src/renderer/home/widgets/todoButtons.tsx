@@ -1,18 +1,17 @@
 import { Check, Play } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
+import { useRunTodo } from '#renderer/runs/operations/useRunTodo.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
-import { todoRunPrompt } from '#shared/todoRunPrompt.ts';
 import type { Todo } from './openTodos.ts';
 
 /** Hands a to-do to an agent, or marks it as done. */
 export function TodoButtons({ todo }: { todo: Todo }) {
   const { title } = todo;
-  const handToAgent = useHandToAgent();
+  const runTodo = useRunTodo();
   const { close, isClosing } = useCloseTodo(todo);
   return (
     <>
@@ -22,7 +21,7 @@ export function TodoButtons({ todo }: { todo: Todo }) {
           size="sm"
           aria-label={`Run "${title}"`}
           className="w-7 px-0"
-          onClick={() => handToAgent(todoRunPrompt(todo))}
+          onClick={() => runTodo(todo)}
         >
           <Play />
         </Button>

@@ -27,6 +27,19 @@ export const isAppPlaybook = (playbook: LaunchedPlaybook): boolean => askedInput
 export const isBoundPlaybook = ({ inputs }: LaunchedPlaybook): boolean =>
   inputs?.some(({ name }) => name === BOUND_ARTIFACT_INPUT_KEY) ?? false;
 
+/** Runs by a schedule stand between those that the owner has started. */
+const LOOKED_AT = 20;
+
+/** What the owner typed the last time. A date was meant for that day. */
+function lastGiven(
+  playbook: LaunchedPlaybook,
+  earlier: readonly { inputs: Record<string, unknown> | null; triggerKind: string | null }[],
+): Record<string, unknown> {
+  const last = earlier.find(({ triggerKind }) => triggerKind === 'manual')?.inputs ?? {};
+  const kept = askedInputs(playbook).filter(({ name, type }) => type !== 'date' && !isEmpty(last[name]));
+  return Object.fromEntries(kept.map(({ name }) => [name, last[name]]));
+}
+
 /** Starts a playbook through the form of its inputs, and opens the run. */
 export function useLaunchPlaybook(workspaceId: string) {
   const navigate = useNavigate();
@@ -37,6 +50,10 @@ export function useLaunchPlaybook(workspaceId: string) {
     enabled: Boolean(target),
     staleTime: 0,
   });
+  const { data: earlier = [] } = api.runs.list.useQuery(
+    { ...ofPlaybook, limit: LOOKED_AT },
+    { enabled: Boolean(target), staleTime: 0 },
+  );
   const start = api.runs.start.useMutation({
     onSuccess({ runId }, { playbookId }) {
       void runs.list.invalidate();
@@ -53,6 +70,7 @@ export function useLaunchPlaybook(workspaceId: string) {
       <RunFormModal
         playbookName={target.name}
         inputs={askedInputs(target)}
+        given={lastGiven(target, earlier)}
         preflight={preflight ?? null}
         isRunning={start.isPending}
         onClose={() => setTarget(undefined)}
@@ -67,6 +85,7 @@ export function useLaunchPlaybook(workspaceId: string) {
 interface RunFormModalProps {
   playbookName: string;
   inputs: PlaybookParam[];
+  given: Record<string, unknown>;
   preflight: ValidationReport | null;
   isRunning: boolean;
   onClose: () => void;
@@ -75,11 +94,21 @@ interface RunFormModalProps {
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === '';
 
-function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onRun }: RunFormModalProps) {
-  const [values, setValues] = useState<Record<string, unknown>>(() =>
-    Object.fromEntries(
-      inputs.map(({ name, type, defaultValue }) => [name, defaultValue ?? (type === 'boolean' ? false : '')]),
-    ),
+function RunFormModal({
+  playbookName,
+  inputs,
+  given,
+  preflight,
+  isRunning,
+  onClose,
+  onRun,
+}: RunFormModalProps) {
+  const [typed, setTyped] = useState<Record<string, unknown>>({});
+  const values: Record<string, unknown> = Object.fromEntries(
+    inputs.map(({ name, type, defaultValue }) => [
+      name,
+      typed[name] ?? given[name] ?? defaultValue ?? (type === 'boolean' ? false : ''),
+    ]),
   );
   const [wasTried, setWasTried] = useState(false);
   const isMissing = ({ name, required }: PlaybookParam) => required && isEmpty(values[name]);
@@ -88,10 +117,10 @@ function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onR
   function handleSubmit() {
     setWasTried(true);
     if (inputs.some(isMissing)) return;
-    const given = inputs.filter(({ name }) => !isEmpty(values[name]));
+    const filled = inputs.filter(({ name }) => !isEmpty(values[name]));
     onRun(
       Object.fromEntries(
-        given.map(({ name, type }) => [name, type === 'number' ? Number(values[name]) : values[name]]),
+        filled.map(({ name, type }) => [name, type === 'number' ? Number(values[name]) : values[name]]),
       ),
     );
   }
@@ -110,7 +139,7 @@ function RunFormModal({ playbookName, inputs, preflight, isRunning, onClose, onR
           input={input}
           value={values[input.name]}
           error={wasTried && isMissing(input) ? `${input.label} is required` : undefined}
-          onChange={(value) => setValues({ ...values, [input.name]: value })}
+          onChange={(value) => setTyped({ ...typed, [input.name]: value })}
         />
       ))}
       {issues.length > 0 && <IssueList issues={issues} onLeave={onClose} />}

@@ -109,6 +109,7 @@ interface WorkflowsProps {
 
 function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
   const agentsMap = useAgentsMap(workspaceId);
+  const { data: jobs } = api.jobs.list.useQuery({ workspaceId });
   const { handleRunPlaybook, runMenuDisabled, dialogs } = useListRun(workspaceId);
   const { menuOf, dialog } = usePlaybookActions();
   const setupActions = useSetupActions(workspaceId);
@@ -142,7 +143,8 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
       {menuOf(playbook)}
     </span>
   );
-  const saved = { playbooks: list.slice(0, shown), agentsMap, actionsOf };
+  const startOf = ({ id }: ListedPlaybook) => jobs?.find((job) => job.id === id)?.trigger;
+  const saved = { playbooks: list.slice(0, shown), agentsMap, startOf, actionsOf };
   const drafts = { sessions: setupsUnder(filter), menuOf: setupActions.menuOf };
 
   function inProgressBody() {

@@ -11,18 +11,23 @@ import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { PlaybookAvatar } from '../PlaybookAvatar.tsx';
 import { playbookPath } from '../PlaybooksLayout.tsx';
 import { describeTrigger } from '../schedule/describeTrigger.ts';
+import { nextRunInWords } from '../schedule/nextRunInWords.ts';
 import type { AgentsMap } from '../useAgentsMap.ts';
 import { COL_ORDER, useColumnWidths, type ColKey } from './columnWidths.ts';
 
 export type ListedPlaybook = inferRouterOutputs<AppRouter>['playbooks']['list'][number];
 
+type Start = inferRouterOutputs<AppRouter>['jobs']['list'][number]['trigger'] | undefined;
+
 interface SavedWorkflowsProps {
   playbooks: readonly ListedPlaybook[];
   agentsMap: AgentsMap;
+  /** Also that of an automation which starts the workflow. */
+  startOf: (playbook: ListedPlaybook) => Start;
   actionsOf: (playbook: ListedPlaybook) => ReactNode;
 }
 
-export function PlaybooksGrid({ playbooks, agentsMap, actionsOf }: SavedWorkflowsProps) {
+export function PlaybooksGrid({ playbooks, agentsMap, startOf, actionsOf }: SavedWorkflowsProps) {
   return (
     <div className="grid grid-cols-[repeat(auto-fill,minmax(18rem,1fr))] gap-3">
       {playbooks.map((playbook) => (
@@ -35,7 +40,7 @@ export function PlaybooksGrid({ playbooks, agentsMap, actionsOf }: SavedWorkflow
             {playbook.description !== playbook.name && playbook.description}
           </p>
           <Agent agent={agentsMap.get(playbook.defaultAgentId ?? '')} />
-          <Trigger {...playbook} />
+          <Trigger {...playbook} start={startOf(playbook)} />
           <div className="mt-1 flex items-center justify-between gap-2">
             <LastRun {...playbook} />
             {actionsOf(playbook)}
@@ -58,6 +63,7 @@ const NUDGES: Record<string, number> = { ArrowLeft: -16, ArrowRight: 16 };
 export function PlaybookListTable({
   playbooks,
   agentsMap,
+  startOf,
   actionsOf,
   children,
 }: SavedWorkflowsProps & { children?: ReactNode }) {
@@ -98,7 +104,7 @@ export function PlaybookListTable({
                 <Agent agent={agentsMap.get(playbook.defaultAgentId ?? '')} />
               </Td>
               <Td>
-                <Trigger {...playbook} />
+                <Trigger {...playbook} start={startOf(playbook)} />
               </Td>
               <Td>
                 <LastRun {...playbook} />
@@ -130,13 +136,21 @@ const Agent = ({ agent }: { agent: ReturnType<AgentsMap['get']> }) => (
   </span>
 );
 
-function Trigger({ trigger, recurrencePausedAt }: ListedPlaybook) {
-  const { label, active } = describeTrigger(trigger);
+interface TriggerProps extends ListedPlaybook {
+  start: Start;
+}
+
+function Trigger({ trigger, recurrencePausedAt, start }: TriggerProps) {
+  const own = describeTrigger(trigger);
+  const { label, active } = own.active || !start ? own : start;
   return (
     <span className="flex items-center gap-2 text-ink-2">
       {active ? <Clock /> : <Hand />}
       <span className="line-clamp-2">
         {active && recurrencePausedAt ? 'Paused after failed runs' : label}
+        {start?.nextRunAt && (
+          <span className="block text-small text-ink-3">{nextRunInWords(start.nextRunAt)}</span>
+        )}
       </span>
     </span>
   );

@@ -9,7 +9,7 @@ import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { PlaybookRunsTab } from './PlaybookRunsTab.tsx';
-import { TrustBar } from './rows.tsx';
+import { TrustBar, whenItRuns } from './rows.tsx';
 import { LIST_POLL } from './runAttention.ts';
 import { useRunNow } from './useRunNow.tsx';
 
@@ -54,9 +54,7 @@ export function JobScreen() {
         }
       />
       <div className="-mt-3 mb-4 flex min-h-5 flex-wrap items-center gap-x-4 text-ui text-ink-2">
-        {job
-          ? (job.trigger?.label ?? 'On request')
-          : jobs && 'This workflow is archived or no longer exists.'}
+        {job ? whenItRuns(job.trigger) : jobs && 'This workflow is archived or no longer exists.'}
         {job?.overdue && <Pill tone="needs">Missed its schedule</Pill>}
         {trust}
       </div>

@@ -2,6 +2,7 @@ import { ChevronRight, Clock, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { useElapsedSeconds } from '#renderer/chat/thread/ReplyClock.tsx';
+import { nextRunInWords } from '#renderer/playbooks/schedule/nextRunInWords.ts';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
 import { runNotificationName } from '#renderer/shell/runs/watchedRun.ts';
 import { cn } from '#renderer/ui/cn.ts';
@@ -83,6 +84,12 @@ export function AttentionJobRow({ id, name, triggerLabel, reason }: AttentionJob
   );
 }
 
+/** "Mondays at 8:00 · Next run Mon, Jan 4, 8:00 AM". */
+export const whenItRuns = (trigger: Job['trigger']): string =>
+  [trigger?.label ?? 'On request', trigger?.nextRunAt && nextRunInWords(trigger.nextRunAt)]
+    .filter(Boolean)
+    .join(' · ');
+
 export function JobRow({ job: { name, href, trigger, latestRun, overdue, trust } }: { job: Job }) {
   const navigate = useNavigate();
   const status = latestRun ? <RunStatusPill status={latestRun.status} /> : <Pill>Not run yet</Pill>;
@@ -90,7 +97,9 @@ export function JobRow({ job: { name, href, trigger, latestRun, overdue, trust }
     <Row
       mark={overdue ? <ReasonPill reason="overdue" /> : status}
       title={name}
-      detail={`${trigger?.label ?? 'On request'}${latestRun ? ` · Last run ${timeAgo(latestRun.at)}` : ''}`}
+      detail={[whenItRuns(trigger), latestRun && `Last run ${timeAgo(latestRun.at)}`]
+        .filter(Boolean)
+        .join(' · ')}
       opens="Open job"
       onClick={() => void navigate(href)}
     >

@@ -49,7 +49,8 @@ export function RunCompletionCard({ runId, hideIfClean = false, className }: Run
         {totalRepairs > 0 && ` with ${countOf(totalRepairs, 'repair')}`}
       </h2>
       <p className="mt-0.5 text-ui text-ink-2">
-        {steps.length > 0 && `${count('completed', 'repaired')} of ${countOf(steps.length, 'step')} complete`}
+        {/* An agent that carries the whole plan has one step on record, and the plan beside it tells more. */}
+        {steps.length > 1 && `${count('completed', 'repaired')} of ${countOf(steps.length, 'step')} complete`}
         {count('failed') > 0 && ` · ${count('failed')} failed`}
         {successfulRepairs > 0 && ` · ${successfulRepairs} auto-recovered`}
         {outstandingApprovals > 0 && ` · ${outstandingApprovals} awaiting your review`}

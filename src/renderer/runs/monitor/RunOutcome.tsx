@@ -4,10 +4,10 @@ import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { ActionButton, DraftReplyButton, SourceLinkChip } from '#renderer/cards/cardActions.tsx';
 import { CardActionPanels } from '#renderer/cards/CardActionPanels.tsx';
+import { useChatFromRun } from '#renderer/cards/useChatFromRun.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { playbookPath } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -15,8 +15,6 @@ import { toastError } from '#renderer/ui/toastError.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { extractRunOutputText, extractSourceLinks, sourceLinkKey } from '#shared/sourceLinks.ts';
 import { MonitorRow } from './StepSections.tsx';
-
-const MAX_CHAT_TITLE_CHARS = 80;
 
 /** Why a run stands still or how it has ended, and what the owner can do next. */
 export function RunOutcome({ run }: { run: RunState }) {
@@ -128,15 +126,7 @@ function Failure({ run }: { run: RunState }) {
 function Result({ run }: { run: RunState }) {
   const navigate = useNavigate();
   const utils = api.useUtils();
-  const chat = api.chat.createSessionFromRun.useMutation({
-    async onSuccess({ id }) {
-      // The chat screen leaves a chat that its list does not hold.
-      await utils.chat.listSessions.reset();
-      useUIStore.getState().setActiveChatSessionId(id);
-      await navigate('/?view=chat');
-    },
-    onError: toastError,
-  });
+  const chat = useChatFromRun();
   const save = api.runs.saveOutputAsDocument.useMutation({
     onSuccess({ artifactId, name, created }) {
       void utils.artifacts.list.invalidate();
@@ -147,12 +137,7 @@ function Result({ run }: { run: RunState }) {
     onError: toastError,
   });
   const openChat = () =>
-    chat.mutate({
-      workspaceId: run.workspaceId,
-      agentId: run.agentId,
-      title: `Results: ${run.playbookName || 'Run'}`.slice(0, MAX_CHAT_TITLE_CHARS),
-      sourceRunId: run.id,
-    });
+    chat.begin({ runId: run.id, agentId: run.agentId, title: `Results: ${run.playbookName || 'Run'}` });
   const answer = !run.steps.some(({ result }) => result) && extractRunOutputText(run.outputs);
   const links = extractSourceLinks(run.outputs);
   return (

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { afterEach, expect, it } from 'vitest';
 import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { deriveTitle } from './AddTaskModal.tsx';
 import { OperationsView } from './OperationsView.tsx';
@@ -28,7 +29,7 @@ const todo = {
   suggestionContext: '{"programId":"accounts","workItemId":"rent"}',
 };
 
-function desk(status: string, hasKey = true) {
+function desk(status: string, hasKey = true, sessionId: string | null = null) {
   return renderInWindow(<OperationsView />, {
     address: '/operations?scope=todos&selected=t',
     answers: {
@@ -36,6 +37,7 @@ function desk(status: string, hasKey = true) {
         status === 'pending' && (input as { tab: string }).tab === 'inbox'
           ? [{ todo: { ...todo, status } }]
           : [],
+      'todos.chatOf': () => ({ sessionId }),
       'todos.list': () => [{ ...todo, status }],
       'todos.create': () => Promise.reject(new Error('The disk is full.')),
       'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
@@ -47,9 +49,19 @@ function desk(status: string, hasKey = true) {
 it('hands a to-do to the chat', async () => {
   const { screen } = await desk('pending');
   await screen.getByRole('button', { name: /Run in chat/ }).click();
-  expect(useChatRequest.getState().request?.message).toBe(
-    `Help me complete this to-do: "Pay rent". Context: To Mr Lund It's due 2030-01-05. Do the work now using my connected tools where they help, then tell me what you did.`,
-  );
+  await expect
+    .poll(() => useChatRequest.getState().request?.message)
+    .toBe(
+      `Help me complete this to-do: "Pay rent". Context: To Mr Lund It's due 2030-01-05. Do the work now using my connected tools where they help, then tell me what you did.`,
+    );
+});
+
+it('opens the chat of a to-do that an agent has worked on, and begins nothing anew', async () => {
+  const { screen } = await desk('pending', true, 'earlier');
+  await screen.getByRole('button', { name: /Run in chat/ }).click();
+  await expect.element(screen.getByText(/worked on this already/)).toBeVisible();
+  expect(useUIStore.getState().activeChatSessionId).toBe('earlier');
+  expect(useChatRequest.getState().request).toBeUndefined();
 });
 
 it('asks for a key instead where no model can be reached', async () => {

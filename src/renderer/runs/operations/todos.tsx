@@ -2,7 +2,6 @@ import { Check, MessageSquare } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { Link } from 'react-router';
 import { toast } from 'sonner';
-import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
@@ -18,8 +17,8 @@ import { useMinute } from '#renderer/ui/useMinute.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import { parseRecord } from '#shared/parseJson.ts';
-import { todoRunPrompt } from '#shared/todoRunPrompt.ts';
 import { LIST_POLL, type Answers } from '../jobs/runAttention.ts';
+import { useRunTodo } from './useRunTodo.ts';
 
 type Todo = Answers['todos']['queueItems'][number]['todo'];
 
@@ -95,7 +94,7 @@ export function OperationsTodoRow({
 }) {
   const { id, title, description, status, dueDate } = todo;
   const card = addressOfCard(todo);
-  const handToAgent = useHandToAgent();
+  const runTodo = useRunTodo();
   const { client, todos } = api.useUtils();
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -112,7 +111,7 @@ export function OperationsTodoRow({
     },
     onError: toastError,
   });
-  const run = () => handToAgent(todoRunPrompt(todo));
+  const run = () => runTodo(todo);
 
   const isOver = status === 'done' || status === 'cancelled';
   return (

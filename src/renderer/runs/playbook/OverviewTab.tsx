@@ -1,9 +1,9 @@
 import { useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
-import { describeCadenceLabel, describeTrigger } from '#renderer/playbooks/schedule/describeTrigger.ts';
+import { describeTrigger } from '#renderer/playbooks/schedule/describeTrigger.ts';
 import { DESTINATIONS } from '#renderer/playbooks/schedule/ScheduleEditor.tsx';
-import { deriveCadenceFromTrigger } from '#renderer/playbooks/schedule/scheduleState.ts';
+import { nextRunInWords } from '#renderer/playbooks/schedule/nextRunInWords.ts';
 import { useAgentsMap } from '#renderer/playbooks/useAgentsMap.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -28,8 +28,8 @@ const SummaryItem = ({ label, children }: { label: string; children: ReactNode }
 export function OverviewTab({ playbook }: { playbook: StoredPlaybook }) {
   const { trigger, defaultAgentId, outputDestination, instructions, guardrails } = playbook;
   const agentsMap = useAgentsMap(playbook.workspaceId);
-  const cadence = deriveCadenceFromTrigger(trigger);
-  const when = cadence.kind === 'cron' ? describeTrigger(trigger).label : describeCadenceLabel(cadence);
+  const { data: jobs } = api.jobs.list.useQuery({ workspaceId: playbook.workspaceId });
+  const nextRunAt = jobs?.find(({ id }) => id === playbook.id)?.trigger?.nextRunAt;
   const steps = fromPlaybookSteps(playbook.steps ?? [], agentsMap, defaultAgentId);
   const told = instructions && <MarkdownContent content={instructions} />;
   return (
@@ -38,7 +38,8 @@ export function OverviewTab({ playbook }: { playbook: StoredPlaybook }) {
         <dl className="grid grid-cols-4 gap-4 p-4">
           <SummaryItem label="Agent">{agentsMap.get(defaultAgentId ?? '')?.name ?? 'No agent'}</SummaryItem>
           <SummaryItem label="Schedule">
-            {playbook.recurrencePausedAt ? 'Paused after failed runs' : when}
+            {playbook.recurrencePausedAt ? 'Paused after failed runs' : describeTrigger(trigger).label}
+            {nextRunAt && <p className="text-small text-ink-2">{nextRunInWords(nextRunAt)}</p>}
           </SummaryItem>
           <SummaryItem label="Result goes to">
             {outputDestination?.target ?? DESTINATIONS[outputDestination?.kind ?? 'none']}
