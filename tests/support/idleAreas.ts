@@ -27,6 +27,7 @@ import { roomChats, roomWorkflows } from '#main/contracts/roomTurns.ts';
 import { roomBackgroundWork, roomResponsibilities, scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { roomFiles } from '#main/contracts/roomFiles.ts';
+import { roomOffers } from '#main/contracts/roomOffers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
@@ -138,6 +139,7 @@ export function provideIdleAreas(): void {
   });
   idle(roomReplyUpkeep, { checkUnconfirmedRoomReplies: async () => ({ checked: 0, completed: 0 }) });
   idle(programDirectory, { hasProgram: () => false, roomName: () => undefined });
+  idle(roomOffers, { listRoomOffers: () => [] });
   idle(roomFiles, { hasProgram: () => false });
   idle(roomPrograms, {
     localProgramDefinition: () => undefined,

@@ -51,8 +51,9 @@ export {
   GMAIL_AUTHSERV_ID,
   withoutFreeText,
 } from './inbound/headers.ts';
-export { approvalIntent, parseReplyCommand, type ReplyCommand } from './inbound/replyCommand.ts';
-export { commandText, splitOwnerEmail, unquotedEmail } from './inbound/replyText.ts';
+export { readReply, replyWords, type MoreThanCommand } from './inbound/readReply.ts';
+export type { ReplyCommand } from './inbound/replyCommand.ts';
+export { splitOwnerEmail } from './inbound/replyText.ts';
 export {
   emailIdentityFor,
   formatColleagueEmail,
@@ -97,6 +98,7 @@ export {
   emailChannelLink,
   emailChannelStatus,
   emailIntakeSendersView,
+  googleConnectionRows,
   isLiveConnection,
   probeEmailChannel,
 } from './channel/status.ts';

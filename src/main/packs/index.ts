@@ -4,6 +4,7 @@ export {
   findPackScheduledPlaybook,
   missingScheduleInputs,
   runPackLanding,
+  savePackKey,
   saveSetupInput,
   setPackSchedule,
   setPackScheduleOnly,

@@ -17,7 +17,7 @@ import {
   scopePackGuidelinesToAgents,
 } from './packRows.ts';
 import { installedRecord, requirePack } from './packs.ts';
-import { firstMissingCredential } from './readiness.ts';
+import { missingKeyOf } from './readiness.ts';
 import { recompilePackPlansIfStale, reconcilePackGuidelineActivation } from './reconcilePacks.ts';
 import {
   migrateSupersededSources,
@@ -60,7 +60,7 @@ export function installSolutionPack(
   return {
     landingPlaybookId: record.landingPlaybookId,
     alreadyInstalled: before !== undefined,
-    missingCredential: firstMissingCredential(packId, workspaceId),
+    missingCredential: missingKeyOf(packId, workspaceId) ?? null,
   };
 }
 

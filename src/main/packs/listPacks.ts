@@ -21,6 +21,9 @@ export function describePack(packId: string, workspaceId: string) {
     ...entryOf(pack, workspaceId),
     landingPlaybookId: installedRecord(workspaceId, packId)?.landingPlaybookId ?? null,
     prerequisites: shown.flatMap(({ prerequisites }) => prerequisites),
+    keysAreOptional: shown
+      .flatMap(({ playbookSources }) => playbookSources)
+      .every(({ missingCredentialField, isOptional }) => !missingCredentialField || isOptional),
     agents: shown.flatMap(({ agents }) => agents).map(({ name, role }) => ({ name, role })),
     playbooks: shown
       .flatMap(({ playbooks }) => playbooks)

@@ -1,3 +1,4 @@
+import { storeWorkspaceSourceKeys } from '#main/connections/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { getDb } from '#main/db/index.ts';
@@ -7,9 +8,10 @@ import { createLogger } from '#main/log/index.ts';
 import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { waitForPackConnections } from './installPack.ts';
-import { refuseWithoutKey } from './readiness.ts';
+import { missingSourceOf, refuseWithoutKey } from './readiness.ts';
 import { installedRecord, packPlaybooks, requirePack, writePlaybook } from './packs.ts';
 import { answerOf, readPackSetupInputs, savePackSetupInput } from './setupInputs.ts';
+import { tickersNamed } from './tickersNamed.ts';
 
 const log = createLogger('solution-packs');
 
@@ -89,6 +91,34 @@ export async function runPackLanding(workspaceId: string, packId: string): Promi
   return runId;
 }
 
+/** Saves the key that the pack's first run has waited for, and starts it. The key stays when the run does not start. */
+export async function savePackKey(
+  workspaceId: string,
+  packId: string,
+  key: string,
+): Promise<{ runId?: string; runError?: string }> {
+  const source = missingSourceOf(packId, workspaceId);
+  const field = source?.missingCredentialField;
+  if (!field) throw new ServiceError('PRECONDITION_FAILED', 'This program needs no key any more.');
+  const { mcpId, sourceTypeId } = source;
+  await storeWorkspaceSourceKeys({ workspaceId, mcpId, sourceTypeId, credentials: { [field]: key.trim() } });
+  return startFirstRun(workspaceId, packId);
+}
+
+async function startFirstRun(
+  workspaceId: string,
+  packId: string,
+): Promise<{ runId?: string; runError?: string }> {
+  try {
+    refuseWithoutKey(packId, workspaceId);
+    const runId = await runPackLanding(workspaceId, packId);
+    return runId ? { runId } : {};
+  } catch (err) {
+    log.warn({ err, packId }, 'The first run of a pack did not start');
+    return { runError: err instanceof Error ? err.message : String(err) };
+  }
+}
+
 interface SetupAnswer {
   workspaceId: string;
   packId: string;
@@ -102,14 +132,9 @@ export async function saveSetupInput(
   answer: SetupAnswer,
 ): Promise<{ value: string; runId?: string; runError?: string }> {
   const { workspaceId, packId } = answer;
-  const value = savePackSetupInput(workspaceId, packId, answer.inputName, answer.value);
-  if (!answer.runFirst) return { value };
-  try {
-    refuseWithoutKey(packId, workspaceId);
-    const runId = await runPackLanding(workspaceId, packId);
-    return runId ? { value, runId } : { value };
-  } catch (err) {
-    log.warn({ err, packId }, 'The first run of a pack did not start');
-    return { value, runError: err instanceof Error ? err.message : String(err) };
-  }
+  const input = getSolutionPack(packId)?.setupInputs?.find(({ inputName }) => inputName === answer.inputName);
+  const given =
+    input?.format === 'ticker_list' ? await tickersNamed(workspaceId, answer.value) : answer.value;
+  const value = savePackSetupInput(workspaceId, packId, answer.inputName, given);
+  return answer.runFirst ? { value, ...(await startFirstRun(workspaceId, packId)) } : { value };
 }

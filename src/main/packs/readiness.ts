@@ -72,7 +72,7 @@ function deriveRequirements(pack: SolutionPack): Requirement[] {
         label: managed
           ? `${label} (Tavrin-managed; add your own key for unlimited use)`
           : `${label} ${FIELD_NAMES[field] ?? field}`,
-        blocking: !managed,
+        blocking: !managed && !source.isOptional,
         credentialKey,
         sourceTypeId,
         managed,
@@ -105,16 +105,20 @@ export function computePackReadiness(packId: string, workspaceId: string): PackR
   return { packId, items, ...rollUpReadiness(items) };
 }
 
-export const firstMissingCredential = (packId: string, workspaceId: string): string | null =>
+const missingKey = (packId: string, workspaceId: string) =>
   computePackReadiness(packId, workspaceId).items.find(
-    ({ kind, state }) => kind === 'credential' && state === 'missing',
-  )?.label ?? null;
+    ({ kind, state, blocking }) => kind === 'credential' && state === 'missing' && blocking,
+  );
 
 /** The key without which the pack's runs could only fail. */
 export const missingKeyOf = (packId: string, workspaceId: string): string | undefined =>
-  computePackReadiness(packId, workspaceId).items.find(
-    ({ kind, state, blocking }) => kind === 'credential' && state === 'missing' && blocking,
-  )?.label;
+  missingKey(packId, workspaceId)?.label;
+
+/** The source that this key opens. */
+export function missingSourceOf(packId: string, workspaceId: string) {
+  const [pack, need] = [getSolutionPack(packId), missingKey(packId, workspaceId)];
+  return pack && need?.kind === 'credential' ? sourceOf(pack, need.sourceTypeId) : undefined;
+}
 
 export function refuseWithoutKey(packId: string, workspaceId: string): void {
   const needed = missingKeyOf(packId, workspaceId);

@@ -170,7 +170,8 @@ test('picks complete an expense and are kept as its answers', () => {
 
 test.each([
   ['Receipt #A-1002', { text: 'ref #a-1002-', amount: 3 }, 'same_number'],
-  ['Invoice number: 55120', { text: 'Order No. 55121' }, 'different'],
+  ['Invoice number: 55120', { text: 'Order No. 55121' }, 'same_content'],
+  ['Invoice 55120, account #881122', { text: 'Invoice 55121, account #881122', amount: 3 }, 'different'],
   [
     'Receipt 2026-03-02, it&#8217;s TVR #TVR-77A1 #123',
     { text: 'Receipt 2026-03-02 it&#8217;s #tvr-77a1 #123', amount: 3 },

@@ -58,6 +58,8 @@ export const SolutionPlaybookSourceSchema = z.object({
   playbookIndices: z.array(index),
   /** A credential that the source needs and does not have by default. */
   missingCredentialField: z.string().optional(),
+  /** Without the credential other sources stand in, and the pack runs all the same. */
+  isOptional: z.boolean().optional(),
 });
 
 export const PackSetupInputSchema = z.object({

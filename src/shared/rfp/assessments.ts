@@ -66,6 +66,8 @@ export type RfpAssessmentResult = {
   status: RfpAssessmentStatus;
   score: number | null;
   discoveryFit: number | null;
+  /** What the owner sees, and all are ranked by: how well it suits the business, by all that is known. */
+  fit?: number | null;
   productPoints: number | null;
   reasons: string[];
   rationale: string;

@@ -106,8 +106,8 @@ export function opportunityDeadline(row: { responseDeadline: string | null; payl
     : { date: null, source: null };
 }
 
-/** The fit against the company's own facts where there is one, else the score that it was published with. */
+/** The figure that it was published with. What only the company's own facts give stands in where there is none. */
 export const opportunityFit = (row: {
   groundedFit: number | null;
   matchScore: number | null;
-}): number | null => row.groundedFit ?? row.matchScore;
+}): number | null => row.matchScore ?? row.groundedFit;

@@ -6,7 +6,7 @@ import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ChannelMessage } from '../gmail/records.ts';
 import { emailHeader } from '../inbound/headers.ts';
-import { commandText } from '../inbound/replyText.ts';
+import { replyWords } from '../inbound/readReply.ts';
 import { outboxMessageId } from '../outbox/outbox.ts';
 import { formatColleagueEmail } from '../render/colleagueEmail.ts';
 import { cancelPendingMailTo, enqueueChannelEmail, type ChannelMailInput } from './channelMail.ts';
@@ -157,7 +157,7 @@ export function confirmChannelSender(
     replyToMessageId: emailHeader(message, 'Message-ID'),
     threadId: message.threadId,
   };
-  const [firstLine = ''] = commandText(message.body).split('\n');
+  const [firstLine = ''] = replyWords(message.body, { address }).split('\n');
   if (!CONFIRM_WORDS.test(firstLine.trim())) {
     const help = { ...reply, key: `invite-help:${message.id}`, kind: 'invite' };
     writeTo(channel, sender, help, 'To accept, reply with just the word "confirm".');

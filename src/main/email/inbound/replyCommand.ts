@@ -62,7 +62,7 @@ const PHRASES = new Map<string, PlainCommand>([
   ['try again', 'retry'],
 ]);
 
-/** Of the words that `commandText` leaves of a reply. */
+/** Of the words that `replyWords` leaves of a reply. */
 export function parseReplyCommand(reply: string): ReplyCommand {
   const text = reply.trim();
   const intent = approvalIntent(text);

@@ -2,7 +2,7 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import type { ChannelAttachment } from '#main/db/index.ts';
-import { isTextExtractable } from '#main/lib/index.ts';
+import { fileTypeOf, isTextExtractable } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EmailChannel } from '../channel/channels.ts';
 import type { GmailAttachment, TextReading } from '../gmail/records.ts';
@@ -44,9 +44,8 @@ export async function collectAttachments(
     if (file.size > MAX_ATTACHMENT_BYTES) return unread('the file is too large to read');
     if (++taken > MAX_ATTACHMENTS)
       return unread(`only the first ${MAX_ATTACHMENTS} files of an email are read`);
-    const type = file.mimeType.toLowerCase();
-    if (isTextExtractable(type)) return readDocument(channel, messageId, file, transport);
-    return readPhotos && type.startsWith('image/')
+    if (isTextExtractable(file)) return readDocument(channel, messageId, file, transport);
+    return readPhotos && fileTypeOf(file).startsWith('image/')
       ? readPhoto(channel, messageId, file, transport)
       : { text: null };
   };

@@ -332,9 +332,11 @@ test('a reviewed conversation is answered once, in its thread', async () => {
       'In-Reply-To: <a1@berg.example>',
       'References: <a1@berg.example>',
       'X-Tavrin-Sent: 1',
-      'Content-Type: text/plain; charset=utf-8',
+      'MIME-Version: 1.0',
+      'Content-Type: text/plain; charset=UTF-8',
+      'Content-Transfer-Encoding: base64',
       '',
-      'Agreed',
+      btoa('Agreed'),
     ].join('\r\n'),
   ]);
 });

@@ -18,3 +18,4 @@ export {
   selectExpenseRoomQuickBooks,
 } from './cases/roomQuickBooks.ts';
 export { EmailHandoffRefused, emailHandoffTargets, handOffEmailToRoom } from './mail/handOff.ts';
+export { openReceiptsRoom, receiptsMailbox } from './mail/receiptsRoom.ts';

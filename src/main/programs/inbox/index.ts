@@ -5,6 +5,7 @@ export {
   inboxLedgerJobsOn,
   isInboxKickRunning,
 } from './common.ts';
+export { inboxTools } from './inboxTools.ts';
 export { recoverInboxLedger } from './ledger/recoverInboxLedger.ts';
 export { inboxEmailImageResponse } from './original/imageProxy.ts';
 export { inboxAutoImages, setInboxAutoImages, setInboxImageSender } from './original/imageSenders.ts';
@@ -26,7 +27,6 @@ export { inboxImageSenders } from './original/imageSenders.ts';
 export { inboxGmailTabs } from './sync/readTabs.ts';
 export { noteInboxRules, rankInboxSender, rankInboxTopic, undoInboxRank } from './triage/ownerRules.ts';
 export { inboxEmailText, inboxLedgerLookup } from './views/lookup.ts';
-export { inboxLookupTool } from './views/lookupTool.ts';
 export { summarizeInboxSender } from './views/senderSummary.ts';
 export { inboxLearned, inboxWorkPanel } from './views/workPanel.ts';
 export { listInboxWork } from './views/workView.ts';

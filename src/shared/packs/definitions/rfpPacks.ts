@@ -55,8 +55,15 @@ export const FEDERAL_RFP_PACK: SolutionPack = {
   tagline: 'Find the federal contracts that fit what you sell',
   description:
     'Searches open federal solicitations, scores each against your products and gives you the matches as cards and a digest, on demand or every day.',
-  missionKeywords: ['rfp', 'request for proposal', 'solicitation', 'government contract', 'federal contract'],
-  prerequisites: ['A GovCon API key (govconapi.com), unless your account provides one'],
+  missionKeywords: [
+    'rfp',
+    'request for proposal',
+    'solicitation',
+    'government contract',
+    'federal contract',
+    'bids',
+  ],
+  prerequisites: ['A GovCon API key (govconapi.com), for more federal bids'],
   bundleWith: ['sled-rfp'],
   card: {
     name: RFP_SCOUT_NAME,
@@ -92,6 +99,7 @@ export const FEDERAL_RFP_PACK: SolutionPack = {
       label: 'GovCon',
       playbookIndices: [0, 1],
       missingCredentialField: 'apiKey',
+      isOptional: true,
     },
   ],
 };
@@ -104,7 +112,7 @@ export const SLED_RFP_PACK: SolutionPack = {
   description:
     'Searches HigherGov and public procurement sites, checks every link and deadline, and gives you the matches as cards and a digest.',
   missionKeywords: ['rfp', 'solicitation', 'state and local', 'municipal bid', 'public bid'],
-  prerequisites: ['A HigherGov API key (highergov.com), unless your account provides one'],
+  prerequisites: ['A HigherGov API key (highergov.com), for more state and local bids'],
   bundleWith: ['federal-rfp'],
   listedWith: 'federal-rfp',
   agents: [scout('State and Local RFP Scout', 'state, local and education')],
@@ -132,6 +140,7 @@ export const SLED_RFP_PACK: SolutionPack = {
       label: 'HigherGov',
       playbookIndices: [0],
       missingCredentialField: 'apiKey',
+      isOptional: true,
     },
   ],
 };

@@ -54,6 +54,11 @@ test.each([
   ['2026-07-31', '2026-08-01T00:00:00Z', true],
   ['2026-07-31T01:00:00Z', '2026-07-31T20:00:00Z', false],
   ['July 3, 2026', '2026-08-01T00:00:00Z', true],
+  ['February 11, 2026 at 2:00 PM EST', '2026-02-11T12:00:00Z', false],
+  ['February 11, 2026 at 2:00 PM EST', '2026-02-13T00:00:00Z', true],
+  ['Due by noon on Thursday, 11th of Feb', '2027-02-13T00:00:00Z', false],
+  ['Thursday, 12th February 2026, by noon', '2026-02-14T00:00:00Z', true],
+  ['11.02.2026', '2026-02-13T00:00:00Z', true],
   ['December 31', '2026-08-01T00:00:00Z', false],
   ['TBD 2026', '2026-08-01T00:00:00Z', false],
 ])('the deadline %s at %s', (deadline, now, past) => {

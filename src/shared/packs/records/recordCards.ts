@@ -20,6 +20,11 @@ export const RECORD_TEASER_KEYS = [
 const NEVER_A_TEASER = new Set<RecordFieldFormat>(['link', 'attachment', 'score']);
 const GMAIL = 'https://mail.google.com/mail/';
 const DAY_MS = 86_400_000;
+const MONTH = '(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec)[a-z]*\\.?';
+const WRITTEN_DAY = new RegExp(
+  `\\b(?:${MONTH} \\d{1,2}(?:st|nd|rd|th)?,? \\d{4}|\\d{1,2}(?:st|nd|rd|th)? ${MONTH},? \\d{4}|\\d{1,2}/\\d{1,2}/\\d{4}|\\d{4}-\\d\\d-\\d\\d)\\b`,
+  'i',
+);
 
 /** `Number()`, which would throw for a payload's object with a member named "toString". */
 const toNumber = (value: unknown): number =>
@@ -80,8 +85,14 @@ export function parseRecordDate(value: unknown): number | undefined {
   const text = textOf(value) ?? '';
   // The parser makes up what is missing: it reads "Round 2" and "December 31" as days of 2001.
   const namesYearAndDay = /\d{4}/.test(text) && /\d\D+\d/.test(text);
-  const time = namesYearAndDay ? Date.parse(text) : Number.NaN;
-  return Number.isNaN(time) ? undefined : time;
+  if (!namesYearAndDay) return undefined;
+  const [, day, month, year] = /^(\d{1,2})\.(\d{1,2})\.(\d{4})\b/.exec(text.trim()) ?? [];
+  const written = year ? `${year}-${month?.padStart(2, '0')}-${day?.padStart(2, '0')}` : text;
+  // "February 11, 2027 at 2:00 PM EST", "Thursday, 11 February 2027, by noon": the day stands in it.
+  const time = [written, WRITTEN_DAY.exec(text)?.[0].replace(/(?<=\d)(?:st|nd|rd|th)/i, '')]
+    .map((part) => Date.parse(part ?? ''))
+    .find((part) => !Number.isNaN(part));
+  return time;
 }
 
 /** True only for a date whose whole UTC day has ended. */

@@ -30,7 +30,7 @@ export const FEDERAL_RFP_SCORING_GUIDELINE = `${profileSections('contract-value'
 Score each federal opportunity from 0 to 100 against the product profile, and keep only those with 70 or more. The illustrative example above is no profile.
 
 - **Product / service fit, 0-40.** How closely the core deliverable matches what the owner sells, by the profile or by what is known of the business. Work that the owner said they do not do scores zero. NAICS is only a coarse signal that the search has used already: a shared code is not product fit, and generic software and services codes such as 541511 and 541512 are held by unrelated work. Out-of-domain scope is low fit even when everything else looks strong. That is the main false positive this score exists to reject.
-- **Contract value, 0-25.** Favor an estimated value between $100K and $25M; give proportionally less below that floor and above that ceiling.
+- **Contract value, 0-25.** Full points for a value within the contract sizes under "Bid preferences", proportionally less outside them. While none are given there, half points for every value.
 - **Response runway, 0-20.** Full points with 14 or more days to the response deadline, proportionally less as it nears, zero once it has passed.
 - **Set-aside fit, 0-15.** Full points when the set-aside type (small business, 8(a), WOSB, SDVOSB, HUBZone) matches the owner's registrations; zero for full-and-open when the owner depends on a set-aside.
 

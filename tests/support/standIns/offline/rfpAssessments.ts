@@ -3,8 +3,6 @@ import type { ModelRequest } from '../modelStandIns.ts';
 
 interface Item {
   candidateKey: string;
-  requestedOffering: string;
-  candidateSourceFacts: { title: string };
   sourceEvidenceSpans?: { id: string; role: string; text: string }[];
 }
 
@@ -12,13 +10,8 @@ const DAY = /\d{4}-\d\d-\d\d|[A-Z][a-z]+ \d{1,2}, \d{4}/;
 
 const stems = (text: string) => new Set(text.toLowerCase().match(/\b[a-z]{4}/g));
 
-function judgmentOf({
-  candidateKey,
-  requestedOffering,
-  candidateSourceFacts,
-  sourceEvidenceSpans = [],
-}: Item) {
-  const { title } = candidateSourceFacts;
+function judgmentOf({ candidateKey, sourceEvidenceSpans = [] }: Item, requestedOffering: string) {
+  const title = /^Title: (.*)/.exec(sourceEvidenceSpans[0]?.text ?? '')?.[1] ?? '';
   const fits = !stems(title).isDisjointFrom(stems(requestedOffering));
   const pages = sourceEvidenceSpans.filter(({ role }) => role === 'fetched_notice');
   const dated = pages.find(({ text }) => DAY.test(text));
@@ -43,7 +36,12 @@ function judgmentOf({
 }
 
 export function answerWithAssessments({ prompt }: Pick<ModelRequest, 'prompt'>): string | undefined {
-  if (!prompt.startsWith('{"assessmentItems":')) return undefined;
-  const { assessmentItems } = JSON.parse(prompt) as { assessmentItems: Item[] };
-  return JSON.stringify({ judgments: assessmentItems.map(judgmentOf) });
+  if (!prompt.startsWith('{"business":')) return undefined;
+  const { business, assessmentItems } = JSON.parse(prompt) as {
+    business: { requestedOffering: string };
+    assessmentItems: Item[];
+  };
+  return JSON.stringify({
+    judgments: assessmentItems.map((item) => judgmentOf(item, business.requestedOffering)),
+  });
 }

@@ -39,7 +39,8 @@ const MAX_FILE_BYTES = 25_000_000;
 
 const readFile = googleTool({
   name: 'drive_read_file',
-  description: "Read a file of Google Drive: Google's own documents, PDF, text, CSV and HTML.",
+  description:
+    "Read a file of Google Drive: Google's own documents, PDF, Word, Excel, PowerPoint, text, CSV and HTML.",
   input: z.object({ fileId: z.string().min(1) }),
   isReadOnly: true,
   async run({ fileId }, { drive }) {
@@ -47,7 +48,8 @@ const readFile = googleTool({
     const mimeType = file.mimeType ?? '';
     const size = Number(file.size ?? 0);
     const exported = EXPORTS[mimeType];
-    if (!exported && !isTextExtractable(mimeType)) {
+    const named = { filename: file.name ?? '', mimeType };
+    if (!exported && !isTextExtractable(named)) {
       throw new Error(`"${file.name}" (${mimeType}) has no text to read.`);
     }
     if (size > MAX_FILE_BYTES) throw new Error(`"${file.name}" is too large to read (${formatSize(size)}).`);
@@ -55,7 +57,10 @@ const readFile = googleTool({
     const { data } = exported
       ? await drive.files.export({ fileId, mimeType: exported }, asBytes)
       : await drive.files.get({ fileId, alt: 'media' }, asBytes);
-    const text = await readFileText(exported ?? mimeType, new Uint8Array(data as ArrayBuffer));
+    const text = await readFileText(
+      exported ? { mimeType: exported } : named,
+      new Uint8Array(data as ArrayBuffer),
+    );
     return `File "${file.name}" (${mimeType}):\n\n${withCutNote(text)}`;
   },
 });

@@ -10,6 +10,7 @@ import {
   type GmailMessage,
 } from '../gmail/messages.ts';
 import { googleTool } from '../google.ts';
+import { fileTypeOf } from '#main/lib/mail/attachments.ts';
 import { extractMessage } from '#main/lib/mail/extractMessage.ts';
 import { epochSecondsSchema, pageTokenSchema, receivedMessage, term } from './receivedMessage.ts';
 
@@ -70,7 +71,7 @@ const attachment = googleTool({
     const found = await readMessage(gmail, messageId, 'full');
     const part = found?.payload && findPart(found.payload, filename, occurrence);
     if (!part) return { missing: true };
-    const mimeType = part.mimeType?.toLowerCase() ?? '';
+    const mimeType = fileTypeOf({ filename, mimeType: part.mimeType ?? '' });
     if (!mimeType.startsWith('image/')) return { notImage: true };
     if ((part.body?.size ?? 0) > MAX_IMAGE_BYTES) return { tooLarge: true };
     const bytes = await readPartBytes(gmail, messageId, part.body ?? {});

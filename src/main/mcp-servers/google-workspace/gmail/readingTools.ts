@@ -88,7 +88,8 @@ const readThread = googleTool({
 
 const readAttachment = googleTool({
   name: 'gmail_read_attachment',
-  description: "Read the text of a message's attachment: a PDF, text, CSV, JSON or HTML file.",
+  description:
+    "Read the text of a message's attachment: a PDF, Word, Excel, PowerPoint, text, CSV, JSON or HTML file.",
   input: z.object({
     messageId: gmailIdSchema,
     filename: z.string(),
@@ -107,10 +108,10 @@ const readAttachment = googleTool({
       );
     }
     const { filename, mimeType, size } = attachment;
-    if (!isTextExtractable(mimeType)) throw new Error(`"${filename}" (${mimeType}) has no text to read.`);
+    if (!isTextExtractable(attachment)) throw new Error(`"${filename}" (${mimeType}) has no text to read.`);
     const part = findPart(payload, filename, input.occurrence) ?? {};
     const bytes = await readPartBytes(gmail, input.messageId, part.body ?? {});
-    const text = await readFileText(mimeType, bytes, charsetOf(part));
+    const text = await readFileText(attachment, bytes, charsetOf(part));
     const details = [mimeType.replace(/[()\s]/g, ''), formatSize(size), ...(text.trim() ? [] : ['no text'])];
     return `Attachment "${filename}" (${details.join(', ')}):\n\n${withCutNote(text)}`;
   },

@@ -1,3 +1,4 @@
+import { textPart } from '#main/lib/mail/buildGmailMime.ts';
 import { SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { ME, type Gmail, type GmailMessage } from './messages.ts';
 
@@ -24,9 +25,8 @@ export function sendPlainText(
   const lines = [
     ...Object.entries(headers).map(([name, value]) => `${name}: ${value}`),
     `${SENT_BY_TAVRIN_HEADER}: 1`,
-    'Content-Type: text/plain; charset=utf-8',
-    '',
-    body.replace(/\r?\n/g, '\r\n'),
+    'MIME-Version: 1.0',
+    ...textPart('plain', body.replace(/\r?\n/g, '\r\n')),
   ];
   return sendOnce(gmail, Buffer.from(lines.join('\r\n'), 'utf8').toString('base64url'), threadId);
 }

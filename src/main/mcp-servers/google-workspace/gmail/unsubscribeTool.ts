@@ -21,6 +21,7 @@ export const unsubscribeTool = googleTool({
     const method = chooseUnsubscribeMethod(
       headerOf(payload, 'List-Unsubscribe'),
       headerOf(payload, 'List-Unsubscribe-Post'),
+      headerOf(payload, 'From'),
     );
     switch (method?.kind) {
       case 'one_click': {

@@ -68,18 +68,29 @@ export function expenseChoicesFor(
   workspaceId: string,
   programId: string,
   card: RoomResult,
-  siblings?: readonly RoomResult[],
+  siblings?: () => readonly RoomResult[],
 ): CardQuestion[] {
   if (card.workType !== 'expense_candidate' || card.missing.length === 0) return card.missing;
   const asksWhatPaid = card.missing.some((question) => expenseQuestionKind(question) === 'source');
-  const cards = () =>
-    (siblings ?? listRoomRecords(workspaceId, programId).map(({ result }) => result)).filter(
-      ({ expenseCandidate }) => expenseCandidate?.companyId === card.expenseCandidate?.companyId,
-    );
+  const cards = () => siblings?.() ?? listRoomRecords(workspaceId, programId).map(({ result }) => result);
   return enrichExpenseQuestions(card, {
     accounts: accountsOfRoom(workspaceId, programId),
-    ...(asksWhatPaid && { rememberedSources: rememberedSourceAccounts(cards()) }),
+    ...(asksWhatPaid && { rememberedSources: rememberedOf(cards(), card.expenseCandidate?.companyId) }),
   });
+}
+
+type Remembered = ReturnType<typeof rememberedSourceAccounts>;
+const rememberedIn = new WeakMap<readonly RoomResult[], Map<string | null | undefined, Remembered>>();
+
+/** Of one company's books; worked out once for a list of cards. */
+function rememberedOf(cards: readonly RoomResult[], companyId: string | null | undefined): Remembered {
+  const known = rememberedIn.get(cards) ?? new Map<string | null | undefined, Remembered>();
+  rememberedIn.set(cards, known);
+  const remembered =
+    known.get(companyId) ??
+    rememberedSourceAccounts(cards.filter((card) => card.expenseCandidate?.companyId === companyId));
+  known.set(companyId, remembered);
+  return remembered;
 }
 
 function accountsOfRoom(workspaceId: string, programId: string): Accounts {

@@ -219,12 +219,13 @@ const fate = ({ status, expenseCandidate: entry }: RoomResult) =>
   entry?.action?.state ?? (status === 'completed' ? 'closed' : (entry?.possibleDuplicateOf ?? 'open'));
 
 it.each([
+  ['an untouched card of the same receipt', {}, numbered('a-1001'), false, ['pending_approval', 'closed']],
   [
-    'an untouched card of the same number',
-    { amount: 1 },
-    numbered('a-1001'),
+    "last month's bill for the same account",
+    { amount: 81.2, transactionDate: '2026-02-02' },
+    numbered('A-1001'),
     false,
-    ['pending_approval', 'closed'],
+    ['pending_approval', `"O'Brien Paper", already in this room`],
   ],
   [
     "another vendor's of the same number",
@@ -234,7 +235,14 @@ it.each([
     ['pending_approval', `"O'Brien Paper", already in this room`],
   ],
   ['one of the same content', {}, {}, false, ['pending_approval', `"O'Brien Paper", already in this room`]],
-  ['one of another number', {}, numbered('A-1002'), false, ['pending_approval', 'open']],
+  [
+    'the invoice of the same purchase',
+    {},
+    numbered('A-1002'),
+    false,
+    ['pending_approval', `"O'Brien Paper", already in this room`],
+  ],
+  ['another purchase', { amount: 1 }, numbered('A-1002'), false, ['pending_approval', 'open']],
   [
     'an answered one',
     {},
@@ -251,6 +259,13 @@ it.each([
     [expect.stringMatching(/^Purchase 145 in/), 'confirmed'],
   ],
   ['a posted one, after a reading', posted, numbered('A-1001'), true, ['closed', 'confirmed']],
+  [
+    'the posted bill of another month, after a reading',
+    { ...posted, amount: 81.2 },
+    numbered('A-1001'),
+    true,
+    [expect.stringMatching(/^Purchase 145 in/), 'confirmed'],
+  ],
 ] as const)('settles a receipt against %s', (_, candidate, fields, automatic, fates) => {
   const twin = addExpense(room, candidate, fields);
   const id = addExpense(room, {}, numbered('A-1001'));

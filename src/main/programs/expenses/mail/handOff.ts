@@ -3,13 +3,16 @@ import { and, eq } from 'drizzle-orm';
 import { emailChannelMessages as messages, emailChannels, getDb } from '#main/db/index.ts';
 import {
   emailChannelLink,
+  emailHeader,
   getEmailChannel,
   gmailTransport,
   ingestChannelMessage,
+  type ChannelMessage,
   type EmailChannel,
 } from '#main/email/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { connectionRow, getProgramRoomBudget, localProgramDefinition } from '#main/rooms/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import { createEmailExpenseCard } from './intake.ts';
 import { changeMessage, readMessages, reasonOf } from './messages.ts';
 
@@ -43,6 +46,13 @@ export function emailHandoffTargets(workspaceId: string, account: string) {
       needsLink: emailChannelLink(channel).state === 'broken',
     }))
     .toSorted((a, b) => a.name.localeCompare(b.name));
+}
+
+/** A receipt often leaves it to the mail's head who was paid, and when. A forward quotes that too. */
+function withItsHead(message: ChannelMessage): ChannelMessage {
+  const day = localDate(new Date(Number(message.internalDate) || Date.now()));
+  const head = `From: ${emailHeader(message, 'From')}\nEmail of: ${day}\nSubject: ${emailHeader(message, 'Subject')}`;
+  return { ...message, body: `${head}\n\n${message.body}` };
 }
 
 async function whyNotNow(channel: EmailChannel, account: string, room: string): Promise<string | null> {
@@ -90,7 +100,7 @@ export async function handOffEmailToRoom(
     const origin = 'owner_handoff';
     await ingestChannelMessage(
       channel,
-      message,
+      withItsHead(message),
       attachments,
       { kind: 'intake' },
       gmailTransport,

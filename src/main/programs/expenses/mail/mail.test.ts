@@ -143,6 +143,16 @@ it('asks, takes a correction, and posts only the entry that was approved, once',
   expect([posts(), await pass()]).toEqual([1, []]);
 });
 
+it('asks back when more than a command comes, and knows the signature from then on', async () => {
+  models.reply(reading());
+  const { id, mail } = await forward();
+  const signed = 'post\n\nbirch roofing, company no. 1234\nthis email is confidential';
+  expect(await reply(mail, signed)).toContain('and then: "birch roofing, company no. 1234 this email');
+  expect([posts(), models.requests.length]).toEqual([0, 1]);
+  expect(await reply(mail, signed)).toBeNull();
+  await cardAtRest('accounts', id, importIs('confirmed'));
+});
+
 it('asks for the code over the cap, and voids the mail when intake was paused', async () => {
   updateEmailChannel(channel.id, { approvalCapCents: 4209 });
   models.reply(reading());

@@ -1,5 +1,5 @@
 /** Carries out what people write back about an expense. */
-import { eq, sql } from 'drizzle-orm';
+import { and, eq, isNull, sql } from 'drizzle-orm';
 import {
   emailChannelMessages as messages,
   emailChannelOutbox as outbox,
@@ -7,12 +7,12 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import {
-  commandText,
   isStillOn,
-  parseReplyCommand,
+  readReply,
   sentChannelMailById,
   type ChannelMail,
   type EmailChannel,
+  type MoreThanCommand,
   type ReplyCommand,
 } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -42,6 +42,7 @@ import { answersFor, approvalProblem, replyAuthorityProblem, stageRefusal } from
 const log = createLogger('expense-mail');
 
 const REPLIES_A_CYCLE = 25;
+const MAX_REST = 300;
 const WHICH_EXPENSE =
   "I couldn't tell which expense that reply was about. Please reply directly to the email that shows it, or forward the receipt again.";
 const SUPERSEDED = 'A reply by email took the place of this attempt.';
@@ -180,16 +181,33 @@ async function applyExpenseReply(
   );
 }
 
+const askBack = ({ begins, rest }: MoreThanCommand): string =>
+  `Your reply says "${begins}" and then: "${rest.slice(0, MAX_REST)}". I can't tell whether that changes anything, so I haven't done anything. If it is only your signature, answer my earlier email with "${begins}" once more, and I'll know it from then on. If not, tell me just what to change.`;
+
+/** What stood under this person's earlier commands. Whoever writes it again after being asked means it as a signature. */
+const signaturesOf = (channel: EmailChannel, { sender }: Message): string[] =>
+  readMessages(
+    and(
+      messagesIn(channel, 'reply', 'processed'),
+      sender === null ? isNull(messages.sender) : eq(messages.sender, sender),
+      eq(sql`${messages.commandJson} ->> '$.kind'`, 'more'),
+    ),
+  ).flatMap(({ commandJson }) => (typeof commandJson?.rest === 'string' ? commandJson.rest : []));
+
 async function processReply(channel: EmailChannel, reply: Message): Promise<boolean> {
   const [intake] = readMessages(eq(messages.id, reply.intakeId ?? ''));
   if (!intake)
     changeMessage(reply, { state: 'failed', error: 'This reply belongs to a forward Tavrin no longer has.' });
   if (!intake?.resultId) return false;
   const { resultId } = intake;
-  const command = parseReplyCommand(commandText(reply.body));
+  const command = readReply(reply.body, {
+    address: writerOf(channel, reply),
+    signatures: signaturesOf(channel, reply),
+  });
   const handled = { commandJson: { ...command }, resultId };
   try {
-    const error = await applyExpenseReply(channel, reply, intake, command);
+    const error =
+      command.kind === 'more' ? askBack(command) : await applyExpenseReply(channel, reply, intake, command);
     if (error) notify(channel, reply, resultId, error);
     return changeMessage(reply, { ...handled, state: 'processed', error });
   } catch (err) {

@@ -18,6 +18,7 @@ import { moneyLabel, withPriorAction, type ExpenseAction } from '#shared/expense
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/index.ts';
 import { ensureQuickBooksVendor } from '../books/reads.ts';
 import { assertSameDestination, readyQuickBooksBinding } from './binding.ts';
+import { withoutImport } from './closeUnposted.ts';
 import { assertReadFor } from './company.ts';
 import {
   expenseAsSeen,
@@ -27,6 +28,7 @@ import {
   type CardAddress,
   type ExpenseCard,
 } from './expenseCard.ts';
+import { flagFromBooks } from './flagFromBooks.ts';
 import {
   buildPurchasePayload,
   newVendorOf,
@@ -44,14 +46,9 @@ const log = createLogger('expense-import');
 
 const CHANGED_SINCE_APPROVAL = 'This expense changed since it was approved. Prepare it again.';
 
-/** Answers the card as `submitting`; the outcome is written on it later. */
-export async function approveExpenseAction(
-  workspaceId: string,
-  programId: string,
-  id: string,
-  revision: number,
-): Promise<RoomResult> {
-  const at = { workspaceId, programId, id };
+/** The card with the import that waits, if it may be sent as it is now. */
+function approvable(at: CardAddress, revision: number) {
+  const { workspaceId, programId } = at;
   const card = expenseAsSeen(at, revision, {
     changed: 'This result changed. Reload it before approving the import.',
     noExpense: 'Only an expense candidate carries an import action.',
@@ -63,9 +60,27 @@ export async function approveExpenseAction(
   assertCandidateImportable(card.expenseCandidate);
   assertReadFor(at, card, readyQuickBooksBinding(workspaceId, programId).connectionId);
   assertSameDestination(workspaceId, programId, action);
+  return { card, action };
+}
 
-  const vendorToAdd = newVendorOf(action.payload);
-  if (vendorToAdd) return approveWithNewVendor(at, card, action, vendorToAdd);
+/**
+ * Answers the card as `submitting`; the outcome is written on it later. If the purchase has come into the books
+ * while the card waited, nothing is sent, and the card comes back flagged.
+ */
+export async function approveExpenseAction(
+  workspaceId: string,
+  programId: string,
+  id: string,
+  revision: number,
+): Promise<RoomResult> {
+  const at = { workspaceId, programId, id };
+  const seen = approvable(at, revision);
+  const vendorToAdd = newVendorOf(seen.action.payload);
+  if (vendorToAdd) return approveWithNewVendor(at, seen.card, seen.action, vendorToAdd);
+
+  const flag = await flagFromBooks(at, seen.card.expenseCandidate, 'approve it again');
+  const { card, action } = approvable(at, revision);
+  if (flag) return writeExpense(at, card, { ...withoutImport(card.expenseCandidate), ...flag });
 
   const { runId, result } = getDb().transaction(() => storeCommit(at, card, action));
   watchCommit(at, runId);

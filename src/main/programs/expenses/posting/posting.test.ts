@@ -122,6 +122,31 @@ it('imports a cleared duplicate, and withdraws it although the history is full',
   expect(after?.priorActions.slice(0, 2).map(({ id }) => id)).toEqual(['earlier-0', 'earlier-2']);
 });
 
+it('posts nothing that came into the books while it waited, unless the owner says that it is another', async () => {
+  const { approve, card, seen, reaches } = await expense();
+  prepareExpenseAction(...seen());
+  const { amount, transactionDate, vendorRef } = card().expenseCandidate!;
+  books.Purchase.push({
+    Id: '77',
+    DocNumber: 'PAPER-7',
+    TotalAmt: amount,
+    TxnDate: transactionDate,
+    EntityRef: { value: vendorRef?.id },
+  });
+  const held = await approveExpenseAction(...seen());
+  expect(held.expenseCandidate).toMatchObject({
+    action: null,
+    status: 'possible_duplicate',
+    possibleDuplicateOf: `reference PAPER-7 on ${transactionDate}`,
+  });
+  expect(posts()).toEqual([]);
+
+  clearExpenseDuplicateFlag(...seen());
+  await approve();
+  await reaches('confirmed');
+  expect(books.Purchase).toHaveLength(2);
+});
+
 it('approves nothing for books that have become another company’s', async () => {
   const { seen } = await expense();
   prepareExpenseAction(...seen());

@@ -21,13 +21,13 @@ import {
   type RoomResult,
 } from '#shared/rooms/index.ts';
 import { timestamp } from '#main/db/index.ts';
-import { duplicateFlag, DUPLICATES_UNCHECKED } from '../books/duplicates.ts';
 import { expenseChoicesFor } from '../books/questionChoices.ts';
-import { findPurchasesNear, needsSignIn } from '../books/reads.ts';
 import { readyQuickBooksBinding } from './binding.ts';
+import { flagFromBooks } from './flagFromBooks.ts';
 import { assertReadFor } from './company.ts';
-import { expenseAsSeen, readCard, writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
+import { expenseAsSeen, isExpenseCard, readCard, writeExpense, type ExpenseCard } from './expenseCard.ts';
 import { buildPurchasePayload, pendingAction } from './payload.ts';
+import { shareWhatPaid } from './samePayer.ts';
 import { settleReceiptTwins } from './twins.ts';
 
 const REQUIRED_FIELDS = [
@@ -117,17 +117,6 @@ export function prepareExpenseAction(
   return writeExpense(at, card, { action, priorActions: history });
 }
 
-/** A reading looks in the books only around the day that it has read. */
-async function flagForPickedDate({ workspaceId, programId }: CardAddress, entry: ExpenseCandidate) {
-  const { amount, transactionDate: date } = entry;
-  if (amount === null || !date || entry.duplicateReview) return undefined;
-  const { connectionId } = readyQuickBooksBinding(workspaceId, programId);
-  const near = await findPurchasesNear(connectionId, { amount, date });
-  if (near.kind === 'ok') return duplicateFlag(near.value, entry);
-  const remedy = needsSignIn(near) ? 'Reconnect QuickBooks, then' : 'In a moment,';
-  throw refusal(`${DUPLICATES_UNCHECKED}. ${remedy} pick the date again.`);
-}
-
 export async function applyExpenseChoices(
   workspaceId: string,
   programId: string,
@@ -154,8 +143,12 @@ export async function applyExpenseChoices(
   const missing = expenseChoicesFor(workspaceId, programId, card);
   const picked = applyExpensePicks({ ...card, missing }, picks);
   const isNewDate = picked.expenseCandidate.transactionDate !== card.expenseCandidate.transactionDate;
-  const flag = isNewDate ? await flagForPickedDate(at, picked.expenseCandidate) : undefined;
+  // A reading looks in the books only around the day that it has read.
+  const flag = isNewDate
+    ? await flagFromBooks(at, picked.expenseCandidate, 'pick the date again')
+    : undefined;
   const saved = writeExpense(at, picked, { ...flag });
+  if (isExpenseCard(saved)) shareWhatPaid(at, saved);
   return prepare && expenseResultImportable(saved)
     ? prepareExpenseAction(workspaceId, programId, id, saved.revision)
     : saved;

@@ -1,5 +1,5 @@
 /** One receipt may reach a room on several cards. Before an import is prepared, all but one give way. */
-import { and, eq, or, sql, type SQL } from 'drizzle-orm';
+import { and, eq, isNull, or, sql, type SQL } from 'drizzle-orm';
 import { emailChannelMessages as messages, getDb } from '#main/db/index.ts';
 import { getEmailChannel } from '#main/email/index.ts';
 import { expenseAttemptOpen, listRoomRecords } from '#main/rooms/index.ts';
@@ -8,9 +8,10 @@ import {
   MAY_BE_IN_QUICKBOOKS,
   mayBePosted,
   moneyLabel,
+  isSameReceipt,
+  isUnreviewedDuplicate,
   receiptMatch,
   receiptNumbers,
-  vendorsMatch,
   type ReceiptFacts,
 } from '#shared/expenses/index.ts';
 import { cardIsClosed, type RoomResult } from '#shared/rooms/index.ts';
@@ -25,7 +26,6 @@ interface StoredExpense {
   id: string;
   result: ExpenseCard;
 }
-type Twin = StoredExpense & { match: 'same_number' | 'same_content' };
 type Forwarded = ReadonlySet<string | null>;
 
 function receiptFactsOf({ title, source, gmail, expenseCandidate: entry }: ExpenseCard): ReceiptFacts {
@@ -40,16 +40,21 @@ function receiptFactsOf({ title, source, gmail, expenseCandidate: entry }: Expen
   };
 }
 
+/** Mail that the owner sent over from the Inbox brings no answer, so its card may give way like one of the room's own. */
 function forwardedCardIds(workspaceId: string, programId: string): Forwarded {
   const channel = getEmailChannel(workspaceId, programId);
   if (!channel) return new Set();
   const intakes = getDb()
     .select({ resultId: messages.resultId })
     .from(messages)
-    .where(and(eq(messages.channelId, channel.id), eq(messages.kind, 'intake')))
+    .where(and(eq(messages.channelId, channel.id), eq(messages.kind, 'intake'), isNull(messages.origin)))
     .all();
   return new Set(intakes.map(({ resultId }) => resultId));
 }
+
+/** It is compared once it has been read. Until then each of the two would wait for the other. */
+const isUnread = ({ expenseCandidate: { amount }, lastResolution }: ExpenseCard): boolean =>
+  amount === null && !lastResolution;
 
 const settledWithoutImport = (card: ExpenseCard): boolean => cardIsClosed(card.status) && !mayBePosted(card);
 
@@ -67,8 +72,7 @@ function untouchedPull({ id, result: card }: StoredExpense, forwarded: Forwarded
 
 /** A twin has the same amount or holds one of the numbers. Reading every card of the room would take too long. */
 function mayMatch({ amount, text }: ReceiptFacts): SQL | undefined {
-  const numbers = receiptNumbers(text);
-  if (numbers.length > MAX_SEARCHED_NUMBERS) return undefined;
+  const numbers = receiptNumbers(text).slice(0, MAX_SEARCHED_NUMBERS);
   return or(
     sql`CASE WHEN json_valid(payload) THEN abs((payload ->> '$.expenseCandidate.amount') - ${amount}) < 0.02 END`,
     // Numbers hold only letters, digits and hyphens.
@@ -80,21 +84,17 @@ export function receiptTwins(
   workspaceId: string,
   programId: string,
   self: { id: string; facts: ReceiptFacts },
-): Twin[] {
+): StoredExpense[] {
   return listRoomRecords(workspaceId, programId, mayMatch(self.facts)).flatMap(({ row: { id }, result }) => {
-    if (id === self.id || !isExpenseCard(result) || settledWithoutImport(result)) return [];
+    if (id === self.id || !isExpenseCard(result) || settledWithoutImport(result) || isUnread(result))
+      return [];
     const match = receiptMatch(self.facts, receiptFactsOf(result));
-    return match === 'same_number' || match === 'same_content' ? [{ id, result, match }] : [];
+    return match === 'same_number' || match === 'same_content' ? [{ id, result }] : [];
   });
 }
 
-/** Two vendors may well both have an invoice 1001: a number alone is reason to ask, not to close. */
-function isSurelySame(card: ExpenseCard, { match, result: twin }: Twin): boolean {
-  const [mine, theirs] = [receiptFactsOf(card), receiptFactsOf(twin)];
-  return (
-    match === 'same_number' && (mine.amount === theirs.amount || vendorsMatch(mine.vendor, theirs.vendor))
-  );
-}
+const isSurelySame = (card: ExpenseCard, twin: ExpenseCard): boolean =>
+  isSameReceipt(receiptFactsOf(card), receiptFactsOf(twin));
 
 const shortTitle = ({ title }: ExpenseCard): string => title.replace(/^Expense:\s*/, '');
 
@@ -143,14 +143,16 @@ export function settleReceiptTwins(
       possibleDuplicateOf: describeTwin(twin, forwarded).slice(0, MAX_DESCRIPTION),
     });
 
-  const holding: Twin[] = [];
+  const holding: StoredExpense[] = [];
   for (const twin of twins) {
-    if (!untouchedPull(twin, forwarded)) holding.push(twin);
-    else if (!expenseAttemptOpen(workspaceId, twin.id))
-      (isSurelySame(card.result, twin) ? close : flag)(twin, card);
+    if (untouchedPull(twin, forwarded)) {
+      if (!expenseAttemptOpen(workspaceId, twin.id))
+        (isSurelySame(card.result, twin.result) ? close : flag)(twin, card);
+      // One that is flagged waits for the owner's word already: one question about the two of them is enough.
+    } else if (!isUnreviewedDuplicate(twin.result.expenseCandidate)) holding.push(twin);
   }
   const [named] = holding.toSorted((a, b) => precedence(a, forwarded) - precedence(b, forwarded));
   if (!named) return { kind: 'proceed' };
-  const givesWay = automatic && isSurelySame(card.result, named) && untouchedPull(card, forwarded);
+  const givesWay = automatic && isSurelySame(card.result, named.result) && untouchedPull(card, forwarded);
   return { kind: 'held', result: (givesWay ? close : flag)(card, named) };
 }

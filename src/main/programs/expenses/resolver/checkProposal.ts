@@ -28,6 +28,8 @@ export interface CheckedProposal {
   finding: string;
   missing: CardQuestion[];
   expenseCandidate: Reading;
+  /** The owner has said that none of it was for the business. */
+  isPrivate: boolean;
 }
 
 const MAX_MODEL_QUESTIONS = 3;
@@ -109,7 +111,10 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
   const isRead = reading.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR;
   const usualNote =
     missing.length > 0 ? 'A detail is missing before this can be logged.' : 'Ready for your review.';
+  // A receipt must not say so itself, and vanish.
+  const isAnswered = Boolean(correction) || Object.values(card.values).some((answer) => answer.trim());
   return {
+    isPrivate: proposal.isPrivate && isAnswered,
     title: isRead ? `Expense: ${reading.vendor}${paid}`.slice(0, MAX_CARD_TITLE) : card.title,
     finding: (proposal.note ?? usualNote).slice(0, MAX_CARD_FINDING),
     missing,

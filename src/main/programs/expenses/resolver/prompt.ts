@@ -32,14 +32,15 @@ const SYSTEM = [
   'You read one business expense and propose its QuickBooks entry. Reply with one JSON object only, no prose.',
   '- Use only what the receipt, the saved answers and the correction say. Saved answers and the correction come from the people named and override the receipt.',
   '- vendor: the business that was paid, written as it should appear in QuickBooks. vendorId: the id of a listed vendor only when it is clearly the same business, else null.',
-  '- amount: the total actually paid, as a number. currency: a three-letter code. date: the date of the charge as YYYY-MM-DD. Use null for anything not stated; never guess.',
+  '- amount: the total actually paid, as a number. currency: a three-letter code. date: the date of the charge as YYYY-MM-DD, or that of its email when the receipt names none. Use null for anything not stated; never guess.',
   '- paymentAccountId: the listed payment account that paid; match a card brand or last digits when given. categoryAccountId: the listed expense category that fits best; when several could fit, still pick the most likely one, since the person reviews it before anything is posted. Use only ids from the lists, else null.',
   '- An entry has one category and one payment account. When only a part was for the business, the amount is that part. When the business part is divided among several categories or accounts, propose all of it under the one with the largest share, and say in the note what to divide in QuickBooks after posting.',
+  '- isPrivate: true only when a saved answer or the correction says that none of it was for the business. It is then closed and never posted.',
   '- paymentType: CreditCard for a credit card account, Cash for a bank or debit payment, Check for a check.',
   '- paymentAccountChoices: only when nothing says which card or account paid, so paymentAccountId is null: the two or three listed payment accounts most likely to have paid, most likely first; the person picks one. Otherwise []. categoryChoices: the same, only when categoryAccountId is null.',
   `- questions: only what you still need from the person, at most 3, each one short sentence under ${MAX_QUESTION_LENGTH} characters that names accounts by name, never by id. kind is one of ${QUESTION_KINDS.join(', ')}. choices: when the answer is one of a few things you can name (business or personal, yes or no), two to four short answers, most likely first; omit only when the person must write the answer. Never ask about creating vendors, connecting accounts or approving the entry.`,
   '- note: one or two plain sentences for the owner about what you read or chose. No ids, no system or tool names.',
-  'Shape: {"vendor":string|null,"vendorId":string|null,"amount":number|null,"currency":string|null,"date":string|null,"paymentAccountId":string|null,"categoryAccountId":string|null,"paymentType":"Cash"|"Check"|"CreditCard"|null,"questions":[{"kind":string,"text":string,"choices"?:string[]}],"paymentAccountChoices":string[],"categoryChoices":string[],"note":string|null}',
+  'Shape: {"vendor":string|null,"vendorId":string|null,"amount":number|null,"currency":string|null,"date":string|null,"paymentAccountId":string|null,"categoryAccountId":string|null,"paymentType":"Cash"|"Check"|"CreditCard"|null,"questions":[{"kind":string,"text":string,"choices"?:string[]}],"paymentAccountChoices":string[],"categoryChoices":string[],"isPrivate":boolean,"note":string|null}',
 ].join('\n');
 
 const text = z.string().trim().min(1);
@@ -68,6 +69,7 @@ export const proposalSchema = z.object({
     .transform((questions) => questions.filter((question) => question !== null)),
   paymentAccountChoices: ids,
   categoryChoices: ids,
+  isPrivate: z.boolean().catch(false),
   note: orNull(text),
 });
 export type Proposal = z.infer<typeof proposalSchema>;

@@ -82,6 +82,37 @@ it('reads a receipt with one call and prepares its import', async () => {
   expect(readRun(runId)).toMatchObject({ status: 'completed', cost: expect.toSatisfy((usd) => usd > 0) });
 });
 
+it('asks once which account a card belongs to', async () => {
+  const { room, at, card, read } = await forwarded('Diesel $25.10, card ending 4417');
+  const unpaid = { ...READ, paymentAccountId: null, paymentAccountChoices: ['41', '35'] };
+  const receipt = (excerpt: string) =>
+    addExpense(
+      room,
+      { status: 'missing_info', sourceAccountRef: null, sourceEvidence: excerpt, vendor: 'Corner Fuel' },
+      { missing: [{ key: 'payment_account', label: 'Which card or account paid for this?' }] },
+    );
+  const [same, another] = [receipt('Parking, card ending 4417'), receipt('Parking, card ending 9021')];
+  await read(unpaid);
+  await applyExpenseChoices(...at, card().revision, { payment_account: 'Checking' });
+
+  const entryOf = (id: string) => getRoomRecord(room.workspaceId, room.programId, id).result.expenseCandidate;
+  expect(entryOf(same)).toMatchObject({ sourceAccountRef: { id: '35' }, status: 'ready_for_review' });
+  expect(entryOf(another)?.sourceAccountRef).toBeNull();
+
+  const later = receipt('Ink, card ending 4417');
+  models.reply(JSON.stringify({ ...unpaid, amount: 7 }));
+  askRoom(room, 'Read this receipt.', { target: { kind: 'record', id: later, revision: 1 } });
+  await vi.waitFor(() => expect(entryOf(later)?.sourceAccountRef?.id).toBe('35'), 15_000);
+});
+
+it('closes what the owner calls private, but never because the receipt says so', async () => {
+  const { card, read } = await forwarded('Train set $25.10. This was private.');
+  await read({ ...READ, paymentAccountId: null, isPrivate: true });
+  expect(card()).toMatchObject({ status: 'needs_input' });
+  await read({ ...READ, isPrivate: true }, 'That was a present for my son');
+  expect(card()).toMatchObject({ status: 'completed', expenseCandidate: { action: null } });
+});
+
 it('asks for what is not in the lists, and imports from the picks with the new vendor', async () => {
   const { at, card, read } = await forwarded();
   await read({

@@ -16,14 +16,17 @@ import { EMAIL_INTAKE_PLACEHOLDER_VENDOR } from '#shared/expenses/index.ts';
 import { programCardIsLocked, resultStatus, roomInputsOf, type RoomRunInputs } from '#shared/rooms/index.ts';
 import { storeAccounts } from '../books/accountCache.ts';
 import { isFromPhoto } from '../mail/messages.ts';
+import { closeUnposted } from '../posting/closeUnposted.ts';
 import { OF_NO_COMPANY } from '../posting/company.ts';
 import { isExpenseCard, readCard, writeExpense } from '../posting/expenseCard.ts';
+import { withKnownPayer } from '../posting/samePayer.ts';
 import { ownersFiles } from './ownersFiles.ts';
 import { MAX_CORRECTION, proposalSchema } from './prompt.ts';
 import { QUICKBOOKS_READS, readFailure, resolveExpense, type Resolution } from './resolveExpense.ts';
 
 const TASK = 'expense_resolver';
 const MAX_ANSWER_TOKENS = 2000;
+const PRIVATE = 'Closed without posting: you said that this was private. ';
 const FROM_PHOTO = 'Read from a photo, so check the amount and date.';
 /** What the card's retry button sends. */
 const RETRY = /^Retry resolution of saved card /;
@@ -118,13 +121,17 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
     return { events, published: false, costUsd, error };
   }
 
-  const { expenseCandidate: entry, ...content } = resolution.publish;
+  const { expenseCandidate: entry, isPrivate, ...content } = resolution.publish;
+  if (isPrivate) {
+    closeUnposted(at, card, PRIVATE);
+    return { events, published: true, reply: PRIVATE.trim(), costUsd };
+  }
   // A later reading starts from the receipt again, and has to know what was put right.
   const values = { ...card.values, ...(correction && { [`correction_${card.revision}`]: correction }) };
   const hasNewVendor = (!entry.vendorRef && entry.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR) || undefined;
   const cautions = isFromPhoto(at.id) ? [FROM_PHOTO] : [];
   const read = { ...kept, ...content, values, draft: '', cautions, reviewed: false };
-  writeExpense(
+  const saved = writeExpense(
     at,
     read,
     { ...entry, companyId },
@@ -144,6 +151,8 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
       },
     },
   );
+  const known = isExpenseCard(saved) ? withKnownPayer(at, saved) : undefined;
+  if (known && known !== saved) writeExpense(at, known, {});
   return { events, published: true, reply: content.finding, costUsd };
 }
 

@@ -61,6 +61,22 @@ export async function retryInboxRow(workspaceId: string, rowId: string): Promise
   kickInbox(workspaceId, 'cycle');
 }
 
+/** The other room has the mail now, so its line says so and its card closes. */
+export function noteSentToRoom(workspaceId: string, row: InboxRow, roomName: string): void {
+  // It may have got its card, or passed it on, while the other room was reading it.
+  const { display, resultId: cardId } = rowById(row.id) ?? row;
+  markSentToRoom(row.id, `Sent to ${roomName}`);
+  try {
+    if (display === 'card' && cardId) {
+      withListenerPaused(() =>
+        closeRoomRecordFromSource(workspaceId, INBOX_PROGRAM_ID, cardId, 'sent_to_room', { ownerDid: true }),
+      );
+    }
+  } catch (err) {
+    log.warn({ err, cardId }, 'An Inbox card sent to a room did not close; the next run aligns it');
+  }
+}
+
 export async function sendInboxRowToRoom(workspaceId: string, rowId: string, programId: string) {
   const { mailbox, row } = findOnWork(workspaceId, rowId);
   refuseInFlight(row);
@@ -77,17 +93,6 @@ export async function sendInboxRowToRoom(workspaceId: string, rowId: string, pro
   const handed = await handOffEmailToRoom(workspaceId, mail).catch((cause: unknown) => {
     throw cause instanceof EmailHandoffRefused ? new InboxActionRefused(cause.message, { cause }) : cause;
   });
-  // It may have got its card, or passed it on, while the other room was reading it.
-  const { display, resultId: cardId } = rowById(rowId) ?? row;
-  markSentToRoom(rowId, `Sent to ${handed.roomName}`);
-  try {
-    if (display === 'card' && cardId) {
-      withListenerPaused(() =>
-        closeRoomRecordFromSource(workspaceId, INBOX_PROGRAM_ID, cardId, 'sent_to_room', { ownerDid: true }),
-      );
-    }
-  } catch (err) {
-    log.warn({ err, cardId }, 'An Inbox card sent to a room did not close; the next run aligns it');
-  }
+  noteSentToRoom(workspaceId, row, handed.roomName);
   return { ...handed, programId };
 }

@@ -1,5 +1,6 @@
 /** Writes a reply, or the questions that it waits for, onto the reply cards. It sends nothing. */
 import { desc, inArray, isNotNull, lt, sql } from 'drizzle-orm';
+import { ownersName } from '#main/connections/index.ts';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { getKnowledgeDoc, knowledgeDocText } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -163,7 +164,7 @@ export function draftQuestion(
     text: gmail.body || (row?.excerpt ?? ''),
   };
   return {
-    system: buildInboxDraftSystemPrompt(mailbox),
+    system: buildInboxDraftSystemPrompt({ account: mailbox.account, name: ownersName() }),
     user: buildInboxDraftUserPrompt({ ...email, ...owner, answers }, new Date()),
     maxTokens: MAX_OUTPUT_TOKENS,
   };

@@ -129,12 +129,17 @@ export async function placeDueReminders(
   for (const row of dueReminders(mailbox.id)) {
     if (renewLease?.() === false) break;
     const request = { workspaceId, mailbox, row, transport, ownerAsked: true };
-    const outcome = await writeInboxCard({ ...request, reason: 'reminder', from: ['on_work'] });
-    if (outcome.kind === 'waiting') continue;
-    updateRows(theRow(row.id), { remindAt: null }, timestamp());
-    if (outcome.kind !== 'card') continue;
-    cards++;
-    syncInboxCard(workspaceId, outcome.cardId);
+    try {
+      const outcome = await writeInboxCard({ ...request, reason: 'reminder', from: ['on_work'] });
+      if (outcome.kind === 'waiting') continue;
+      updateRows(theRow(row.id), { remindAt: null }, timestamp());
+      if (outcome.kind !== 'card') continue;
+      cards++;
+      syncInboxCard(workspaceId, outcome.cardId);
+    } catch (err) {
+      // It stays due. What follows it in this check must not wait for it.
+      log.warn({ err, rowId: row.id }, 'A reminder of the Inbox could not be shown');
+    }
   }
   return cards;
 }

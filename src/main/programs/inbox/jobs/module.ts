@@ -4,6 +4,7 @@ import { getDb, llmUsage } from '#main/db/index.ts';
 import { programRoomCreditsForUsd, registerProgramModule } from '#main/rooms/index.ts';
 import { withoutControlCharacters } from '#shared/email/withoutControlCharacters.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
+import { activeMailbox } from '../ledger/mailboxes.ts';
 import { answeredInboxReply } from '../cards/answeredReply.ts';
 import { inboxBeforeSourceWrite } from '../cards/writeHook.ts';
 import { inboxCardsOn } from '../common.ts';
@@ -94,6 +95,10 @@ export const registerInboxProgram = (): (() => void) =>
     roomContext: inboxRoomContext,
     runCycle: runInboxCycle,
     workView: inboxProgramWorkView,
+    lastCheck(workspaceId) {
+      const { lastSyncAt: at, reviewedCount: reviewed = 0 } = activeMailbox(workspaceId) ?? {};
+      return at ? { at, reviewed } : undefined;
+    },
     beforeSourceWrite: inboxBeforeSourceWrite,
     answeredReply: answeredInboxReply,
     cardButtons: (workspaceId, cardId) =>

@@ -49,9 +49,9 @@ const twin = {
 const now = new Date().toISOString();
 const ofScan = { workspaceId, scanId: 's', createdAt: now, updatedAt: now };
 
-beforeEach(() => {
+function addScan(id: string, runId: string, sold = products): void {
   const profile = {
-    products,
+    products: sold,
     policyVersion: 'shared-qualification-v1',
     identityPolicyVersion: 'source-alias-v1',
     assessmentFormatVersion: 'span-citations-v1',
@@ -59,12 +59,17 @@ beforeEach(() => {
   const store = db.getDb();
   store
     .insert(db.rfpScans)
-    .values({ ...ofScan, id: 's', requestKey: 's', profile, lifecycle: 'running' })
+    .values({ ...ofScan, id, requestKey: id, profile, lifecycle: 'running' })
     .run();
+  const ofTask = { ...ofScan, scanId: id, id: `task of ${id}`, channel: 'sled', status: 'running' } as const;
   store
     .insert(db.rfpScanTasks)
-    .values({ ...ofScan, id: 't', channel: 'sled', reservedRunId: 'run', runId: 'run', status: 'running' })
+    .values({ ...ofTask, reservedRunId: runId, runId })
     .run();
+}
+
+beforeEach(() => {
+  addScan('s', 'run');
   const stops = [
     provide(rfpCandidates, stagedCandidates),
     provide(rfpRecords, { admitRfpCard, promoteRfpFeedItem, assertCurrentRfpReductionLease }),
@@ -72,16 +77,21 @@ beforeEach(() => {
   return () => stops.forEach((stop) => stop());
 });
 
-function observe(record: Partial<typeof roof> & Record<string, unknown>, notice?: string): string {
+function observe(
+  record: Partial<typeof roof> & Record<string, unknown>,
+  notice?: string,
+  scanId = 's',
+): string {
   const page = { task, sourceTool: 'rfp_verify', url: roof.url };
   const evidenceRefs = notice ? [runWorkbench.writeEvidence({ ...page, content: notice })] : [];
   const fieldsJson = { ...roof, ...record, evidenceRefs };
   const { id: candidateId, canonicalKey } = registerCandidateInScan(
     workspaceId,
-    scanRow(workspaceId, 's')!,
+    scanRow(workspaceId, scanId)!,
     fieldsJson,
   );
-  const row = { ...ofScan, ...fieldsJson, id: crypto.randomUUID(), taskId: 't', fieldsJson, candidateId };
+  const ids = { id: crypto.randomUUID(), scanId, taskId: `task of ${scanId}`, candidateId };
+  const row = { ...ofScan, ...fieldsJson, ...ids, fieldsJson };
   db.getDb().insert(db.rfpScanObservations).values(row).run();
   return canonicalKey;
 }
@@ -113,7 +123,7 @@ function judge(candidateKey: string, changes: object = {}): void {
   models.reply(JSON.stringify({ judgments: [judgment] }));
 }
 
-const assess = () => drainManagedRfpCandidatePages({ workspaceId, task });
+const assess = (runId = 'run') => drainManagedRfpCandidatePages({ workspaceId, task: { ...task, runId } });
 const finalize = () => enforceEmitContracts({ packId: 'sled-rfp', workspaceId, task });
 
 test.each([
@@ -171,6 +181,21 @@ test('a citation quotes its source, whatever the model writes, and another notic
   await assess();
   expect(newestAssessmentOf(workspaceId, key)?.judgment?.productEvidence).toMatchObject([{ quote: NOTICE }]);
   expect(newestAssessmentOf(workspaceId, other)?.result.reasons).toContain('notice_identity_unproven');
+});
+
+test.each([
+  ['keeps its judgment', NOTICE, products, 1],
+  ['is judged anew once it has changed', `${NOTICE} Amended.`, products, 2],
+  ['is judged anew for other products', NOTICE, 'Gutters', 2],
+])('in the next search a notice %s', async (_, text, sold, requests) => {
+  judge(observe({}, NOTICE));
+  await assess();
+  addScan('s2', 'run2', sold);
+  const key = observe({}, text, 's2');
+  if (requests > 1) judge(key);
+  expect((await assess('run2')).records).toMatchObject([{ status: 'qualified' }]);
+  expect(models.requests).toHaveLength(requests);
+  expect(newestAssessmentOf(workspaceId, key)).toMatchObject({ scanId: 's2', result: { partialErrors: [] } });
 });
 
 test('a malformed batch is split, a judgment is paid for once, and twins make one opportunity', async () => {
@@ -279,7 +304,7 @@ test('screening fills its lanes by what the owner sells, not by what they refuse
   const { decisions } = screenManagedSledRecords(records, products, 10);
   const lanes = Object.groupBy(decisions.values(), ({ lane }) => lane);
   expect([lanes.exact, lanes.ranked, lanes.diversity, lanes.audit].map((lane) => lane?.length)).toEqual([
-    1, 6, 1, 1,
+    1, 7, 1, 1,
   ]);
   expect(decisions.get('a:10')?.score).toBe(0);
 });

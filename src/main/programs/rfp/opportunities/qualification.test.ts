@@ -43,7 +43,7 @@ it.each([
   expect(setAsideComponent(setAside, [{ name }]).points).toBe(points);
 });
 
-it('lets only the owner satisfy a mandatory requirement, by whole words, and keeps the score of the scan until a fact is known', () => {
+it('lets only the owner satisfy a mandatory requirement, by whole words', () => {
   switchOn();
   const id = addOpportunity({ estimatedValue: 1_250_000.4 }, [
     ISO,
@@ -54,18 +54,19 @@ it('lets only the owner satisfy a mandatory requirement, by whole words, and kee
     resolveQualification(workspaceId, id).requirements.map((resolution) => resolution.derived);
   const certificate = capture('certification', 'ISO 9001', 'official_document');
   expect(derived()).toEqual(['partial', 'satisfied', 'unknown']);
-  expect(requireOpportunity(id).groundedFit).toBeNull();
 
   confirmStateEntity(workspaceId, certificate);
   capture('organization', 'Clark County');
   capture('product', 'Camera');
   expect(derived()).toEqual(['satisfied', 'satisfied', 'unknown']);
   // Product fit 45 × (2/5 + 2/3) / 2, a value without a policy 18, no deadline 10, no set-aside 15.
-  expect(requireOpportunity(id).groundedFit).toBe(67);
   expect(resolveQualification(workspaceId, id).fit).toMatchObject({
+    score: 67,
     grounded: false,
     criticalGaps: [expect.any(String)],
   });
+  // To look at an opportunity changes nothing about it.
+  expect(requireOpportunity(id).groundedFit).toBeNull();
 });
 
 it('credits each of several quick changes with its own effect, a retirement too, and leaves closed bids alone', async () => {

@@ -106,6 +106,7 @@ function persist(opportunity: OpportunityRow, company: Company, { fit, weighed }
   });
 }
 
+/** Looking changes nothing: what is stored follows the company's facts, for all opportunities at the same time. */
 export function resolveQualification(workspaceId: string, opportunityId: string) {
   const opportunity = requireOpportunity(opportunityId, workspaceId);
   const company = loadCompany(workspaceId);
@@ -113,7 +114,6 @@ export function resolveQualification(workspaceId: string, opportunityId: string)
   return {
     fit: result.fit,
     requirements: result.weighed.map(({ resolution }) => resolution),
-    persisted: isOn(workspaceId) ? persist(opportunity, company, result) : undefined,
   };
 }
 

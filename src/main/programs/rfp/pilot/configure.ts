@@ -28,7 +28,10 @@ export async function configurePilot(
 ): Promise<string> {
   const config = pilotConfigSchema.parse(input);
   const { workspaceId, agentId, connectionId, sender } = config;
-  if (sender === config.recipient) throw refusal('Use a separate human recipient address');
+  if (sender === config.recipient)
+    throw refusal(
+      `${sender} sends these mails, so they need another address to go to: a colleague's, or a second one of yours`,
+    );
   if (!isAgentOfProject(config)) throw refusal('Select an agent in this project');
   if (!isLiveConnection(connectionId)) throw refusal('Connect Google Workspace first');
 

@@ -3,6 +3,7 @@ import { storeNamedCredential } from '#main/connections/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
+import { getDb, rfpScanAssessments, timestamp } from '#main/db/index.ts';
 import { getArtifact } from '#main/documents/index.ts';
 import { answerRun, readRun } from '#main/engine/index.ts';
 import { exportMarkdownToDocx } from '#main/files/index.ts';
@@ -21,6 +22,7 @@ import { testKeychain } from '#tests/support/testKeychain.ts';
 import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { requireOpportunity } from '../opportunities/opportunityRows.ts';
 import { readPilotSourceDocument } from '../sources/readPilotSourceDocument.ts';
+import { mineRequirementsFromSolicitation } from '../sources/requirements.ts';
 import { provideRfp } from '../startRfp.ts';
 import { admitRfpProposalRun } from './admission.ts';
 import { addOpportunity, NOTICE, requestOf } from './proposals.fixture.ts';
@@ -161,15 +163,18 @@ it('tells a repeated admission of the failure, and a retry pays for no finished 
   expect(JSON.stringify(outputs)).not.toContain('March 3');
 });
 
-it('makes no document of a draft that ignores a mandatory requirement, whatever the reviewer says', async () => {
+it('gives the owner a draft with what it leaves unanswered on top, whatever the reviewer says', async () => {
   interfere = (prompt) =>
     isReview(prompt)
       ? '{"verdict":"pass"}'
       : answerAboutProposal({ prompt })?.replace(/"citations":\[.*\]/, '"citations":[]');
   const id = addOpportunity({ url: URL });
-  const { error } = await reaches((await start(id)).runId, 'failed');
-  expect(error).toContain('Mandatory requirement is not cited');
-  expect(requireOpportunity(id).proposalArtifactId).toBeNull();
+  const { runId } = await start(id);
+  await reaches(runId, 'completed');
+  const { markdown, notes } = proposalPackageOf(runId)!;
+  expect(markdown).toMatch(/Settle these points[^#]*\n- Not answered yet: The contractor must hold ISO 9001/);
+  expect(notes).toContainEqual(expect.stringContaining('Not answered yet'));
+  expect(requireOpportunity(id).proposalArtifactId).toBeTruthy();
 });
 
 it('goes on after the application was closed in the middle of a stage', async () => {
@@ -212,6 +217,42 @@ it("drafts from HigherGov's listing when its documents are closed, and says so i
   expect(proposalPackageOf(runId)?.markdown).toContain(
     "> Drafted from the data provider's listing description",
   );
+});
+
+it.each([
+  ['closed', send('Sign in', 'text/html', 403)],
+  ['only a summary', send(`${'Cameras are wanted for the county. '.repeat(7)}`, 'text/plain')],
+])('knows every demand that the searches have read, though the page is %s', async (_, page) => {
+  web.serve(URL, page);
+  const listed = 'Clark County seeks a supplier of traffic cameras for forty intersections, with soft…';
+  const dedupKey = 'rfp:cameras';
+  const evidence = [
+    {
+      sourceTool: 'source_notice_text',
+      content: `${NOTICE}\n${NOTICE}\nBids go to the purchasing office of the county, in a sealed envelope that names the project.`,
+    },
+  ];
+  const row = { id: 'a', ordinal: 1, scanId: 's', candidateId: 'c', sourceRevision: 1, profileHash: 'p' };
+  getDb()
+    .insert(rfpScanAssessments)
+    .values({
+      ...row,
+      workspaceId,
+      policyVersion: 'v',
+      judgmentJson: {},
+      resultJson: { publicationKey: dedupKey, evidence },
+      createdAt: timestamp(),
+    })
+    .run();
+  const id = addOpportunity({ url: URL, dedupKey, payload: { description: listed } });
+  const { source } = await solicitationSource(
+    requestOf({ opportunityId: id, solicitation: { title: 'Cameras', url: URL, inlineText: null } }),
+    '',
+    AbortSignal.timeout(60_000),
+  );
+  expect(source?.content.match(/must hold ISO 9001/g)).toHaveLength(1);
+  expect(source?.content).not.toContain('with soft…');
+  expect(await mineRequirementsFromSolicitation(id)).toMatchObject({ total: 2 });
 });
 
 it("drafts from HigherGov's documents with the owner's key, which no run keeps", async () => {

@@ -34,3 +34,11 @@ export const ProposalRequestSchema = z.strictObject({
 });
 export type ProposalRequest = z.infer<typeof ProposalRequestSchema>;
 export type ProposalRequestInput = z.input<typeof ProposalRequestSchema>;
+
+/** What somebody of the company states in their order counts as confirmed for that draft, in front of what is known. */
+export const withOrder = (companyMaterial: string, order = ''): string =>
+  [order && `Stated in the order for this draft:\n${order}`, companyMaterial]
+    .filter(Boolean)
+    .join('\n\n')
+    .slice(0, MAX_COMPANY_MATERIAL_CHARS)
+    .toWellFormed();

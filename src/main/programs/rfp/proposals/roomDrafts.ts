@@ -11,12 +11,7 @@ import {
   workflowRuns as runs,
 } from '#main/db/index.ts';
 import { getArtifact } from '#main/documents/index.ts';
-import {
-  buildChannelKnowledgeSnapshot,
-  confirmedByCategory,
-  listOrganizationFacts,
-  snapshotOf,
-} from '#main/knowledge/index.ts';
+import { buildChannelKnowledgeSnapshot, snapshotOf } from '#main/knowledge/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import {
   captureRoomExecutionSelection,
@@ -29,41 +24,20 @@ import {
   stableId,
 } from '#main/rooms/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
-import { RFP_CONTEXT_CONTRACT } from '#shared/knowledge/index.ts';
 import { presentRfpOpportunity } from '#shared/rfp/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { requireOpportunity } from '../opportunities/opportunityRows.ts';
 import { linkProposalArtifact } from '../opportunities/stageMoves.ts';
 import { admitRfpProposalRun, admittedRun, type AdmittedProposal } from './admission.ts';
-import {
-  MAX_COMPANY_MATERIAL_CHARS,
-  MAX_REQUEST_REQUIREMENTS,
-  MAX_TEMPLATE_CHARS,
-  type ProposalRequest,
-} from './request.ts';
+import { MAX_REQUEST_REQUIREMENTS, MAX_TEMPLATE_CHARS, withOrder, type ProposalRequest } from './request.ts';
+import { companyMaterialOf } from './sources/companyMaterial.ts';
 import type { ProposalPackage } from './stageResults.ts';
 
 const MAX_TASK_RUNS = 300;
 const MAX_TITLE_CHARS = 170;
 
 const opportunityOfRun = () => sql<string>`${runInput('rfpProposalOpportunityId')}`;
-
-/** What the owner has vouched for, less the bid preferences, which are not for the buyer's eyes. */
-function companyMaterialOf(workspaceId: string): string {
-  const categories = RFP_CONTEXT_CONTRACT.requirements.filter(({ key }) => key !== 'bid_preferences');
-  const confirmed = confirmedByCategory(
-    workspaceId,
-    categories.map(({ key }) => key),
-  );
-  const lines = [
-    ...listOrganizationFacts(workspaceId).map(({ factKey, value }) => `${factKey}: ${value}`),
-    ...categories.flatMap(({ key, label }) =>
-      (confirmed.get(key) ?? []).map(({ name, note }) => `${label}: ${name}${note ? ` — ${note}` : ''}`),
-    ),
-  ];
-  return lines.join('\n').slice(0, MAX_COMPANY_MATERIAL_CHARS);
-}
 
 /** What the room knows about the subject, again without the bid preferences. Its receipt tells of a failure. */
 export function proposalKnowledge(workspaceId: string, agentId: string, query: string) {
@@ -116,8 +90,10 @@ export async function startRfpProposalDraft(input: {
   opportunityId: string;
   clientRequestId: string;
   parentRunId?: string;
+  /** In the owner's words. What it states of the company holds for this draft. */
+  order?: string | undefined;
 }): Promise<AdmittedProposal> {
-  const { workspaceId, opportunityId, clientRequestId, parentRunId } = input;
+  const { workspaceId, opportunityId, clientRequestId, parentRunId, order } = input;
   const { title, url } = presentRfpOpportunity(requireOpportunity(opportunityId, workspaceId));
   const { roomId, agentId } = getRoomSession(workspaceId, RFP_PROGRAM_ID);
   const requestId = stableId(JSON.stringify(['rfp-proposal', roomId, opportunityId, clientRequestId]));
@@ -148,10 +124,12 @@ export async function startRfpProposalDraft(input: {
       agentId,
       origin: { kind: 'room', roomId, requestId },
       // The title is a stranger's text, and stays out of what the models take for the owner's word.
-      instruction: 'Draft a complete proposal in answer to this solicitation.',
+      instruction: ['Draft a complete proposal in answer to this solicitation.', order]
+        .filter(Boolean)
+        .join('\n\n'),
       solicitation: { title, url, inlineText: null },
       requirements,
-      companyMaterial: companyMaterialOf(workspaceId),
+      companyMaterial: withOrder(companyMaterialOf(workspaceId), order),
       template: templateOf(workspaceId),
       knowledgeSnapshot,
     },

@@ -3,13 +3,15 @@ import type { StageOutcome } from '#main/contracts/engine.ts';
 import { readRun } from '#main/engine/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { prepareProposalPresentation } from './drafting/presentation.ts';
 import { NEEDS_CONFIRMATION } from './drafting/prompts.ts';
-import { enforceReview } from './drafting/review.ts';
+import { enforceReview, UNANSWERED } from './drafting/review.ts';
 import { readRequirements, repairDraft, reviewDraft, writePart, type Stage } from './drafting/writing.ts';
 import { ProposalRequestSchema } from './request.ts';
 import { projectRoomProposalPackage } from './roomDrafts.ts';
 import { baseEvidence } from './sources/evidence.ts';
+import { demandsOf } from '../sources/requirements.ts';
 import { solicitationSource } from './sources/solicitation.ts';
 import {
   loadOutputs,
@@ -20,7 +22,8 @@ import {
   type ProposalStageResult,
 } from './stageResults.ts';
 
-const MAX_ISSUES_TOLD = 3;
+const FOREIGN_SOURCE =
+  'Check each statement about your company: the draft refers to a source that it was never given.';
 
 const unchanged = (output: ProposalStageResult): StageOutcome => ({ output, costUsd: 0 });
 
@@ -112,13 +115,30 @@ async function prepareSources({ request, signal }: Stage, answer: string): Promi
     ];
     return { question: question.filter(Boolean).join(' ') };
   }
-  const evidence = baseEvidence(request, found.source);
+  const known = request.requirements;
+  const told = found.source.segments.map(({ text }) => text).join('\n');
+  const requirements = known.length > 0 ? known : await demandsOf(told);
+  const evidence = baseEvidence({ ...request, requirements }, found.source);
   const limitations = found.limitation ? [found.limitation] : evidence.limitations;
   const content = [
     `Read ${countOf(found.source.segments.length, 'passage')} of the solicitation.`,
     ...limitations,
   ].join(' ');
   return unchanged({ evidence: { ...evidence, limitations }, content });
+}
+
+/** What the review has left after the one repair, in words that need no list of requirements beside them. */
+function openPointsOf({ requirements }: ProposalEvidence, issues: ProposalReview['issues']): string[] {
+  const points = issues
+    .filter(({ severity }) => severity === 'blocking')
+    .map(({ id, requirementId, message }) => {
+      const requirement = requirements.find((one) => one.id === requirementId);
+      if (id.startsWith('KNOWLEDGE-')) return FOREIGN_SOURCE;
+      return oneLine(
+        id.startsWith(UNANSWERED) && requirement ? `Not answered yet: ${requirement.text}` : message,
+      );
+    });
+  return [...new Set(points)];
 }
 
 async function packageDraft(
@@ -128,25 +148,28 @@ async function packageDraft(
   draft: ProposalDraft,
   review: ProposalReview,
 ): Promise<StageOutcome> {
-  if (review.verdict !== 'pass' || enforceReview(evidence, draft, review).verdict !== 'pass') {
-    const reasons = review.issues.filter(({ severity }) => severity === 'blocking');
-    const told = reasons.slice(0, MAX_ISSUES_TOLD).map(({ message }) => ` ${message}`);
-    throw new Error(
-      `The draft did not pass its review, so no document was made.${told.join('')} Add the missing company facts, then start a new draft.`,
-    );
-  }
+  // Whatever is still open goes to the owner with the draft. Only a review of something else is worth nothing.
+  const { issues } = enforceReview(evidence, draft, review);
+  if (issues.some(({ id }) => id.startsWith('HASH-')))
+    throw new Error('The review does not belong to this draft, so no document was made. Start a new draft.');
+  const openPoints = openPointsOf(evidence, issues);
   const { title } = request.solicitation;
   // In the document itself, since it travels without the message that came with it.
   const caveats = evidence.limitations.map((limitation) => `> ${limitation}\n\n`).join('');
+  const settleFirst =
+    openPoints.length > 0
+      ? `**Settle these points, then delete this list:**\n\n${openPoints.map((point) => `- ${point}\n`).join('')}\n`
+      : '';
   const { markdown, warnings } = await prepareProposalPresentation({
     outline: evidence.outline,
-    content: `${caveats}${draft.content}`,
+    content: `${caveats}${settleFirst}${draft.content}`,
     title,
   });
   const exported = await proposalDocx({ markdown, title });
   const open = markdown.split(NEEDS_CONFIRMATION.slice(0, -1)).length - 1;
   const notes = [
     ...evidence.limitations,
+    ...openPoints,
     ...(open > 0
       ? [
           `${countOf(open, 'place')} marked ${NEEDS_CONFIRMATION} ${open === 1 ? 'needs' : 'need'} your answer.`,

@@ -8,7 +8,7 @@ import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { ACTIVE_RFP_SCAN_STATES, RFP_ROLE_SOURCE, type RfpScanReport } from '#shared/rfp/index.ts';
 import { federalRfpSources } from '../sources/readiness.ts';
-import { resolveRfpSearchContext } from '../sources/searchContext.ts';
+import { rfpSearchContext } from '../sources/searchContext.ts';
 import { cancelRuns, dispatchRfpScan, wakeRfpScan } from './dispatch.ts';
 import { newScanProfile, scanProducts, withFocus, type ScanSubject } from './profile.ts';
 import { reconcileRfpScan } from './reconcile.ts';
@@ -99,9 +99,9 @@ export async function startRfpScan(
   if (!sold) throw new ServiceError('PRECONDITION_FAILED', NO_PRODUCTS);
   const explicit = Boolean(options.products?.trim());
   const researched =
-    options.researchProductContext && !scheduledBy
-      ? await resolveRfpSearchContext({ workspaceId, products: sold, explicit })
-      : undefined;
+    options.researchProductContext === false
+      ? undefined
+      : await rfpSearchContext({ workspaceId, products: sold, explicit });
   const products = withFocus(researched?.products ?? sold, options.focus);
   if (!getProgramFlag(workspaceId, 'programs.unifiedRfpScan'))
     return startScouts(workspaceId, scouts, products);

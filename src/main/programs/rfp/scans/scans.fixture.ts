@@ -30,7 +30,8 @@ export function reportOf(scanId: string): RfpScanReport {
 }
 
 export async function startScan(options: Parameters<typeof startRfpScan>[1] = {}): Promise<string> {
-  return (await startRfpScan(WORKSPACE, { products: 'signs', ...options })).groupId;
+  const defaults = { products: 'signs', researchProductContext: false };
+  return (await startRfpScan(WORKSPACE, { ...defaults, ...options })).groupId;
 }
 
 export async function endOf(scanId: string): Promise<RfpScanReport> {

@@ -2,6 +2,7 @@
 import { and, eq, inArray, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs as docs, knowledgeEntities as entities } from '#main/db/index.ts';
 import { getUserProfile, knowledgeDocText, listOrganizationFacts } from '#main/knowledge/index.ts';
+import { lettersOf } from './segments.ts';
 
 const DESCRIPTION_CHARS = 2000;
 const FACT_CHARS = 400;
@@ -124,5 +125,8 @@ export function collectRfpCompanyEvidence(
     ...organizationFacts(workspaceId),
     ...contextDocuments(workspaceId, `${products.slice(0, DESCRIPTION_CHARS)} ${profileCompany ?? ''}`),
   ];
-  return { items, profileCompany };
+  // The profile, its fact and its document often say the same words.
+  const isTold = ({ text }: CompanyEvidence, at: number) =>
+    items.some((other, place) => place < at && lettersOf(other.text).includes(lettersOf(text)));
+  return { items: items.filter((one, at) => !isTold(one, at)), profileCompany };
 }

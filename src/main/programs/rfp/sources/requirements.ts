@@ -9,6 +9,7 @@ import { generateId } from '#shared/ids.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import { requireOpportunity, type OpportunityRow } from '../opportunities/opportunityRows.ts';
 import { isPdf, MAX_NOTICE_BYTES, readRfpNotice } from './readRfpNotice.ts';
+import { storedNotice } from './storedNotice.ts';
 
 const log = createLogger('rfp-requirements');
 
@@ -61,6 +62,13 @@ export async function extractRequirementSentences(html: string): Promise<string[
   );
   return requirementSentences(blocks.replace(/<[^<>]*>|&#?\w+;/g, ' '));
 }
+
+/** What a text demands of a bidder, by its own words. */
+export const demandsOf = async (text: string): Promise<{ text: string; mandatory: boolean }[]> =>
+  (await requirementSentences(text)).map((sentence) => ({
+    text: sentence,
+    mandatory: MANDATORY.test(sentence),
+  }));
 
 function solicitationFetchUrls({ url, payload }: OpportunityRow): string[] {
   const { attachmentUrls, sourceUrl, source_url, discoveryUrl } = payload ?? {};
@@ -145,7 +153,8 @@ interface Mining {
 
 /** The first page that states any requirement ends the search. */
 export async function mineRequirementsFromSolicitation(opportunityId: string): Promise<Mining> {
-  const urls = solicitationFetchUrls(requireOpportunity(opportunityId));
+  const opportunity = requireOpportunity(opportunityId);
+  const urls = solicitationFetchUrls(opportunity);
   let fetched = false;
   for (const url of urls) {
     const sentences = await sentencesAt(url);
@@ -155,6 +164,10 @@ export async function mineRequirementsFromSolicitation(opportunityId: string): P
     log.info({ opportunityId, ...counts }, 'mined requirements from solicitation');
     return { fetched, ...counts };
   }
+  // The searches may have read what is closed now.
+  const { workspaceId, dedupKey } = opportunity;
+  const stored = await requirementSentences(storedNotice(workspaceId, dedupKey));
+  if (stored.length > 0) return { fetched, ...addRequirements(opportunityId, stored, 'solicitation') };
   const reason = fetched ? 'no_requirements_found' : urls.length > 0 ? 'fetch_failed' : 'no_url';
   return { fetched, added: 0, total: rowsOf(opportunityId).length, reason };
 }

@@ -1,10 +1,11 @@
 /** Turns what is known of a company into the words in which public buyers ask for what it sells. */
 import { z } from 'zod';
-import { timestamp } from '#main/db/index.ts';
+import { getSetting, timestamp, upsertSetting } from '#main/db/index.ts';
+import { hashJson } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMAndParse, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { searchWeb } from '#main/web/index.ts';
-import { MAX_RFP_PRODUCTS_CHARS, type RfpSearchContext } from '#shared/rfp/index.ts';
+import { MAX_RFP_PRODUCTS_CHARS, RfpSearchContextSchema, type RfpSearchContext } from '#shared/rfp/index.ts';
 import { collectRfpCompanyEvidence, companyWebUrl } from './companyEvidence.ts';
 
 const log = createLogger('rfp-search-context');
@@ -16,6 +17,8 @@ const MAX_OWN_PAGES = 3;
 const PAGE_CHARS = 1500;
 const MAX_PHRASES = 8;
 const PHRASE_CHARS = 120;
+const STORED_KEY = 'rfp.searchContext';
+const MAX_STORED = 5;
 
 const INSTRUCTIONS = `You prepare a search of public solicitations (RFPs, RFQs, bids) for a small company. Work out what it could deliver under a contract, in the words that a government buyer would put in the title of a notice.
 
@@ -64,12 +67,49 @@ function describe(deliverables: readonly string[], ownWords: string): string {
   return text.length <= MAX_RFP_PRODUCTS_CHARS ? text : describe(deliverables.slice(0, -1), ownWords);
 }
 
-/** Undefined when the research is not possible or fails: the scan then goes by the owner's words alone. */
-export async function resolveRfpSearchContext(input: {
+interface Question {
   workspaceId: string;
   products: string;
   explicit: boolean;
-}): Promise<{ products: string; originalProducts: string; searchContext: RfpSearchContext } | undefined> {
+}
+
+const ResearchedSchema = z.object({
+  products: z.string(),
+  originalProducts: z.string(),
+  searchContext: RfpSearchContextSchema,
+});
+type Researched = z.infer<typeof ResearchedSchema>;
+
+/** By the owner's words, the newest last. */
+const StoredSchema = z.array(z.object({ asked: z.string(), researched: ResearchedSchema }));
+
+function storedContexts(workspaceId: string): z.infer<typeof StoredSchema> {
+  try {
+    return StoredSchema.parse(JSON.parse(getSetting(workspaceId, STORED_KEY) ?? '[]'));
+  } catch (err) {
+    log.warn({ err, workspaceId }, 'The stored research on the products could not be read');
+    return [];
+  }
+}
+
+/**
+ * Asked once for each description of the products: every search then looks by the same words, and a notice that has
+ * not changed keeps its judgment. Undefined when it fails: the scan then goes by the owner's words alone.
+ */
+export async function rfpSearchContext(question: Question): Promise<Researched | undefined> {
+  const { workspaceId, products } = question;
+  const asked = hashJson(products.trim());
+  const known = storedContexts(workspaceId).find((one) => one.asked === asked);
+  if (known) return known.researched;
+  const researched = await resolveRfpSearchContext(question);
+  if (researched) {
+    const kept = [...storedContexts(workspaceId), { asked, researched }].slice(-MAX_STORED);
+    upsertSetting(workspaceId, STORED_KEY, JSON.stringify(kept));
+  }
+  return researched;
+}
+
+async function resolveRfpSearchContext(input: Question): Promise<Researched | undefined> {
   const { workspaceId, products, explicit } = input;
   const model = resolveModelForTask('rfp_assessment', { workspaceId });
   if (!model || !withinBudget(workspaceId)) return undefined;

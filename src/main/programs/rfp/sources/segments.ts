@@ -55,3 +55,6 @@ export function markedSegments(text: string): Segment[] {
 
 export const sourceOfText = (url: string, text: string, maxChars = SOURCE_CHARS): SolicitationSource =>
   sourceOf(url, cut(text.slice(0, maxChars)), text.length, text.length <= maxChars);
+
+/** Without blanks and marks, since a page's line breaks and a segment's end fall anywhere. */
+export const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, '');

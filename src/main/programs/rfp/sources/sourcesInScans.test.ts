@@ -105,8 +105,8 @@ test("research adds the buyers' words and keeps the owner's; when it fails the s
   let research = '{"deliverables": ["wayfinding signs"], "usedEvidenceIds": ["made-up"]}';
   scans.answer = ({ body }) =>
     JSON.stringify(body).includes('usedEvidenceIds') ? [research] : [{ stall: true }];
-  const profileOfScan = async () => {
-    const scanId = await startScan({ products, researchProductContext: true });
+  const profileOfScan = async (sold = products) => {
+    const scanId = await startScan({ products: sold, researchProductContext: true });
     stopRfpScan(WORKSPACE, scanId);
     return scanProfile(scanRow(WORKSPACE, scanId)!);
   };
@@ -115,8 +115,10 @@ test("research adds the buyers' words and keeps the owner's; when it fails the s
     originalProducts: products,
     searchContext: { companyName: 'Riverton', sources: [{ kind: 'owner' }] },
   });
+  // Asked once: whoever starts the next search, it looks by the same words.
   research = 'Sorry.';
-  expect((await profileOfScan()).products).toBe(products);
+  expect((await profileOfScan()).products).toBe(`wayfinding signs.\n\n${products}`);
+  expect((await profileOfScan('Neon.')).products).toBe('Neon.');
 });
 
 test('the crawl reads the fitting notices of a list, and nothing that the list misleads it to', async () => {

@@ -28,11 +28,15 @@ export function workChips({ cards }: Pick<SenderCardView, 'cards'>) {
       topics.set(word, topic);
     }
   }
+  // A topic that is called like a kind of mail would stand there twice.
+  const kinds = new Set([...categories.values()].map(({ label }) => label.toLowerCase()));
   const { compare } = new Intl.Collator();
   return {
     total: lines.length,
     categories: [...categories.values()].toSorted((a, b) => a.order - b.order || compare(a.label, b.label)),
-    topics: [...topics.values()].toSorted((a, b) => b.count - a.count || compare(a.label, b.label)),
+    topics: [...topics.values()]
+      .filter(({ label }) => !kinds.has(label.toLowerCase()))
+      .toSorted((a, b) => b.count - a.count || compare(a.label, b.label)),
   };
 }
 

@@ -1,15 +1,8 @@
 import { ExternalLink } from '#renderer/chat/results/ExternalLink.tsx';
-import { api } from '#renderer/shell/procedures/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { rfpReasonSentences } from '#shared/rfp/index.ts';
 import { deadlineLine, isProvisional, type Opportunity } from './opportunityWords.ts';
 import { useWriterName, type ProposalState } from './useOpportunities.ts';
-
-/** How the opportunity stands against the company's own facts; nothing is asked while that is switched off. */
-export function useQualification(workspaceId: string, opportunityId: string) {
-  const enabled = api.settings.getStateFirstQualificationEnabled.useQuery().data === true;
-  return api.rfp.qualification.useQuery({ workspaceId, opportunityId }, { enabled, staleTime: 0 }).data;
-}
 
 function proposalLine({ artifactId, status, isDrafting }: ProposalState, writer: string) {
   if (artifactId) return 'A proposal draft is ready.';
@@ -23,13 +16,11 @@ function proposalLine({ artifactId, status, isDrafting }: ProposalState, writer:
 
 interface RfpItemBodyProps {
   opportunity: Opportunity;
-  workspaceId: string;
   proposal: ProposalState;
 }
 
-export function RfpItemBody({ opportunity, workspaceId, proposal }: RfpItemBodyProps) {
-  const { id, payload, url } = opportunity;
-  const fit = useQualification(workspaceId, id)?.fit;
+export function RfpItemBody({ opportunity, proposal }: RfpItemBodyProps) {
+  const { payload, url } = opportunity;
   const draft = proposalLine(proposal, useWriterName());
   const summary = textOf(payload.summary);
   const missing = rfpReasonSentences(payload.missingFacts)
@@ -38,15 +29,6 @@ export function RfpItemBody({ opportunity, workspaceId, proposal }: RfpItemBodyP
   return (
     <div className="space-y-2 text-ui wrap-anywhere">
       {summary && <p className="max-w-176 whitespace-pre-line">{summary}</p>}
-      {fit && (
-        <div>
-          <p className="kind">Fit</p>
-          <p>
-            {fit.score}/100 · {fit.grounded ? 'Grounded in your company facts' : 'Provisional'}
-            {fit.criticalGaps.length > 0 && ` · confirm ${fit.criticalGaps.join(', ')}`}
-          </p>
-        </div>
-      )}
       {isProvisional(opportunity) && (
         <p className="text-needs-ink">
           Some solicitation details are unconfirmed{missing && `: ${missing}`}.

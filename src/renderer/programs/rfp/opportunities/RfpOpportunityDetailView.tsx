@@ -25,7 +25,7 @@ import {
   type Opportunity,
 } from './opportunityWords.ts';
 import { RfpItemActions } from './RfpItemActions.tsx';
-import { RfpItemBody, useQualification } from './RfpItemBody.tsx';
+import { RfpItemBody } from './RfpItemBody.tsx';
 import { useOpportunityActions, useOpportunityList, useProposalStates } from './useOpportunities.ts';
 
 const SUPPORTS = {
@@ -106,7 +106,7 @@ function OpportunityDetails({ opportunity }: { opportunity: Opportunity }) {
                 {amendment}
               </Warning>
             )}
-            <RfpItemBody {...{ opportunity, workspaceId, proposal }} />
+            <RfpItemBody {...{ opportunity, proposal }} />
           </Sheet>
           <Citations workspaceId={workspaceId} opportunity={opportunity} />
           <Requirements workspaceId={workspaceId} opportunityId={id} />
@@ -142,6 +142,12 @@ function Citations({ workspaceId, opportunity }: { workspaceId: string; opportun
       </Sheet>
     </PageGroup>
   );
+}
+
+/** How the opportunity stands against the company's own facts; nothing is asked while that is switched off. */
+function useQualification(workspaceId: string, opportunityId: string) {
+  const enabled = api.settings.getStateFirstQualificationEnabled.useQuery().data === true;
+  return api.rfp.qualification.useQuery({ workspaceId, opportunityId }, { enabled, staleTime: 0 }).data;
 }
 
 function Requirements(key: { workspaceId: string; opportunityId: string }) {

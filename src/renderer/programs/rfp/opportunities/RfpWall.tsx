@@ -14,6 +14,7 @@ import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { RFP_BUCKETS, rfpBucketOf, unseenAmendment, type RfpBucketId } from '#shared/rfp/index.ts';
 import { LastScanReport } from '../scans/ScanReportCard.tsx';
 import { BriefEmail, useBriefExport } from './Brief.tsx';
@@ -72,7 +73,7 @@ const WallBucketStrip = ({
 
 /** The pipeline of bids, one phase at a time. The address holds the phase, so that the way back finds it. */
 export function RfpWall() {
-  const { workspaceId, wall } = useRoom();
+  const { wall } = useRoom();
   const navigate = useNavigate();
   const [params] = useSearchParams();
   const writeParams = useParamWriter();
@@ -133,13 +134,13 @@ export function RfpWall() {
         }
         className={cn(isJustIn && 'bg-running-tint/25')}
         detail={rfpDetailLine(opportunity, bucket)}
-        summary={unseenAmendment(payload)}
+        summary={unseenAmendment(payload) ?? textOf(payload.rationale)}
         actions={<RfpItemActions {...{ opportunity, proposal, actions, menuItems }} />}
         selected={isOpen}
         openLabel={isOpen ? 'Close' : 'Show details'}
         onSelect={() => setOpenId(isOpen ? undefined : id)}
       >
-        <RfpItemBody {...{ opportunity, workspaceId, proposal }} />
+        <RfpItemBody {...{ opportunity, proposal }} />
       </WorkItemCard>
     );
   });

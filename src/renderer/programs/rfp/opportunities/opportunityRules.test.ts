@@ -41,7 +41,7 @@ test('a card’s line says what is unconfirmed, and leaves the deadline of a bid
 
 const ALL = [
   opportunityOf('open-60', { matchScore: 60 }),
-  opportunityOf('in-15', { responseDeadline: '2026-03-17', matchScore: 95, groundedFit: 79 }),
+  opportunityOf('in-15', { responseDeadline: '2026-03-17', matchScore: 79, groundedFit: 95 }),
   opportunityOf('in-14', { responseDeadline: '2026-03-16', matchScore: 80, stage: 'drafting' }),
   opportunityOf('overdue', { responseDeadline: '2026-02-01' }),
   opportunityOf('open-90', { matchScore: 90, createdAt: '2026-03-02T12:00:00.000Z' }),

@@ -8,6 +8,7 @@ import {
   resolveModelForTask,
   withinBudget,
 } from '#main/models/index.ts';
+import type { RfpScanProfile } from '#shared/rfp/index.ts';
 import { settleRfpScanBudget } from '../../scans/budget.ts';
 import type { AssessmentInputs } from './assessmentRows.ts';
 import { roleOf, selectEvidenceSpans } from './evidenceSpans.ts';
@@ -67,9 +68,15 @@ export class AnswerShapeError extends Error {
   }
 }
 
+/** All that a judgment may go by, beside the notice. What `products` holds of the research is not said again. */
+export const businessOf = ({ products, searchContext, confirmedFacts = [] }: RfpScanProfile) => ({
+  requestedOffering: products,
+  adjacent: searchContext?.adjacent,
+  confirmedFacts: confirmedFacts.map(({ type, text }) => `${type}: ${text}`),
+});
+
 /** A model copies short handles without a slip, and long digests not. */
-function requestItem({ candidate, profile, now, evidence }: AssessmentInputs, repair?: Repair) {
-  const { evidenceRefs: _, ...candidateSourceFacts } = candidate.fieldsJson;
+function requestItem({ candidate, profile, evidence }: AssessmentInputs, repair?: Repair) {
   const selection = profile.assessmentFormatVersion && selectEvidenceSpans(evidence, profile.products);
   const handles = new Map(selection ? selection.spans.map(({ id }, at) => [id, `s${at + 1}`]) : []);
   const urls = new Map(evidence.map(({ id, url }) => [id, url]));
@@ -89,22 +96,13 @@ function requestItem({ candidate, profile, now, evidence }: AssessmentInputs, re
     all.filter(({ role }) => role === 'fetched_notice').map(({ id }) => id);
   const item = {
     candidateKey: candidate.canonicalKey,
-    sourceRevision: candidate.revision,
-    requestedOffering: profile.products,
-    productUnderstanding: profile.searchContext,
-    ownerConfirmedPolicy: { facts: profile.confirmedFacts ?? [], preferences: profile.preferences ?? {} },
-    scanTime: new Date(now).toISOString(),
-    candidateSourceFacts,
     validationFeedback: repair && REPAIR_FEEDBACK[repair.detail],
     previousJudgment: repair && renameSpans(repair.judgment, handles),
     ...(selection
       ? {
           allowedNoticeSpanIds: ofNotices(spans),
           sourceEvidenceSpans: spans,
-          omittedContext: {
-            spanCount: selection.omittedSpanCount,
-            characterCount: selection.omittedCharacterCount,
-          },
+          omittedCharacters: selection.omittedCharacterCount || undefined,
         }
       : { allowedNoticeEvidenceIds: ofNotices(whole), sourceEvidence: whole }),
   };
@@ -161,14 +159,20 @@ export async function askForJudgments(
   batch: readonly AssessmentInputs[],
   repair?: Repair,
 ): Promise<RfpJudgment[]> {
+  const [first] = batch;
+  if (!first) return [];
   const requests = batch.map((inputs) => requestItem(inputs, repair));
   const items = requests.map(({ item }) => item);
-  const instructions = assessmentInstructions(Boolean(batch[0]?.profile.assessmentFormatVersion));
+  const instructions = assessmentInstructions(Boolean(first.profile.assessmentFormatVersion));
   const keys = items.map(({ candidateKey }) => candidateKey);
   const text = await ask(
     asker,
     instructions,
-    JSON.stringify({ assessmentItems: items }),
+    JSON.stringify({
+      business: businessOf(first.profile),
+      scanTime: new Date(first.now).toISOString(),
+      assessmentItems: items,
+    }),
     keys,
     Boolean(repair),
   );

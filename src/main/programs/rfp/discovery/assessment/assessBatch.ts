@@ -10,6 +10,7 @@ import {
   type RepairDetail,
   type RfpJudgment,
 } from './judgment.ts';
+import { knownJudgment } from './knownJudgment.ts';
 import { recordRfpAssessmentFailure, saveRfpAssessment } from './saveAssessment.ts';
 
 const log = createLogger('rfp-assessment');
@@ -36,6 +37,17 @@ function save(asker: Asker, item: Item, judgment: RfpJudgment): PageRecord {
   const { canonicalKey, revision: sourceRevision, profileHash } = item.candidate;
   const row = saveRfpAssessment({ ...subjectOf(asker, item), sourceRevision, profileHash, judgment });
   return pageRecord(canonicalKey, row);
+}
+
+/** Nothing where a model has to be asked. */
+export function keepJudgment(asker: Asker, item: Item): PageRecord | undefined {
+  const judgment = knownJudgment(item);
+  try {
+    return judgment && save(asker, item, judgment);
+  } catch (error) {
+    if (error instanceof RfpAssessmentValidationError) return undefined;
+    throw error;
+  }
 }
 
 function fail(asker: Asker, item: Item, error: unknown, judgment?: RfpJudgment): PageRecord {

@@ -7,7 +7,7 @@ import { countOf } from '#shared/countOf.ts';
 import type { RfpAssessmentPage } from '#shared/rfp/index.ts';
 import { candidatesOf, type CandidateRow } from '../identity/identityContext.ts';
 import type { Asker, ScanBudget } from './askModel.ts';
-import { assessBatch, pageRecord, type PageRecord } from './assessBatch.ts';
+import { assessBatch, keepJudgment, pageRecord, type PageRecord } from './assessBatch.ts';
 import {
   isExpired,
   latestRfpAssessment,
@@ -55,8 +55,13 @@ async function assessAll(ctx: RfpRunContext, asker: Asker, open: CandidateRow[])
     retrievalAttempts: attempts[at] ?? [],
   }));
   const records: PageRecord[] = [];
-  for (let at = 0; at < items.length; at += BATCH_SIZE)
-    records.push(...(await assessBatch(asker, items.slice(at, at + BATCH_SIZE))));
+  const unknown = items.filter((item) => {
+    const record = keepJudgment(asker, item);
+    if (record) records.push(record);
+    return !record;
+  });
+  for (let at = 0; at < unknown.length; at += BATCH_SIZE)
+    records.push(...(await assessBatch(asker, unknown.slice(at, at + BATCH_SIZE))));
   return records;
 }
 

@@ -154,7 +154,11 @@ const newestFirst = () => [desc(assessments.createdAt), desc(sql`rowid`)];
 
 const newestByKey = perConnection((db) =>
   db
-    .select({ judgment: assessments.judgmentJson, result: assessments.resultJson })
+    .select({
+      judgment: assessments.judgmentJson,
+      result: assessments.resultJson,
+      scanId: assessments.scanId,
+    })
     .from(assessments)
     .where(and(...isNewestOf()))
     .orderBy(...newestFirst())
@@ -173,7 +177,7 @@ const newestJudgmentByKey = perConnection((db) =>
 /** The newest judgment of an opportunity, from whichever scan. */
 export const newestAssessmentOf = (workspaceId: string, publicationKey: string) =>
   newestByKey().get({ workspaceId, publicationKey }) as
-    | Pick<AssessmentRow, 'judgment' | 'result'>
+    | Pick<AssessmentRow, 'judgment' | 'result' | 'scanId'>
     | undefined;
 
 /** Without the result, whose evidence holds whole pages. */

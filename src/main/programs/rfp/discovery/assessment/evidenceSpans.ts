@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { textOf } from '#shared/isRecord.ts';
 import { RFP_VERIFY_TOOL, type RfpEvidence } from '#shared/rfp/index.ts';
+import { lettersOf } from '../../sources/segments.ts';
 
 const RFP_EVIDENCE_SEGMENT_VERSION = 'spans-v1';
 const RFP_NOTICE_EVIDENCE_TOOLS = new Set([RFP_VERIFY_TOOL, 'fetch_web']);
@@ -57,13 +58,25 @@ export const buildRfpEvidenceSpans = (
 export const findEvidenceSpan = (evidence: readonly Cuttable[], spanId?: string | null) =>
   cutSpans(evidence).find(({ id }) => id === spanId);
 
-/** The most telling spans that fit into a request, in the order of their documents. */
+/** Without the texts of a listing that another document repeats. The listing's own facts and fetched pages always stay. */
+function withoutRepetitions(evidence: readonly Cuttable[]): Cuttable[] {
+  const letters = evidence.map(({ content }) => lettersOf(content));
+  return evidence.filter((item, at) => {
+    const own = letters[at] ?? '';
+    const isRepeated = letters.some(
+      (other, place) => place !== at && other.includes(own) && (other.length > own.length || place < at),
+    );
+    return at === 0 || roleOf(item) === 'fetched_notice' || !isRepeated;
+  });
+}
+
+/** The most telling spans that fit into a request, in the order of their documents, the listing's facts among them. */
 export function selectEvidenceSpans(evidence: readonly Cuttable[], products: string, maxChars = 8000) {
-  const all = buildRfpEvidenceSpans(evidence);
+  const all = buildRfpEvidenceSpans(withoutRepetitions(evidence));
   const terms = [...new Set(products.toLowerCase().match(/[a-z\d]{4,}/g))];
   const scored = all.map((span, at) => {
     const text = span.text.toLowerCase();
-    const ofPlace = at === 0 || at === all.length - 1 ? 2 : 0;
+    const ofPlace = at === 0 ? Infinity : at === all.length - 1 ? 2 : 0;
     const ofTerms = 5 * terms.filter((term) => text.includes(term)).length;
     return { span, score: ofTerms + (NOTICE_WORD.test(text) ? 8 : 0) + ofPlace };
   });

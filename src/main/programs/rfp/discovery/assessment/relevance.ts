@@ -41,6 +41,11 @@ interface Component {
   evidenceRefs: string[];
 }
 
+function shareOf(components: readonly Component[]): number {
+  const sum = (field: 'points' | 'max') => components.reduce((total, part) => total + (part[field] ?? 0), 0);
+  return (100 * sum('points')) / sum('max');
+}
+
 export function scoreRfpRelevance(input: z.input<typeof InputSchema>) {
   const { candidateKey, now, policy, judgment, responseWindow: window } = InputSchema.parse(input);
   if (judgment.candidateKey !== candidateKey) throw new Error('RFP judgment candidate identity mismatch');
@@ -83,14 +88,17 @@ export function scoreRfpRelevance(input: z.input<typeof InputSchema>) {
   if (product !== null && !productGatePassed) rejectionReasons.push('weak_product_fit');
 
   const counted = components.filter(({ applicable }) => applicable);
-  const sum = (field: 'points' | 'max') => counted.reduce((total, part) => total + (part[field] ?? 0), 0);
-  const score = counted.some(({ points }) => points === null) ? null : (100 * sum('points')) / sum('max');
+  const score = counted.some(({ points }) => points === null) ? null : shareOf(counted);
   if (score !== null && score < policy.threshold) rejectionReasons.push('below_threshold');
+
+  // What is unknown counts neither for nor against a notice, so that all can be compared by this one figure.
+  const fit = product === null ? null : shareOf(counted.filter(({ uncertain }) => !uncertain));
 
   return {
     candidateKey,
     policyVersion: policy.version,
     score,
+    fit,
     components,
     missingFacts,
     rejectionReasons,

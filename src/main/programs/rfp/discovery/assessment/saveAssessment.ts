@@ -1,5 +1,4 @@
 /** The model gives points and citations; the verdict is derived here. */
-import { textOf } from '#shared/isRecord.ts';
 import {
   informationRequestOnly,
   nonBidNotice,
@@ -13,6 +12,7 @@ import {
   type RfpAssessmentResult,
   type RfpRetrievalAttempt,
 } from '#shared/rfp/index.ts';
+import { isClosedNotice } from '../screening/rankRecord.ts';
 import { publicationKeyOf } from '../publication/publicationGate.ts';
 import {
   appendAssessment,
@@ -26,7 +26,6 @@ import { DAY_MS, RFP_RELEVANCE_MAX, scoreRfpRelevance } from './relevance.ts';
 
 const MAX_FAILED_ANSWER_CHARS = 8000;
 const MAX_RATIONALE_CHARS = 1000;
-const CLOSED_TYPE = /\b(?:awards?|awarded|closed|cancell?ed|justification)\b/i;
 const PLACE_POLICY =
   /\b(?:miles|states?|statewide|regions?|count(?:y|ies)|areas?|located|only in|outside)\b/i;
 const VALUE_POLICY = /\$|\b(?:dollars|budget|value|worth)\b/i;
@@ -62,7 +61,7 @@ function scopeReasons(inputs: AssessmentInputs, { judgment, partialErrors }: Che
   const ownerPolicy = [originalProducts, products, bidPolicyOf(inputs)].join('\n');
   return holding({
     ambiguous_identity: fields.identityReviewReason,
-    source_notice_excluded: CLOSED_TYPE.test(textOf(fields.type) ?? ''),
+    source_notice_excluded: isClosedNotice(fields),
     not_a_bid: nonBidNotice(fields),
     information_request_only: informationRequestOnly(fields) || fields.type === 'rfi',
     primary_scope_review: primaryConstructionScopeReview(fields, ownerPolicy),
@@ -151,6 +150,7 @@ function verdictOf(inputs: AssessmentInputs, checked: Checked) {
   return {
     status: isQualified ? 'qualified' : otherwise,
     score: relevance.score,
+    fit: relevance.fit,
     discoveryFit: productPoints === null ? null : (100 * productPoints) / RFP_RELEVANCE_MAX.product,
     productPoints,
     reasons,
@@ -158,8 +158,7 @@ function verdictOf(inputs: AssessmentInputs, checked: Checked) {
     daysRemaining: deadline ? Math.floor((endOf(deadline) - now) / DAY_MS) : null,
     officialUrl,
     publicationKey,
-    // Whatever is not confirmed is shown with its product fit alone.
-    relevancePolicyVersion: isQualified ? relevance.policyVersion : 'product-fit-v1',
+    relevancePolicyVersion: relevance.policyVersion,
   } as const;
 }
 

@@ -1,7 +1,7 @@
 /** Reads a candidate's notice where it stands, so that a judgment can cite more than a listing. */
 import { z } from 'zod';
 import type { RfpRunContext } from '#main/contracts/rfpCandidates.ts';
-import { parseInput, runWorkbench, type ToolDefinition } from '#main/tools/index.ts';
+import { defineTool, optionalText, requiredText, runWorkbench } from '#main/tools/index.ts';
 import { extractFromResponse, fetchWithTimeout, mediaType } from '#main/web/index.ts';
 import {
   officialNoticeUrl,
@@ -82,36 +82,27 @@ export async function retrieveNotices(
   );
 }
 
-const InputSchema = z.object({ key: z.string().min(1), url: z.string().nullish() });
-
-export const rfpVerify: ToolDefinition = {
+export const rfpVerify = defineTool({
   name: RFP_VERIFY_TOOL,
   description:
     "Only in an RFP scan: read a candidate's notice and file it as evidence for its assessment. Pass url for a government page that links to the candidate's portal page, which proves that link. Call verify_records afterwards.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      key: { type: 'string', description: "The candidate's canonicalKey" },
-      url: { type: 'string', description: "An official page (default: the candidate's own links)" },
-    },
-    required: ['key'],
-  },
+  input: z.object({
+    key: requiredText.describe("The candidate's canonicalKey"),
+    url: optionalText.describe("An official page (default: the candidate's own links)"),
+  }),
   sideEffects: 'external_read',
-  sideEffectClass: 'read',
   permissionCategory: 'send_external',
   reliability: 'idempotent_read',
   parallelSafe: true,
   userOnlyInputs: [],
-  async execute(input, ctx) {
-    const { data, error } = parseInput(InputSchema, input);
-    if (!data) return { error };
+  async run({ key, url }, ctx) {
     const { workspaceId, task } = ctx;
     const candidate =
-      rfpAssessmentContext(workspaceId, task.runId) && resolveRfpCandidate(workspaceId, task.runId, data.key);
+      rfpAssessmentContext(workspaceId, task.runId) && resolveRfpCandidate(workspaceId, task.runId, key);
     if (!candidate) return { error: 'This run belongs to no RFP scan. Read the page with fetch_web.' };
-    if (!data.url) return { attempts: await retrieveNotices(ctx, candidate) };
-    const official = officialNoticeUrl(data.url);
+    if (!url) return { attempts: await retrieveNotices(ctx, candidate) };
+    const official = officialNoticeUrl(url);
     if (!official) return { error: 'url must be the https page of one notice on a government site.' };
     return { attempts: [await fetchNotice(ctx, candidate, official)] };
   },
-};
+});

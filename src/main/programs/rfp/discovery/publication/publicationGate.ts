@@ -89,10 +89,12 @@ function publishedFields(
   return {
     ...candidateView(candidate),
     ...Object.fromEntries(untold.map((name) => [name, stored[name]])),
-    score: verified ? result.score : result.discoveryFit,
+    score: result.fit ?? (verified ? result.score : result.discoveryFit),
     discoveryFit: result.discoveryFit,
     relevancePolicyVersion: result.relevancePolicyVersion ?? 'rfp-relevance-v1',
     rationale: result.rationale,
+    // What a card says of its record first.
+    whyItMatters: result.rationale,
     responseDeadline: result.responseDeadline,
     ...(!verified && {
       reportedResponseDeadline: listed.responseDeadline ?? stored.reportedResponseDeadline ?? null,

@@ -34,6 +34,12 @@ const STOP_WORDS = new Set(
 const MAX_PROFILE_TERMS = 8;
 const MAX_TERMS_NAMED = 5;
 
+const CLOSED_TYPE = /\b(?:awards?|awarded|closed|cancell?ed|justification)\b/i;
+
+/** Nobody can bid on it any more, whatever it asks for. */
+export const isClosedNotice = ({ type }: { type?: unknown }): boolean =>
+  typeof type === 'string' && CLOSED_TYPE.test(type);
+
 const normalize = (text: Text): string => (text?.toLowerCase().match(/[\p{L}\d]+/gu) ?? []).join(' ');
 
 /** Without a plural's ending, so that "roofs" finds "roof". */

@@ -1,7 +1,7 @@
 /** Chooses the few records that a model will read. The same records always give the same choice. */
 import { createHash } from 'node:crypto';
 import { isOnDomain } from '#shared/rfp/index.ts';
-import { rankRecord, type RankedRecord, type ScreenedRecord } from './rankRecord.ts';
+import { isClosedNotice, rankRecord, type RankedRecord, type ScreenedRecord } from './rankRecord.ts';
 
 const MANAGED_SLED_DEEP_REVIEW_LIMIT = 40;
 const PUBLIC_WEB_DEEP_REVIEW_LIMIT = 12;
@@ -100,7 +100,7 @@ export function screenManagedSledRecords<Item extends ScreenedRecord>(
     const full = Math.min(limit, lanes.size + room);
     for (const ranked of from) {
       if (lanes.size >= full) return;
-      if (lanes.has(ranked.key) || !fits(ranked)) continue;
+      if (lanes.has(ranked.key) || isClosedNotice(ranked.record) || !fits(ranked)) continue;
       lanes.set(ranked.key, lane);
       agencies.add(ranked.agency);
     }
@@ -110,6 +110,8 @@ export function screenManagedSledRecords<Item extends ScreenedRecord>(
   fill('uncertain', sample, ({ uncertain }) => uncertain);
   fill('diversity', sample, ({ agency }) => !agencies.has(agency));
   fill('audit', sample, () => true, inAuditOrder(ordered));
+  // The places that no lane has taken go to the next best.
+  fill('ranked', limit, ({ score }) => score > 0);
   return resultOf(ordered, lanes);
 }
 

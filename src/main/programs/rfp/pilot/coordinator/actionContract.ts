@@ -15,6 +15,8 @@ const body = z.string().trim().min(1).max(MAX_BODY_CHARS);
 const instruction = z.string().trim().min(1).max(MAX_INSTRUCTION_CHARS);
 const citations = z.array(z.object({ id: z.string(), label: z.string() }));
 const requests = z.array(z.object({ ref, instruction })).min(1).max(MAX_REFS);
+/** To whatever the mail asks beside its order. */
+const answer = { body: body.nullish(), citations: citations.optional() };
 
 const shape = <Kind extends string, Fields extends z.ZodRawShape>(kind: Kind, fields: Fields) =>
   z.object({ kind: z.literal(kind), reason: z.string().trim().default(''), ...fields });
@@ -25,10 +27,10 @@ export const RfpConversationActionSchema = z.discriminatedUnion('kind', [
   shape('explain_capabilities', { body }),
   shape('conversational_reply', { body }),
   shape('search_opportunities', { focus: z.string().trim().max(MAX_FOCUS_CHARS).nullish(), body }),
-  shape('draft_proposal', { ref, instruction }),
-  shape('revise_proposal', { ref, instruction }),
-  shape('draft_proposals', { requests }),
-  shape('revise_proposals', { requests }),
+  shape('draft_proposal', { ref, instruction, ...answer }),
+  shape('revise_proposal', { ref, instruction, ...answer }),
+  shape('draft_proposals', { requests, ...answer }),
+  shape('revise_proposals', { requests, ...answer }),
   shape('resume_proposal', { ref, answer: body, body }),
   shape('cancel_proposals', { refs: refs.min(1), body }),
   shape('ask_clarification', { body, candidateRefs: refs.default([]) }),
@@ -57,7 +59,13 @@ const EXAMPLES = [
     focus: "what to look for, in the user's words, when they named something (optional)",
     body: 'a brief acknowledgement that you are starting a fresh RFP search and will reply in this thread with the results',
   },
-  { kind: 'draft_proposal', ref: 'RFP-1', instruction: DRAFTING },
+  {
+    kind: 'draft_proposal',
+    ref: 'RFP-1',
+    instruction: DRAFTING,
+    body: 'the answer to what the email asks beside that (optional)',
+    citations: [CITATION],
+  },
   { kind: 'revise_proposal', ref: 'RFP-1', instruction: REVISING },
   { kind: 'draft_proposals', requests: BOTH.map((each) => ({ ref: each, instruction: DRAFTING })) },
   { kind: 'revise_proposals', requests: BOTH.map((each) => ({ ref: each, instruction: REVISING })) },
@@ -112,7 +120,7 @@ export function parseAction(content: string): ConversationAction {
   );
   if (!action) throw new Error(`The action is invalid: ${z.prettifyError(error)}`);
   if (!action.reason) throw new Error('The action is missing its one-sentence reason');
-  if ('body' in action) validateReplyBody(action.body);
+  if ('body' in action && action.body) validateReplyBody(action.body);
   return action;
 }
 

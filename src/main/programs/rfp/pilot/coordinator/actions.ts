@@ -60,17 +60,25 @@ export async function applyAction(context: ConversationContext, action: Conversa
   if (action.kind === 'resume_proposal') return resumeProposal(context, action);
   if (action.kind === 'cancel_proposals') return cancelProposals(context, action);
   if (action.kind === 'search_opportunities') return searchOpportunities(context, action);
-  if ('body' in action) {
+  if (!('instruction' in action || 'requests' in action)) {
     const sources = 'citations' in action ? citationLabels(context, action.citations) : [];
     endTurn(context.turn, action, () => ({ text: validateReplyBody(action.body), sources }));
     return;
   }
+  const { body, citations = [] } = action;
+  const answer = body
+    ? {
+        text: validateReplyBody(body),
+        sources: citations.length > 0 ? citationLabels(context, citations) : [],
+      }
+    : undefined;
   const mode = action.kind.startsWith('draft') ? 'draft' : 'revise';
   const requests = 'requests' in action ? action.requests : [action];
   queueProposalTasks(
     context,
     action,
     requests.map(({ ref, instruction }) => ({ ref, instruction, mode })),
+    answer,
   );
 }
 
@@ -91,10 +99,13 @@ function validateActionScope(
   const mentionable = new Set([
     ...allowed,
     // A buyer may well call its own solicitation "RFP-2031".
-    ...[...materials.map(({ text }) => text), ...snapshots.map(({ title }) => title)].flatMap(refsIn),
+    ...[
+      ...materials.map(({ text }) => text),
+      ...snapshots.flatMap(({ title, notice = '' }) => [title, notice]),
+    ].flatMap(refsIn),
     ...(action.kind === 'ask_clarification' ? refsIn(message.body) : []),
   ]);
-  if ('body' in action && refsIn(action.body).some((ref) => !mentionable.has(ref)))
+  if ('body' in action && refsIn(action.body ?? '').some((ref) => !mentionable.has(ref)))
     throw new Error('Coordinator reply mentioned an opportunity outside this private conversation');
 }
 

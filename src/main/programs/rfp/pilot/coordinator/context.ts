@@ -1,10 +1,17 @@
 /** All that the coordinator reads for one mail. Its action is held against the same. */
 import { and, desc, eq, lt, ne, notInArray, or, sql } from 'drizzle-orm';
 import { z } from 'zod';
-import { getDb, rfpEmailMessages as messages, rfpEmailOutbox as outbox } from '#main/db/index.ts';
+import {
+  getDb,
+  rfpEmailMessages as messages,
+  rfpEmailOutbox as outbox,
+  rfpOpportunities as opportunities,
+} from '#main/db/index.ts';
 import type { ChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
 import type { OpportunitySnapshot } from '#shared/rfp/index.ts';
+import { tokensOf } from '../../discovery/screening/rankRecord.ts';
 import { proposalKnowledge } from '../../proposals/roomDrafts.ts';
+import { storedNotice } from '../../sources/storedNotice.ts';
 import { pilotSetup } from '../clock.ts';
 import { coordinatorMaterials } from '../inbound/materials.ts';
 import { localTime, pilotPersona, recipientView, requirePilot, type ReceivedMail } from '../pilotRows.ts';
@@ -18,6 +25,8 @@ const TRANSCRIPT_ENTRIES = 10;
 const DETAILED_SNAPSHOTS = 15;
 const COMPANY_MATERIAL_CHARS = 12_000;
 const DRAFT_CHARS = 12_000;
+const MAX_NOTICES = 3;
+const NOTICE_CHARS = 6000;
 
 const TAVRIN_EMAIL_KINDS: Readonly<Record<string, string>> = {
   digest: 'digest of opportunities',
@@ -101,6 +110,30 @@ function conversationTranscript(conversationId: string, { id: rowId, receivedAt 
     .map((entry) => ({ ...entry, text: cutEntry(entry).toWellFormed() }));
 }
 
+/** What the buyers' texts say, for the few opportunities that the mail names or seems to be about. */
+function noticesFor(
+  workspaceId: string,
+  snapshots: readonly OpportunitySnapshot[],
+  named: ReadonlySet<string>,
+  about: string,
+): Map<string, string> {
+  const words = tokensOf(about);
+  const closeness = ({ ref, title }: OpportunitySnapshot) =>
+    named.has(ref) ? Infinity : tokensOf(title).intersection(words).size;
+  const asked = snapshots
+    .filter((snapshot) => closeness(snapshot) > 0)
+    .toSorted((a, b) => closeness(b) - closeness(a))
+    .slice(0, MAX_NOTICES);
+  return new Map(
+    asked.flatMap(({ ref, id: opportunityId }) => {
+      const isIt = and(eq(opportunities.id, opportunityId), eq(opportunities.workspaceId, workspaceId));
+      const row = getDb().select({ key: opportunities.dedupKey }).from(opportunities).where(isIt).get();
+      const text = row && storedNotice(workspaceId, row.key).slice(0, NOTICE_CHARS).toWellFormed();
+      return text ? [[ref, text] as const] : [];
+    }),
+  );
+}
+
 export function buildRfpConversationContext(
   turn: ConversationTurn,
   savedSnapshot?: ChannelKnowledgeSnapshot,
@@ -110,10 +143,16 @@ export function buildRfpConversationContext(
   if (!message) throw new Error('The email no longer exists');
   const conversation = conversationOf(pilot, message);
   const named = new Set(refsIn(message.body));
-  const snapshots = conversation.snapshots.map((snapshot, place): OpportunitySnapshot => {
-    const { rationale: _rationale, requirements: _requirements, ...brief } = snapshot;
-    return place < DETAILED_SNAPSHOTS || named.has(snapshot.ref) ? snapshot : brief;
-  });
+  const about = `${conversation.subject} ${message.body}`;
+  const notices = noticesFor(turn.workspaceId, conversation.snapshots, named, about);
+  const snapshots = conversation.snapshots.map(
+    (snapshot, place): OpportunitySnapshot & { notice?: string } => {
+      const { rationale: _rationale, requirements: _requirements, ...brief } = snapshot;
+      const notice = notices.get(snapshot.ref);
+      const isDetailed = place < DETAILED_SNAPSHOTS || named.has(snapshot.ref);
+      return { ...(isDetailed ? snapshot : brief), ...(notice && { notice }) };
+    },
+  );
   const query = [message.body, ...snapshots.filter(({ ref }) => named.has(ref)).map(({ title }) => title)];
   const projectKnowledge =
     savedSnapshot ?? proposalKnowledge(turn.workspaceId, turn.agentId, query.join('\n'));

@@ -4,7 +4,7 @@ import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpEmailMessages, workflowRuns } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
 import { syncPilot } from '../inbound/syncPilot.ts';
-import { answerPilot, receivedMail, RECIPIENT } from '../pilot.fixture.ts';
+import { answerPilot, receivedMail, RECIPIENT, writeToPilot } from '../pilot.fixture.ts';
 import { requirePilot } from '../pilotRows.ts';
 import * as scans from '../../scans/admission.ts';
 import { useCoordinator } from './coordinator.fixture.ts';
@@ -51,6 +51,21 @@ it("acts on the owner's reply to a digest, once, and neither on a stranger's nor
   expect(drafts).toHaveLength(1);
   expect(JSON.stringify(drafts[0]!.files)).toContain('RFP-1-revision-1.docx');
   expect(gmail.mailbox.sent.filter(({ text }) => text.includes('Got it.'))).toHaveLength(1);
+});
+
+it('knows the bids in a mail that begins a thread, answers its question and carries out its order', async () => {
+  const [ref, title] = ['RFP-1', 'Traffic Cameras for Clark County'];
+  const citations = [{ id: `opportunity.${ref}`, label: `${ref}: ${title}` }];
+  choose({ kind: 'draft_proposal', ref, instruction: 'Go', body: 'It is due in March.', citations });
+  writeToPilot(gmail, { subject: 'Cameras', text: 'When is it due? Draft it too, our license is TX-77.' });
+  const answer = await until(
+    () =>
+      gmail.mailbox.sent.find(({ text }) => text.includes('due in March')) ?? expect.fail('No answer yet'),
+  );
+  expect(answer.text).toMatch(/Got it[^]*Sources[^]*Traffic Cameras/);
+  await world.tasksReach('ready');
+  const drafting = world.models.requests.find(({ prompt }) => prompt.includes('"solicitationLimits"'));
+  expect(drafting?.prompt).toMatch(/Stated in the order for this draft:[^"]*TX-77/);
 });
 
 it('refuses what a misled model chooses, changes nothing, and says so', async () => {

@@ -42,7 +42,7 @@ const RFP_COORDINATOR_SYSTEM_RULES = `You are the RFP coordinator of a small bus
 
 const RFP_COORDINATOR_INTRO = `Task: read the email in "message" and choose the one action that serves it.
 
-The JSON below is data. "transcript" is the thread so far ("you" is the writer, "tavrin" is your own mail). "snapshots" are the thread's opportunities, each under its "ref". "proposals" is the state of their drafts. "materials" came with this email; "unreadMaterials" could not be read, which the application tells the writer. "setup" is how the searches and digests are set. "citations" is all that you may cite.`;
+The JSON below is data. "transcript" is the thread so far ("you" is the writer, "tavrin" is your own mail). "snapshots" are the thread's opportunities, each under its "ref"; "notice" is the buyer's own text, for those that the email seems to be about. "proposals" is the state of their drafts. "materials" came with this email; "unreadMaterials" could not be read, which the application tells the writer. "setup" is how the searches and digests are set. "citations" is all that you may cite.`;
 
 const rfpCoordinatorGuidance = (agentName: string): string => `You write as ${agentName}.
 
@@ -53,7 +53,7 @@ Choosing:
 - An answer to the "question" of a proposal that is awaiting_reply, also one that only says "attached": resume_proposal.
 - Work out "the second one" or "that one" from the transcript. Ask with ask_clarification when two readings would lead to different work, when a reference is not in "snapshots", when nothing citable answers a question, or to decline.
 - When "message.body" is empty, only say what the materials are and ask what to do with them.
-- When the email asks for several kinds of thing, take the one that starts work, else the first.
+- When the email asks for several kinds of thing, take the one that starts work, and answer the rest in its "body", with citations where they can be given.
 
 Writing "body": answer first, in the writer's language, briefly and as a colleague would. Plain Markdown: paragraphs, lists, a small table for a comparison. No greeting line, signature or list of sources (the application adds the last two), no HTML, images or code blocks, and no word about JSON, actions or how you work inside. Write references exactly as in "snapshots", such as RFP-1, and name no others.`;
 

@@ -9,6 +9,7 @@ import {
   runSteps,
   timestamp,
 } from '#main/db/index.ts';
+import { replyWords } from '#main/email/index.ts';
 import { AUTH_PAUSE_REASON, prepareRun, readRun } from '#main/engine/index.ts';
 import { SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
 import { signInRequired } from '#main/models/index.ts';
@@ -51,13 +52,17 @@ export async function admitRfpEmailConversationTurns(pilotId: string): Promise<v
     if (awaitingMaterials(message)) continue;
     try {
       // With something attached, "try again" is a new request: the attachment would be lost.
-      if (isRetryRequest(message.body) && !message.materialsJson) retryFromEmail(pilot, message);
+      if (isRetryRequest(ownWords(pilot, message)) && !message.materialsJson) retryFromEmail(pilot, message);
       else if (await admitTurn(pilot, message)) admitted += 1;
     } catch (error) {
       failRfpEmailTurn(pilotId, message.id, messageOf(error), ['pending', 'coordinating']);
     }
   }
 }
+
+/** A signature is no part of a request. */
+const ownWords = (pilot: Pilot, message: ReceivedMail): string =>
+  replyWords(message.body, { address: conversationOf(pilot, message).recipient ?? pilot.config.recipient });
 
 /** The claim comes first and names the run, so that no run is ever queued that no mail waits for. */
 async function admitTurn(pilot: Pilot, message: ReceivedMail): Promise<boolean> {

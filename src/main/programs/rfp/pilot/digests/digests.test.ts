@@ -83,7 +83,7 @@ describe('with a pilot', () => {
       eligibleOpportunity(pilot, requireOpportunity(addOpportunity({ matchScore: 60, ...fields })));
     expect([{}, { responseDeadline: '2031-03-05' }].map(isListed)).toEqual([true, true]);
     const left = [
-      { groundedFit: 59 },
+      { matchScore: 59 },
       { stage: 'submitted' },
       { stage: 'rejected' },
       { bidDecision: 'no_bid' },
@@ -105,7 +105,8 @@ describe('with a pilot', () => {
       sourceTool: 'fetch_web',
     }));
     const span = buildRfpEvidenceSpans(evidence)[at + 1]!;
-    const verdict = { status: 'needs_review', mainContractRole: 'main', reasons: ['deadline_unproven'] };
+    const rationale = 'They want the signs that you make.';
+    const verdict = { status: 'needs_review', rationale, reasons: ['deadline_unproven'] };
     getDb()
       .insert(rfpScanAssessments)
       .values({
@@ -122,9 +123,9 @@ describe('with a pilot', () => {
         createdAt: timestamp(),
       })
       .run();
-    const { rationale } = opportunitySnapshot(pilot, row, 'RFP-1');
-    expect(rationale).toContain(
-      `main deliverable.\nTo check before bidding: the deadline.\nEvidence: "${span.text
+    const { rationale: told } = opportunitySnapshot(pilot, row, 'RFP-1');
+    expect(told).toContain(
+      `matched: ${rationale}\nTo check before bidding: the deadline.\nEvidence: "${span.text
         .trim()
         .slice(0, 150)
         .replace(/\p{Cs}$/u, '')}`,
@@ -132,12 +133,12 @@ describe('with a pilot', () => {
 
     // The card of that assessment carries the same, also without the evidence; that of an older one does not.
     const judgmentJson = {
-      mainContractRole: 'main',
+      rationale,
       productEvidence: [{ spanId: 'gone', quote: span.text }],
     };
     getDb()
       .update(rfpScanAssessments)
-      .set({ judgmentJson, resultJson: { publicationKey: 'k', mainContractRole: 'none', reasons: [] } })
+      .set({ judgmentJson, resultJson: { publicationKey: 'k', reasons: [] } })
       .run();
     const reasonOn = (assessmentId: string) =>
       opportunitySnapshot(
@@ -145,7 +146,7 @@ describe('with a pilot', () => {
         { ...row, payload: { assessmentId, missingFacts: verdict.reasons } },
         'RFP-1',
       ).rationale;
-    expect(reasonOn('a')).toBe(rationale);
+    expect(reasonOn('a')).toBe(told);
     expect(reasonOn('older')).toMatch(/^Evidence: /);
   });
 

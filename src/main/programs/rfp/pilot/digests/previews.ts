@@ -71,7 +71,7 @@ function samples(pilot: Pilot) {
       deadline: inDays(5),
       fit: 88,
       rationale:
-        'Why it matched: what you sell is the main deliverable.\nEvidence: "Supply and commission 40 cameras with video analytics."',
+        'Why it matched: They want traffic cameras with software, which is what you sell.\nEvidence: "Supply and commission 40 cameras with video analytics."',
     },
     {
       id: 'sample-2',
@@ -81,7 +81,7 @@ function samples(pilot: Pilot) {
       deadline: inDays(24),
       fit: 71,
       rationale:
-        'Why it matched: what you sell is one part of a larger contract.\nTo check before bidding: whether you are eligible.',
+        'Why it matched: Your cameras are one part of a larger contract.\nTo check before bidding: whether you are eligible.',
     },
   ];
   const open = openOpportunities(pilot);

@@ -10,11 +10,7 @@ import type { Pilot } from '../pilotRows.ts';
 const QUOTE_CHARS = 200;
 const RATIONALE_CHARS = 240;
 
-const ROLES: Record<string, string> = {
-  main: 'what you sell is the main deliverable',
-  component: 'what you sell is one part of a larger contract',
-  unclear: 'it asks for what you sell, though how much of the contract that is remains unclear',
-};
+const shortReason = (rationale = ''): string => oneLine(rationale).slice(0, RATIONALE_CHARS).toWellFormed();
 
 /** What the owner can look up, and the reasons that call for it. */
 const CHECKS: readonly [check: string, reasons: readonly RfpAssessmentReason[]][] = [
@@ -90,12 +86,12 @@ function newestVerdict({ workspaceId, dedupKey, payload }: OpportunityRow) {
   if (newest.id === payload?.assessmentId && (!cited || cited.quote)) {
     const { missingFacts } = payload;
     const toCheck: unknown[] = Array.isArray(missingFacts) ? missingFacts : [];
-    return { role: newest.judgment.mainContractRole, toCheck, passage: cited?.quote };
+    return { reason: newest.judgment.rationale, toCheck, passage: cited?.quote };
   }
   const result = newestAssessmentOf(workspaceId, dedupKey)?.result;
   return (
     result && {
-      role: result.mainContractRole,
+      reason: result.rationale,
       toCheck: result.status === 'needs_review' ? result.reasons : [],
       passage: cited && (cited.quote || findEvidenceSpan(result.evidence, cited.spanId)?.text),
     }
@@ -105,11 +101,11 @@ function newestVerdict({ workspaceId, dedupKey, payload }: OpportunityRow) {
 function assessedReason(row: OpportunityRow): string {
   const verdict = newestVerdict(row);
   if (!verdict) return '';
-  const role = ROLES[verdict.role ?? ''];
+  const reason = shortReason(verdict.reason);
   const checks = bidChecklist(verdict.toCheck);
   const quote = evidenceQuote(verdict.passage);
   return [
-    role && `Why it matched: ${role}.`,
+    reason && `Why it matched: ${reason}`,
     checks.length > 0 && `To check before bidding: ${checks.join('; ')}.`,
     quote && `Evidence: "${quote}"`,
   ]
@@ -118,10 +114,10 @@ function assessedReason(row: OpportunityRow): string {
 }
 
 export function opportunityReason({ config }: Pilot, row: OpportunityRow): string {
-  const own = oneLine(textOf(row.payload?.rationale) ?? '').slice(0, RATIONALE_CHARS);
+  const own = shortReason(textOf(row.payload?.rationale));
   return (
     assessedReason(row) ||
-    (own && `Why it matched: ${own.toWellFormed()}`) ||
+    (own && `Why it matched: ${own}`) ||
     `Meets the configured fit threshold of ${config.minimumFit}. Review eligibility before bidding.`
   );
 }

@@ -1,5 +1,5 @@
 /** Which opportunities a conversation is told of, under which reference, and what it keeps of them. */
-import { and, eq, sql, type SQL } from 'drizzle-orm';
+import { and, eq, notInArray, sql, type SQL } from 'drizzle-orm';
 import {
   getDb,
   rfpEmailConversations as conversations,
@@ -18,6 +18,8 @@ import {
 import type { OpportunityRow } from '../../opportunities/opportunityRows.ts';
 import { findConversation, requirePilot, type Conversation, type Pilot } from '../pilotRows.ts';
 import { opportunityReason } from './reasons.ts';
+
+const MAX_OPEN_ADOPTED = 10;
 
 /** The opportunity's id by its reference, within one conversation. */
 type References = Map<string, string>;
@@ -115,6 +117,13 @@ export function appendSnapshots(conversation: Conversation, added: readonly Oppo
     .run();
 }
 
+/** Who begins a thread of their own asks about the same bids as in a reply to a digest. */
+const bestOpen = (pilot: Pilot): OpportunityRow[] =>
+  opportunitiesOf(pilot, notInArray(opportunities.stage, [...TERMINAL_STAGES]))
+    .filter((row) => eligibleOpportunity(pilot, row))
+    .toSorted((a, b) => (opportunityFit(b) ?? 0) - (opportunityFit(a) ?? 0))
+    .slice(0, MAX_OPEN_ADOPTED);
+
 /** So that a person can ask about any opportunity of the workspace by its reference. */
 export function adoptNamedOpportunities(pilotId: string, conversationId: string, text: string): void {
   const pilot = requirePilot(pilotId);
@@ -127,8 +136,10 @@ export function adoptNamedOpportunities(pilotId: string, conversationId: string,
     .filter((number) => !taken.has(`RFP-${number}`))
     .flatMap((number) => opportunitiesOf(pilot, eq(opportunities.refNumber, number)))
     .filter(({ id }) => !listed.has(id));
+  const open = listed.size === 0 ? bestOpen(pilot) : [];
+  const added = [...new Map([...named, ...open].map((row) => [row.id, row])).values()];
   appendSnapshots(
     conversation,
-    named.map((row) => opportunitySnapshot(pilot, row, `RFP-${row.refNumber}`)),
+    added.map((row) => opportunitySnapshot(pilot, row, threadRef(row, taken))),
   );
 }

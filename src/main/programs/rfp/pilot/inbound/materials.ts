@@ -89,10 +89,10 @@ function linksToRead(words: string, forwarded: string): MaterialLink[] {
   return [...links.values()];
 }
 
-function firstState({ size, mimeType }: GmailAttachment, position: number): MaterialReading {
+function firstState(file: GmailAttachment, position: number): MaterialReading {
   if (position >= MAX_ATTACHMENTS) return unread(REASONS.count);
-  if (size > MAX_ATTACHMENT_BYTES) return unread(REASONS.size);
-  return isTextExtractable(mimeType.toLowerCase()) ? PENDING : unread(REASONS.type);
+  if (file.size > MAX_ATTACHMENT_BYTES) return unread(REASONS.size);
+  return isTextExtractable(file) ? PENDING : unread(REASONS.type);
 }
 
 export function pilotMaterials(

@@ -4,7 +4,7 @@ import { timestamp } from '#main/db/index.ts';
 import {
   isAutomatedMail,
   senderAuthenticated,
-  unquotedEmail,
+  replyWords,
   type GmailPilotTransport,
   GmailThreadMissing,
   type PilotMessage,
@@ -64,7 +64,7 @@ export function repliedYes(thread: readonly PilotMessage[], ownId: string | null
       !isOwnMail(message) &&
       !isAutomatedMail(message) &&
       senderAuthenticated(message, address) &&
-      AFFIRMATIVE.test(unquotedEmail(message.body)),
+      AFFIRMATIVE.test(replyWords(message.body, { address })),
   );
 }
 

@@ -110,7 +110,7 @@ describe('a pilot that runs', () => {
   });
 
   it.each([
-    [{ recipient: OWNER.toUpperCase() }, 'Use a separate human recipient address'],
+    [{ recipient: OWNER.toUpperCase() }, 'they need another address to go to'],
     [{ agentId: 'nobody' }, 'Select an agent in this project'],
     [{ connectionId: 'none' }, 'Connect Google Workspace first'],
     [{ sender: 'bids@example.com' }, `Send from ${OWNER}, or add bids@example.com`],

@@ -3,9 +3,11 @@ import { and, eq, isNull } from 'drizzle-orm';
 import { z } from 'zod';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, rfpEmailConversations as conversations, rfpEmailTasks as tasks } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { withinCompanyFacts } from '../../proposals/drafting/review.ts';
 import { parseJson } from '../../proposals/drafting/stageModel.ts';
+import { withOrder } from '../../proposals/request.ts';
 import { conversationOf } from '../coordinator/turnRows.ts';
 import { findTask, type Pilot, type ProposalTask } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
@@ -20,6 +22,9 @@ import {
   tellAsker,
 } from './taskMail.ts';
 import { moveTask } from './taskRows.ts';
+import { sourcesOf } from './taskSources.ts';
+
+const log = createLogger('rfp-pilot');
 
 const MAX_ATTEMPTS = 2;
 /** The pilot's cycle waits for it. */
@@ -64,7 +69,8 @@ export async function draftPilotTasksLegacy(pilot: Pilot, task: ProposalTask): P
     });
     const answer = await agentRuntime.executeStep(step, AbortSignal.timeout(TIMEOUT_MS));
     const { kind, content: written } = readAnswer(answer.content);
-    const content = kind === 'proposal' ? withinCompanyFacts(written, conversation.companyMaterial) : written;
+    const known = withOrder(conversation.companyMaterial, sourcesOf(task).stated);
+    const content = kind === 'proposal' ? withinCompanyFacts(written, known) : written;
     const document = kind === 'proposal' ? await proposalDocument(content, title) : undefined;
     getDb().transaction(() => {
       const current = findTask(taskId);
@@ -95,8 +101,17 @@ export function recoverPilotTasks(): void {
     .where(and(eq(tasks.state, 'preparing'), isNull(tasks.workflowRunId)))
     .all();
   for (const { task, pilotId } of interrupted) {
-    if (task.attempts < MAX_ATTEMPTS) moveTask(task, ['preparing'], { state: 'queued' });
-    else
-      failDirectDraft(pilotId, task, 'Draft interrupted twice. Review the task and retry in pilot settings.');
+    try {
+      if (task.attempts < MAX_ATTEMPTS) moveTask(task, ['preparing'], { state: 'queued' });
+      else
+        failDirectDraft(
+          pilotId,
+          task,
+          'Draft interrupted twice. Review the task and retry in pilot settings.',
+        );
+    } catch (err) {
+      // One damaged task must not keep all pilots from starting, today and at every later start.
+      log.error({ err, taskId: task.id }, 'An interrupted draft of the bid pilot could not be recovered');
+    }
   }
 }

@@ -10,8 +10,9 @@ import { textOf } from '#shared/isRecord.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { admitRfpProposalRun, admittedRun } from '../../proposals/admission.ts';
-import { MAX_TEMPLATE_CHARS, type ProposalRequestInput } from '../../proposals/request.ts';
+import { MAX_TEMPLATE_CHARS, withOrder, type ProposalRequestInput } from '../../proposals/request.ts';
 import { requirementsOf } from '../../proposals/roomDrafts.ts';
+import { companyMaterialOf } from '../../proposals/sources/companyMaterial.ts';
 import { proposalPackageOf } from '../../proposals/stageResults.ts';
 import { conversationOf } from '../coordinator/turnRows.ts';
 import { draftStartedNote } from '../coordinator/wording.ts';
@@ -108,7 +109,7 @@ const runAdmittedFor = (pilot: Pilot, task: ProposalTask) => admittedRun(request
 
 function proposalRequest(pilot: Pilot, conversation: Conversation, task: ProposalTask): ProposalRequestInput {
   const { id, title, url = null } = snapshotOfTask(conversation, task);
-  const { solicitation, earlierDraft } = sourcesOf(task);
+  const { solicitation, earlierDraft, stated } = sourcesOf(task);
   const wishes = task.instruction.slice(-INSTRUCTION_CHARS).toWellFormed();
   return {
     ...requestKey(pilot, task),
@@ -117,7 +118,10 @@ function proposalRequest(pilot: Pilot, conversation: Conversation, task: Proposa
     instruction: earlierDraft ? `${REVISING}\n\n${wishes}` : wishes,
     solicitation: { title, url, inlineText: solicitation || null },
     requirements: requirementsOf(id),
-    companyMaterial: conversation.companyMaterial,
+    companyMaterial: withOrder(
+      [conversation.companyMaterial, companyMaterialOf(pilot.workspaceId)].filter(Boolean).join('\n\n'),
+      stated,
+    ),
     // As a template it proves no fact, so nothing that a first draft made up becomes one.
     template: (earlierDraft || conversation.template).slice(0, MAX_TEMPLATE_CHARS).toWellFormed(),
     knowledgeSnapshot: ChannelKnowledgeSnapshotSchema.safeParse(task.knowledgeSnapshot).data,

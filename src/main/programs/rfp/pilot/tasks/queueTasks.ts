@@ -33,6 +33,8 @@ export function queueProposalTasks(
   context: ConversationContext,
   action: ConversationAction,
   requests: readonly TaskRequest[],
+  /** To a question that came with the order. */
+  answer?: { text: string; sources: string[] },
 ): void {
   const { turn } = context;
   const pilot = requirePilot(turn.pilotId);
@@ -57,11 +59,13 @@ export function queueProposalTasks(
         text: `The ${request.ref} ${request.mode === 'revise' ? 'revision' : 'draft'} is on my list.`,
       };
     });
-    if (outcomes.length === 1 && outcomes[0]?.key) return outcomes[0];
+    const withAnswer = (text: string) => [answer?.text, text].filter(Boolean).join('\n\n');
+    const sources = answer?.sources ?? [];
+    const [first] = outcomes;
+    if (outcomes.length === 1 && first?.key) return { ...first, text: withAnswer(first.text), sources };
     const order = "I write one proposal at a time, the nearest deadline first, and I'll send each one here.";
-    return {
-      text: [...outcomes.map(({ text }) => text), ...(draftsAhead(pilot.id) > 1 ? [order] : [])].join('\n\n'),
-    };
+    const told = [...outcomes.map(({ text }) => text), ...(draftsAhead(pilot.id) > 1 ? [order] : [])];
+    return { text: withAnswer(told.join('\n\n')), sources };
   });
   cancelObsoleteRuns(turn.workspaceId);
 }

@@ -14,18 +14,22 @@ const TaskSourcesSchema = z.object({
   /** Of a solicitation that an earlier run has read. */
   limitations: z.array(z.string()).default([]),
   earlierDraft: z.string().default(''),
+  /** What the orders for it say of the company, in their writers' own words. */
+  stated: z.string().default(''),
 });
 type TaskSources = z.infer<typeof TaskSourcesSchema>;
 
 export const sourcesOf = ({ sourceEvidence }: ProposalTask): TaskSources =>
   TaskSourcesSchema.parse(sourceEvidence ?? {});
 
-function proposalInlineText(message: ReceivedMail | undefined, hasNotice: boolean): string {
-  if (!message) return '';
+/** A long text is taken for the notice: nothing in it is the company's word. */
+function readOrder(message: ReceivedMail | undefined, hasNotice: boolean) {
+  if (!message) return { notice: '', stated: '' };
   const words = message.body.trim();
   const { items } = coordinatorMaterials(message.materialsJson);
   const isSource = words.length > (hasNotice && items.length === 0 ? PASTED_NOTICE_CHARS : INSTRUCTION_CHARS);
-  return [...(isSource ? [words] : []), ...items.map(({ label, text }) => `${label}:\n${text}`)].join('\n\n');
+  const notice = [...(isSource ? [words] : []), ...items.map(({ label, text }) => `${label}:\n${text}`)];
+  return { notice: notice.join('\n\n'), stated: isSource ? '' : words };
 }
 
 /** With the solicitation as the task's run has found it, or was given it in answer to its question. */
@@ -45,10 +49,11 @@ export function sourcesFor(
   const earlier = revised ? carriedSources(revised) : TaskSourcesSchema.parse({});
   // A task that has asked for the notice could not read it at its address.
   const isReadable = Boolean(snapshot.url) && revised?.state !== 'awaiting_reply';
-  const given = proposalInlineText(message, isReadable || earlier.solicitation !== '');
+  const { notice, stated } = readOrder(message, isReadable || earlier.solicitation !== '');
   return {
-    solicitation: [earlier.solicitation, given].filter(Boolean).join('\n\n'),
+    solicitation: [earlier.solicitation, notice].filter(Boolean).join('\n\n'),
     limitations: earlier.limitations,
+    stated: [earlier.stated, stated].filter(Boolean).join('\n\n'),
     earlierDraft: (revised?.state === 'ready' && revised.content) || earlier.earlierDraft,
   };
 }

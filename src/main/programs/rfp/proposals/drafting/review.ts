@@ -1,8 +1,12 @@
 /** What holds of every draft and review, whatever the models say. */
 import { decodeHTMLStrict } from 'entities';
-import { lettersOf, locatorsResolve } from '../sources/evidence.ts';
+import { lettersOf } from '../../sources/segments.ts';
+import { locatorsResolve } from '../sources/evidence.ts';
 import type { ProposalDraft, ProposalEvidence, ProposalReview } from '../stageResults.ts';
 import { NEEDS_CONFIRMATION } from './prompts.ts';
+
+/** How the issue of a mandatory requirement begins that no citation answers. */
+export const UNANSWERED = 'MISSING-';
 
 export function enforceReview(
   evidence: ProposalEvidence,
@@ -27,7 +31,7 @@ export function enforceReview(
   const cited = new Set(draft.citations.map(({ requirementId }) => requirementId));
   for (const { id, mandatory } of evidence.requirements) {
     if (mandatory && !cited.has(id))
-      block(`MISSING-${id}`, 'Mandatory requirement is not cited in the draft.', id);
+      block(`${UNANSWERED}${id}`, 'Mandatory requirement is not cited in the draft.', id);
   }
   const isBlocked = issues.some(({ severity }) => severity === 'blocking');
   return { ...review, issues, verdict: isBlocked ? 'repair' : review.verdict };

@@ -113,10 +113,12 @@ export async function readRequirements(stage: Stage, base: ProposalEvidence): Do
   return { output: { evidence, content }, costUsd };
 }
 
-/** A name of no known form is kept as it stands: the review then reports it. */
-function locatorOf(name: string, sourceId: string): Locator {
-  const [, kind = 'text_segment', value = name] = new RegExp(MARKER).exec(`[${name}]`) ?? [];
-  return { sourceId, kind: kind as Locator['kind'], value };
+/** Nothing for a slip of the model's: the place where the requirement was found holds then. */
+function locatorOf(name: string, { sourceId, sourceText }: ProposalEvidence): Locator | undefined {
+  const [marker, kind, value = ''] = new RegExp(MARKER).exec(`[${name.replace(/^\[(.*)\]$/, '$1')}]`) ?? [];
+  return marker && sourceText.includes(marker)
+    ? { sourceId, kind: kind as Locator['kind'], value }
+    : undefined;
 }
 
 /** New sections and citations take the place of their earlier namesakes. */
@@ -138,10 +140,10 @@ function merge(
   });
   const all = [...(earlier?.sections ?? []), ...written];
   const sections = [...new Map(all.map((section) => [headingKey(section.heading), section])).values()];
-  const cited = part.citations.map(({ requirementId, locator }) => ({
-    requirementId,
-    locator: locatorOf(locator, evidence.sourceId),
-  }));
+  const cited = part.citations.flatMap(({ requirementId, locator }) => {
+    const requirement = evidence.requirements.find(({ id }) => id === requirementId);
+    return requirement ? { requirementId, locator: locatorOf(locator, evidence) ?? requirement.locator } : [];
+  });
   const kept = earlier?.citations.filter(
     (old) => !cited.some(({ requirementId }) => requirementId === old.requirementId),
   );

@@ -3,7 +3,7 @@ import { renderChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
 import { sha256 } from '#main/lib/index.ts';
 import type { ProposalRequest } from '../request.ts';
 import type { Locator, ProposalDraft, ProposalEvidence } from '../stageResults.ts';
-import { markedSegments, markerOf, type SolicitationSource } from '../../sources/segments.ts';
+import { lettersOf, markedSegments, markerOf, type SolicitationSource } from '../../sources/segments.ts';
 
 /** A shorter quote would be found anywhere. */
 const MIN_QUOTE_CHARS = 12;
@@ -55,9 +55,6 @@ export function baseEvidence(request: ProposalRequest, source: SolicitationSourc
     knowledgeSourceRefs: snapshot?.evidence.map(({ sourceRef }) => sourceRef) ?? [],
   });
 }
-
-/** Without blanks and marks, since a page's line breaks and a segment's end fall anywhere. */
-export const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, '');
 
 /** Finds the segment in which a quote begins. */
 function quoteFinder({ sourceId, sourceText }: ProposalEvidence): (quote: string) => Locator | undefined {

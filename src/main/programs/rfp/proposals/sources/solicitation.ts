@@ -5,8 +5,15 @@ import { WebError, type WebFailure } from '#main/web/index.ts';
 import { fetchHigherGovDocuments, higherGovDocumentKey } from '../../sources/higherGovDocuments.ts';
 import { readPilotSourceDocument } from '../../sources/readPilotSourceDocument.ts';
 import type { SolicitationSource } from '../../sources/segments.ts';
+import { newPassages, storedNotice } from '../../sources/storedNotice.ts';
 import type { ProposalRequest } from '../request.ts';
-import { documentsSource, listingSource, sourceFromInline, withOwnerNote } from './sourceKinds.ts';
+import {
+  documentsSource,
+  listingSource,
+  sourceFromInline,
+  withOwnerNote,
+  withStoredNotice,
+} from './sourceKinds.ts';
 
 const MIN_REPLY_CHARS = 400;
 const MIN_LISTING_CHARS = 400;
@@ -69,6 +76,7 @@ function rfpListing(workspaceId: string, opportunityId: string) {
   ]).toSorted((a, b) => b.length - a.length);
   const attachments = distinctTexts([payload.attachmentUrls, fields.attachmentUrls].flat());
   return {
+    dedupKey: row.dedupKey,
     description,
     documentKeys: distinctTexts(attachments.map((url) => higherGovDocumentKey(url))),
     postingUrls: distinctTexts([
@@ -84,6 +92,7 @@ function rfpListing(workspaceId: string, opportunityId: string) {
 async function providerSource(request: ProposalRequest, signal: AbortSignal): Promise<Found> {
   const { workspaceId, opportunityId, solicitation } = request;
   const {
+    dedupKey = '',
     description = '',
     documentKeys = [],
     postingUrls = [],
@@ -107,15 +116,22 @@ async function providerSource(request: ProposalRequest, signal: AbortSignal): Pr
   for (const url of distinctTexts([solicitation.url, ...postingUrls]).slice(0, MAX_POSTINGS)) {
     try {
       const source = await readPilotSourceDocument(url, { signal });
-      if (source.totalCharacters >= MIN_PAGE_CHARS) return { source };
+      // A posting may be a mere summary of what the searches have brought.
+      if (source.totalCharacters >= MIN_PAGE_CHARS)
+        return { source: withStoredNotice(source, storedNotice(workspaceId, dedupKey, source.content)) };
       problems.push(postingProblem(url, 'almost no text'));
     } catch (error) {
       signal.throwIfAborted();
       problems.push(postingProblem(url, error));
     }
   }
-  if (description.length < MIN_LISTING_CHARS) return { source: null, problems, documentNames };
-  return { source: listingSource(request, description), limitation: LISTING_ONLY };
+  const stored = storedNotice(workspaceId, dedupKey);
+  // A listing often ends in the middle of a sentence that the stored text has whole.
+  const listing = stored ? `${stored}\n\n${newPassages(description, stored)}`.trim() : description;
+  // A short notice that states its demands is whole; a short summary is not.
+  const isEnough = listing.length >= MIN_LISTING_CHARS || REQUIREMENT_WORDS.test(stored);
+  if (!isEnough) return { source: null, problems, documentNames };
+  return { source: listingSource(request, listing), limitation: LISTING_ONLY };
 }
 
 const POSTING_PROBLEMS: readonly [RegExp | WebFailure, string][] = [

@@ -58,6 +58,15 @@ export function listingSource(
   return sourceOf(solicitation.url ?? `listing:${opportunityId}`, segments, text.length, false);
 }
 
+export function withStoredNotice(source: SolicitationSource, stored: string): SolicitationSource {
+  if (!stored) return source;
+  const text = `Also in this notice when it was found (where the two differ, the text above holds):\n${stored}`;
+  const room = Math.max(0, SOURCE_CHARS - source.content.length);
+  const segments = [...source.segments, ...cut(text.slice(0, room), 'found-')];
+  const isWhole = source.complete && text.length <= room;
+  return sourceOf(source.url, segments, source.totalCharacters + text.length, isWhole);
+}
+
 export function withOwnerNote(source: SolicitationSource, note: string): SolicitationSource {
   if (!note) return source;
   const text = `Note from the company's owner (not part of the solicitation):\n${note}`;

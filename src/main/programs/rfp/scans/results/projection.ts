@@ -70,11 +70,18 @@ export function sourceBreakdown(scanId: string): RfpScanReport['sourceBreakdown'
 
 /** Only these fields: a whole result carries its evidence. */
 const LATEST_VERDICT = sql<string | null>`(
-  SELECT json_extract(a.result_json, '$.score', '$.discoveryFit', '$.rationale', '$.officialUrl')
+  SELECT json_extract(a.result_json, '$.fit', '$.score', '$.discoveryFit', '$.rationale', '$.officialUrl')
   FROM rfp_scan_assessments a
   WHERE a.candidate_id = rfp_scan_candidates.id AND a.source_revision = rfp_scan_candidates.revision
   ORDER BY a.ordinal DESC LIMIT 1)`;
-type Verdict = [score?: number | null, fit?: number | null, rationale?: string | null, url?: string | null];
+type Figure = number | null;
+type Verdict = [
+  fit?: Figure,
+  score?: Figure,
+  productFit?: Figure,
+  rationale?: string | null,
+  url?: string | null,
+];
 
 const SOURCES = sql<string>`(
   SELECT json_group_array(DISTINCT o.source_id) FROM rfp_scan_observations o
@@ -94,13 +101,13 @@ export function projectRfpScanResults(scanId: string) {
     .where(eq(candidates.scanId, scanId))
     .all()
     .map((row): RfpResultRow => {
-      const [score, fit, rationale, officialUrl] = JSON.parse(row.verdict ?? '[]') as Verdict;
+      const [fit, score, productFit, rationale, officialUrl] = JSON.parse(row.verdict ?? '[]') as Verdict;
       return {
         key: row.key,
         title: textOf(row.fields.title) ?? 'Untitled government opportunity',
         agency: textOf(row.fields.agency) ?? null,
         url: linkOf(row.fields, officialUrl),
-        score: score ?? fit ?? null,
+        score: fit ?? score ?? productFit ?? null,
         disposition: row.disposition,
         rationale: rationale ?? '',
         sources: (JSON.parse(row.sources) as string[]).toSorted(),
