@@ -58,11 +58,11 @@ export const feedRankConfig = () => ({
   pauseMs: 5 * 60_000,
   coolDownMs: 15 * 60_000,
   profileWindowDays: 60,
-  /** Only for cards that the owner has dealt with. */
+  /** For news, and for cards that the owner has dealt with. */
   archiveAfterDays: 30,
 });
 
-/** Only cards that the owner has dealt with: age alone takes none away. Returns how many. */
+/** News is old by then. Anything else goes only once the owner has dealt with it. Returns how many. */
 export const archiveStaleFeedItems = (workspaceId: string): number =>
   getDb()
     .update(feedItems)
@@ -72,7 +72,7 @@ export const archiveStaleFeedItems = (workspaceId: string): number =>
         eq(feedItems.workspaceId, workspaceId),
         inArray(feedItems.state, ['active', 'dismissed']),
         lt(feedItems.createdAt, timestamp(Date.now() - feedRankConfig().archiveAfterDays * DAY_MS)),
-        or(isNotNull(feedItems.actedAt), isNotNull(feedItems.dismissedAt)),
+        or(isNull(feedItems.recordType), isNotNull(feedItems.actedAt), isNotNull(feedItems.dismissedAt)),
       ),
     )
     .run().changes;

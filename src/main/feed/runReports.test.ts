@@ -1,14 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { programReporting } from '#main/contracts/feed.ts';
 import { provide } from '#main/contracts/service.ts';
-import {
-  feedItems,
-  getDb,
-  getSqlite,
-  llmUsage,
-  timestamp,
-  workflowRuns,
-} from '#main/db/index.ts';
+import { feedItems, getDb, getSqlite, llmUsage, timestamp, workflowRuns } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { extractPreauthoredSummary, parseAuthoredSummaryFromText } from './authoredSummary.ts';

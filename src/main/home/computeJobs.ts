@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { and, asc, eq, ne, sql, type SQL } from 'drizzle-orm';
+import { and, asc, eq, ne, notInArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -57,8 +57,8 @@ function triggerOf({ type, config }: Hook, now: number): NonNullable<Job['trigge
   };
 }
 
-/** Each approved purchase has a playbook that runs once, and would stand here for ever. */
-const recurs = ne(playbooks.category, 'program-room-expense-action');
+/** Tavrin's own: each approved purchase has a playbook that runs once, and one reads the cards of a room. */
+const recurs = notInArray(playbooks.category, ['program-room-expense-action', 'program-room-queue']);
 
 /** The workspace's recurring work, and how far each piece of it can be trusted. */
 export async function computeJobs(workspaceId: string, now = Date.now()): Promise<Job[]> {

@@ -121,6 +121,20 @@ export function dedupeHomeSubjects(
   });
 }
 
+/** Of a workflow that calls each report critical, only the newest is an alarm: the others are its past. */
+function onlyNewestAlarms(candidates: readonly HomeCandidate<HomeEntry>[]): HomeCandidate<HomeEntry>[] {
+  const newest = new Map<string, string>();
+  for (const { critical, standsByScore, groupKey, occurredAt = '' } of candidates) {
+    if (critical && standsByScore && occurredAt > (newest.get(groupKey) ?? ''))
+      newest.set(groupKey, occurredAt);
+  }
+  return candidates.map((candidate) => {
+    const { critical, standsByScore, groupKey, occurredAt = '' } = candidate;
+    const isPast = critical && standsByScore && occurredAt < (newest.get(groupKey) ?? '');
+    return isPast ? { ...candidate, critical: false } : candidate;
+  });
+}
+
 interface ComposeOptions {
   programs: readonly HomeProgram[];
   limits?: HomeSurfaceLimits;
@@ -136,7 +150,7 @@ export function composeHomeSurface(
 ): HomeSelection<HomeEntry> {
   const candidates = dedupeHomeSubjects([
     ...decisionCards.map((card) => decisionHomeCandidate(card, programs)),
-    ...feedItems.map((item) => homeFeedCandidate(item, programs)),
+    ...onlyNewestAlarms(feedItems.map((item) => homeFeedCandidate(item, programs))),
   ]);
   return selectHomeSurfaceCandidates(
     candidates,

@@ -1,6 +1,6 @@
 /** The cards that one pass judges, and what the model is told of each. */
-import { and, inArray, not, sql } from 'drizzle-orm';
-import { feedItems, getDb, playbooks } from '#main/db/index.ts';
+import { and, eq, gte, inArray, not, sql, type SQL } from 'drizzle-orm';
+import { feedItems, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { anchorToTier, type FeedBand } from '#shared/feed/index.ts';
 import {
   getHomeFeedDismissalSelection,
@@ -17,42 +17,57 @@ const MAX_TEASER_CHARS = 120;
 
 export type FeedCard = ReturnType<typeof readBatch>[number];
 
-/** The first cards of Home, without those that nobody is shown. Their payloads stay unread. */
+const NEW_FOR_DAYS = 7;
+
+const columns = {
+  id: feedItems.id,
+  runId: feedItems.runId,
+  playbookId: feedItems.playbookId,
+  recordType: feedItems.recordType,
+  topic: feedItems.topic,
+  headline: feedItems.headline,
+  teaser: feedItems.teaser,
+  importance: feedItems.importance,
+  rankScore: feedItems.rankScore,
+  severity: feedItems.severity,
+  kind: feedItems.kind,
+  feedback: feedItems.feedback,
+  openedAt: feedItems.openedAt,
+  actedAt: feedItems.actedAt,
+  createdAt: feedItems.createdAt,
+};
+
+/**
+ * What nobody has judged yet, and then the first cards of Home: else a new one would never pass those that have their
+ * place. Without what nobody is shown. Their payloads stay unread.
+ */
 export function readBatch(workspaceId: string, size: number) {
   const hidden = [
     ...getHomeFeedDismissalSelection(workspaceId),
     ...maintenanceFeedItemIds(workspaceId),
     ...recordProducerNarrationIds(workspaceId),
   ];
-  return (
+  const read = (limit: number, without: readonly string[], condition: SQL | undefined, ...order: SQL[]) =>
     getDb()
-      .select({
-        id: feedItems.id,
-        runId: feedItems.runId,
-        playbookId: feedItems.playbookId,
-        recordType: feedItems.recordType,
-        topic: feedItems.topic,
-        headline: feedItems.headline,
-        teaser: feedItems.teaser,
-        importance: feedItems.importance,
-        rankScore: feedItems.rankScore,
-        severity: feedItems.severity,
-        kind: feedItems.kind,
-        feedback: feedItems.feedback,
-        openedAt: feedItems.openedAt,
-        actedAt: feedItems.actedAt,
-        createdAt: feedItems.createdAt,
-      })
+      .select(columns)
       .from(feedItems)
-      .where(and(isActiveIn(workspaceId), not(isOneOf(feedItems.id, hidden))))
-      // Spelled like its index.
-      .orderBy(
-        sql`(CASE WHEN rank_score IS NULL THEN importance ELSE rank_score END) DESC`,
-        sql`created_at DESC`,
-      )
-      .limit(size)
-      .all()
+      .where(and(condition, not(isOneOf(feedItems.id, without))))
+      .orderBy(...order)
+      .limit(limit)
+      .all();
+  const since = timestamp(Date.now() - NEW_FOR_DAYS * 24 * HOUR_MS);
+  // The plus keeps SQLite on the index of the few newest.
+  const isNew = and(
+    eq(feedItems.workspaceId, workspaceId),
+    gte(feedItems.createdAt, since),
+    sql`+${feedItems.state} = 'active' AND ${feedItems.rankedAt} IS NULL`,
   );
+  // Spelled like its index.
+  const byPlace = sql`(CASE WHEN rank_score IS NULL THEN importance ELSE rank_score END) DESC`;
+  const unjudged = read(size, hidden, isNew, byPlace, sql`created_at DESC`);
+  const known = [...hidden, ...unjudged.map(({ id }) => id)];
+  const first = read(size - unjudged.length, known, isActiveIn(workspaceId), byPlace, sql`created_at DESC`);
+  return [...unjudged, ...first];
 }
 
 /** Until a pass has judged it, a card stands by the importance that it was written with. */

@@ -18,6 +18,7 @@ import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { noteDecisionCandidates } from '../cards/curator.ts';
 import { setHomeCardDismissed } from '../cards/hiddenCards.ts';
+import { readBatch } from './rankedCards.ts';
 import { rankFeed } from './rankFeed.ts';
 import { isRankingInFlight, provideFeedRanking, rankFeedSafe, scheduleRankFeed } from './rankInBackground.ts';
 import { buildReaderProfile, whyForTopic } from './readerProfile.ts';
@@ -46,6 +47,24 @@ const scoreOf = (id: string) =>
     .from(feedItems)
     .all()
     .find((card) => card.id === id)?.rankScore;
+
+it.each(['no model', 'a model that gives no answer'])(
+  'shows the news of today first after two months without an answer, with %s',
+  async (judge) => {
+    const hasModel = judge !== 'no model';
+    if (!hasModel) credentials.keys = {};
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const start = Date.UTC(2026, 2, 1, 9);
+    for (let day = 0; day < 60; day++) {
+      vi.setSystemTime(start + day * 86_400_000);
+      for (let i = 0; i < 5; i++) addCard({ rankScore: null, headline: `Day ${day}`, importance: 55 });
+      await rankFeed({ workspaceId });
+    }
+    const [first] = readBatch(workspaceId, 7);
+    expect(first?.headline).toBe('Day 59');
+  },
+);
 
 const todo = (id: string, title = id) =>
   ({

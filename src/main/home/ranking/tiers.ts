@@ -35,18 +35,33 @@ function tierWithoutModel(card: FeedCard, { topics }: ReaderProfile): FeedBand {
   return anchorToTier(Math.min(importance * weight + nudge, URGENT - 1));
 }
 
+const DAY_MS = 24 * 3_600_000;
+/** The highest place of news from so many days on, whoever judges: today's must not stand behind last month's. */
+const AGED: readonly (readonly [days: number, highest: FeedBand])[] = [
+  [14, 'low'],
+  [7, 'context'],
+  [3, 'worth_knowing'],
+];
+
+function aged({ recordType, createdAt }: FeedCard, tier: FeedBand): FeedBand {
+  const days = (Date.now() - Date.parse(createdAt)) / DAY_MS;
+  const highest = recordType ? undefined : AGED.find(([from]) => days >= from)?.[1];
+  return highest && TIERS.indexOf(tier) > TIERS.indexOf(highest) ? highest : tier;
+}
+
 /** For each card of the batch, in its order. */
 export const tiersFrom = (
   answer: RankerAnswer,
   batch: readonly FeedCard[],
   profile: ReaderProfile,
-): FeedBand[] =>
-  batch.map((card, place) => {
-    if (answer instanceof Map) {
-      const tier = answer.get(place);
-      return tier ? heldNear(card.importance, tier) : tierOf(card);
-    }
-    // When a model has failed for once, what it said before is better than nothing.
-    const wasJudged = card.rankScore !== null && card.rankScore !== card.importance;
-    return answer === 'no_answer' && wasJudged ? tierOf(card) : tierWithoutModel(card, profile);
-  });
+): FeedBand[] => batch.map((card, place) => aged(card, tierFrom(answer, card, place, profile)));
+
+function tierFrom(answer: RankerAnswer, card: FeedCard, place: number, profile: ReaderProfile): FeedBand {
+  if (answer instanceof Map) {
+    const tier = answer.get(place);
+    return tier ? heldNear(card.importance, tier) : tierOf(card);
+  }
+  // When a model has failed for once, what it said before is better than nothing.
+  const wasJudged = card.rankScore !== null && card.rankScore !== card.importance;
+  return answer === 'no_answer' && wasJudged ? tierOf(card) : tierWithoutModel(card, profile);
+}
