@@ -31,7 +31,7 @@ const EXPECTED_SOURCE = {
   escalation: ['workflow_run'],
   run_failed: ['workflow_run'],
   scan_result: ['program', 'workflow_run'],
-  source_blocked: ['program'],
+  source_blocked: ['program', 'workspace'],
   source_degraded: ['program'],
   mail_sender: ['program'],
   rfp_bid_decision: ['rfp_opportunity'],

@@ -10,6 +10,7 @@ import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
 import { attachDecisionTeammates, programForRun } from './cardRooms.ts';
 import { chatCards } from './chatCards.ts';
 import { gateCardOf } from './gateCards.ts';
+import { heldWorkCards } from './heldWorkCards.ts';
 import { openQuestionCards } from './openQuestionCards.ts';
 import { opportunityCards } from './opportunityCards.ts';
 import { runCards } from './runCards.ts';
@@ -95,6 +96,7 @@ async function homeCards(
     opportunities: () => opportunityCards(workspaceId, now, isHidden),
     runs: () => runCards(workspaceId, since, now),
     scans: () => scanCards(workspaceId, since, now),
+    held: () => heldWorkCards(workspaceId, now),
     sources: () => sourceCards(workspaceId, now),
     setup: () => buildSetupCards(workspaceId),
   };

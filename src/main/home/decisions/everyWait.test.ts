@@ -387,6 +387,16 @@ it.each<[string, () => unknown, object]>([
       } as never),
     { kind: 'source_degraded', what: 'Its scope has changed.' },
   ],
+  [
+    'all that a job has held back, however long ago and whatever the owner did about a later one',
+    () => {
+      const heldBack = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;
+      addRun('month-ago', addWorkflow('Digest', 'orders'), -44_000, heldBack);
+      addRun('older', 'Digest', 0, heldBack);
+      addRun('retried', 'Digest', 5, { triggeredBy: 'hook', approvalPolicy: 'interactive' });
+    },
+    { kind: 'escalation', title: 'Digest held 2 things back for your approval' },
+  ],
 ])('puts on Home, with something to do about it, %s', async (_, arrange, card) => {
   arrange();
   const { cards } = await decisionStack(WORKSPACE);
@@ -407,14 +417,6 @@ it.each<[string, () => unknown]>([
     () => {
       addRun('bad', addWorkflow('Digest', 'orders'), 0, { status: 'failed' });
       addRun('good', 'Digest', 5);
-    },
-  ],
-  [
-    'what a job held back before the firing that the owner has retried',
-    () => {
-      const inputs = { [HELD_BACK_INPUT_KEY]: true };
-      addRun('older', 'Digest', 0, { status: 'completed_with_errors', inputs });
-      addRun('retried', 'Digest', 5, { triggeredBy: 'hook', approvalPolicy: 'interactive' });
     },
   ],
   [

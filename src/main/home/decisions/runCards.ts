@@ -86,7 +86,7 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
     ...latestPlaybookRuns(workspaceId, since)
       .filter((run) => !isPaused(run))
       .map((run) => failedCard(run, now)),
-    ...heldBackRuns(workspaceId, since).map((run) => heldBackCard(run, now)),
+    ...heldBackRuns(workspaceId).flatMap((ofJob) => heldBackCard(ofJob, now) ?? []),
     ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
   ];
 };
@@ -122,23 +122,17 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
 const lastRuns = (workspaceId: string, job: PausedJob): StoppedRun[] =>
   readRuns(workspaceId, null, eq(playbookId, job.playbookId)).orderBy(desc(startTime)).limit(1).all();
 
-/**
- * Of each job the newest run that holds something back. A later one without that has not sent it either, unless it is
- * one that a hook had started and the owner has retried: what lies before that is not brought up again.
- */
-const heldBackRuns = (workspaceId: string, since: string): StoppedRun[] => {
-  const heldBack = (inputs: SQL) =>
-    sql`CASE WHEN json_valid(${inputs}) THEN ${inputs} ->> ${HELD_BACK_PATH} END = 1`;
-  return readRuns(
+/** All that waits for a yes, by job and the newest first: silence is no answer, however long it lasts. */
+const heldBackRuns = (workspaceId: string): StoppedRun[][] => {
+  const found = readRuns(
     workspaceId,
-    since,
-    sql`+${status} = 'completed_with_errors'`,
-    heldBack(sql`${runs.inputs}`),
-    sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE ${playbookId} <> '' AND later.playbook_id = ${playbookId}
-      AND later.start_time > ${startTime}
-      AND (later.triggered_by <> '' AND later.approval_policy = 'interactive'
-        OR later.status = 'completed_with_errors' AND ${heldBack(sql`later.inputs`)}))`,
-  ).all();
+    null,
+    eq(status, 'completed_with_errors'),
+    sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${HELD_BACK_PATH} END = 1`,
+  )
+    .orderBy(desc(startTime))
+    .all();
+  return [...Map.groupBy(found, (run) => run.playbookId || run.id).values()];
 };
 
 /** These go on when the owner says so; those that wait for a place or were paused by hand have no reason noted. */
@@ -227,13 +221,21 @@ function pausedCard(run: StoppedRun, { failures, hookId }: PausedJob, now: numbe
   });
 }
 
-const heldBackCard = (run: StoppedRun, now: number) =>
-  cardOf(run, now, {
-    kind: 'escalation',
-    title: `${nameOf(run)} held something back for your approval`,
-    statusChip: 'Held back',
-    what: reasonOf(run),
-  });
+function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCard | undefined {
+  if (!run) return undefined;
+  const count = earlier.length + 1;
+  const title = `${nameOf(run)} held ${count === 1 ? 'something' : `${count} things`} back for your approval`;
+  const told = { kind: 'escalation', title, statusChip: 'Held back', what: reasonOf(run) } as const;
+  if (count === 1 || !run.playbookId) return cardOf(run, now, told);
+  const href = `/jobs/${encodeURIComponent(run.playbookId)}`;
+  const seeAll: DecisionAction = {
+    id: 'runs',
+    label: 'See them all',
+    tone: 'primary',
+    resolves: { via: 'navigate', href },
+  };
+  return cardOf(run, now, { ...told, actions: [seeAll, seeRun(runHref(run), 'ghost')] });
+}
 
 const setAsideCard = (run: StoppedRun, now: number) =>
   cardOf(run, now, {

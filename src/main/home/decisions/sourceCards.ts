@@ -2,6 +2,7 @@
 import { and, eq, isNotNull, ne, or } from 'drizzle-orm';
 import { connections, getDb, programSourceBindings as bindings } from '#main/db/index.ts';
 import { landingPlaybooks, latestRfpScanReport, rfpSourceHealth } from '#main/programs/rfp/index.ts';
+import { listHeldWork } from '#main/lib/index.ts';
 import { listRoomRows, localProgramDefinition } from '#main/rooms/index.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { RFP_PROGRAM_ID, roomBackgroundPolicySchema } from '#shared/rooms/index.ts';
@@ -97,37 +98,45 @@ function bidSources(workspaceId: string): Told[] {
 }
 
 /** Accounts that a room has read from, and that are signed out or switched off by now. */
-const roomAccounts = (workspaceId: string): Told[] =>
-  getDb()
-    .select({ programId: bindings.programId, connectionId: connections.id, account: connections.name })
-    .from(bindings)
-    .innerJoin(connections, eq(connections.id, bindings.connectionId))
-    .where(
-      and(
-        eq(bindings.workspaceId, workspaceId),
-        isNotNull(bindings.verifiedAt),
-        // One that is starting up is no news.
-        ne(connections.status, 'connecting'),
-        or(ne(connections.status, 'connected'), eq(connections.revoked, 1)),
-      ),
-    )
-    .all()
-    .flatMap(({ programId, connectionId, account }): Told[] => {
-      const program = localProgramDefinition(workspaceId, programId);
-      if (!program) return [];
-      return [
-        {
-          kind: 'source_blocked',
-          key: `${programId}:${connectionId}`,
-          programId,
-          title: `${program.name} can't reach ${account}`,
-          statusChip: 'Disconnected',
-          what: 'Connect the account again, and the room goes on where it stopped.',
-          label: 'Reconnect',
-          href: CONNECTIONS_HREF,
-        },
-      ];
-    });
+const roomAccounts = (workspaceId: string): Told[] => {
+  const held = listHeldWork(workspaceId);
+  const isHeldFor = (connectionId: string) =>
+    held.some(({ cause, causeId }) => cause === 'connection' && causeId === connectionId);
+  return (
+    getDb()
+      .select({ programId: bindings.programId, connectionId: connections.id, account: connections.name })
+      .from(bindings)
+      .innerJoin(connections, eq(connections.id, bindings.connectionId))
+      .where(
+        and(
+          eq(bindings.workspaceId, workspaceId),
+          isNotNull(bindings.verifiedAt),
+          // One that is starting up is no news.
+          ne(connections.status, 'connecting'),
+          or(ne(connections.status, 'connected'), eq(connections.revoked, 1)),
+        ),
+      )
+      .all()
+      // Work that waits for the account has a card that names the room too.
+      .filter(({ connectionId }) => !isHeldFor(connectionId))
+      .flatMap(({ programId, connectionId, account }): Told[] => {
+        const program = localProgramDefinition(workspaceId, programId);
+        if (!program) return [];
+        return [
+          {
+            kind: 'source_blocked',
+            key: `${programId}:${connectionId}`,
+            programId,
+            title: `${program.name} can't reach ${account}`,
+            statusChip: 'Disconnected',
+            what: 'Connect the account again, and the room goes on where it stopped.',
+            label: 'Reconnect',
+            href: CONNECTIONS_HREF,
+          },
+        ];
+      })
+  );
+};
 
 /** Checks that the room has stopped by itself. What the owner switched off has no reason noted. */
 const stoppedChecks = (workspaceId: string): Told[] =>
