@@ -23,4 +23,5 @@ export {
 } from './cards/hiddenCards.ts';
 export { listFeedItems } from './list/listFeedItems.ts';
 export { getTodayAgenda } from './agenda/getTodayAgenda.ts';
+export { tellWhileAway } from './tellWhileAway.ts';
 export { decisionStats } from './decisions/decisionStats.ts';

@@ -8,8 +8,9 @@ import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
 import { finishExports } from '#main/documents/index.ts';
 import { startEmailChannelWorker } from '#main/email/index.ts';
-import { hookScheduler, webhookServer } from '#main/engine/index.ts';
+import { hookScheduler, keepHeldWork, webhookServer } from '#main/engine/index.ts';
 import { startFeedUpkeep } from '#main/feed/index.ts';
+import { tellWhileAway } from '#main/home/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
@@ -51,10 +52,12 @@ export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'Rooms will not work in the background (non-fatal)', run: startRoomWork },
   { warning: 'The room for bids will not work in the background (non-fatal)', run: startRfpWork },
   { warning: 'Schedules will not start any work (non-fatal)', run: () => hookScheduler.start() },
+  { warning: 'Held work will not go on by itself (non-fatal)', run: keepHeldWork },
   { warning: 'Webhooks will not start any work (non-fatal)', run: () => webhookServer.start() },
   {
     warning: 'Accounting rooms will not read their expenses by themselves (non-fatal)',
     run: startExpenseWork,
   },
   { warning: 'Rooms will not read or send email (non-fatal)', run: startEmailChannelWorker },
+  { warning: 'Nothing will be told while the window is closed (non-fatal)', run: tellWhileAway },
 ];

@@ -1,0 +1,36 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { appWindows, desktop, type AppWindow, type Desktop } from '#main/contracts/desktop.ts';
+import { provide } from '#main/contracts/service.ts';
+import { getDb, projects, timestamp } from '#main/db/index.ts';
+import { holdWork } from '#main/lib/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { tellWhileAway } from './tellWhileAway.ts';
+
+useTestDatabase();
+
+it('tells once of what begins to wait while the window is closed', () => {
+  vi.useFakeTimers();
+  const now = timestamp();
+  getDb().insert(projects).values({ id: 'shop', name: 'Shop', createdAt: now, updatedAt: now }).run();
+  const windows: Pick<AppWindow, 'isDestroyed'>[] = [{ isDestroyed: () => false }];
+  const shown = vi.fn<(notification: { title: string }) => void>();
+  const ends = [
+    provide(appWindows, { all: () => windows } as never),
+    provide(desktop, { showNotification: shown } as Partial<Desktop> as Desktop),
+    tellWhileAway(),
+    () => void vi.useRealTimers(),
+  ];
+  onTestFinished(() => ends.forEach((end) => end()));
+  const hold = (causeId: string) =>
+    holdWork('shop', { kind: 'hook', workId: causeId }, { cause: 'model', causeId, reason: 'No answer.' });
+  const pass = () => vi.advanceTimersByTime(120_000);
+
+  hold('seen on Home');
+  pass();
+  windows.length = 0;
+  pass();
+  expect(shown).not.toHaveBeenCalled();
+  hold('at night');
+  pass();
+  expect(shown.mock.calls).toMatchObject([[{ title: "Your agents can't reach their model" }]]);
+});
