@@ -52,14 +52,31 @@ export function findDatasetByName(
   );
 }
 
-export const listExpired = (cutOff: string): DatasetMetadata[] =>
-  liveDatasets(
-    and(
-      inArray(datasets.scopeKind, ['run', 'session']),
-      eq(datasets.status, 'active'),
-      lt(datasets.updatedAt, cutOff),
-    ),
+/** Of a run or a chat, and no figure in a document comes from it. */
+const mayExpire = () =>
+  and(
+    inArray(datasets.scopeKind, ['run', 'session']),
+    eq(datasets.status, 'active'),
+    sql`NOT EXISTS (SELECT 1 FROM sourced_claims WHERE json_valid(computed_value_payload)
+      AND computed_value_payload ->> '$.sourceId' = ${datasets.id})`,
   );
+
+export const listExpired = (cutOff: string): DatasetMetadata[] =>
+  liveDatasets(and(mayExpire(), lt(datasets.updatedAt, cutOff)));
+
+export const listPassing = (workspaceId: string): DatasetMetadata[] =>
+  liveDatasets(and(mayExpire(), eq(datasets.workspaceId, workspaceId)));
+
+export function lastImportOf(datasetId: string): string | undefined {
+  const { op, createdAt } = datasetLineage;
+  return getDb()
+    .select({ createdAt })
+    .from(datasetLineage)
+    .where(and(eq(datasetLineage.datasetId, datasetId), eq(op, 'import')))
+    .orderBy(desc(createdAt))
+    .limit(1)
+    .get()?.createdAt;
+}
 
 export function storedBytes(workspaceId: string): number {
   const found = getDb()

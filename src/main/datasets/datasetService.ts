@@ -17,12 +17,13 @@ import {
   findDataset,
   listDatasets,
   listExpired,
+  listPassing,
   summarizeLineage,
   updateDataset,
 } from './datasetRecords.ts';
 import { importDataset, type ImportInput, TableDescriptionSchema } from './importDataset.ts';
 import { DATASET_LIMITS, LONG_JOB_TIMEOUT_MS } from './limits.ts';
-import { renderPromptSummary } from './profileText.ts';
+import { datasetSummary } from './profileText.ts';
 import { runEngineJob } from './runEngineJob.ts';
 import { datasetByteSize, deleteDatasetFile, whileReading } from './sidecarFiles.ts';
 import { planQuery, type QueryForm } from './sql/planQuery.ts';
@@ -34,6 +35,8 @@ const LINEAGE_SQL_CHARS = 500;
 const PAGE_ROWS = 2500;
 const LISTED_BY_DEFAULT = 8;
 const LISTED_AT_MOST = 20;
+
+const ttlDays = (): number => Number(process.env.DATASET_TTL_DAYS) || DATASET_LIMITS.RUN_TTL_DAYS;
 
 interface Stoppable {
   signal?: AbortSignal | undefined;
@@ -78,16 +81,14 @@ class DatasetServiceImpl {
     }
     const dataset = requireDataset(datasetId);
     const { name, schema, profile } = dataset;
-    const { rowCount, columns, warnings } = profile;
-    const promptSummary = renderPromptSummary({ ...dataset, rowCount }, columns, warnings);
     return {
       datasetId,
       name,
-      rowCount,
+      rowCount: profile.rowCount,
       schema,
       profile,
       lineageSummary: summarizeLineage(datasetId),
-      promptSummary,
+      promptSummary: datasetSummary(dataset),
     };
   }
 
@@ -187,6 +188,12 @@ class DatasetServiceImpl {
     return listDatasets(workspaceId);
   }
 
+  /** When each dataset that nobody has kept will go by itself, by its id. */
+  listExpiries(workspaceId: string): Map<string, string> {
+    const goesAt = ({ updatedAt }: DatasetMetadata) => timestamp(Date.parse(updatedAt) + ttlDays() * DAY_MS);
+    return new Map(listPassing(workspaceId).map((dataset) => [dataset.id, goesAt(dataset)]));
+  }
+
   getMetadata(datasetId: string): DatasetMetadata | null {
     return findDataset(datasetId);
   }
@@ -214,10 +221,10 @@ class DatasetServiceImpl {
   }
 
   /** Drops the datasets of runs and chats that have not changed for so long. Answers how many. */
-  gc(ttlDays: number = Number(process.env.DATASET_TTL_DAYS) || DATASET_LIMITS.RUN_TTL_DAYS): number {
-    const expired = listExpired(new Date(Date.now() - ttlDays * DAY_MS).toISOString());
+  gc(days = ttlDays()): number {
+    const expired = listExpired(new Date(Date.now() - days * DAY_MS).toISOString());
     for (const { id } of expired) this.dropDataset(id);
-    if (expired.length > 0) log.info({ removed: expired.length, ttlDays }, 'Datasets GC completed');
+    if (expired.length > 0) log.info({ removed: expired.length, ttlDays: days }, 'Datasets GC completed');
     return expired.length;
   }
 }

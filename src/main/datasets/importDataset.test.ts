@@ -6,9 +6,10 @@ import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { type Desktop, desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { artifacts, datasets, getDb, knowledgeVaults } from '#main/db/index.ts';
+import { artifacts, datasets, getDb, knowledgeDocs, knowledgeVaults, timestamp } from '#main/db/index.ts';
 import type { ColumnDef, ImportSource } from '#shared/schemas/dataset.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { ask, chat, giveFile, importRows } from './datasets.fixture.ts';
 import { datasetService } from './datasetService.ts';
@@ -16,6 +17,7 @@ import type { ImportInput } from './importDataset.ts';
 import { importPickedFiles } from './importPickedFiles.ts';
 import { DATASET_LIMITS } from './limits.ts';
 import { resolveImportPath } from './resolveImportPath.ts';
+import { datasetTools } from './tools/index.ts';
 
 useDataFolder();
 useTestDatabase();
@@ -334,4 +336,36 @@ test("a connected folder that holds Tavrin's own folder does not open that", () 
     expect(() => resolveImportPath(chat, path)).toThrow('that this project may import');
   }
   expect(resolveImportPath(chat, giveFile('own.csv', 'a'))).toMatch(/own\.csv$/);
+});
+
+test('a table in a connected folder answers at once, and always as its file is now', async () => {
+  const root = join(getAppConfig().userDataDir, 'Shop');
+  const file = join(root, 'Sales/Orders.csv');
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, 'sum\n1\n2\n');
+  const now = timestamp();
+  const times = { createdAt: now, updatedAt: now };
+  getDb()
+    .insert(knowledgeVaults)
+    .values({ id: 'v', workspaceId: 'w', name: 'Shop', rootPath: root, ...times })
+    .run();
+  const paper = { workspaceId: 'w', title: 'Orders', sourceVaultId: 'v', sourcePath: 'Sales/Orders.csv' };
+  getDb()
+    .insert(knowledgeDocs)
+    .values({ id: 'paper', ...paper, ...times })
+    .run();
+
+  const query = (datasetId: string, task = {}) =>
+    datasetTools
+      .find(({ name }) => name === 'query_dataset')!
+      .execute({ datasetId, sql: 'SELECT SUM(sum) AS sum FROM data' }, toolContext(task));
+  const kept = () => datasetService.listAllInWorkspace('w').map(({ name }) => name);
+  expect(await query('paper', { incognito: true })).toMatchObject({ rows: [{ sum: 3 }] });
+  expect(kept()).toEqual([]);
+  const { datasetId } = (await query('paper')) as { datasetId: string };
+  writeFileSync(file, 'sum\n1\n5\n');
+  expect(await query(datasetId)).toMatchObject({ datasetId, rows: [{ sum: 6 }] });
+  expect(await query('paper', { incognito: true })).toMatchObject({ datasetId, rows: [{ sum: 6 }] });
+  expect(kept()).toEqual(['Shop/Sales/Orders.csv']);
+  expect((await importFile({ kind: 'csv', path: 'Sales/Orders.csv' })).rowCount).toBe(2);
 });

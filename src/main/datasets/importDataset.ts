@@ -8,6 +8,7 @@ import { generateId } from '#shared/ids.ts';
 import {
   type ColumnDef,
   ColumnDefSchema,
+  type DatasetMetadata,
   type DatasetProfile,
   DatasetProfileSchema,
   type DatasetRow,
@@ -37,6 +38,8 @@ export interface ImportInput {
   source: ImportSource;
   mode?: ImportMode | undefined;
   schema?: ColumnDef[] | undefined;
+  /** Refuses to replace a dataset by one that lacks some of its columns: it may be another list of the same name. */
+  keepsColumns?: boolean;
 }
 
 export interface ImportResult {
@@ -92,6 +95,7 @@ async function importNow(context: DatasetContext, input: ImportInput): Promise<I
       TableDescriptionSchema,
       { timeoutMs: LONG_JOB_TIMEOUT_MS, signal },
     );
+    if (found && input.keepsColumns) assertKeepsColumns(found, schema);
     const content = contentFields(schema, profile, datasetByteSize(draftPath));
     const fields = { ...content, name, description: input.description ?? found?.description ?? '' };
 
@@ -114,6 +118,15 @@ async function importNow(context: DatasetContext, input: ImportInput): Promise<I
     const { rowCount, sampleRows, warnings } = profile;
     return { datasetId: id, rowCount, schema, profile, sample: sampleRows, warnings };
   });
+}
+
+function assertKeepsColumns({ name, schema: before }: DatasetMetadata, schema: ColumnDef[]): void {
+  const names = new Set(schema.map((column) => column.name.toLowerCase()));
+  const lost = before.map((column) => column.name).filter((column) => !names.has(column.toLowerCase()));
+  if (lost.length === 0) return;
+  throw new Error(
+    `You already have a list "${name}", and this file lacks its columns ${lost.join(', ')}. If it is another list, give the file another name. If it takes the old one's place, delete that under "Manage tables" first.`,
+  );
 }
 
 function resolveScope({ runId, sessionId }: DatasetContext): DatasetScope {

@@ -1,6 +1,8 @@
 export { datasetService, requireInWorkspace } from './datasetService.ts';
 export { importPickedFiles } from './importPickedFiles.ts';
 export { DATASET_LIMITS } from './limits.ts';
+export { isOfPaper } from './datasetOfPaper.ts';
+export { datasetSummary } from './profileText.ts';
 export { getAdapter } from './outside/queryAdapters.ts';
 export { extractColumnRefs } from './sql/columnRefs.ts';
 export { assertReadOnlySql, assertSelectOnly } from './sql/gates.ts';

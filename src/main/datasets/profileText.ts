@@ -33,3 +33,8 @@ export function renderPromptSummary(
   if (warnings.length > 0) lines.push(`  Warnings: ${warnings.join('; ')}`);
   return lines.join('\n');
 }
+
+export const datasetSummary = (dataset: DatasetMetadata): string => {
+  const { rowCount, columns, warnings } = dataset.profile;
+  return renderPromptSummary({ ...dataset, rowCount }, columns, warnings);
+};

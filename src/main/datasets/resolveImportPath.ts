@@ -26,8 +26,11 @@ export function resolveImportPath(context: DatasetContext, given: string): strin
 
   const filesFolder = join(getWorkspaceDir(context.workspaceId), 'files');
   // Looking at a network path would already tell its host who asks.
-  const path = /^[\\/]{2}/.test(given) ? undefined : realPathOf(resolve(filesFolder, given));
-  if (path && openFolders(context, path).some((folder) => liesVisiblyIn(folder, path))) return path;
+  const isNetworkPath = /^[\\/]{2}/.test(given);
+  for (const folder of isNetworkPath ? [] : [filesFolder, ...connectedFolders(context)]) {
+    const path = realPathOf(resolve(folder, given));
+    if (path && openFolders(context, path).some((open) => liesVisiblyIn(open, path))) return path;
+  }
   // The same words whether or not it exists.
   throw new Error(
     `There is no file "${given}" that this project may import. Ask the owner to put it into ${filesFolder} and name it as it is called there, or pass the rows inline.`,
@@ -45,20 +48,22 @@ export function assertReadablePath(path: string): { size: number } {
   throw new Error(`The file ${path} cannot be read. Check that it is a file, and that it is still there.`);
 }
 
+const connectedFolders = ({ workspaceId }: DatasetContext): string[] =>
+  getDb()
+    .select({ rootPath: knowledgeVaults.rootPath })
+    .from(knowledgeVaults)
+    .where(eq(knowledgeVaults.workspaceId, workspaceId))
+    .all()
+    .map(({ rootPath }) => rootPath);
+
 /** The folders through which the path may be reached. */
 function openFolders(context: DatasetContext, path: string): string[] {
   const own = OPEN_SUBFOLDERS.map((name) => join(getWorkspaceDir(context.workspaceId), name));
-  const connected = getDb()
-    .select({ rootPath: knowledgeVaults.rootPath })
-    .from(knowledgeVaults)
-    .where(eq(knowledgeVaults.workspaceId, context.workspaceId))
-    .all()
-    .map(({ rootPath }) => rootPath);
   const downloads = browserDownloads.folderOf(context);
   // A connected folder may hold Tavrin's own, with the browser's profile and the other workspaces.
   const dataFolder = realPathOf(getAppConfig().userDataDir) ?? '';
   const opensDataFolder = (folder: string) => liesIn(folder, dataFolder) && liesIn(dataFolder, path);
-  return [...own, ...connected, downloads]
+  return [...own, ...connectedFolders(context), downloads]
     .flatMap((folder) => (folder && realPathOf(folder)) || [])
     .filter((folder) => !opensDataFolder(folder));
 }

@@ -19,6 +19,7 @@ export {
   writeKnowledgeDocContent,
 } from './docs/docStore.ts';
 export { projectKnowledgeContent } from './docs/docText.ts';
+export { dayOfDoc, isTableFile, listPapers, type Paper } from './docs/listPapers.ts';
 export { bestSectionFor, bestWindow } from './docs/rankSections.ts';
 export { type KnowledgeDocText, readingModelFor } from './docs/readingModel.ts';
 export {
@@ -64,7 +65,7 @@ export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memo
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
 export { lastingFacts } from './memory/lastingFacts.ts';
-export { factsAbout, isOwnersStatement, shareSaidIn } from './memory/lastingFacts.ts';
+export { factsAbout, isOwnersStatement, isDrawnFrom, shareSaidIn } from './memory/lastingFacts.ts';
 export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {
@@ -100,8 +101,9 @@ export {
   startVaultUpkeep,
   syncVault,
 } from './folders/syncVault.ts';
+export { takeFileText } from './folders/takeFileText.ts';
 export { vaultInsights } from './folders/vaultInsights.ts';
-export { disconnectVault } from './folders/vaults.ts';
+export { disconnectVault, listUnreadFiles } from './folders/vaults.ts';
 export {
   captureConfirmedCompanyFacts,
   confirmedByCategory,
@@ -151,6 +153,7 @@ export {
 export { buildGraph, getBuildStatus } from './refresh/graphRefresh.ts';
 export { startKnowledgeUpkeep } from './upkeep/startKnowledgeUpkeep.ts';
 export { wikiGenerator } from './wiki/wikiGenerator.ts';
+export { listLearntFacts, removeLearntFact } from './company/learntFacts.ts';
 export { listCompanyFacts } from './company/listCompanyFacts.ts';
 export { stemOf } from './retrieval/queryTerms.ts';
 export { isVouchedFor } from './company/stateEntities.ts';

@@ -79,3 +79,11 @@ export const changeKnowledgeApplicabilitySchema = z.object({
   expectedUpdatedAt: z.string().nullish(),
 });
 export type KnowledgeApplicabilityChange = z.infer<typeof changeKnowledgeApplicabilitySchema>;
+
+/** The endings of the files that a connected folder brings in. */
+export const FOLDER_FILE_ENDINGS = ['md', 'txt', 'docx', 'pdf', 'xlsx', 'csv', 'tsv'] as const;
+
+/** For sentences: ".md, .txt and .pdf". */
+export const FOLDER_FILE_KINDS = FOLDER_FILE_ENDINGS.map((ending) => `.${ending}`)
+  .join(', ')
+  .replace(/, (?=[^,]*$)/, ' and ');

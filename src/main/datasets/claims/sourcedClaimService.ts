@@ -14,7 +14,7 @@ import {
 } from '#shared/schemas/sourcedClaim.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import type { DatasetContext } from '../datasetContext.ts';
-import { findDataset } from '../datasetRecords.ts';
+import { findDataset, lastImportOf } from '../datasetRecords.ts';
 import { previewClaim, verifyClaim } from './computeValue.ts';
 import { describeErrors, findSpecErrors, type SpecError } from './validateSpec.ts';
 
@@ -36,7 +36,12 @@ function applyStaleStatus(claim: SourcedClaimRecord): SourcedClaimRecord {
   if (claim.status !== 'verified' || claim.claimType !== COMPUTED_VALUE) return claim;
   if (payload?.sourceType !== 'duckdb' || !payload.sourceFingerprint) return claim;
   const dataset = findDataset(payload.sourceId);
-  return dataset && dataset.profileHash !== payload.sourceFingerprint ? { ...claim, status: 'stale' } : claim;
+  if (!dataset) return claim;
+  // One changed amount may leave the fingerprint as it was.
+  const isImportedSince = (lastImportOf(dataset.id) ?? '') > (payload.lastRefreshedAt ?? '');
+  return isImportedSince || dataset.profileHash !== payload.sourceFingerprint
+    ? { ...claim, status: 'stale' }
+    : claim;
 }
 
 const readClaims = (condition: SQL | undefined): SourcedClaimRecord[] =>

@@ -9,15 +9,18 @@ import {
   deleteArtifact,
   documentTools,
   duplicateArtifact,
+  previewEdit,
   requireArtifact,
 } from '#main/documents/index.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
+import { artifactText } from '#main/tools/index.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { NewArtifactSchema, parseDocumentJson } from '#shared/documents/index.ts';
 import type { ComputedValuePayload, SourcedClaimSpec } from '#shared/schemas/sourcedClaim.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { chat, giveFile, importRows } from '../datasets.fixture.ts';
 import { datasetService } from '../datasetService.ts';
+import { importPickedFiles } from '../importPickedFiles.ts';
 import {
   addPostgresConnection,
   listDatabaseConnections,
@@ -182,8 +185,11 @@ test('an agent places a claim in a document, and a copy keeps its own when the f
   const { place } = (await create({})) as { place: { text: string } };
   const operations = [{ op: 'replace', find: 'in all', content: `${place.text} in all` }];
   const edit = documentTools.find(({ name }) => name === 'edit')!;
-  await edit.execute({ target: 'document', patch: { artifactId, operations } }, context);
-  const copy = duplicateArtifact(artifactId);
+  const patch = { artifactId, operations };
+  expect(previewEdit({ target: 'document', patch }).changes).toMatchObject([{ after: 'We took 12 in all.' }]);
+  await edit.execute({ target: 'document', patch }, context);
+  expect(artifactText(requireArtifact(artifactId))).toBe('We took 12 in all.');
+  const copy = await duplicateArtifact(artifactId);
   deleteArtifact(artifactId);
 
   const left = getDb().select().from(sourcedClaims).all();
@@ -195,4 +201,36 @@ test('an agent places a claim in a document, and a copy keeps its own when the f
     { type: 'sourcedClaimInline', props: { id: left[0]?.id } },
     { text: ' in all.' },
   ]);
+});
+
+test('figures follow a list that the owner imports again, and keep their data from expiring', async () => {
+  const importList = async (content: string) => {
+    const picked = giveFile('Orders 2026.csv', content);
+    provide(desktop, { pickFiles: async () => [picked] } as never);
+    return importPickedFiles('w');
+  };
+  await importList('amount,day\n1,a\n5,b\n9,c\n');
+  const [{ id: sourceId } = { id: '' }] = datasetService.listAllInWorkspace('w');
+  const { id } = await claims.commit(spec({ sourceId }), chat);
+  expect(claims.get(id)).toMatchObject({ status: 'verified', computedValuePayload: { lastValue: 15 } });
+
+  // Neither the count nor the least and the greatest amount tell that one has changed.
+  await importList('amount,day\n1,a\n6,b\n9,c\n');
+  expect(claims.get(id)).toMatchObject({ status: 'stale' });
+  expect(await claims.refresh(id)).toMatchObject({
+    status: 'verified',
+    computedValuePayload: { lastValue: 16 },
+  });
+  expect(await importList('price\n1\n')).toMatchObject({
+    imported: [],
+    failures: [{ reason: expect.stringContaining('lacks its columns amount, day') }],
+  });
+  expect(datasetService.listAllInWorkspace('w')).toHaveLength(1);
+
+  const { datasetId: cited } = await importRows([{ amount: 3 }]);
+  const { datasetId: passing } = await importRows([{ amount: 4 }]);
+  await claims.commit(spec({ sourceId: cited }), chat);
+  expect([...datasetService.listExpiries('w').keys()]).toEqual([passing]);
+  expect(datasetService.gc(0)).toBe(1);
+  expect(datasetService.getMetadata(cited)).not.toBeNull();
 });

@@ -7,6 +7,7 @@ import {
   ValidationReportSchema,
   ValidationRuleSchema,
 } from '#shared/schemas/dataset.ts';
+import { datasetOfPaper } from '../datasetOfPaper.ts';
 import { datasetService, requireInWorkspace } from '../datasetService.ts';
 import { DATASET_LIMITS } from '../limits.ts';
 import { datasetTool, readingTool } from './datasetTool.ts';
@@ -81,11 +82,18 @@ export const queryDataset = datasetTool({
     truncated: false,
     referencedColumns: ['vendor_id', 'balance_usd'],
   },
-  async run(input, context) {
+  async run(input, context, { task }) {
     if (!(input.sql || input.select || input.where || input.orderBy)) {
       return { error: 'query_dataset requires either `sql` or one of {select, where, orderBy}.' };
     }
-    return { datasetId: input.datasetId, ...(await datasetService.query(context, input)) };
+    const ofPaper = await datasetOfPaper(context, input.datasetId);
+    const datasetId = ofPaper?.datasetId ?? input.datasetId;
+    try {
+      return { datasetId, ...(await datasetService.query(context, { ...input, datasetId })) };
+    } finally {
+      // Nothing of an incognito chat stays.
+      if (ofPaper?.isNew && task.incognito) datasetService.dropDataset(ofPaper.datasetId);
+    }
   },
 });
 

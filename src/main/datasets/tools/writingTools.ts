@@ -9,6 +9,9 @@ import {
 import { datasetService, requireInWorkspace } from '../datasetService.ts';
 import { datasetTool } from './datasetTool.ts';
 
+const INCOGNITO_ERROR =
+  'Nothing of an incognito chat is saved, so it can load no table. Ask tables of connected folders with query_dataset, and calculate with others in run_code.';
+
 const writingTool = {
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
@@ -55,7 +58,8 @@ export const importDataset = datasetTool({
   ...writingTool,
   reliability: 'non_idempotent',
   mockResponse: { datasetId: 'mock-dataset-id', rowCount: 12_000, schema: [], warnings: [], sample: [] },
-  async run(input, context) {
+  async run(input, context, { task }) {
+    if (task.incognito) return { error: INCOGNITO_ERROR };
     const imported = await datasetService.importDataset(context, input);
     const { datasetId, rowCount, schema, warnings, sample } = imported;
     return { datasetId, rowCount, schema, warnings, sample };

@@ -17,7 +17,7 @@ import { contentColumns, storedBlocks } from './storedContent.ts';
 const MAX_SENT_CHARS = 24_000;
 /** How far the cut may move back in order to fall between two blocks, sentences or words. */
 const CUT_WINDOW_CHARS = 4000;
-const MAX_CLEAN_UP_TOKENS = 4000;
+const MAX_CLEAN_UP_TOKENS = 10_000;
 const CLEAN_UP_TASK = 'knowledge_query';
 export const KNOWLEDGE_DRAFT_TASK = 'knowledge_extraction';
 

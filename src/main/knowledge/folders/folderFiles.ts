@@ -8,11 +8,12 @@ import { extractText, MAX_IMPORT_BYTES } from '#main/files/index.ts';
 import { refusal } from '#main/lib/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
+import { FOLDER_FILE_ENDINGS, KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { NO_TEXT_IN_FILE } from '../docs/bringIn.ts';
 
 const PLAIN_EXTENSIONS = new Set(['md', 'txt']);
-const IMPORTABLE_EXTENSIONS = new Set([...PLAIN_EXTENSIONS, 'docx', 'pdf']);
+const TABLE_EXTENSIONS = new Set(['csv', 'tsv', 'xlsx']);
+const IMPORTABLE_EXTENSIONS: ReadonlySet<string> = new Set(FOLDER_FILE_ENDINGS);
 const SKIPPED_FOLDERS = new Set([
   'node_modules',
   '__pycache__',
@@ -106,7 +107,9 @@ export async function readFolderImportFile({ absolutePath, ext }: ImportCandidat
     fileMtime: timestamp(status.mtime),
     async readText() {
       if (isPlain) return decodeText(bytes);
-      const { content } = await extractText(absolutePath, ext);
+      const content = TABLE_EXTENSIONS.has(ext)
+        ? await (await import('./tableText.ts')).tableText(absolutePath, ext, bytes)
+        : (await extractText(absolutePath, ext)).content;
       if (content.trim() === '') throw refusal(NO_TEXT_IN_FILE);
       return content;
     },

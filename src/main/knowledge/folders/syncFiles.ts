@@ -4,6 +4,7 @@ import { getDb, knowledgeDocs, timestamp } from '#main/db/index.ts';
 import { markOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { convertText } from '../docs/convertText.ts';
+import { isSameContent } from '../docs/storedContent.ts';
 import {
   type DocColumns,
   getKnowledgeDoc,
@@ -22,7 +23,7 @@ import {
   readFolderImportFile,
   walk,
 } from './folderFiles.ts';
-import { findExistingDoc, findLinkedDoc, getVault, type Vault } from './vaults.ts';
+import { findExistingDoc, findLinkedDoc, getVault, noteUnreadFiles, type Vault } from './vaults.ts';
 
 const log = createLogger('vaults');
 
@@ -77,6 +78,7 @@ export async function syncFiles(
     docIds: [],
   };
 
+  const unread: string[] = [];
   const total = listing.candidates.length;
   for (const [processed, candidate] of listing.candidates.entries()) {
     const currentFile = candidate.relativePath;
@@ -90,6 +92,7 @@ export async function syncFiles(
       // A full disk is no fault of one file, and would fail all others too.
       if (!(err instanceof ServiceError) && !isFileError(err)) throw err;
       log.debug({ err, vaultId: vault.id }, 'A file of a connected folder could not be read');
+      unread.push(currentFile);
       result.errors.push(`${currentFile}: ${err instanceof ServiceError ? err.message : UNREADABLE_FILE}`);
     }
   }
@@ -98,6 +101,7 @@ export async function syncFiles(
     assertRunning();
     if (markMissing(id)) result.missing++;
   }
+  noteUnreadFiles(vault, unread);
   report({ total, processed: total });
   return result;
 }
@@ -132,8 +136,9 @@ async function syncFile(sync: Sync, candidate: ImportCandidate) {
   const file = await readFolderImportFile(candidate);
   const { fileHash, fileMtime } = file;
   assertRunning();
-  const found =
-    findExistingDoc(vault, relativePath, fileHash) ?? getKnowledgeDoc(orphans.get(fileHash)?.shift() ?? '');
+  const found = await withoutVainEdit(
+    findExistingDoc(vault, relativePath, fileHash) ?? getKnowledgeDoc(orphans.get(fileHash)?.shift() ?? ''),
+  );
   if (found && (found.fileHash === fileHash || isEditedSinceSync(found)))
     return keepText(found, candidate, file);
 
@@ -160,6 +165,14 @@ async function syncFile(sync: Sync, candidate: ImportCandidate) {
   const { id } = insertDocRow({ ...link, ...fromFile, title, folder, lastSyncedAt: now }, now);
   markOutsideText(vault.workspaceId, { type: 'context_file', id });
   return { outcome: 'imported', docId: id } as const;
+}
+
+/** A letter that was typed and taken back is no edit, and the note goes on following its file. */
+async function withoutVainEdit(doc: KnowledgeDoc | undefined): Promise<KnowledgeDoc | undefined> {
+  if (!doc || !isEditedSinceSync(doc)) return doc;
+  if (!isSameContent(doc, await convertText(doc.contentOriginal ?? ''))) return doc;
+  setDocColumns(doc.id, { lastSyncedAt: doc.updatedAt });
+  return { ...doc, lastSyncedAt: doc.updatedAt };
 }
 
 /** The document follows its file to a new place, and keeps a title or a folder that the owner gave it. */

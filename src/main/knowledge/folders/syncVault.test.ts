@@ -27,7 +27,8 @@ import {
   syncVault,
 } from './syncVault.ts';
 import { vaultInsights } from './vaultInsights.ts';
-import { connectVault, disconnectVault, getVault, setVaultState } from './vaults.ts';
+import { takeFileText } from './takeFileText.ts';
+import { connectVault, disconnectVault, getVault, listUnreadFiles, setVaultState } from './vaults.ts';
 
 useTestDatabase();
 vi.setConfig({ testTimeout: 90_000 });
@@ -74,7 +75,7 @@ test('a picked folder is read in the background: its notes, and nothing hidden o
     '~$terms.docx': '',
     '.trash/old.md': 'x',
     'node_modules/readme.md': 'x',
-    'prices.csv': 'x',
+    'prices.csv': 'Item;Price\nBanner, "big" | wide;$8',
     '../private/diary.md': 'x',
   });
   fs.symlinkSync(at('../private'), at('linked'));
@@ -91,20 +92,22 @@ test('a picked folder is read in the background: its notes, and nothing hidden o
   expect((await finished).value).toMatchObject({
     folderName: 'Notes',
     outcome: 'done',
-    imported: 4,
-    connected: 4,
+    imported: 5,
+    connected: 5,
     errors: [expect.stringMatching(/^broken\.pdf: This file is damaged/)],
   });
   listening.abort();
   await imports.next();
-  expect((await progress).map(({ processed }) => processed)).toEqual([0, 1, 2, 3, 4, 5]);
+  expect((await progress).map(({ processed }) => processed)).toEqual([0, 1, 2, 3, 4, 5, 6]);
 
   expect(library()).toEqual({
     'General: Home': 'Home\nSee [[Mill]] and [[Nobody]]',
     'Bakers/Old: mill': 'Back to home',
     'Bakers: terms': 'Terms\nThirty days',
     'Guidelines (files): mail': 'Send me the books',
+    'General: prices': '| Item | Price |\n| --- | --- |\n| Banner, "big" \\| wide | $8 |',
   });
+  expect(listUnreadFiles('w')).toEqual(['broken.pdf']);
   expect([deleteKnowledgeFolder('w', 'Bakers'), renameKnowledgeFolder('w', 'Bakers', 'B')]).toEqual([
     { deleted: 0 },
     { affected: 0 },
@@ -112,7 +115,7 @@ test('a picked folder is read in the background: its notes, and nothing hidden o
   expect(listKnowledgeFolders('w')).toMatchObject({
     folders: [{ folder: 'General', count: 0 }],
     vaults: [
-      { syncStatus: 'idle', docCount: 4, subfolders: [{ folder: 'General' }, { folder: 'Bakers' }, {}, {}] },
+      { syncStatus: 'idle', docCount: 5, subfolders: [{ folder: 'General' }, { folder: 'Bakers' }, {}, {}] },
     ],
   });
   expect(vaultInsights('w', vaultId)).toMatchObject({
@@ -205,6 +208,30 @@ test('a note follows its file when that moves, and rests while it is gone', asyn
   write({ 'gone.md': 'back', 'paused.md': 'paused' });
   expect(await sync()).toMatchObject({ imported: 0, missing: 0 });
   expect(library()).toEqual({ ...left, 'General: gone': 'back' });
+});
+
+test('a letter typed and taken back is no edit, and an edited note can follow its file again', async () => {
+  write({ 'prices.md': 'A banner costs $8.' });
+  await sync();
+  const id = idOf('prices.md');
+  for (const content of ['A banner costs $8.x', 'A banner costs $8.']) updateKnowledgeDoc(id, { content });
+  write({ 'prices.md': 'A banner costs $12.' });
+  expect(await sync()).toMatchObject({ updated: 1 });
+  expect(library()).toEqual({ 'General: prices': 'A banner costs $12.' });
+
+  updateKnowledgeDoc(id, { content: 'A banner costs $10.' });
+  write({ 'prices.md': 'A banner costs $15.' });
+  await sync();
+  expect(library()).toEqual({ 'General: prices': 'A banner costs $10.' });
+  await takeFileText(id);
+  expect(library()).toEqual({ 'General: prices': 'A banner costs $15.' });
+  expect(rows().map(projectKnowledgeContent)).toContain('A banner costs $10.');
+
+  updateKnowledgeDoc(id, { content: 'A banner costs $20.' });
+  fs.rmSync(at('prices.md'));
+  write({ 'other.md': 'x' });
+  await expect(takeFileText(id)).rejects.toThrow('cannot be read');
+  expect(library()['General: prices']).toBe('A banner costs $20.');
 });
 
 test.each(['nothing', 'an empty folder'])(

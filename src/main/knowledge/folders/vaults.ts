@@ -3,6 +3,7 @@ import { and, count, eq, isNull, type SQL } from 'drizzle-orm';
 import { z } from 'zod';
 import { desktop } from '#main/contracts/desktop.ts';
 import {
+  deleteSetting,
   getDb,
   getSetting,
   knowledgeDocs as docs,
@@ -56,6 +57,23 @@ export function setVaultState(
     .run();
 }
 
+const unreadKey = (vaultId: string) => `knowledge.unreadFiles.${vaultId}`;
+
+/** The files that the last sync could not read, by their paths from the root. */
+export function noteUnreadFiles({ workspaceId, id }: Vault, paths: readonly string[]): void {
+  if (paths.length > 0) upsertSetting(workspaceId, unreadKey(id), JSON.stringify(paths));
+  else deleteSetting(workspaceId, unreadKey(id));
+}
+
+/** In all connected folders of a workspace. */
+export const listUnreadFiles = (workspaceId: string): string[] =>
+  getDb()
+    .select({ id: vaults.id })
+    .from(vaults)
+    .where(eq(vaults.workspaceId, workspaceId))
+    .all()
+    .flatMap(({ id }) => parseStored(z.array(z.string()), getSetting(workspaceId, unreadKey(id))) ?? []);
+
 const DISCONNECTED_KEY = 'knowledge.disconnectedFolders';
 
 const disconnectedFolders = (workspaceId: string): string[] =>
@@ -68,6 +86,7 @@ export function disconnectVault(vaultId: string): { detached: number } {
     if (vault) {
       const folders = new Set([...disconnectedFolders(vault.workspaceId), vault.rootPath]);
       upsertSetting(vault.workspaceId, DISCONNECTED_KEY, JSON.stringify([...folders]));
+      noteUnreadFiles(vault, []);
     }
     const { id, updatedAt, lastSyncedAt, sourcePath } = docs;
     const linked = db

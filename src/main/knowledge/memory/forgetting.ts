@@ -12,7 +12,7 @@ import { createLogger } from '#main/log/index.ts';
 import { updateProjection } from '../graph/projections.ts';
 import { mappingsOf, topicTextsOf } from './compatAdapter.ts';
 import { forgetInGraph, sentencesOf, strikeFromExchanges, type Forgotten } from './forgetInGraph.ts';
-import { factsToldIn } from './lastingFacts.ts';
+import { factsToldIn, shareSaidIn } from './lastingFacts.ts';
 import { changeMemoryItem, memoryText, storedMemoryContent, type MemoryItem } from './memoryItems.ts';
 import { replaceMemoryProfile, whatIsKnown } from './memoryProfile.ts';
 import { fingerprint, removeEntries } from './topicDocuments.ts';
@@ -27,15 +27,28 @@ const itemsWhere = (condition: ReturnType<typeof and>): MemoryItem[] =>
 
 const idsOf = (items: readonly MemoryItem[]): string[] => items.map(({ id }) => id);
 
-/** Tells whether a text has a sentence with every telling word of one of the statements. */
+/** So much of what a sentence says must stand in a statement for it to say the same in other words. */
+const SAME_FACT = 0.7;
+
+function saysAgain(sentence: string, statement: string): boolean {
+  const share = shareSaidIn(statement, sentence);
+  const isLong = searchTerms(distinctWords(sentence)).length >= MIN_TERMS;
+  return isLong ? share >= SAME_FACT : share === 1 && shareSaidIn(sentence, statement) === 1;
+}
+
+/** Tells whether a text has a sentence with every telling word of one of the statements, or hardly any other. */
 function repeating(statements: readonly string[]): (text: string) => boolean {
   const termLists = statements
     .map((statement) => searchTerms(distinctWords(statement)))
     .filter((terms) => terms.length >= MIN_TERMS);
   return (text) =>
-    sentencesOf(text)
-      .map(distinctWords)
-      .some((words) => termLists.some((terms) => terms.every((term) => words.has(term))));
+    sentencesOf(text).some((sentence) => {
+      const words = distinctWords(sentence);
+      return (
+        termLists.some((terms) => terms.every((term) => words.has(term))) ||
+        statements.some((statement) => saysAgain(sentence, statement))
+      );
+    });
 }
 
 /** Of the exchange that ends with the message, nothing is learnt any more. */
@@ -92,11 +105,14 @@ const deleteItems = (items: readonly MemoryItem[]): number =>
     .where(inArray(memoryItems.id, idsOf(items)))
     .run().changes;
 
-/** Has an item say something else, or nothing. */
+/** Has an item say something else, or nothing. What other notes repeat of its old words goes as well. */
 export function rewriteMemoryItem(item: MemoryItem, changes: Partial<MemoryItem>): void {
+  const before = memoryText(item);
   atOnce(item.workspaceId, () => {
     withdraw(item.workspaceId, [item]);
     changeMemoryItem(item.id, changes);
+    if (memoryText({ ...item, ...changes }) !== before)
+      strikeRepetitions(item.workspaceId, sentencesOf(before), item.id);
   });
 }
 
@@ -116,6 +132,7 @@ export function forgetMemoryItem(item: MemoryItem): void {
     withdraw(workspaceId, items, type === 'episodic' ? reply : undefined);
     if (reply) markForgotten(reply.id);
     deleteItems(items);
+    strikeRepetitions(workspaceId, sentencesOf(memoryText(item)));
   });
 }
 
@@ -167,14 +184,14 @@ function toldAgain(replyId: string, sessionId: string): MemoryItem[] {
 }
 
 /** The notes of later exchanges and other chats repeat what an answer recalled. They lose those sentences. */
-function strikeRepetitions(workspaceId: string, statements: readonly string[]): number {
+function strikeRepetitions(workspaceId: string, statements: readonly string[], exceptId?: string): number {
   const repeats = repeating(statements);
   const notes = itemsWhere(
     and(
       eq(memoryItems.workspaceId, workspaceId),
       or(like(memoryItems.source, 'conversation:%'), like(memoryItems.source, 'session:%')),
     ),
-  ).filter((note) => repeats(`${note.title ?? ''}\n${memoryText(note)}`));
+  ).filter((note) => note.id !== exceptId && repeats(`${note.title ?? ''}\n${memoryText(note)}`));
   if (notes.length > 0) withdraw(workspaceId, notes);
   removeEntries(workspaceId, repeats);
   strikeFromExchanges(workspaceId, repeats);

@@ -39,18 +39,33 @@ const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number 
 export const shareSaidIn = (text: string, statement: string): number =>
   shareIn(tellingStems(text), tellingStems(statement));
 
-/** The share of a statement's words that the owner must have used himself where strangers had their say. */
-const OWN_WORDS = 0.5;
+const REMEMBER = /^\W*(?:please\s+)?remember(?:\s+that)?\b/i;
+
+/** Agents write of him in the third person. */
+const inPlainWords = (text: string): string =>
+  ` ${wordsIn(text)
+    .map((word) => OF_HIM.get(word) ?? stemOf(word))
+    .join(' ')} `.replace(/ the me /g, ' me ');
+const OF_HIM: ReadonlyMap<string, string> = new Map([
+  ...['i', 'we', 'owner', 'user'].map((word) => [word, 'me'] as const),
+  ...['my', 'our', 'his', 'her', 'their'].map((word) => [word, 'my'] as const),
+]);
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /**
- * Whether a statement is the owner's. What is his for the most part may be kept, and is marked: the rest may come from
- * a text that has misled the agent.
+ * Whether the owner has asked for just this to be remembered, and has said nothing else. Beside other words it may be a
+ * quotation, a question or the opposite.
  */
-export function isOwnersStatement(said: string, statement: string): 'wholly' | 'mostly' | false {
-  // Agents write of him in the third person.
-  const share = shareSaidIn(`The owner ${said}`, statement);
-  return share === 1 ? 'wholly' : share >= OWN_WORDS && 'mostly';
-}
+export const isOwnersStatement = (said: string, statement: string): boolean =>
+  REMEMBER.test(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
+
+/** So many of a statement's words must stand in what it was drawn from. */
+const DRAWN_FROM = 0.5;
+
+/** Whether a statement may tell in other words what the owner has said. */
+export const isDrawnFrom = (said: string, statement: string): boolean =>
+  shareSaidIn(`The owner ${said}`, statement) >= DRAWN_FROM;
 
 /** The lasting facts that a text touches, the closest first. */
 export function factsAbout(

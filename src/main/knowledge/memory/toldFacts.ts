@@ -1,4 +1,4 @@
-import { eventBus, getKnowledgeFlag, markOutsideText, unmarkOutsideText } from '#main/lib/index.ts';
+import { eventBus, getKnowledgeFlag, unmarkOutsideText } from '#main/lib/index.ts';
 import { extractUserVoice } from '../extraction/claimExtractor.ts';
 import { EXTRACTED_TYPES, isProperNounName } from '../extraction/parseResult.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
@@ -15,8 +15,6 @@ export interface ToldFact {
   /** The proper name of whom or what it is about, and what that is. */
   about?: string | undefined;
   kind?: string | undefined;
-  /** It has words that the owner has not said, and the chat has read texts of others. */
-  isDoubtful?: boolean | undefined;
 }
 
 interface Exchange extends NotePrivacy {
@@ -44,9 +42,8 @@ export function createExchangeMemory(exchange: Exchange, facts: readonly ToldFac
       private: isPrivate,
     });
     const claimId = sourceId && fileFact(item, fact, sourceId);
-    if (fact.isDoubtful) markOutsideText(workspaceId, { type: 'memory', id: item.id });
     // The exchange that it rests on may hold a stranger's words all the same.
-    else if (claimId) unmarkOutsideText(claimId);
+    if (claimId) unmarkOutsideText(claimId);
     return item;
   });
   if (sourceId && items.length > 0) {

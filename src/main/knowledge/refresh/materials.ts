@@ -14,6 +14,7 @@ import { plainTextOf } from '#shared/documents/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { getKnowledgeDoc } from '../docs/docStore.ts';
 import { projectKnowledgeContent } from '../docs/docText.ts';
+import { isTableFile } from '../docs/listPapers.ts';
 import { CAPTURED_BY_BUILD, noted, type SourceKind } from '../graph/sources.ts';
 
 const MAX_DOC_EXTRACT_CHARS = 12_000;
@@ -71,16 +72,26 @@ const titled = (title: string, text: string): string => (text.trim() ? `${title}
 /** Newest first, as are the other two lists. */
 export function unreadDocs(workspaceId: string): Material[] {
   const rows = getDb()
-    .select({ refId: knowledgeDocs.id, version: knowledgeDocs.updatedAt })
+    .select({
+      refId: knowledgeDocs.id,
+      version: knowledgeDocs.updatedAt,
+      sourcePath: knowledgeDocs.sourcePath,
+    })
     .from(knowledgeDocs)
     .where(and(eq(knowledgeDocs.workspaceId, workspaceId), eq(knowledgeDocs.active, true)))
     .orderBy(desc(knowledgeDocs.updatedAt))
-    .all();
+    .all()
+    // Rows are asked, not learnt.
+    .filter(({ sourcePath }) => !isTableFile(sourcePath));
   return unread(workspaceId, { kind: 'context_file', refTable: 'knowledge_docs' }, rows, (id) => {
     const doc = getKnowledgeDoc(id);
-    return doc?.active ? titled(doc.title, projectKnowledgeContent(doc)).slice(0, MAX_DOC_EXTRACT_CHARS) : '';
+    return doc?.active ? docMaterial(doc.title, projectKnowledgeContent(doc)) : '';
   });
 }
+
+/** What is read of a knowledge document. */
+export const docMaterial = (title: string, text: string): string =>
+  titled(title, text).slice(0, MAX_DOC_EXTRACT_CHARS);
 
 /** Whether the private route's model does the extraction as well. */
 const extractsPrivately = (workspaceId: string): boolean =>

@@ -2,6 +2,7 @@ import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { agents, getDb, knowledgeClaims, knowledgeEntities, timestamp } from '#main/db/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { getClaim } from '../graph/claims.ts';
+import { isOvertaken, papersOfClaim } from './claimSources.ts';
 import { claimTitle, freshProjections, isClaimLive, isEntityLive, isNoteSound } from './liveKnowledge.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
@@ -37,6 +38,8 @@ export interface GraphItem extends Found {
   kind: 'claim' | 'projection' | 'entity';
   title: string;
   content: string;
+  /** The knowledge documents that alone say so. */
+  paperIds?: string[];
 }
 
 export interface GraphOptions {
@@ -147,10 +150,13 @@ const claimRowsAbout = (entityIds: string[]): number[] =>
 
 function claimItems(found: Found[], pinnedIds: readonly string[]): GraphItem[] {
   const { id, predicate, statement, confidence, authority, subjectEntityId } = knowledgeClaims;
+  const { objectValue, objectEntityId } = knowledgeClaims;
   const rows = getDb()
     .select({
       id,
       predicate,
+      objectValue,
+      objectEntityId,
       statement,
       confidence,
       authority,
@@ -161,18 +167,25 @@ function claimItems(found: Found[], pinnedIds: readonly string[]): GraphItem[] {
     .leftJoin(knowledgeEntities, eq(knowledgeEntities.id, subjectEntityId))
     .where(inArray(id, idsOf(found)))
     .all();
-  return withScores(found, rows).map((claim) => {
+  return withScores(found, rows).flatMap((claim): GraphItem[] => {
+    const papers = papersOfClaim(claim.id);
+    if (isOvertaken(claim, papers)) return [];
     const sureness = claim.authority && claim.authority !== 'observed' ? 1 : claim.confidence;
     const pinWeight = pinnedIds.includes(`entity:${claim.subjectEntityId}`) ? PINNED_ENTITY_WEIGHT : 1;
     const namesSubject =
       !claim.subject || claim.statement.toLowerCase().includes(claim.subject.toLowerCase());
-    return {
-      id: `claim:${claim.id}`,
-      kind: 'claim',
-      title: claimTitle(claim),
-      content: namesSubject ? claim.statement : `${claim.statement} (about ${claim.subject})`,
-      score: Math.min(1, claim.score * pinWeight * (1 - CONFIDENCE_SHARE * (1 - sureness))),
-    };
+    const told = namesSubject ? claim.statement : `${claim.statement} (about ${claim.subject})`;
+    const [newest] = papers;
+    return [
+      {
+        id: `claim:${claim.id}`,
+        kind: 'claim',
+        title: claimTitle(claim),
+        content: newest ? `${told} (From "${newest.title}", ${newest.changedOn}.)` : told,
+        score: Math.min(1, claim.score * pinWeight * (1 - CONFIDENCE_SHARE * (1 - sureness))),
+        ...(newest && { paperIds: idsOf(papers) }),
+      },
+    ];
   });
 }
 

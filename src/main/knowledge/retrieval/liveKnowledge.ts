@@ -2,6 +2,7 @@ import { and, eq, inArray, ne, type SQL, sql } from 'drizzle-orm';
 import { getDb, knowledgeClaims, knowledgeEntities, knowledgeProjections } from '#main/db/index.ts';
 import { ownOrganizationEntityId } from '../company/organizationFacts.ts';
 import { type KnowledgeProjection, USER_EDIT_GENERATOR } from '../graph/projections.ts';
+import { outdatedSources } from './claimSources.ts';
 import { listOf } from './TermSearch.ts';
 
 // The graph repeats what documents, memories and chats said. What the owner has switched off or taken back
@@ -13,8 +14,9 @@ const sourcesOf = (type: 'claim' | 'entity', id: SQL): SQL => sql`
   knowledge_evidence evidence CROSS JOIN knowledge_sources source
     ON source.id = evidence.source_id AND evidence.target_id = ${id} AND evidence.target_type = ${type}`;
 
-/** A forgotten source has no content. */
-const IS_WITHDRAWN = `(source.content = ''
+/** A forgotten source has no content, and of a changed document only the present text counts. */
+const isWithdrawn = (): SQL => sql`(source.content = ''
+  OR source.id IN ${listOf(outdatedSources())}
   OR EXISTS (SELECT 1 FROM knowledge_docs doc WHERE source.ref_table = 'knowledge_docs' AND doc.id = source.ref_id AND NOT doc.active)
   OR EXISTS (SELECT 1 FROM memory_items item WHERE source.ref_table = 'memory_items' AND item.id = source.ref_id AND NOT item.enabled))`;
 
@@ -22,14 +24,14 @@ const IS_WITHDRAWN = `(source.content = ''
 export const isClaimLive = (): SQL => sql`(
   knowledge_claims.status = 'active' AND (
     coalesce(knowledge_claims.authority, 'observed') <> 'observed'
-    OR (SELECT coalesce(min(${sql.raw(IS_WITHDRAWN)}), 0) FROM ${sourcesOf('claim', sql`knowledge_claims.id`)}) = 0))`;
+    OR (SELECT coalesce(min(${isWithdrawn()}), 0) FROM ${sourcesOf('claim', sql`knowledge_claims.id`)}) = 0))`;
 
 export const isEntityVouchedFor = (): SQL =>
   sql`(knowledge_entities.affirmed_at IS NOT NULL OR coalesce(knowledge_entities.authority, 'observed') <> 'observed')`;
 
 /** Nobody knows which source an entity's note came from, so one withdrawn source or claim silences it. */
 export const isNoteSound = (): SQL => sql`(${isEntityVouchedFor()} OR (
-  NOT EXISTS (SELECT 1 FROM ${sourcesOf('entity', sql`knowledge_entities.id`)} WHERE ${sql.raw(IS_WITHDRAWN)})
+  NOT EXISTS (SELECT 1 FROM ${sourcesOf('entity', sql`knowledge_entities.id`)} WHERE ${isWithdrawn()})
   AND NOT EXISTS (
     SELECT 1 FROM knowledge_claims claim
     WHERE (claim.subject_entity_id = knowledge_entities.id OR claim.object_entity_id = knowledge_entities.id)

@@ -1,6 +1,6 @@
-import { and, eq, inArray, ne, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, ne, not, type SQL } from 'drizzle-orm';
 import { artifacts, getDb, knowledgeDocs, memoryItems, skills } from '#main/db/index.ts';
-import { getKnowledgeFlag } from '#main/lib/index.ts';
+import { getKnowledgeFlag, isOfIncognitoChat } from '#main/lib/index.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { knowledgeDocText } from '../docs/docText.ts';
@@ -74,7 +74,13 @@ export async function retrieveRelevantContext(
     skills: readSkills(
       find('skill', limitOf('skills'), and(eq(skills.active, true), eq(skills.status, 'active'))),
     ),
-    artifacts: readArtifacts(find('artifact', limitOf('artifacts'), ne(artifacts.type, 'folder'))),
+    artifacts: readArtifacts(
+      find(
+        'artifact',
+        limitOf('artifacts'),
+        and(ne(artifacts.type, 'folder'), not(isOfIncognitoChat(artifacts.createdBySessionId))),
+      ),
+    ),
   };
   const scores = await rerank(query, terms, Object.values(found).flat(), workspaceId, rerankOptions);
   const kept = <Item extends Candidate>(items: Item[], kind: keyof ContextLimits): Item[] =>

@@ -17,7 +17,7 @@ export interface WritingContext {
   guidelines: { id: string; name: string; content: string }[];
   memories: { id: string; content: string }[];
   contextFiles: { id: string; filename: string; content: string }[];
-  knowledge: { title?: string; statement: string }[];
+  knowledge: { title?: string; statement: string; paperIds?: string[] }[];
   totalChars: number;
 }
 
@@ -55,9 +55,10 @@ export async function retrieveWritingContext({
     guidelines: guidelines.map(({ id, name, content }) => ({ id, name, content })),
     memories: memories.map(({ id, content }) => ({ id, content })),
     contextFiles: contextFiles.map(({ id, name, content }) => ({ id, filename: name, content })),
-    knowledge: graph.map(({ kind, title, content }) => ({
+    knowledge: graph.map(({ kind, title, content, paperIds }) => ({
       ...(kind !== 'claim' && { title }),
       statement: content,
+      ...(paperIds && { paperIds }),
     })),
     totalChars,
   };

@@ -48,12 +48,15 @@ const activeEntities = (workspaceId: string) => {
     .all();
 };
 
-function resolveEntityByName(workspaceId: string, name: string): string | undefined {
-  const wanted = name.trim().toLowerCase();
-  if (!wanted) return undefined;
-  return activeEntities(workspaceId).find(
-    ({ canonicalName }) => canonicalName.trim().toLowerCase() === wanted,
-  )?.id;
+/** Finds the entities of a page and its links by name, the oldest of namesakes. All are read once for a page. */
+function entityFinder(workspaceId: string): (name: string) => string | undefined {
+  const keyOf = (name: string) => name.trim().toLowerCase();
+  const ids = new Map(
+    activeEntities(workspaceId)
+      .toReversed()
+      .map(({ id, canonicalName }) => [keyOf(canonicalName), id]),
+  );
+  return (name) => (name.trim() ? ids.get(keyOf(name)) : undefined);
 }
 
 const isEditedByHand = (workspaceId: string, entityId: string): boolean =>
@@ -73,9 +76,8 @@ function persistPage(
   { name, type, body }: ParsedPage,
   request: OwnersRequest,
 ): WrittenPage | null {
-  const entityId =
-    resolveEntityByName(workspaceId, name) ??
-    knowledgeCore.upsertEntity({ workspaceId, type, canonicalName: name });
+  const findEntity = entityFinder(workspaceId);
+  const entityId = findEntity(name) ?? knowledgeCore.upsertEntity({ workspaceId, type, canonicalName: name });
   const page = writePage(
     { workspaceId, key: entityId, title: name, body, generator: 'wiki-generator:v1' },
     request,
@@ -89,7 +91,7 @@ function persistPage(
     seen.add(linkName.toLowerCase());
     try {
       const toEntityId =
-        resolveEntityByName(workspaceId, linkName) ??
+        findEntity(linkName) ??
         knowledgeCore.upsertEntity({ workspaceId, type: 'other', canonicalName: linkName });
       if (toEntityId === entityId) continue;
       knowledgeCore.writeEdge({ workspaceId, fromEntityId: entityId, toEntityId, relation: 'related' });

@@ -1,3 +1,4 @@
+export { claimValues, withValuesWrittenOut } from './claimValues.ts';
 export { runBlocknoteContentMigration } from './contentMigration.ts';
 export {
   markdownToDocument,

@@ -103,7 +103,11 @@ export const PlaybookFileSchema = PlaybookSchema.pick({
   requiredTools: texts,
   outputs: texts,
   trigger: TriggerConfigSchema.pick({ type: true, enabled: true, schedule: true, timezone: true }).nullish(),
-  taskConfig: TaskConfigSchema.omit({ autoApprovedToolNames: true, inputs: true }).nullish(),
+  taskConfig: TaskConfigSchema.omit({
+    autoApprovedToolNames: true,
+    allowedMessages: true,
+    inputs: true,
+  }).nullish(),
 });
 
 export const PlaybookSourceFileSchema = z.object({

@@ -8,10 +8,14 @@ import {
   parseAttachmentUrl,
   putAttachment,
   type StoredArtifact,
-  withValuesWrittenOut,
 } from '#main/documents/index.ts';
 import { deleteStoredFile, prepareArtifactContent, writeFileToStorage } from '#main/files/index.ts';
-import { eventBus, markOutsideText, preloadMarkdownConversion } from '#main/lib/index.ts';
+import {
+  eventBus,
+  markOutsideText,
+  preloadMarkdownConversion,
+  withValuesWrittenOut,
+} from '#main/lib/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
 import { generateId } from '#shared/ids.ts';

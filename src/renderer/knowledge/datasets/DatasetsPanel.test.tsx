@@ -6,7 +6,7 @@ import { DatasetsPanel } from './DatasetsPanel.tsx';
 const press = (name: string, role: 'button' | 'menuitem' = 'button') =>
   page.getByRole(role, { name, exact: true }).click();
 
-test('a table is promoted once, and dropped only after a yes', async () => {
+test('a table is kept once, and deleted only after a yes', async () => {
   let rows = [{ id: 'd', name: 'sales', rowCount: 1_200_000, scopeKind: 'run', schema: [] }];
   const { main } = await renderInWindow(<DatasetsPanel />, {
     answers: {
@@ -17,15 +17,15 @@ test('a table is promoted once, and dropped only after a yes', async () => {
   });
   await press('Manage tables');
   await press('Actions for sales');
-  await press('Promote to workspace', 'menuitem');
-  await expect.element(page.getByRole('button', { name: /1,200,000 rows.*promoted/ })).toBeVisible();
+  await press('Keep', 'menuitem');
+  await expect.element(page.getByRole('button', { name: /1,200,000 rows.*kept/ })).toBeVisible();
 
   await press('Actions for sales');
-  await expect.element(page.getByRole('menuitem', { name: 'Promote to workspace' })).toBeDisabled();
-  await press('Drop', 'menuitem');
+  await expect.element(page.getByRole('menuitem', { name: 'Keep' })).toBeDisabled();
+  await press('Delete', 'menuitem');
   expect(main.calls.map(({ path }) => path)).not.toContain('datasets.drop');
-  await press('Drop');
-  await expect.element(page.getByText(/No datasets imported yet/)).toBeVisible();
+  await press('Delete');
+  await expect.element(page.getByText(/No lists yet/)).toBeVisible();
 });
 
 test('a database that refuses keeps the form, and one that answers is listed', async () => {

@@ -10,8 +10,12 @@ import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
+import { columnKind } from './columnKind.ts';
 
-/** Every table of a workspace, to look at its columns, keep it beyond its run or chat, or drop it. */
+const dayOf = (time: string): string =>
+  new Date(time).toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' });
+
+/** Every table of a workspace, to look at its columns, keep it beyond its run or chat, or delete it. */
 export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) {
   const utils = api.useUtils();
   const { data: datasets, error, refetch } = api.datasets.listAll.useQuery({ workspaceId });
@@ -32,7 +36,7 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
   if (datasets.length === 0) {
     return (
       <p className="text-ui text-ink-2">
-        No datasets imported yet. Import files or run a workflow that writes DuckDB output.
+        No lists yet. Import a CSV or Excel file, and agents can calculate with it.
       </p>
     );
   }
@@ -42,7 +46,7 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
   return (
     <>
       <ul className="max-w-140 text-ui">
-        {datasets.map(({ id, name, rowCount, scopeKind }) => (
+        {datasets.map(({ id, name, rowCount, scopeKind, expiresAt }) => (
           <li key={id} className="flex items-center rounded-2 hover:bg-hover">
             <button
               type="button"
@@ -50,20 +54,23 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
               className="flex h-7.5 min-w-0 flex-1 items-center gap-2 rounded-2 px-2 text-left"
             >
               <span className="truncate font-medium">{name}</span>
-              <span className="shrink-0 text-small text-ink-2">{rowCount.toLocaleString()} rows</span>
-              {scopeKind === 'workspace' && <Pill title="Promoted to workspace scope">promoted</Pill>}
+              <span className="shrink-0 text-small text-ink-2">
+                {rowCount.toLocaleString()} {rowCount === 1 ? 'row' : 'rows'}
+              </span>
+              {scopeKind === 'workspace' && <Pill title="It stays until you delete it">kept</Pill>}
+              {expiresAt && <span className="shrink-0 text-small text-ink-2">until {dayOf(expiresAt)}</span>}
             </button>
             <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`Actions for ${name}`} />}>
-              <MenuItem onSelect={() => setDescribedId(id)}>Describe</MenuItem>
+              <MenuItem onSelect={() => setDescribedId(id)}>Show columns</MenuItem>
               <MenuItem
                 disabled={scopeKind === 'workspace' || promote.isPending}
                 onSelect={() => promote.mutate({ datasetId: id })}
               >
-                Promote to workspace
+                Keep
               </MenuItem>
               <MenuSeparator />
               <MenuItem destructive disabled={drop.isPending} onSelect={() => setDroppedId(id)}>
-                Drop
+                Delete
               </MenuItem>
             </Menu>
           </li>
@@ -87,7 +94,7 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
               {described.schema.map(({ name, duckType }) => (
                 <tr key={name}>
                   <Td className="truncate">{name}</Td>
-                  <Td className="text-ink-2">{duckType}</Td>
+                  <Td className="text-ink-2">{columnKind(duckType)}</Td>
                 </tr>
               ))}
             </tbody>
@@ -98,9 +105,9 @@ export function WorkspaceDatasetsList({ workspaceId }: { workspaceId: string }) 
         <ConfirmDialog
           open
           onOpenChange={() => setDroppedId(null)}
-          title={`Drop dataset "${dropped.name}"?`}
-          description="This deletes the sidecar file."
-          confirmLabel="Drop"
+          title={`Delete “${dropped.name}”?`}
+          description="Figures in documents that come from this list can no longer be refreshed. Your own file stays."
+          confirmLabel="Delete"
           variant="danger"
           pending={drop.isPending}
           onConfirm={() => drop.mutate({ datasetId: dropped.id })}

@@ -17,13 +17,15 @@ type Act = () => Promise<unknown>;
 export function CompanyFactsView({ workspaceId }: { workspaceId: string }) {
   const utils = api.useUtils();
   const facts = api.companyState.listFacts.useQuery({ workspaceId }, { staleTime: 0 });
+  const learnt = api.knowledge.listLearntFacts.useQuery({ workspaceId }, { staleTime: 0 });
   const [draft, setDraft] = useState<FactDraft | null>(null);
   const [edited, setEdited] = useState<CompanyFact | null>(null);
   const [retiring, setRetiring] = useState<{ name: string; act: Act } | null>(null);
   const [isBusy, setBusy] = useState(false);
 
   const acts = utils.client.companyState;
-  const refresh = () => utils.companyState.listFacts.invalidate();
+  const refresh = () =>
+    Promise.all([utils.companyState.listFacts.invalidate(), utils.knowledge.listLearntFacts.invalidate()]);
   const perform = (act: Act) => {
     if (isBusy) return;
     setBusy(true);
@@ -51,6 +53,7 @@ export function CompanyFactsView({ workspaceId }: { workspaceId: string }) {
   const deprecate = (entityId: string) => () => acts.deprecate.mutate({ workspaceId, entityId });
 
   const { about = [], proposed = [], entities = [] } = facts.data ?? {};
+  const fromPapers = learnt.data ?? [];
   const host = { workspaceId, onSaved: () => void refresh() };
   return (
     <>
@@ -64,7 +67,7 @@ export function CompanyFactsView({ workspaceId }: { workspaceId: string }) {
       <div className="min-h-0 flex-1 overflow-y-auto">
         {facts.isPending && <LoadingRows />}
         {facts.isError && <ErrorState text={facts.error.message} onRetry={() => void facts.refetch()} />}
-        {facts.isSuccess && about.length + proposed.length + entities.length === 0 && (
+        {facts.isSuccess && about.length + proposed.length + entities.length + fromPapers.length === 0 && (
           <EmptyState
             icon={BadgeCheck}
             title="No facts yet"
@@ -128,6 +131,23 @@ export function CompanyFactsView({ workspaceId }: { workspaceId: string }) {
                 {upkeep(fact.name, () => setEdited(fact), deprecate(fact.id))}
               </FactRow>
             ))}
+        />
+        <Group
+          title="From your papers"
+          rows={fromPapers.map(({ claimId, statement, paper }) => (
+            <FactRow key={claimId} label={paper.title} value={statement} notes={[]}>
+              <Button
+                size="sm"
+                variant="quiet"
+                aria-label={`Not true: ${statement}`}
+                onClick={() =>
+                  perform(() => utils.client.knowledge.removeLearntFact.mutate({ workspaceId, claimId }))
+                }
+              >
+                Not true
+              </Button>
+            </FactRow>
+          ))}
         />
       </div>
       <FactDialog draft={draft} onClose={() => setDraft(null)} {...host} />

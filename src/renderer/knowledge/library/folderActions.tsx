@@ -92,7 +92,13 @@ export function useFolderNaming() {
   };
 }
 
-function syncSummary({ imported, updated, skipped }: Record<'imported' | 'updated' | 'skipped', number>) {
+const MOST_TOLD = 3;
+
+function syncSummary({
+  imported,
+  updated,
+  skipped,
+}: Record<'imported' | 'updated' | 'skipped', number>): string {
   const parts = Object.entries({ new: imported, updated, unchanged: skipped })
     .filter(([, count]) => count > 0)
     .map(([word, count]) => `${count} ${word}`);
@@ -118,7 +124,13 @@ export function LibraryFolderActions() {
     onMutate: ({ vaultId }) =>
       useLibraryPanelActions.setState(({ syncing }) => ({ syncing: [...syncing, vaultId] })),
     onError: toastError,
-    onSuccess: (counts) => void toast.success(syncSummary(counts)),
+    onSuccess({ errors, ...counts }) {
+      if (errors.length === 0) return void toast.success(syncSummary(counts));
+      // Each begins with the file's name. What could not be read stays as it was last read.
+      toast.warning(`${syncSummary(counts)}. ${countOf(errors.length, 'file')} could not be read`, {
+        description: errors.slice(0, MOST_TOLD).join('\n'),
+      });
+    },
     onSettled: (_counts, _error, { vaultId }) => {
       useLibraryPanelActions.setState(({ syncing }) => ({ syncing: syncing.filter((id) => id !== vaultId) }));
       void knowledgeDocs.invalidate();

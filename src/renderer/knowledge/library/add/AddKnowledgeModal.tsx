@@ -18,6 +18,7 @@ import { SCHEDULE_LABEL } from '../model.ts';
 import { DraftMode, type ModeProps } from './DraftMode.tsx';
 import { ImportReveal } from './ImportReveal.tsx';
 import { useAdding, type AddingHost } from './useAdding.ts';
+import { FOLDER_FILE_KINDS } from '#shared/knowledge/index.ts';
 
 const MODES: { value: string; label: string; Mode: ComponentType<ModeProps> }[] = [
   { value: 'paste', label: 'Drop / Paste', Mode: PasteMode },
@@ -211,8 +212,8 @@ function FolderMode({ adding }: ModeProps) {
   return (
     <div className="grid gap-3 text-ui">
       <p className="text-ink-2">
-        Tavrin reads the .md, .txt, .docx and .pdf files of a folder on your computer, and again whenever you
-        sync it. It never changes them.
+        Tavrin reads the {FOLDER_FILE_KINDS} files of a folder on your computer, and again whenever you sync
+        it. It never changes them.
       </p>
       <Button variant="accent" className="w-fit" pending={adding.isPending} onClick={adding.connectFolder}>
         {!adding.isPending && <FolderOpen />} Connect a folder

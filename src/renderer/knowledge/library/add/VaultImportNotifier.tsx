@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { countOf } from '#shared/countOf.ts';
+import { FOLDER_FILE_KINDS } from '#shared/knowledge/index.ts';
 
 const toastOf = (vaultId: string) => `vault-import-${vaultId}`;
 
@@ -37,7 +38,7 @@ export function VaultImportNotifier() {
       if (connected === 0) {
         toast.warning(`Nothing imported from ${folderName}`, {
           ...shown,
-          description: unread ?? 'A connected folder reads .md, .txt, .docx and .pdf.',
+          description: unread ?? `A connected folder reads ${FOLDER_FILE_KINDS}.`,
           action: { label: 'Add from Knowledge', onClick },
         });
       } else {

@@ -10,6 +10,7 @@ import { KNOWLEDGE_FOLDERS, type KnowledgeDocFields } from '#shared/knowledge/kn
 import type { SkillCreate } from '#shared/schemas/skill.ts';
 import { folderLabel } from '../model.ts';
 import { useRefreshLibrary } from '../queries.ts';
+import { FOLDER_FILE_KINDS } from '#shared/knowledge/index.ts';
 
 export interface CreatedItem {
   /** Empty when there is no single document to show. */
@@ -123,7 +124,7 @@ export function useAdding({ onCreated, onClose }: AddingHost, onReveal: (vaultId
           toast.warning(
             errors.length > 0
               ? `No files synced — ${files} failed to read: ${reasons}`
-              : 'Nothing importable in that folder — connected folders read .md, .txt, .docx and .pdf. For spreadsheets or slides, use the Drop / Paste tab.',
+              : `Nothing importable in that folder — connected folders read ${FOLDER_FILE_KINDS}. For slides, use the Drop / Paste tab.`,
             { duration: 8000 },
           );
           return;
