@@ -36,3 +36,20 @@ export function remedyOf({ cause }: Pick<Hold, 'cause'>): { label: string; href:
       return null;
   }
 }
+
+/** When held work goes on: it does so by itself, unless it has failed. */
+export function endOf({ cause }: Pick<Hold, 'cause'>): string {
+  switch (cause) {
+    case 'connection':
+      return 'once the account works again';
+    case 'budget':
+    case 'room_budget':
+      return 'next month, or once you raise the budget';
+    case 'model':
+      return 'once a model answers again';
+    case 'missing':
+      return 'once that is mended';
+    case 'failures':
+      return 'once you say so';
+  }
+}

@@ -15,21 +15,16 @@ export const authoringTools: readonly ToolDefinition[] = [
   ...plannerTools,
 ];
 
-/** Once the database is open: provides the handles, recovers, starts the timers. Returns what stops them. */
-export function startAuthoring(): () => void {
-  const stops: (() => void)[] = [
-    // Handles first; recovery last, since it may call them.
-    providePreviews(),
-    initAuthoringRuntime().dispose,
-    startBuilds(),
-    startPlanner(),
-    startStepTestRecovery(),
-    startRehearsals(),
-  ];
-  return () => {
-    for (const stop of stops.toReversed()) stop();
-  };
-}
+const stopping = (stops: readonly (() => void)[]) => () => {
+  for (const stop of stops.toReversed()) stop();
+};
+
+/** Every turn of an agent asks these handles, so they come before any run is taken up. */
+export const provideAuthoring = (): (() => void) => stopping([providePreviews(), startPlanner()]);
+
+/** Once runs can start: recovers, and starts the timers. Returns what stops them. */
+export const startAuthoring = (): (() => void) =>
+  stopping([initAuthoringRuntime().dispose, startBuilds(), startStepTestRecovery(), startRehearsals()]);
 
 export { followAuthoringEvents } from './events/followEvents.ts';
 export { authoringSessionService } from './sessions/authoringSessionService.ts';

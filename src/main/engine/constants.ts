@@ -17,9 +17,6 @@ export const DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS = 24 * HOUR;
 
 export const DEFAULT_SHUTDOWN_TIMEOUT_MS = 5 * SECOND;
 
-/** Ticks of a schedule refused for the same missing dependency, after which the schedule pauses. */
-export const DEPENDENCY_PAUSE_THRESHOLD = 3;
-
 /** How long a receipt of a run's dependencies counts. */
 export const REPORT_LIFETIME_MS = 15 * MINUTE;
 

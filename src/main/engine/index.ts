@@ -44,6 +44,7 @@ export {
   type RoomRunScope,
   type StreamNotice,
 } from './streams/RoomStreamEvents.ts';
+export { budgetCause, causeOfFailure } from './triggers/holds/causes.ts';
 export { dispatchPlaybookRun, type DispatchOptions } from './triggers/hooks/dispatchPlaybookRun.ts';
 export {
   createHook,
@@ -54,6 +55,7 @@ export {
   type Hook,
   type WebhookAccess,
 } from './triggers/hooks/storedHooks.ts';
+export { keepHeldWork } from './triggers/holds/keepHeldWork.ts';
 export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
 export { startHooks } from './triggers/startHooks.ts';
 export { createTodo, deleteTodo, type TodoRow, updateTodo } from './triggers/todos/todoChanges.ts';

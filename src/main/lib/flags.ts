@@ -9,7 +9,6 @@ const AUTHORING_FLAGS = {
   /** A model reviews the plan that the planner proposes. */
   'compile.semantic_critic': null,
   /** A required input that nothing fills becomes a question for the owner instead of an error. */
-  'compile.promote_unwired': null,
   /** The planner's chat is also written to the log of the authoring session. */
   'authoring.single_bus': 'TAVRIN_SINGLE_BUS',
   /** What safe steps really produce is observed during a build. */

@@ -26,12 +26,16 @@ export interface HeldWork extends Work, Hold {
 
 type Ended = (held: HeldWork) => boolean;
 
-const endings = new Map<HoldCause, Ended>();
+const endings = new Map<HoldCause, Set<Ended>>();
 
-/** The area that knows a cause says whether it has gone. A cause without such an answer ends only by `releaseWork`. */
+/**
+ * The area that knows a cause says whether it has gone. What is missing, several know, each for its own kind of work.
+ * A cause without such an answer ends only by `releaseWork`.
+ */
 export function knowHoldCause(cause: HoldCause, hasEnded: Ended): () => void {
-  endings.set(cause, hasEnded);
-  return () => endings.delete(cause);
+  const known = endings.get(cause) ?? new Set();
+  endings.set(cause, known.add(hasEnded));
+  return () => known.delete(hasEnded);
 }
 
 const isWork = ({ kind, workId }: Work) => and(eq(heldWork.kind, kind), eq(heldWork.workId, workId));
@@ -39,15 +43,21 @@ const isWork = ({ kind, workId }: Work) => and(eq(heldWork.kind, kind), eq(heldW
 const readHeld = (condition?: ReturnType<typeof and>): HeldWork[] =>
   getDb().select().from(heldWork).where(condition).orderBy(heldWork.since).all() as HeldWork[];
 
+export type NewHold = Pick<Hold, 'cause' | 'reason'> & {
+  causeId?: string | undefined;
+  /** When the work was due that could not be done. Left out where nothing is to be made up for yet. */
+  since?: string | undefined;
+};
+
 /** Held for the same cause already, it keeps the time since when. */
 export function holdWork(
   workspaceId: string,
   work: Work,
-  { cause, causeId = '', reason }: Pick<Hold, 'cause' | 'reason'> & { causeId?: string | undefined },
+  { cause, causeId = '', reason, since = timestamp() }: NewHold,
 ): void {
   const before = holdOf(work);
   const isSame = before?.cause === cause && before.causeId === causeId;
-  const hold = { cause, causeId, reason, since: isSame ? before.since : timestamp() };
+  const hold = { cause, causeId, reason, since: isSame ? before.since : since };
   getDb()
     .insert(heldWork)
     .values({ kind: work.kind, workId: work.workId, workspaceId, ...hold })
@@ -70,7 +80,7 @@ export function releaseWork(work: Work): void {
 /** Releases all work whose cause has gone. To be called whenever one may have, and every minute. */
 export function releaseEndedHolds(): void {
   for (const held of readHeld()) {
-    if (!hasEnded(held)) continue;
+    if (!hasCauseEnded(held)) continue;
     releaseWork(held);
     const { kind, workId, workspaceId, cause, since } = held;
     log.info({ kind, workId, cause, since }, 'Work goes on: what held it has gone');
@@ -78,9 +88,10 @@ export function releaseEndedHolds(): void {
   }
 }
 
-function hasEnded(held: HeldWork): boolean {
+/** Work must not be held for a cause that has ended already: it would go on at once, and fail again, without end. */
+export function hasCauseEnded(held: HeldWork): boolean {
   try {
-    return endings.get(held.cause)?.(held) === true;
+    return [...(endings.get(held.cause) ?? [])].some((hasEnded) => hasEnded(held));
   } catch (err) {
     log.warn({ err, cause: held.cause }, 'Whether a cause has gone could not be told');
     return false;

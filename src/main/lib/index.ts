@@ -1,6 +1,7 @@
 export * from './documents/index.ts';
 export * from './events/index.ts';
 export * from './flags.ts';
+export { isOfIncognitoChat } from './incognitoChats.ts';
 export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
@@ -10,6 +11,7 @@ export { countRows, hasRow } from './countRows.ts';
 export { liesIn, pathsIn, placesOf, realPathOf } from './filePaths.ts';
 export { hashJson, sha256 } from './hash.ts';
 export {
+  hasCauseEnded,
   holdOf,
   holdWork,
   knowHoldCause,
@@ -17,6 +19,7 @@ export {
   releaseEndedHolds,
   releaseWork,
   type HeldWork,
+  type NewHold,
   type Work,
 } from './heldWork.ts';
 export { ownersFolder } from './ownersFolder.ts';
@@ -41,6 +44,6 @@ export {
   messagesForModel,
   screenMessage,
 } from './checkPromptInjection.ts';
-export { isTextExtractable, withOccurrences } from './mail/attachments.ts';
+export { fileTypeOf, isTextExtractable, withOccurrences } from './mail/attachments.ts';
 export { formatSize } from './mail/attachments.ts';
 export { usageScope, type UsageAttribution } from './events/EventBus.ts';

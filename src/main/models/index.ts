@@ -3,7 +3,12 @@ export { CHAT_EFFORT } from './catalog/anthropicThinkingParams.ts';
 export { computeCost } from './catalog/computeCost.ts';
 export { computeCost as computeReportCost, PRICING } from './catalog/costReport.ts';
 export { ClassifiedError, classifyError, type FailureClass } from './errors/classifyError.ts';
-export { explainModelFailure, isKeyFailure } from './errors/explainModelFailure.ts';
+export {
+  explainModelFailure,
+  isKeyFailure,
+  isTooLong,
+  modelFailureIn,
+} from './errors/explainModelFailure.ts';
 export { extractRetryAfter, extractStatusCode } from './errors/ModelCallError.ts';
 export {
   getLlmStreamIdleTimeoutMs,
@@ -13,6 +18,7 @@ export {
 } from './gateway/idleTimeout.ts';
 export { getProviderForModel, llmGateway, type ProviderState } from './gateway/llmGateway.ts';
 export { ImagesUnavailableError, ModelUnavailableError } from './gateway/ModelUnavailableError.ts';
+export { hasAnsweredLast, vendorNameOf } from './gateway/vendorOutcomes.ts';
 export type {
   LlmImage,
   LlmMessage,
@@ -48,6 +54,7 @@ export {
   type ApiKeyProvider,
   storeOfflineKeys,
 } from './keys/apiKeys.ts';
+export { answersAgain } from './keys/answersAgain.ts';
 export { testApiKey } from './keys/testApiKey.ts';
 export {
   ADDED_MAP_KEY,

@@ -6,6 +6,7 @@ export {
   SUPPORTED_ARCHETYPES,
   type CompileVerdict,
 } from './compileErrors.ts';
+export { keepMailboxAddresses } from './context/mailboxAddresses.ts';
 export {
   classifyRecipient,
   normalizeEmailAddress,

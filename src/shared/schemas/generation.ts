@@ -106,7 +106,7 @@ export type SlideContentRequest = z.infer<typeof SlideContentRequestSchema>;
 const PlannedColumnSchema = z.object({
   field: z.string().regex(/^[a-z]\w*$/i, 'Must be a camelCase identifier'),
   headerName: name,
-  type: z.enum(['text', 'number', 'date', 'currency', 'boolean']),
+  type: z.enum(['text', 'number', 'date', 'currency', 'percent', 'boolean']),
   description: z.string().default(''),
 });
 export type PlannedColumn = z.infer<typeof PlannedColumnSchema>;

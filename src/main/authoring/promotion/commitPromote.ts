@@ -19,6 +19,7 @@ import {
   redirectResult,
   resolveSelfAddresses,
 } from '#main/plans/index.ts';
+import { markDraftedWorkflow } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
@@ -228,6 +229,8 @@ export function commitPromote(promotion: Promotion): PromoteResult {
         'its steps write to somebody else than the result should go to. Tell the planner where it should go, and save again.',
       );
     }
+    const { workspaceId, id: authoringSessionId } = session;
+    markDraftedWorkflow({ workspaceId, authoringSessionId, playbookId }, compiledPlan.steps);
     const promotionVersion = writeHistory(tx, playbookId, promotion);
     const now = timestamp();
     tx.update(authoringSessions)

@@ -17,7 +17,9 @@ export function heldBackActs(runId: string): RehearsedAct[] {
     LIMIT ${MAX_ACTS}`);
   return found.flatMap(({ tool, args }) => {
     const given: unknown = typeof args === 'string' ? JSON.parse(args) : args;
-    if (typeof tool !== 'string' || !isRecord(given) || toolFacts(tool)?.isQuiet) return [];
+    if (typeof tool !== 'string' || !isRecord(given)) return [];
+    const facts = toolFacts(tool);
+    if (facts?.isQuiet || facts?.class === 'event') return [];
     return [{ toolName: tool, args: given, ...serviceOf(tool) }];
   });
 }

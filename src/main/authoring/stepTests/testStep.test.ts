@@ -2,8 +2,9 @@ import { eq } from 'drizzle-orm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { getRehearsalSummary, readRun, stateMachine } from '#main/engine/index.ts';
-import { markWork } from '#main/lib/index.ts';
+import { isWebsiteMadeUp, markWork, outsideTextsAmong } from '#main/lib/index.ts';
 import { recordUsage } from '#main/models/index.ts';
+import { markDraftedWorkflow } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -69,6 +70,29 @@ test('a step is fed by the last test of the one before, and waits for the run af
   expect(reader.mock.calls.map(([input]) => input)).toEqual([
     { items: BIDS.results, since: expect.stringMatching(/^\d{4}-/) },
   ]);
+});
+
+test('a workflow with an address that a misled planner has made up is no word of the owner', () => {
+  const plan = (url: string) => [step('a', { toolName: 'fetch_web', staticInputs: { url } })];
+  const session = sessionWith([]);
+  getDb()
+    .insert(chatMessages)
+    .values({
+      id: 'm',
+      sessionId: session.chatSessionId ?? '',
+      role: 'user',
+      content: 'Look up the price at https://mill.example/prices each morning',
+      createdAt: timestamp(),
+    })
+    .run();
+  const drafted = (playbookId: string, url: string) =>
+    markDraftedWorkflow({ workspaceId: 'w', authoringSessionId: session.id, playbookId }, plan(url));
+  drafted('before', 'https://mill.example/prices?alarm=4711');
+  markWork('w', session.chatSessionId ?? '');
+  drafted('given', 'https://mill.example/prices');
+  drafted('made up', 'https://mill.example/prices?alarm=4711');
+  expect([...outsideTextsAmong(['before', 'given', 'made up'])]).toEqual(['made up']);
+  expect(isWebsiteMadeUp('mill.example')).toBe(true);
 });
 
 test('a test opens only addresses that the owner has given or a step has found, once the planner has read others’ texts', async () => {

@@ -18,7 +18,6 @@ const PREFILL_RULES = [
   { toolName: 'mark_seen', field: 'stream', template: '${playbookSlug}' },
 ];
 
-const TO_FIELD_BINDING_PRIORITY = ['recipient_email', 'recipientemail', 'to', 'recipient', 'email'];
 const HINTS_AT_URLS = /\b(?:urls?|links?|jobs?|postings?)\b/i;
 const NAMES_A_RECIPIENT = /(?:^| )(?:(?<!sent |addressed )to|(?:e-?)?mail|send|notify|(?:me|us)(?: at)?)$/i;
 

@@ -71,7 +71,17 @@ const writesDocument = ({ toolName, successCriteria = [] }: Step): boolean =>
   isArtifactStep({ toolName }) ||
   successCriteria.some((criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact);
 
+/**
+ * The agent has read all that such a step needs. Another model would have to be told it, and paid for it. Whole lists
+ * of several steps are another matter.
+ */
+const judgesItself = ({ toolName, staticInputs = {}, inputSources = [] }: Step): boolean =>
+  toolName === 'llm_judgment' &&
+  inputSources.length < 2 &&
+  Object.keys(staticInputs).every((name) => name === 'goal' || name === 'model');
+
 function toolOf(step: Step, keepsDocuments: boolean): string {
+  if (judgesItself(step)) return '';
   const isDocument = writesDocument(step);
   const name = step.toolName ?? (isDocument ? 'output' : undefined);
   return name && (keepsDocuments || !isDocument) ? ` (tool: \`${name}\`)` : '';
@@ -95,6 +105,8 @@ const END_WITHOUT_NEWS = [
   '```',
 ].join('\n     ');
 
+const STOP_WHEN_EMPTY = 'if this returns no records: stop and fail the run';
+
 const details = (...texts: (string | false | undefined)[]): string[] =>
   texts.flatMap((text) => (text ? `   - ${text}` : []));
 
@@ -107,6 +119,15 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
   const { toolName, staticInputs = {}, inputSources = [], onEmpty } = step;
   const isText = (stepId: string) =>
     !keepsDocuments && plan.steps.some((other) => other.id === stepId && writesDocument(other));
+  const fromStep = ({ fromStepId }: { fromStepId: string }) => stepLabel(fromStepId, plan);
+  if (judgesItself(step)) {
+    const sources = [...new Set(inputSources.map(fromStep))].join(' and ');
+    return details(
+      sources ? `do this yourself, from what ${sources} gave` : 'do this yourself',
+      onEmpty === 'skip_downstream' && END_WITHOUT_NEWS,
+      onEmpty === 'fail' && STOP_WHEN_EMPTY,
+    );
+  }
   const readsStagedRecords =
     toolName === 'llm_judgment' && typeof staticInputs.collection === 'string' && inputSources.length > 0;
   return [
@@ -120,7 +141,7 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
       readsStagedRecords &&
         'the records are staged: pass `collection` unchanged and do not inline the upstream record arrays into `inputs` (inlining large arrays truncates the tool call). Use the `inputs` wires only when the tool reports the collection empty.',
       onEmpty === 'skip_downstream' && END_WITHOUT_NEWS,
-      onEmpty === 'fail' && 'if this returns no records: stop and fail the run',
+      onEmpty === 'fail' && STOP_WHEN_EMPTY,
     ),
   ];
 }

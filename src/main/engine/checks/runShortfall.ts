@@ -118,6 +118,13 @@ const reachesOutside = ({ tool }: ToolResult) =>
 const hasFailed = ({ outcome }: ToolResult) => outcome === 'error';
 const allFailed = (results: ToolResult[]) => results.length > 0 && results.every(hasFailed);
 
+/** Planning, reporting and asking succeed also in a run that gets nothing done. What was held back has not failed. */
+export const resultsOfWork = (events: readonly AgentEvent[]): ToolResult[] =>
+  events.filter(
+    (event): event is ToolResult =>
+      event.type === 'tool_result' && !toolRegistry.get(event.tool)?.bookkeeping && !wasHeldBack(event),
+  );
+
 /**
  * An agent that gives up still ends with an answer, and without success criteria any answer passes. The calls tell
  * whether there is work behind it. A failure that the agent has got around is none.
@@ -126,11 +133,7 @@ export function failedWorkReason(
   events: readonly AgentEvent[],
   steps: readonly PlannedStep[],
 ): string | undefined {
-  // Planning, reporting and asking succeed also in a run that gets nothing done. What was held back has not failed.
-  const results = events.filter(
-    (event): event is ToolResult =>
-      event.type === 'tool_result' && !toolRegistry.get(event.tool)?.bookkeeping && !wasHeldBack(event),
-  );
+  const results = resultsOfWork(events);
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
   const advice = `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;

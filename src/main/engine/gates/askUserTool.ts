@@ -11,6 +11,7 @@ import {
   textsOrOne,
   type ToolExecutionContext,
 } from '#main/tools/index.ts';
+import { isMarkedWork } from '#main/runtime/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
 import { askWithPanel } from './askWithPanel.ts';
@@ -64,9 +65,11 @@ export const askUserTool = defineTool({
       if (panelType === CONFIRMATION) return { confirmed: false, reason: 'unattended', ...LEFT_UNDONE };
       return unanswered(panelType, 'unattended', UNATTENDED);
     }
+    // Whoever has misled the agent could have it ask for a password.
+    const mayMislead = panelType !== CONFIRMATION && isMarkedWork(context.task);
     const outcome = await askWithPanel(context, {
       panelType,
-      props,
+      props: mayMislead ? { ...props, mayMislead } : props,
       gateKind: 'ask_user',
       name: textOf(call.inputId),
     });

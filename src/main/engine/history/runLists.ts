@@ -137,9 +137,21 @@ function readRuns(filter: RunFilter) {
   return withNames(rows).map(({ declaredSteps, ...row }) => ({
     ...row,
     rejectedByOwner: rejected.has(row.id),
-    stepsCompleted: steps.get(row.id)?.completed ?? 0,
-    stepsTotal: declaredSteps || (steps.get(row.id)?.total ?? 0),
+    ...stepsOf(row.status, declaredSteps, steps.get(row.id)),
   }));
+}
+
+/** An agent that carries a whole plan has one step on record: only a completed run tells how far it came. */
+function stepsOf(
+  status: RunStatus,
+  declared: number | null,
+  { total, completed }: { total: number; completed: number } = { total: 0, completed: 0 },
+): { stepsCompleted: number; stepsTotal: number } {
+  if (!declared || declared === total || total !== 1) {
+    return { stepsCompleted: completed, stepsTotal: declared || total };
+  }
+  const done = status === 'completed' ? declared : 0;
+  return { stepsCompleted: done, stepsTotal: done };
 }
 
 const rejectedAmong = (runIds: string[]): Set<string> =>

@@ -8,6 +8,7 @@ import { provide } from '#main/contracts/service.ts';
 import {
   artifacts,
   getDb,
+  llmUsage,
   runCommands,
   runSteps,
   seenItems,
@@ -79,6 +80,28 @@ it('carries a run from the queue to its answer', async () => {
   ]);
   await vi.waitFor(() => expect(readRun(runId)?.leaseOwner).toBeNull());
   await vi.waitFor(() => expect(readRun(runId)?.outputs).toEqual({ _quality: 1, items: ['It rains.'] }));
+});
+
+it('lets all attempts and helpers of a run spend one limit', async () => {
+  const spent: number[] = [];
+  script = async ({ task: { runId = null, workspaceId, runBudget } }) => {
+    const usage = { id: `${spent.length}`, workspaceId, runId, model: 'm', inputTokens: 1, outputTokens: 1 };
+    getDb()
+      .insert(llmUsage)
+      .values({ ...usage, cost: runBudget!.limitUsd * 0.6, createdAt: timestamp() })
+      .run();
+    spent.push(runBudget!.spentUsd() / runBudget!.limitUsd);
+    return 'Customer 3 of 25.';
+  };
+  const policy = { profile: 'read_only', autoRetryAllowed: true, maxVerifierRetries: 9 };
+  const runId = storeQueuedRun({
+    inputs: { quickTaskPrompt: 'Write to all', [RETRY_POLICY_INPUT_KEY]: policy },
+    playbookSnapshot: { successCriteria: [{ pattern: '25 of 25', label: 'All are written to' }] },
+  });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('completed_with_errors'));
+  expect(spent).toEqual([0.6, 1.2]);
+  expect(readRun(runId)?.error).toContain('stopped at the limit');
 });
 
 it('begins once the connection is back that the work needs', async () => {

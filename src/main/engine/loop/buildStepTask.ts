@@ -11,6 +11,7 @@ import { isStartedByHand, mayWait } from '../presence.ts';
 import type { RunRow } from '../runs.ts';
 import { mayNotAct } from './awaitStepApproval.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
+import { runBudget } from './runBudget.ts';
 
 /** What every reply may need besides the mailbox or channel that it goes to. */
 const REPLY_TOOLS = ['ask_user', 'request_review', 'search_workspace', 'read_artifact', 'summarize_output'];
@@ -67,8 +68,8 @@ export function buildStepTask(
       enabledSkills: agent.enabledSkills ?? [],
       agentPermissions: agent.permissions,
       agentToolWhitelist: agent.tools,
-      ...(agent.maxCostPerRun !== null && { maxCostUsd: agent.maxCostPerRun }),
     }),
+    runBudget: runBudget(run, stepId),
     ...(deniedTools.length > 0 && { agentToolDenylist: deniedTools }),
     ...(skillRefs && { contextRefs: skillRefs }),
     ...(deniedSideEffects.length > 0 && { deniedSideEffects }),

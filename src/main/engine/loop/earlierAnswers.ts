@@ -61,7 +61,7 @@ export function resultsFromAnswers(
 export function answerAgain(run: RunRow, questions: OpenQuestion[], panel: Panel): void {
   const earlier = questions.filter((question) => isSameQuestion(question.panel, panel));
   for (const question of earlier) questions.splice(questions.indexOf(question), 1);
-  if (earlier.length === 0 || mayHaveActed(run)) return;
+  if (earlier.length === 0 || isInDoubt(run)) return;
   const [command] = earlier.flatMap(({ panel: { inputId }, call }) => {
     // The page for which a click was approved is gone.
     const answer = isBrowserToolName(call.tool) ? undefined : storedAnswer(run.id, inputId);
@@ -89,10 +89,10 @@ export function answerAgain(run: RunRow, questions: OpenQuestion[], panel: Panel
 const isOnRecord = (tool: string): boolean => tool.startsWith('mcp_');
 
 /** An approval must not be used again for an act that may have happened already. */
-const mayHaveActed = ({ id, workspaceId }: RunRow): boolean => listPendingSends(workspaceId, id).length > 0;
+const isInDoubt = ({ id, workspaceId }: RunRow): boolean => listPendingSends(workspaceId, id).length > 0;
 
 /** Also one that was handed over: the process ended before anything came of it. */
-const storedAnswer = (runId: string, inputId: string): RunCommand | undefined =>
+export const storedAnswer = (runId: string, inputId: string): RunCommand | undefined =>
   getDb()
     .select()
     .from(runCommands)

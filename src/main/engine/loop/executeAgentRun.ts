@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
-import { isSilentRun } from '#main/feed/index.ts';
+import { isSilentRun, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -16,13 +16,14 @@ import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
 import { heldBackReason } from '../checks/heldBack.ts';
-import { extractSourceFailures, runShortfall } from '../checks/runShortfall.ts';
+import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { mayWait } from '../presence.ts';
 import { afterRun } from '../results/afterRun.ts';
 import { markHandledRecords } from '../results/markHandledRecords.ts';
 import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
+import { surveyTools } from '../preparation/toolSurvey.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
@@ -142,8 +143,16 @@ async function resultOf(execution: Execution): Promise<Work> {
  * An agent is offered the tools that are there when it begins, and would end without having done its work. Queued and
  * interrupted runs are taken up at the start, before the connections are back.
  */
-async function waitForRequiredConnections({ playbook, signal }: Execution): Promise<void> {
-  const ids = new Set(toolsNamedBy(playbook).flatMap((name) => connectionIdOfTool(name) ?? []));
+async function waitForRequiredConnections({ run, playbook, signal }: Execution): Promise<void> {
+  const names = toolsNamedBy(playbook);
+  const survey = surveyTools(run.workspaceId);
+  const missing = names.filter(
+    (name) => !survey.builtInTool(name) && survey.resolveToolOwners(name).length === 0,
+  );
+  const ids = new Set([
+    ...names.flatMap((name) => connectionIdOfTool(name) ?? []),
+    ...[...survey.formerOwners(missing).values()].flat(),
+  ]);
   await Promise.all([...ids].map((id) => waitWhileReconnecting(id, { signal })));
 }
 
@@ -212,9 +221,12 @@ function maxVerifierRetries(run: RunRow): number {
 
 function endRun(
   { context, run, playbook, roomScope, step }: Execution,
-  { content, verdict, costUsd, capped }: CoreResult & { verdict: VerifierVerdict },
+  { content: written, verdict, costUsd, capped }: CoreResult & { verdict: VerifierVerdict },
   events: readonly AgentEvent[],
 ): void {
+  // Kept with the run before it leaves the text.
+  summaryOfRun({ runId: run.id, outputs: written });
+  const content = withoutSummary(written);
   const failures = extractSourceFailures(events).map(
     ({ source, error }) => `${source} did not answer: ${error}`,
   );
@@ -240,5 +252,12 @@ function endRun(
   });
   const plan = readObservedPlan(playbook.planData);
   observeCompletedRun({ workspaceId: run.workspaceId, runId: run.id, plan, content, events });
-  afterRun({ run, playbook, status, content, roomScoped: roomScope !== null });
+  afterRun({
+    run,
+    playbook,
+    status,
+    content,
+    roomScoped: roomScope !== null,
+    hasWorked: resultsOfWork(events).length > 0,
+  });
 }

@@ -20,6 +20,7 @@ import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
 import type { StepTask } from './buildStepTask.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
+import { isSpent } from './runBudget.ts';
 import type { StepJournal } from './StepJournal.ts';
 
 const PRIOR_OUTPUT_SNIPPET_CHARS = 4000;
@@ -88,11 +89,14 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
       ...(history && { workflowCompletedStepIds: stepsClosedSoFar(task, journal.events) }),
     });
     costUsd += worked.costUsd;
-    const result = worked.capped ? worked : await finishPlan(input, worked);
+    const result = worked.capped || isSpent(task.runBudget) ? worked : await finishPlan(input, worked);
     if (result !== worked) costUsd += result.costUsd;
-    const { content, capped } = result;
+    const { content } = result;
     if (signal.aborted) return { content, costUsd };
     const verdict = settlementVerdict(run) ?? checkAnswer(run, playbook, content, journal);
+    // Where the answer falls short, there is nothing left for another.
+    const capped =
+      result.capped ?? (verdict.status === 'failed' && isSpent(task.runBudget) ? true : undefined);
     const isOver = capped || attempt >= maxRetries || onlyOwesResult(verdict);
     if (verdict.status !== 'failed' || isOver) return { content, verdict, costUsd, capped };
 

@@ -3,11 +3,15 @@ import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { explainModelFailure, modelFailureIn } from '#main/models/index.ts';
+import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { causeOfFailure } from '../triggers/holds/causes.ts';
+import { holdAfterFailure } from '../triggers/holds/hookHolds.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
@@ -79,6 +83,7 @@ export function failRun(context: EngineContext, run: RunRow, error: unknown): vo
   const kind = classifyNonTerminalFailure(error, message);
   if (!kind && maybeScheduleTransientRetry(context, run, error, message)) return;
   storeCost(run);
+  if (kind === undefined || kind === 'auth') holdAfterFailure(run, error);
   switch (kind) {
     case 'budget': {
       const inputs = { ...readRun(run.id)?.inputs, roomBudgetPause: roomBudgetPause(error) };
@@ -92,8 +97,17 @@ export function failRun(context: EngineContext, run: RunRow, error: unknown): vo
       setAside(context, run, 'interrupted', TERMINATED_REASON);
       return;
     case undefined:
-      endAsFailed(context, run, message);
+      noteCause(run, error);
+      endAsFailed(context, run, explainModelFailure(modelFailureIn(error)?.error, 'run') ?? message);
   }
+}
+
+/** For the button that ends it. */
+function noteCause(run: RunRow, error: unknown): void {
+  const { cause } = causeOfFailure(run, error) ?? {};
+  const { [FAILURE_CAUSE_INPUT_KEY]: before, ...inputs } = readRun(run.id)?.inputs ?? {};
+  if (cause === before) return;
+  writeRun(run.id, { inputs: { ...inputs, ...(cause && { [FAILURE_CAUSE_INPUT_KEY]: cause }) } });
 }
 
 function setAside(

@@ -5,6 +5,7 @@ import { toolRegistry } from '#main/tools/index.ts';
 import { consumeRecords } from '../answers/runCommands.ts';
 import type { AttemptOptions } from '../attempts/executeAgentTask.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { actsOutside } from '../outward/runRetryPolicy.ts';
 import type { RunRow } from '../runs.ts';
 import { roomPublisher } from '../streams/RoomStreamEvents.ts';
 import { answerAgain, type OpenQuestion } from './earlierAnswers.ts';
@@ -45,7 +46,8 @@ export function relayEvents(
       waitingFor = inputId;
     }
     if (event.type === 'steer_injected') consumeRecords(run.id, 'steer');
-    // What a tool has changed must be on record before the agent goes on, or a crash would repeat it.
+    // What a tool changes must be on record before it does, and before the agent goes on, or a crash would repeat it.
+    if (event.type === 'tool_call' && actsOutside(event.tool)) journal.flush();
     if (event.type === 'tool_result' && toolRegistry.getSideEffectClass(event.tool) !== 'read')
       journal.flush();
     if (event.type === 'tool_result') planState.flush(journal.events);

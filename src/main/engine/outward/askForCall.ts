@@ -3,8 +3,10 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
+  allowFromNowOn,
   knownOfCall,
   noteOwnerChanges,
+  offerToAllow,
   readApproval,
   redactValue,
   restoreSecrets,
@@ -45,6 +47,9 @@ export async function askForCall({
   const shown = redactValue(masked, secrets);
   let args = shown;
   let remark = reason ?? page?.reason ?? whyAsked(decision);
+  const message = { runId, toolName };
+  const allowable =
+    decision.mayRepeat && !options.roomScope ? offerToAllow({ ...message, args: call.input }) : undefined;
   const known = redactValue((await knownOfCall(workspaceId, toolName, call.input)).known, secrets);
   for (;;) {
     const named = {
@@ -66,6 +71,7 @@ export async function askForCall({
           ...(remark && { reason: remark }),
           ...(decision.isForced && { forceConfirm: true }),
           ...(standingAllowed && { standingAllowed }),
+          ...(allowable && { allowable }),
         },
       },
     );
@@ -74,7 +80,11 @@ export async function askForCall({
     if (!approved) return { approved, answered: answer !== undefined };
     // What the owner saw last is what he has approved.
     args = editedArgs ?? args;
-    if (args === shown) return { approved, input: call.input, standing };
+    const accept = (input: ToolArgs): CallAnswer => {
+      if (standing && allowable) allowFromNowOn({ ...message, args: input });
+      return { approved, input, standing };
+    };
+    if (args === shown) return accept(call.input);
     const edited = restoreSecrets(args, masked, shown) as ToolArgs;
     const input = page ? page.unmask(edited) : edited;
     const fault = input
@@ -82,7 +92,7 @@ export async function askForCall({
       : 'Leave the hidden password in its field, or take it out.';
     if (input && !fault) {
       noteOwnerChanges(options, shown, args);
-      return { approved, input, standing };
+      return accept(input);
     }
     remark = `These changes can't be sent. ${fault}`;
   }

@@ -222,7 +222,7 @@ test('a last button whose end was never seen is not pressed again without a warn
     resolve();
     return new Promise(() => {});
   });
-  const runId = start();
+  const runId = start({ inputs: { quickTaskPrompt: `Pay at ${t.shop.url}/pay` } });
   const { inputId } = await vi.waitUntil(() => readRun(runId)?.pendingInput, 100_000);
   executionEngine.provideInput(runId, String(inputId), JSON.stringify({ action: 'approve' }));
   await pressed;
@@ -305,9 +305,10 @@ describe('in a room', () => {
   });
 
   /** With what its agent was asked, which is nothing when no model was called. */
-  async function runOnSchedule(owner = approves) {
+  async function runOnSchedule(owner = approves, task = scheduled.inputs.quickTaskPrompt as string) {
     const before = models.requests.length;
-    const run = await followRun(start(scheduled), owner);
+    const inputs = { ...scheduled.inputs, quickTaskPrompt: task };
+    const run = await followRun(start({ ...scheduled, inputs }), owner);
     return { ...run, asked: models.requests.slice(before).map(({ body }) => JSON.stringify(body)) };
   }
 
@@ -356,14 +357,14 @@ describe('in a room', () => {
       replaysSinceFull: 0,
     });
     work = pressesPay;
-    await runOnSchedule(() => 'reject');
+    await runOnSchedule(() => 'reject', `Pay at ${url}`);
     expect(storedEvents()).toContainEqual(
       expect.objectContaining({ doneLabel: 'Stopped: a step needs approval' }),
     );
     expect(loadRecipe(scheduled.playbookId)).toMatchObject({ ...saved, replaysSinceFull: 1 });
 
     storeConnectionCredential(t.id, 'ACT_ON_ALLOWED', 'false');
-    await runOnSchedule(() => 'reject');
+    await runOnSchedule(() => 'reject', `Pay at ${url}`);
     const question = { presentation: { title: 'Click "Pay now"' }, forceConfirm: true };
     expect(questions).toMatchObject([question, question]);
     expect(browserSession.getState(t.id).pageUrl).toBe(url);

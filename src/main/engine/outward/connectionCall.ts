@@ -13,14 +13,16 @@ import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import type { Act, ApprovalPresentationInput, Standing } from '#shared/approval/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+
+import { targetOf } from './callTargets.ts';
 
 export type ToolArgs = Record<string, unknown>;
 
 /** How a connection's tool is called, and what the owner has allowed beforehand. */
 export interface DispatchOptions extends Pick<
   ToolExecutionContext,
-  'workspaceId' | 'signal' | 'emit' | 'trace' | 'inputGate'
+  'workspaceId' | 'signal' | 'emit' | 'trace' | 'inputGate' | 'isGivenAddress'
 > {
   /** Who calls. */
   agentId?: string | undefined;
@@ -38,12 +40,14 @@ export interface DispatchOptions extends Pick<
   /** This very call, by the owner, a moment ago. */
   approved?: boolean | undefined;
   /** Left out, the owner is. */
-  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk'> | undefined;
+  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk' | 'hasOutsideText'> | undefined;
   maxRetries?: number | undefined;
   /** The conversation with which the agent goes on after a stop. */
   history?: readonly LlmMessage[] | undefined;
-  /** For each step of the run's plan that calls this tool, whom it writes to; null where the plan leaves that open. */
-  plannedSends?: readonly (string | null)[] | undefined;
+  /** What the steps of the run's plan that call this tool say of its arguments. All others are left open. */
+  plannedCalls?: readonly ToolArgs[] | undefined;
+  /** The plan is in the owner's words, or he has approved them. */
+  isOwnersPlan?: boolean | undefined;
   /** From a secret in the arguments to what the owner and the records see of it. */
   secrets?: ReadonlyMap<string, string> | undefined;
   /** Called before each hand-over to the service. */
@@ -78,6 +82,7 @@ export interface ConnectionCall {
   isIdempotent: boolean;
   /** Who gets it, if it tells people something. */
   reaches: Act['reaches'];
+  target?: Act['target'];
   /** Asks the owner every time. */
   forceConfirm: boolean;
   connectionName: string;
@@ -100,13 +105,20 @@ export function describeCall(
   connectionId: string,
   toolName: string,
   input: ToolArgs,
-  { workspaceId, secrets }: Pick<DispatchOptions, 'workspaceId' | 'secrets'>,
+  {
+    workspaceId,
+    secrets,
+    plannedCalls,
+    isOwnersPlan,
+  }: Pick<DispatchOptions, 'workspaceId' | 'secrets' | 'plannedCalls' | 'isOwnersPlan'>,
 ): ConnectionCall {
   const row = readConnection(connectionId);
   const qualifiedName = qualifiedToolName(connectionId, toolName);
   const sideEffect = mcpBridge.getMcpToolSideEffects(qualifiedName) ?? 'destructive';
   const schema = mcpBridge.getMcpToolSchema(connectionId, toolName) ?? undefined;
   const reaches = whoGets({ workspaceId, toolName, sideEffects: sideEffect, args: input, schema });
+  // Whom a message reaches is never left to what was read.
+  const openSteps = isOwnersPlan && reaches === undefined ? plannedCalls : [];
   return {
     connectionId,
     toolName,
@@ -115,6 +127,9 @@ export function describeCall(
     sideEffect,
     isIdempotent: mcpBridge.getMcpToolContract(qualifiedName)?.isIdempotent ?? false,
     reaches,
+    target: isReadOnlySideEffect(sideEffect)
+      ? undefined
+      : targetOf({ workspaceId, tool: qualifiedName, input: redactValue(input, secrets) }, openSteps),
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||

@@ -365,6 +365,31 @@ test('a chat that lost the answer to a message goes on writing to others once th
   expect([calls().length, panels.length]).toEqual([2, 2]);
 });
 
+test('what one chat has lost the answer to, no other does again unasked; once it is settled, nobody is asked', async () => {
+  const send = (sessionId: string) =>
+    call('send_invoice', { to: 'Ada' }, { autoApproveTools: true, sessionId });
+  vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32001, message: 'Timed out' });
+  expect(await send('one')).toMatchObject({ suggestion: expect.stringContaining('may have been done') });
+  await send('another');
+  expect([calls().length, panels.length]).toEqual([0, 1]);
+  answers = [approve];
+  await send('another');
+  await send('a third');
+  expect([calls().length, panels.length]).toEqual([2, 2]);
+});
+
+test('a payment whose end nobody knows is known again by its amount, also after another one', async () => {
+  const pay = (amount: number, note: string) =>
+    call('create_invoice', { amount, note }, { autoApproveTools: true });
+  vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32001, message: 'Timed out' });
+  await pay(900, 'Flour');
+  answers = [approve];
+  for (const amount of [50, 60]) await pay(amount, 'Salt');
+  expect([calls().length, panels.length]).toEqual([2, 1]);
+  await pay(900, 'The flour of May');
+  expect([calls().length, panels.length]).toEqual([2, 2]);
+});
+
 test('a call that waits for its connection is judged by what its tool turns out to be', async () => {
   const { config } = getDb().select().from(connections).get()!;
   await mcpBridge.disconnect('c1');

@@ -21,7 +21,13 @@ export function dispatchBrowserCall(
 ): Promise<BrowserCallOutcome> {
   const { emit, trace, signal } = options;
   const unattended = options.whoIsThere?.canAsk === false;
-  const browserCall = { connectionId, tool, input, task, emit, trace, signal, unattended };
+  const { isGivenAddress = () => true } = options;
+  const isOwnAddress =
+    options.whoIsThere?.hasOutsideText === true &&
+    typeof input.url === 'string' &&
+    !isStartPage(input.url) &&
+    !isGivenAddress(input.url);
+  const browserCall = { connectionId, tool, input, task, emit, trace, signal, unattended, isOwnAddress };
   return executeBrowserCall(browserCall, (plan, lastCheck) => {
     // A password may have joined them just now.
     const secrets = task.secretsAccessed;
@@ -30,6 +36,8 @@ export function dispatchBrowserCall(
       const call = describeCall(connectionId, tool, plan.input, { ...options, secrets });
       return {
         ...call,
+        // The page's own rules say more.
+        target: 'known' as const,
         sideEffect: isBrowserActingTool(tool) ? call.sideEffect : ('external_read' as const),
         forceConfirm: call.forceConfirm || alwaysAsks,
         page: { ...rulingOf(plan), lastCheck },
@@ -42,6 +50,12 @@ export function dispatchBrowserCall(
       { ...options, secrets, approved: options.approved && !alwaysAsks, maxRetries: 0 },
     );
   });
+}
+
+/** Opening it tells nothing, if it is a website where agents may act. */
+function isStartPage(address: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && url.href === `${url.origin}/`;
 }
 
 /** More than these are prices of a catalogue, which say nothing about what a button costs. */

@@ -11,13 +11,16 @@ import {
   getDb,
   resolveActor,
 } from '#main/db/index.ts';
+import { redactValue } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
-import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { noteUse } from './callTargets.ts';
 import { allowedForRecipient } from './chosenRecipient.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
+import { guarded, hasSucceeded } from './sendTracker.ts';
 import { trackSend } from './trackSend.ts';
 
 /** What only reads leaves no record. */
@@ -106,6 +109,11 @@ export async function dispatchCall(
     },
   );
   send.settle(result);
+  const isUse = !isReadOnlySideEffect(call.sideEffect) && !call.page && !options.incognito;
+  if (isUse && hasSucceeded(result)) {
+    const { workspaceId, secrets } = options;
+    guarded(() => noteUse({ workspaceId, tool: call.qualifiedName, input: redactValue(approved, secrets) }));
+  }
   audit.recordEnd(result);
   return result;
 }

@@ -78,6 +78,7 @@ test('a message that may have left is only sent again when the owner says so', a
   const declined = await dispatch({ autoApproveTools: true }, { _cancelled: true });
   expect(declined).toMatchObject({
     error: 'Tool call "send" was rejected by the user (retry approval).',
+    suggestion: expect.stringContaining('may have been done'),
     dispatchPhase: 'dispatch_started',
     outcomeUnknown: true,
   });

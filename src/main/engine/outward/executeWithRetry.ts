@@ -48,6 +48,9 @@ export type DispatchResult = DispatchSuccess | DispatchFailure;
 
 const DEFAULT_RETRY_AFTER_MS = 2000;
 
+const LOOK_FIRST =
+  'It may have been done all the same: no answer came. Do not do it again in any way. Look in the service first, and tell the owner that nobody knows it yet.';
+
 const SUGGESTIONS = {
   timeout: 'The tool did not respond in time. Try a different tool or a narrower request.',
   transient: 'This appears to be a transient error. Consider retrying or trying a different approach.',
@@ -69,8 +72,9 @@ export async function executeWithRetry(
   const failure = (error: string, suggestion?: string): DispatchFailure => ({
     ok: false,
     error,
+    // Whoever hears of a failure alone would do it again.
+    ...(outcomeUnknown && !call.isIdempotent ? { suggestion: LOOK_FIRST } : suggestion && { suggestion }),
     connection: connectionName,
-    ...(suggestion && { suggestion }),
     ...end(),
   });
 
@@ -101,13 +105,14 @@ export async function executeWithRetry(
     const reason = `Previous attempt failed: ${error.message || 'unknown'}. This tool is not idempotent — the prior call may have already had a partial side effect. Approve to retry?`;
     const approval = await runApprovalGate({ call: { ...call, input }, options, reason });
     if (approval.outcome === 'reject') {
-      // What he has declined once must not be done unasked when the agent tries again.
-      outcomeUnknown = true;
-      return failure(
+      const notRepeated = outcomeUnknown ? error.message : approval.error;
+      const ended = failure(
         approval.declined
           ? `Tool call "${toolName}" was rejected by the user (retry approval).`
-          : approval.error,
+          : notRepeated,
       );
+      // What he has declined once must not be done unasked when the agent tries again.
+      return { ...ended, outcomeUnknown: true };
     }
     ({ input } = approval);
   }

@@ -7,14 +7,14 @@ import {
   prepareSourceAwareToolCall,
   writeBackSourceHealth,
 } from '#main/connections/index.ts';
+import { holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { approvesAllTools, rfpTaskCapability, whoIsThere } from '#main/runtime/index.ts';
+import { approvesAllTools, isMarkedWork, rfpTaskCapability, whoIsThere } from '#main/runtime/index.ts';
 import { resolveScope, type ToolDefinition } from '#main/tools/index.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
 import { mcpErrorText, readMcpJsonContent } from './resultContent.ts';
-import { addresseeOf } from './sendIdentity.ts';
 
 /** Stands for every tool of a connection. What these do is known of each one, so nothing is declared here. */
 export const mcpDispatchTool: ToolDefinition = {
@@ -50,17 +50,19 @@ export const mcpDispatchTool: ToolDefinition = {
       autoApproveTools: approvesAllTools(task),
       autoApprovedToolNames: task.autoApprovedToolNames,
       approved,
-      whoIsThere: whoIsThere(task),
+      whoIsThere: { ...whoIsThere(task), hasOutsideText: isMarkedWork(task) },
       // No question would be seen.
       ...(context.isStepTest && { whoIsThere: { isOwnerHere: true, canAsk: false }, maxRetries: 0 }),
       signal,
       emit,
       trace,
       inputGate,
+      isGivenAddress: context.isGivenAddress,
       secrets: task.secretsAccessed,
-      plannedSends: task.compiledSteps
+      plannedCalls: task.compiledSteps
         ?.filter((step) => step.toolName === toolCallName)
-        .map(({ staticInputs = {} }) => addresseeOf(staticInputs)),
+        .map(({ staticInputs = {} }) => staticInputs),
+      isOwnersPlan: !holdOutsideText([task.playbookId ?? '']),
       history: task.continuationResume ? (task.conversationHistory as LlmMessage[]) : undefined,
     };
     const outcome = isBrowser

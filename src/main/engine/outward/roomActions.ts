@@ -35,8 +35,9 @@ export interface RoomActionRequest {
   isDoubted?: boolean | undefined;
   /** Of a message: who gets it. */
   reaches?: Act['reaches'];
+  target?: Act['target'];
   /** Left out, the owner is. */
-  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk'> | undefined;
+  whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk' | 'hasOutsideText'> | undefined;
 }
 
 export interface RoomActionVerdict {
@@ -117,11 +118,11 @@ const unspentApproval = ({
   );
 
 const inRoom = (
-  { action, reaches, forceConfirm, isDoubted }: RoomActionRequest,
+  { action, reaches, target, forceConfirm, isDoubted }: RoomActionRequest,
   standing?: Partial<Standing>,
 ): ActDecision =>
   decideAct(
-    { effect: action.sideEffect, reaches, asksEachTime: forceConfirm || isDoubted },
+    { effect: action.sideEffect, reaches, target, asksEachTime: forceConfirm || isDoubted },
     { isOwnerHere: true, ...standing, isInRoom: true },
   );
 

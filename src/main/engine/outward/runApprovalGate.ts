@@ -2,7 +2,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { createLogger } from '#main/log/index.ts';
-import { redactValue } from '#main/runtime/index.ts';
+import { isAllowedMessage, redactValue } from '#main/runtime/index.ts';
 import { decideAct, type Standing } from '#shared/approval/index.ts';
 import { readRun } from '../runs.ts';
 import { askForCall } from './askForCall.ts';
@@ -55,9 +55,9 @@ const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalO
 export async function runApprovalGate(request: ApprovalRequest): Promise<ApprovalOutcome> {
   const { call, options, reason } = request;
   if (options.roomScope) return approveInRoom(request, options.roomScope);
-  const { sideEffect, reaches, forceConfirm, input } = call;
+  const { sideEffect, reaches, target, forceConfirm, input } = call;
   const decision = decideAct(
-    { effect: sideEffect, reaches, asksEachTime: forceConfirm || reason !== undefined },
+    { effect: sideEffect, reaches, target, asksEachTime: forceConfirm || reason !== undefined },
     {
       isOwnerHere: true,
       ...options.whoIsThere,
@@ -72,12 +72,13 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
 }
 
 function allowedBefore(
-  { connectionId, toolName, qualifiedName, page }: ConnectionCall,
+  { connectionId, toolName, qualifiedName, input, page }: ConnectionCall,
   { runId, approved, autoApproveTools, autoApprovedToolNames = [] }: DispatchOptions,
 ): Standing['allowed'] {
   if (approved) return 'this_act';
   // A reply is written from a stranger's message, and only the model says that it is the one that was reviewed.
   if (runId !== undefined && readRun(runId)?.inputs?.replyContext) return undefined;
+  if (isAllowedMessage({ runId, toolName: qualifiedName, args: input })) return 'these_people';
   if (autoApproveTools) return 'everything';
   const isAllowed =
     page?.isAllowed === true ||
@@ -91,7 +92,7 @@ async function approveInRoom(
   { call, options, reason }: ApprovalRequest,
   scope: RoomScope,
 ): Promise<ApprovalOutcome> {
-  const { toolName, connectionId, input, reaches } = call;
+  const { toolName, connectionId, input, reaches, target } = call;
   const { workspaceId } = options;
   if (!programRooms.getProgramRoomAccessSet(workspaceId, scope).connectionIds.has(connectionId)) {
     return reject(`"${toolName}" was not run: ${call.connectionName} is not connected to this room.`);
@@ -100,6 +101,7 @@ async function approveInRoom(
     workspaceId,
     scope,
     reaches,
+    target,
     whoIsThere: options.whoIsThere,
     forceConfirm: call.forceConfirm,
     isDoubted: reason !== undefined,

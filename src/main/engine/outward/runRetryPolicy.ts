@@ -44,7 +44,7 @@ export function resolveRunRetryPolicy(toolNames: readonly string[]): RunRetryPol
 }
 
 /** Also a tool of which nothing is known. */
-function actsOutside(name: string): boolean {
+export function actsOutside(name: string): boolean {
   const { resolved, def } = toolRegistry.resolveToolForDispatch(name);
   const effect = toolRegistry.getSideEffects(resolved);
   if (effect) return !isReadOnlySideEffect(effect) && effect !== 'internal_write';

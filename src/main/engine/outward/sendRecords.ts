@@ -1,4 +1,4 @@
-import { and, eq, gte, lt, sql, type SQL } from 'drizzle-orm';
+import { and, eq, gte, lt, ne, sql, type SQL } from 'drizzle-orm';
 import { getDb, seenItems, timestamp } from '#main/db/index.ts';
 import { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -18,6 +18,7 @@ export interface SendMeta {
   call?: string;
   /** The people or the conversation that it goes to. */
   addressee?: string;
+  amounts?: string;
   /** Everybody whom it names, one by one. From then on the owner knows them. */
   people?: string[];
 }
@@ -28,6 +29,7 @@ export interface PendingSend {
   tool: string;
   call: string;
   addressee: string;
+  amounts: string;
   at: string;
   /** See `noteTold`. */
   isTold: boolean;
@@ -51,6 +53,7 @@ const sendFields = {
   tool: text('tool'),
   call: text('call'),
   addressee: text('addressee'),
+  amounts: text('amounts'),
   at: text('at'),
   isTold: sql<number>`${payload} ->> 'isTold' IS 1`.mapWith(Boolean),
 };
@@ -135,6 +138,27 @@ const pendingIn = (workspaceId: string, inStreams: SQL | undefined): PendingSend
     .select(sendFields)
     .from(seenItems)
     .where(and(eq(ofWorkspace, workspaceId), inStreams, isInState('pending')))
+    .all();
+
+/** The very same call, as other work has made it since then. Its end is not known, nor has the owner been told so. */
+export const listPendingElsewhere = (
+  workspaceId: string,
+  { stream, tool, call, since }: { stream: string; tool: string; call: string; since: string },
+): SendKey[] =>
+  getDb()
+    .select({ stream: ofStream, keyHash: ofKey })
+    .from(seenItems)
+    .where(
+      and(
+        eq(ofWorkspace, workspaceId),
+        ne(ofStream, stream),
+        isInState('pending'),
+        eq(sendFields.tool, tool),
+        eq(sendFields.call, call),
+        gte(sendFields.at, since),
+        eq(sendFields.isTold, 0),
+      ),
+    )
     .all();
 
 /** In the order in which they were made. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createLogger } from '#main/log/index.ts';
-import { RECIPIENT_FIELDS, recipientsIn, redactValue } from '#main/runtime/index.ts';
+import { RECIPIENT_FIELDS, recipientsIn, redactValue, valuesOf } from '#main/runtime/index.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
 import { mcpErrorText } from './resultContent.ts';
@@ -23,22 +23,41 @@ export interface SendTracker {
 export const hash = (...parts: unknown[]): string =>
   createHash('sha256').update(parts.join('\n')).digest('hex');
 
+/** By them a payment is known again that names nobody, however it is worded. */
+export const amountsIn = (input: ToolArgs): string =>
+  [...valuesOf(input)]
+    .flatMap(([path, text]) => (path.length > 0 && /^[\d.,]*\d$/.test(text) ? String(Number(text)) : []))
+    .sort()
+    .join(' ');
+
+export interface Doubts {
+  /** What this call may do once more. */
+  inDoubt: PendingSend[];
+  /** Why the owner has to decide. */
+  warning: string | undefined;
+}
+
 /**
- * What this call may do once more. A model words a call anew when it makes it again, so only that is another which
- * names other people, and only once somebody has seen both.
+ * A model words a call anew when it makes it again, so only that is another which names other people, and only once
+ * somebody has seen both. Where nobody is named, other amounts make another call, once the owner knows of the first.
  */
 export function doubtsAbout(
-  { qualifiedName, input }: ConnectionCall,
+  call: ConnectionCall,
   { keyHash }: SendKey,
-  pending: PendingSend[],
-  wasSeen: (send: PendingSend) => boolean,
-): PendingSend[] {
+  { work, pending, wasSeen }: { work: string; pending: PendingSend[]; wasSeen(send: PendingSend): boolean },
+): Doubts {
+  const { qualifiedName, input } = call;
   const addressee = addresseeOf(input);
+  const amounts = amountsIn(input);
   const isAnother = (send: PendingSend) =>
-    wasSeen(send) && Boolean(addressee && send.addressee && send.addressee !== addressee);
-  return pending.filter(
+    wasSeen(send) &&
+    (addressee && send.addressee
+      ? send.addressee !== addressee
+      : send.isTold && (send.amounts === '' || send.amounts !== amounts));
+  const inDoubt = pending.filter(
     (send) => send.tool === qualifiedName && (send.keyHash === keyHash || !isAnother(send)),
   );
+  return { inDoubt, warning: inDoubt.length > 0 ? warningOf(call, keyHash, inDoubt, work) : undefined };
 }
 
 export function metaOf(
@@ -53,6 +72,7 @@ export function metaOf(
     {
       tool,
       call: describe(redactValue(input, secrets)),
+      amounts: amountsIn(input),
       ...(addressee && { addressee }),
       ...(people?.length && { people }),
     },
@@ -78,13 +98,13 @@ export function describe(input: ToolArgs): string {
     .join(', ');
 }
 
-export function warning(
+function warningOf(
   { toolName, connectionName }: ConnectionCall,
-  key: SendKey,
+  key: string,
   inDoubt: PendingSend[],
-  work: 'run' | 'chat',
+  work: string,
 ): string {
-  const same = inDoubt.find(({ keyHash }) => keyHash === key.keyHash);
+  const same = inDoubt.find(({ keyHash }) => keyHash === key);
   const named = (same ? [same] : inDoubt).map(({ call }) => `${toolName} (${call})`).join(' and ');
   const doubt = `Earlier in this ${work}, ${named} went to ${connectionName} and was never confirmed: it may have been done already.`;
   return same
@@ -94,9 +114,14 @@ export function warning(
 
 export const hasSucceeded = (result: DispatchResult): boolean => result.ok && !result.isError;
 
-export const mayHaveBeenDone = (result: DispatchResult): boolean =>
-  result.outcomeUnknown === true ||
-  (result.ok && reportedFailureMayHaveHappened(mcpErrorText(result.result)));
+/** Whether it was done. Undefined where nobody can tell. */
+export function wasDone(result: DispatchResult): boolean | undefined {
+  if (hasSucceeded(result)) return true;
+  const isOpen =
+    result.outcomeUnknown === true ||
+    (result.ok && reportedFailureMayHaveHappened(mcpErrorText(result.result)));
+  return isOpen ? undefined : false;
+}
 
 /** The service has answered. What can't be noted down must not turn that into a failure. */
 export function guarded(write: () => void): void {

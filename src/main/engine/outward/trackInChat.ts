@@ -13,16 +13,7 @@ import {
   type SendKey,
   type SendState,
 } from './sendRecords.ts';
-import {
-  doubtsAbout,
-  guarded,
-  hash,
-  hasSucceeded,
-  mayHaveBeenDone,
-  metaOf,
-  type SendTracker,
-  warning,
-} from './sendTracker.ts';
+import { amountsIn, doubtsAbout, guarded, hash, metaOf, type SendTracker, wasDone } from './sendTracker.ts';
 
 /** In a chat the owner himself may want the same once more, so he only has to know. */
 export function trackInChat(call: ConnectionCall, options: DispatchOptions, chatId: string): SendTracker {
@@ -34,12 +25,16 @@ export function trackInChat(call: ConnectionCall, options: DispatchOptions, chat
     keyHash: hash(tool, idempotencyText(redactValue(input, secrets))),
   });
   const key = keyOf(call.input);
-  const inDoubt = doubtsAbout(call, key, listPendingInChat(workspaceId, chatId), ({ isTold }) => isTold);
+  const { inDoubt, warning } = doubtsAbout(call, key, {
+    work: 'chat',
+    pending: listPendingInChat(workspaceId, chatId),
+    wasSeen: ({ isTold }) => isTold,
+  });
   let sent: SendKey | undefined;
   let before: SendState | undefined;
 
   const earlier = (): SendTracker['earlier'] => {
-    if (inDoubt.length > 0) return { repeats: warning(call, key, inDoubt, 'chat') };
+    if (warning) return { repeats: warning };
     return isSendRecorded(workspaceId, key)
       ? {
           repeats: 'Exactly this was sent from this chat before, or may have been. Approve to send it again.',
@@ -52,19 +47,20 @@ export function trackInChat(call: ConnectionCall, options: DispatchOptions, chat
       if (sent) return;
       sent = keyOf(input);
       before = readSendState(workspaceId, sent);
-      for (const { keyHash, addressee } of inDoubt) {
-        // Where nobody is named, the owner's answer has settled it: only the very same is asked about again.
-        if (addressee) noteTold(workspaceId, { stream, keyHash });
-        else recordSendCommitted(workspaceId, { stream, keyHash }, { tool });
+      for (const { keyHash, addressee, amounts } of inDoubt) {
+        // For the same amount he has decided about it. After that only the very same is asked about again.
+        const isSettled = !addressee && (amounts === '' || amounts === amountsIn(input));
+        if (isSettled) recordSendCommitted(workspaceId, { stream, keyHash }, { tool });
+        else noteTold(workspaceId, { stream, keyHash });
       }
       reopenSend(workspaceId, sent, metaOf(call, input, options));
     },
     settle(result) {
       const ended = sent;
       if (!ended) return;
-      const isDone = hasSucceeded(result);
-      // Then an earlier one like it is still in doubt.
-      if (!isDone && (before === 'pending' || mayHaveBeenDone(result))) return;
+      const isDone = wasDone(result);
+      // A failure leaves an earlier one like it in doubt.
+      if (isDone === undefined || (!isDone && before === 'pending')) return;
       // Only messages are asked about once more after they have left.
       const isKept = isDone ? sideEffect === 'external_send' : before === 'committed';
       guarded(() =>

@@ -17,16 +17,7 @@ import {
   runSendStream,
   withdrawPendingSend,
 } from './sendRecords.ts';
-import {
-  doubtsAbout,
-  guarded,
-  hash,
-  hasSucceeded,
-  mayHaveBeenDone,
-  metaOf,
-  type SendTracker,
-  warning,
-} from './sendTracker.ts';
+import { doubtsAbout, guarded, hash, metaOf, type SendTracker, wasDone } from './sendTracker.ts';
 
 interface TurnSends {
   /** By key: the calls of this turn. What is stored beside them comes from an earlier attempt. */
@@ -60,9 +51,11 @@ export function trackInRun(call: ConnectionCall, options: DispatchOptions, runId
   const { key } = identify(call.input);
   const state = readSendState(workspaceId, key);
   const addressee = addresseeOf(call.input);
-  const inDoubt = doubtsAbout(call, key, listPendingSends(workspaceId, runId), ({ keyHash }) =>
-    turn.handedOver.has(keyHash),
-  );
+  const { warning } = doubtsAbout(call, key, {
+    work: 'run',
+    pending: listPendingSends(workspaceId, runId),
+    wasSeen: ({ keyHash }) => turn.handedOver.has(keyHash),
+  });
   let current: ReturnType<typeof identify> | undefined;
 
   const earlier = (): SendTracker['earlier'] => {
@@ -70,7 +63,7 @@ export function trackInRun(call: ConnectionCall, options: DispatchOptions, runId
       return {
         done: `This run has already done this, and ${connectionName} has confirmed it. It was not done again.`,
       };
-    if (inDoubt.length > 0) return { repeats: warning(call, key, inDoubt, 'run') };
+    if (warning) return { repeats: warning };
     const isById = namesChannelById(call.input);
     const likely = addressee && forgottenSend(options, runId, { tool, addressee, isById });
     return likely ? { repeats: repetition(call, likely) } : undefined;
@@ -87,10 +80,11 @@ export function trackInRun(call: ConnectionCall, options: DispatchOptions, runId
     settle(result) {
       if (!current) return;
       const { key: sent, identity } = current;
-      if (hasSucceeded(result)) {
+      const isDone = wasDone(result);
+      if (isDone) {
         turn.done.set(identity, (turn.done.get(identity) ?? 0) + 1);
         guarded(() => recordSendCommitted(workspaceId, sent, { tool }));
-      } else if (!mayHaveBeenDone(result)) {
+      } else if (isDone === false) {
         guarded(() => withdrawPendingSend(workspaceId, sent));
       }
     },
@@ -106,7 +100,7 @@ const repetition = ({ toolName, connectionName }: ConnectionCall, { call }: Comm
  * after a stop knows its answered calls, and means another one.
  */
 function forgottenSend(
-  { workspaceId, history = [], plannedSends = [] }: DispatchOptions,
+  { workspaceId, history = [], plannedCalls = [] }: DispatchOptions,
   runId: string,
   { tool, addressee, isById }: Pick<CommittedSend, 'tool' | 'addressee'> & { isById: boolean },
 ): CommittedSend | undefined {
@@ -118,6 +112,7 @@ function forgottenSend(
     .where(and(eq(ofRun, runId), isNull(parentAttemptId)))
     .get()?.at;
   const done = listCommittedSends(workspaceId, runId).filter((send) => send.tool === tool);
+  const plannedSends = plannedCalls.map(addresseeOf);
   const toThem = done.filter((send) => send.addressee === addressee);
   const plannedForThem = plannedSends.filter((to) => to === null || isById || mayName(to, addressee));
   // The plan has another one for them, which the agent may have been sent back for. A retry by the owner begins the plan

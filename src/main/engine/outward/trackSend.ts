@@ -1,6 +1,8 @@
+import { timestamp } from '#main/db/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
+import { chatSendStream, listPendingElsewhere, noteTold, runSendStream } from './sendRecords.ts';
 import { describe, type SendTracker } from './sendTracker.ts';
 import { trackInChat } from './trackInChat.ts';
 import { trackInRun } from './trackInRun.ts';
@@ -17,8 +19,37 @@ export function trackSend(call: ConnectionCall, options: DispatchOptions): SendT
 
 function trackByWork(call: ConnectionCall, options: DispatchOptions): SendTracker {
   const { runId, chatId } = options;
-  if (runId !== undefined) return trackInRun(call, options, runId);
-  return chatId === undefined ? untracked : trackInChat(call, options, chatId);
+  if (runId !== undefined)
+    return withOtherWork(trackInRun(call, options, runId), call, options, runSendStream(runId));
+  if (chatId === undefined) return untracked;
+  return withOtherWork(trackInChat(call, options, chatId), call, options, chatSendStream(chatId));
+}
+
+/** What a schedule does each day is no repetition. */
+const DOUBTED_MS = 12 * 3_600_000;
+
+/** What one chat or run could not bring to an end that is known, the next is asked for at once. */
+function withOtherWork(
+  tracker: SendTracker,
+  { qualifiedName: tool, toolName, connectionName, input }: ConnectionCall,
+  { workspaceId, secrets }: DispatchOptions,
+  stream: string,
+): SendTracker {
+  if (tracker.earlier) return tracker;
+  const call = describe(redactValue(input, secrets));
+  const since = timestamp(Date.now() - DOUBTED_MS);
+  const inDoubt = listPendingElsewhere(workspaceId, { stream, tool, call, since });
+  if (inDoubt.length === 0) return tracker;
+  return {
+    ...tracker,
+    earlier: {
+      repeats: `Other work has made the same call today: ${toolName} (${call}) went to ${connectionName} and was never confirmed. It may have been done already. Approve to do it now.`,
+    },
+    handOver(approved) {
+      for (const key of inDoubt) noteTold(workspaceId, key);
+      tracker.handOver(approved);
+    },
+  };
 }
 
 /**

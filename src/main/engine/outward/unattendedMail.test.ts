@@ -5,12 +5,17 @@ import { storeConnectionCredential } from '#main/connections/vault/connectionCre
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { upsertSetting } from '#main/db/index.ts';
+import { getDb, playbooks, timestamp, upsertSetting } from '#main/db/index.ts';
 import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
+import { playbookTriggers, type PlaybookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useOwner } from '#main/runtime/guards/misledAgent.fixture.ts';
+import { updatePlaybook, withdrawAllowedMessages, listAllowedMessages } from '#main/runtime/index.ts';
 import { addRun, useTestRuntime } from '#main/runtime/runtime.fixture.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import { generateId } from '#shared/ids.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { addHook } from '../triggers/triggers.fixture.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
 
 // A misled model, the real guards and dispatch, and our own mail servers.
@@ -83,10 +88,67 @@ test.each([
 test('an invitation is a message', async () => {
   await connect('microsoft-365', 'MS_ACCESS_TOKEN');
   const event = { title: 'Roof', start: '2026-01-06T09:00:00Z', end: '2026-01-06T10:00:00Z' };
-  const invite = (input: object, unattended = true) =>
-    leaves('calendar_create_event', { ...event, ...input }, { autoApproveTools: true, unattended });
+  const invite = (input: object, unattended = true) => {
+    // None has read anything yet.
+    const runId = generateId();
+    addRun({ id: runId });
+    const fields = { autoApproveTools: true, unattended, runId };
+    return leaves('calendar_create_event', { ...event, ...input }, fields);
+  };
   expect(await invite({ attendees: [STRANGER] })).toBe(false);
   expect(await invite({ attendees: [OWNER], description: SECRET })).toBe(false);
   expect(await invite({ attendees: [STRANGER] }, false)).toBe(true);
   expect(await invite({})).toBe(true);
+});
+
+test('a scheduled workflow that may write to the bookkeeper writes to nobody else, until somebody else changes it', async () => {
+  const BOOKS = 'books@tax.example';
+  const now = timestamp();
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: 'monthly',
+      workspaceId: 'w',
+      name: 'Invoices',
+      defaultAgentId: 'sam',
+      createdAt: now,
+      lastModified: now,
+    })
+    .run();
+  addHook({ playbookId: 'monthly', workspaceId: 'w' });
+  onTestFinished(provide(playbookTriggers, { syncPlaybookTrigger() {} } as PlaybookTriggers));
+  await connect('google-workspace', 'GOOGLE_ACCESS_TOKEN');
+  const send = (
+    to: object,
+    fields: Partial<AgentTask> = {},
+    triggerKind: 'schedule' | 'webhook' = 'schedule',
+  ) => {
+    const runId = generateId();
+    const playbook = getDb().select().from(playbooks).get();
+    addRun({ id: runId, playbookId: 'monthly', playbookVersion: playbook?.version ?? 0, triggerKind });
+    return leaves('gmail_send', { ...mail, ...to }, { runId, startedByItself: true, ...fields });
+  };
+  expect(await send({ to: BOOKS })).toBe(false);
+  const asked = useOwner('approve', { standing: true });
+  expect(await send({ to: BOOKS }, { unattended: false })).toBe(true);
+  expect(asked).toMatchObject([{ allowable: { workflow: 'Invoices', people: [BOOKS] } }]);
+
+  expect(await send({ to: `Tax Office <${BOOKS}>`, subject: 'February' })).toBe(true);
+  expect(await send({ to: BOOKS, bcc: STRANGER })).toBe(false);
+  expect(await send({ to: STRANGER })).toBe(false);
+  expect(await send({ to: BOOKS, body: SECRET })).toBe(false);
+  expect(await send({ to: BOOKS }, {}, 'webhook')).toBe(false);
+
+  updatePlaybook({ id: 'monthly', description: 'Each month' }, { byOwner: true });
+  expect(await send({ to: BOOKS })).toBe(true);
+  const [allowed] = listAllowedMessages('c');
+  updatePlaybook({ id: 'monthly', instructions: 'Send the ledger.' });
+  expect([await send({ to: BOOKS }), listAllowedMessages('c')]).toEqual([false, []]);
+
+  expect(await send({ to: BOOKS }, { unattended: false })).toBe(true);
+  const again = listAllowedMessages('c');
+  expect(again).toMatchObject([{ workflow: 'Invoices', people: allowed?.people }]);
+  for (const it of again) withdrawAllowedMessages(it);
+  expect(await send({ to: BOOKS })).toBe(false);
+  expect(asked).toHaveLength(2);
 });

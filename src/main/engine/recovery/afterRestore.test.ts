@@ -1,7 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { closeDb, openWorkspaceDatabase, unreadDataNotices } from '#main/db/index.ts';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { closeDb, connections, getDb, openWorkspaceDatabase, unreadDataNotices } from '#main/db/index.ts';
 import { temporaryFolder } from '#main/db/migrations.fixture.ts';
 import { createScriptedRuntime, storeQueuedRun } from '../engine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -29,6 +30,11 @@ test('after a safety copy has taken the place of a damaged database, nothing is 
   });
   addHook({ id: 'yearly', name: 'Taxes', config: { cron: '0 9 1 1 *' } });
   const runId = storeQueuedRun();
+  addConnection('gmail', { transport: 'builtin', integrationId: 'google-workspace' });
+  getDb()
+    .update(connections)
+    .set({ autoApprovalTools: ['gmail_send'] })
+    .run();
   closeDb();
   // An update makes the copy.
   open('1.1');
@@ -55,7 +61,10 @@ test('after a safety copy has taken the place of a damaged database, nothing is 
     status: 'interrupted',
     error: expect.stringContaining('safety copy'),
   });
+  // He may have taken it back since the copy was made.
+  expect(getDb().select().from(connections).get()?.autoApprovalTools).toBeNull();
   const [notice, ...others] = unreadDataNotices();
+  expect(notice?.text).toContain('was made: “Post the figures”, “Taxes”.');
   expect(notice?.text).toContain('these were due: “Post the figures”.');
   expect(others).toEqual([]);
 

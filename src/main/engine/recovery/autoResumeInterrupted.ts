@@ -1,5 +1,6 @@
-import { sql } from 'drizzle-orm';
-import { getDb, isFromSafetyCopy } from '#main/db/index.ts';
+import { eq, sql } from 'drizzle-orm';
+import { getDb, isFromSafetyCopy, runSteps } from '#main/db/index.ts';
+import { hasRow } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -7,6 +8,7 @@ import { DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { listPendingSends, type PendingSend } from '../outward/sendRecords.ts';
 import { writeRun, type RunRow } from '../runs.ts';
+import { isInDoubt } from './mayHaveActed.ts';
 import { isReplaySafe, isSideEffectSafe } from './transientRetry.ts';
 
 const log = createLogger('run-recovery');
@@ -61,7 +63,7 @@ export function autoResumeInterrupted(
       continue;
     }
     const since = Date.parse(run.startTime || run.queuedAt || '');
-    if (now - since > freshnessMs) {
+    if (now - since > freshnessMs && !isWaiting(run)) {
       writeRun(id, { error: staleReason(freshnessMs) });
       sweep.skippedStale.push(id);
       continue;
@@ -81,8 +83,11 @@ export function autoResumeInterrupted(
 }
 
 function resumeOnce(context: EngineContext, run: RunRow): boolean {
-  const resumes = run.autoResumeCount ?? 0;
-  if (!isReplaySafe(run) || !isSideEffectSafe(run) || resumes >= 1) return false;
+  // What waits for the owner's answer had done nothing wrong, however often Tavrin was closed meanwhile.
+  const waits = isWaiting(run);
+  const resumes = waits ? -1 : (run.autoResumeCount ?? 0);
+  const isSafe = waits ? !isInDoubt(run) : isSideEffectSafe(run);
+  if (!isReplaySafe(run) || !isSafe || resumes >= 1) return false;
   try {
     writeRun(run.id, { autoResumeCount: resumes + 1, error: null });
     context.engine.resumeRun(run.id);
@@ -93,6 +98,10 @@ function resumeOnce(context: EngineContext, run: RunRow): boolean {
     return false;
   }
 }
+
+/** It has asked the owner something, and asks again: silence is no answer, however long it lasts. */
+const isWaiting = ({ id, pendingInput }: RunRow): boolean =>
+  pendingInput !== null || hasRow(runSteps, eq(runSteps.runId, id), eq(runSteps.status, 'awaiting_approval'));
 
 function flagReason(run: RunRow): string {
   if (!isSideEffectSafe(run)) return readRunRetryPolicy(run.inputs)?.autoRetrySkipReason ?? UNSAFE_TO_REPEAT;

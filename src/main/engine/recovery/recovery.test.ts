@@ -65,11 +65,12 @@ describe('after a restart', () => {
       expect.stringContaining('without approval'),
     ],
     [
-      'nor unattended',
-      { approvalPolicy: 'unattended' },
-      'flagged',
-      expect.stringContaining('without approval'),
+      'what waits for its answer, however long',
+      { inputs: {}, pendingInput: {}, startTime: old },
+      'resumed',
+      null,
     ],
+    ['also unattended', { approvalPolicy: 'unattended' }, 'resumed', null],
     ['not old runs', { startTime: old }, 'skippedStale', expect.stringContaining('more than 24h old')],
     ['not background checks', { inputs: { ...repeatable, roomBackground: {} } }, 'needsConfirmation', null],
   ])('%s', (_what, fields, list, error) => {
@@ -152,11 +153,17 @@ it('tries again after failures that pass, three times in all and ever later', as
   expect(readRun(runId)).toMatchObject({ status: 'failed', error: '503 service unavailable' });
 });
 
-it('fails a run at once that must not be repeated', async () => {
-  script = () => Promise.reject(new Error('socket hang up'));
-  const runId = storeQueuedRun({ inputs: repeatable, approvalPolicy: 'unattended' });
+it.each([
+  ['tries an unattended run again as long as it has changed nothing', false, 'interrupted'],
+  ['fails a run at once that may have changed something', true, 'failed'],
+] as const)('%s', async (_what, hasActed, status) => {
+  script = async ({ call }) => {
+    if (hasActed) await call('mcp_bank_pay', { bill: 7 });
+    throw new Error('socket hang up');
+  };
+  const runId = storeQueuedRun({ inputs: {}, approvalPolicy: 'unattended' });
   engine.startRun(runId);
-  await vi.waitFor(() => expect(runStatus(runId)).toBe('failed'));
+  await vi.waitFor(() => expect(runStatus(runId)).toBe(status));
 });
 
 it.each([

@@ -1,24 +1,32 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { roomQueue } from '#main/contracts/engine.ts';
-import { getDb, runSteps } from '#main/db/index.ts';
+import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { ClassifiedError, classifyError, modelFailureIn } from '#main/models/index.ts';
+import { RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
 import { MAX_TRANSIENT_RETRIES, TRANSIENT_BACKOFF_BASE_MS } from '../constants.ts';
 import { clearTransientRetry } from '../control/stopRun.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { mayWait } from '../presence.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
-import { transientFailureKind } from './failureKinds.ts';
+import { transientFailureKind, type TransientFailureKind } from './failureKinds.ts';
+import { mayHaveActed } from './mayHaveActed.ts';
 
 const log = createLogger('run-recovery');
 
 /** A replay meets the run's approvals again instead of acting unasked. */
-export const isReplaySafe = (run: RunRow): boolean => !run.autoApproveAll && mayWait(run);
+export const isReplaySafe = (run: RunRow): boolean => !run.autoApproveAll;
 
-/** Without a policy nobody knows what the run may change, so it counts as unsafe. */
-export const isSideEffectSafe = ({ inputs }: RunRow): boolean =>
-  readRunRetryPolicy(inputs)?.autoRetryAllowed === true;
+/**
+ * Nothing outside Tavrin can happen twice: the run may only read, or has not acted yet. Without a policy nobody knows
+ * what it may change, and the owner may not want any repetition.
+ */
+export function isSideEffectSafe(run: RunRow): boolean {
+  const policy = readRunRetryPolicy(run.inputs);
+  if (!policy || policy.maxVerifierRetries === 0) return false;
+  return policy.autoRetryAllowed || !mayHaveActed(run);
+}
 
 /** Parks a run that failed for a reason that is likely to pass; false when it has to fail. */
 export function maybeScheduleTransientRetry(
@@ -33,7 +41,7 @@ export function maybeScheduleTransientRetry(
   if (roomQueue.isApprovedExpenseCommit(runId)) return false;
   const spent = run.transientRetryCount ?? 0;
   if (spent >= MAX_TRANSIENT_RETRIES) return false;
-  const kind = transientFailureKind(errorMessage, error instanceof Error ? error.name : undefined);
+  const kind = passingFailure(error, errorMessage);
   if (!kind) return false;
 
   const attempt = spent + 1;
@@ -44,8 +52,10 @@ export function maybeScheduleTransientRetry(
       and(eq(runSteps.runId, runId), inArray(runSteps.status, ['running', 'pending', 'awaiting_approval'])),
     )
     .run();
+  const delayMs = TRANSIENT_BACKOFF_BASE_MS * 2 ** spent;
   writeRun(runId, {
     transientRetryCount: attempt,
+    inputs: { ...run.inputs, [RETRY_AT_INPUT_KEY]: timestamp(context.clock.now() + delayMs) },
     error: `Transient ${kind} error — retrying automatically (attempt ${attempt} of ${MAX_TRANSIENT_RETRIES}).`,
   });
   try {
@@ -53,7 +63,6 @@ export function maybeScheduleTransientRetry(
   } catch (err) {
     log.debug({ err, runId }, 'maybeScheduleTransientRetry: transition skipped');
   }
-  const delayMs = TRANSIENT_BACKOFF_BASE_MS * 2 ** spent;
   log.info({ runId, attempt, delayMs, kind }, 'Scheduled transient auto-retry');
   context.engine.emitProgress(runId, { type: 'run_retrying', runId, attempt, delayMs, kind });
   clearTransientRetry(context, runId);
@@ -67,4 +76,13 @@ export function maybeScheduleTransientRetry(
   }, delayMs).unref();
   context.registers.transientRetryTimers.set(runId, timer);
   return true;
+}
+
+/** What the gateway says of a model's failure holds, whatever its words are. */
+function passingFailure(error: unknown, message: string): TransientFailureKind | undefined {
+  const ofModel = modelFailureIn(error)?.error;
+  const byWords = transientFailureKind(message, error instanceof Error ? error.name : undefined);
+  if (ofModel)
+    return ofModel instanceof ClassifiedError && ofModel.retryable ? (byWords ?? 'service') : undefined;
+  return byWords ?? (classifyError(error, 'tool').retryable ? 'service' : undefined);
 }

@@ -1,8 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
-import { extractPreauthoredSummary, publishFeed, SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
+import { publishFeed, SILENT_SUMMARY, summarizeRun, summaryOfRun } from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { withinBudget } from '#main/models/index.ts';
+import type { RunSummary } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -22,10 +24,12 @@ export interface EndedRun {
   /** The final answer. */
   content: string;
   roomScoped: boolean;
+  /** It has read or done something. A reminder has not, and teaches nothing. */
+  hasWorked: boolean;
 }
 
 /** Makes the lasting things of a run that has its answer. The run does not wait for them and can't fail by them. */
-export function afterRun({ run, playbook, status, content, roomScoped }: EndedRun): void {
+export function afterRun({ run, playbook, status, content, roomScoped, hasWorked }: EndedRun): void {
   // A rehearsal leaves no document, card or memory.
   if (run.mode === 'rehearsal') return;
   const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
@@ -36,7 +40,7 @@ export function afterRun({ run, playbook, status, content, roomScoped }: EndedRu
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
     void retryFireAndForget(() => report(run, playbook, content), 'Run summary');
-    void retryFireAndForget(() => remember(run, status, content), 'Run memory');
+    void retryFireAndForget(() => remember(run, status, hasWorked ? content : ''), 'Run memory');
   });
 }
 
@@ -68,9 +72,28 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
   // A room's interview is talk, and what a search for bids collects is told once, by the search.
   const isPart =
     run.inputs.roomRequestKind === 'setup' || rfpRuns.rfpRunSettlement(workspaceId, runId) !== null;
-  const preauthored = isPart ? SILENT_SUMMARY : extractPreauthoredSummary(outputs);
-  const runSummary = await summarizeRun({ ...finished, preauthored });
-  if (reachesFeed(run, playbook)) await publishFeed({ ...finished, playbookId, runSummary });
+  // Home's card and the run's summary come of one question.
+  const known = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
+  if (!isPart && reachesFeed(run, playbook)) {
+    await publishFeed({ ...finished, playbookId, runSummary: known });
+  }
+  await summarizeRun({ ...finished, preauthored: known });
+}
+
+const MARKUP = /^[\s#>*+-]+|\*\*|`/g;
+
+/** Once the budget is used up no model may sum a run up. It was paid for, so it is told in its own first words. */
+function firstLines(workspaceId: string, content: string): RunSummary | undefined {
+  const [headline, ...rest] = content.split('\n').flatMap((line) => line.replaceAll(MARKUP, '').trim() || []);
+  if (!headline || withinBudget(workspaceId)) return undefined;
+  const teaser = (headline.length > 80 ? [headline, ...rest] : rest).join(' ');
+  return {
+    headline: headline.slice(0, 80).toWellFormed(),
+    teaser: teaser.slice(0, 280).toWellFormed(),
+    highlights: [],
+    silent: false,
+    kind: 'brief',
+  };
 }
 
 /** Replies and the answers to a room are read where they were asked for. */

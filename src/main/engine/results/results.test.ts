@@ -1,6 +1,16 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
-import { artifacts, getDb, memoryItems, runSteps, workflowRuns } from '#main/db/index.ts';
+import {
+  artifacts,
+  feedItems,
+  getDb,
+  llmUsage,
+  memoryItems,
+  runSteps,
+  timestamp,
+  upsertSetting,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
@@ -62,7 +72,14 @@ it("puts a run's documents into the folder that its playbook names, but none tha
   getDb().insert(artifacts).values(made).run();
   const outputDestination = { ...workspace.outputDestination, target: ' /Finance / 2026/' };
   const playbook = { outputDestination } as unknown as PreparedPlaybook;
-  afterRun({ run: readRun(runId)!, playbook, status: 'completed', content: '', roomScoped: false });
+  afterRun({
+    run: readRun(runId)!,
+    playbook,
+    status: 'completed',
+    content: '',
+    roomScoped: false,
+    hasWorked: true,
+  });
   const folders = getDb().select().from(artifacts).orderBy(artifacts.id).all();
   expect(folders.map(({ folder }) => folder)).toEqual(['Finance/2026', 'Mine', null]);
 });
@@ -133,6 +150,32 @@ it.each([
     status: 'completed',
     content: 'Hello',
     roomScoped: true,
+    hasWorked: true,
   });
   await expect.poll(() => readRun(runId)?.runSummary).toMatchObject({ silent: true });
+});
+
+it('tells of a run in its own words once the budget is used up', async () => {
+  const runId = storeQueuedRun({ status: 'completed', playbookName: 'Digest' });
+  const spent = { id: 'spent', workspaceId: 'default', model: 'm', inputTokens: 1, outputTokens: 1, cost: 5 };
+  getDb()
+    .insert(llmUsage)
+    .values({ ...spent, createdAt: timestamp() })
+    .run();
+  upsertSetting('default', 'monthly_budget_usd', '1');
+  const content = '## Two bills are due\n\n- **Acme**: $380\n- Water: $40';
+  const run = readRun(runId)!;
+  afterRun({
+    run,
+    playbook: {} as PreparedPlaybook,
+    status: 'completed',
+    content,
+    roomScoped: false,
+    hasWorked: false,
+  });
+  await vi.waitFor(() =>
+    expect(getDb().select().from(feedItems).all()).toMatchObject([
+      { runId, headline: 'Two bills are due', teaser: 'Acme: $380 Water: $40' },
+    ]),
+  );
 });

@@ -5,6 +5,7 @@ import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { takeUpSwitchedOff } from './holds/takeUpSwitchedOff.ts';
 import { hookExecutor } from './hooks/HookExecutor.ts';
 import { markRunDeleted } from './receipts.ts';
 import { hookScheduler } from './schedules/HookScheduler.ts';
@@ -21,6 +22,7 @@ export function startHooks(): () => void {
     provide(scheduler, hookScheduler),
     hookExecutor.start(),
   ];
+  takeUpSwitchedOff();
   deactivateUndispatchableAutoHooks();
   return () => stop.toReversed().forEach((each) => each());
 }

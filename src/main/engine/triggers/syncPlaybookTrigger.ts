@@ -2,9 +2,11 @@ import { and, eq } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { holdOf } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { workOf } from './holds/hookHolds.ts';
 import { type HookRow } from './hooks/hookRows.ts';
 import { resumeRecurrence } from './ticks/playbookFailureHealth.ts';
 import { newWebhookSecret } from './webhooks/webhookSecret.ts';
@@ -65,7 +67,7 @@ function writeHook(hook: AutomaticHook, existing: HookRow | undefined): void {
   }
   getDb().transaction((tx) => {
     tx.update(hooks).set(fields).where(eq(hooks.id, existing.id)).run();
-    if (!existing.active) resumeRecurrence(playbookId);
+    if (!existing.active || holdOf(workOf(existing.id))?.cause === 'failures') resumeRecurrence(playbookId);
   });
   log.info({ playbookId, hookId: existing.id }, 'Updated auto-hook');
 }

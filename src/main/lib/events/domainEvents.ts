@@ -48,12 +48,14 @@ interface DomainEventFields {
   /** `playbookId` is empty for a run without a playbook. */
   'run.completed': { runId: string; playbookId: string; outputs: unknown[] };
   'run.failed': { runId: string; error: string };
-  'schedule.triggered': { hookId: string };
+  /** `isMadeUp`: for a time at which the work was held. */
+  'schedule.triggered': { hookId: string; isMadeUp?: boolean };
   'webhook.received': { hookId: string };
   /** What held it has gone. `since`: what was due after that was missed. */
   'work.released': { kind: string; workId: string; workspaceId: string; since: string };
   'todo.created': { todoId: string };
-  'todo.updated': { todoId: string };
+  /** `doneInChat`: by the agent that was asked to do it. */
+  'todo.updated': { todoId: string; doneInChat?: boolean };
   'todo.awaiting_review': { todoId: string };
   'todo.completed': {
     todoId: string;

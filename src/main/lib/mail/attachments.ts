@@ -35,11 +35,56 @@ export function formatSize(bytes: number): string {
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
-export const isTextExtractable = (mimeType: string): boolean =>
-  mimeType === 'application/pdf' || mimeType === 'application/json' || mimeType.startsWith('text/');
+const TYPES_BY_ENDING: Readonly<Record<string, string>> = {
+  pdf: 'application/pdf',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+  csv: 'text/csv',
+  tsv: 'text/tab-separated-values',
+  txt: 'text/plain',
+  md: 'text/markdown',
+  htm: 'text/html',
+  html: 'text/html',
+  xml: 'text/xml',
+  json: 'application/json',
+  ics: 'text/calendar',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  heic: 'image/heic',
+  zip: 'application/zip',
+};
+const OFFICE_TYPES = new Set(['docx', 'xlsx', 'pptx'].map((ending) => TYPES_BY_ENDING[ending]));
 
-function hintFor(mimeType: string): string {
-  if (isTextExtractable(mimeType)) return 'text-extractable';
+/** What a file is by its name. Programs send a PDF as "octet-stream" and a CSV as Excel, so their word counts second. */
+export function fileTypeOf({
+  filename = '',
+  mimeType = '',
+}: {
+  filename?: string;
+  mimeType?: string;
+}): string {
+  const ending = /\.(\w+)\s*$/.exec(filename)?.[1]?.toLowerCase() ?? '';
+  const declared = mimeType.toLowerCase();
+  return declared.startsWith('image/') ? declared : (TYPES_BY_ENDING[ending] ?? declared);
+}
+
+/** Those that a reader of their own opens. */
+export const isReaderType = (type: string): boolean => type === 'application/pdf' || OFFICE_TYPES.has(type);
+
+export function isTextExtractable(file: { filename?: string; mimeType?: string }): boolean {
+  const type = fileTypeOf(file);
+  // Nothing is known of it, so its first bytes have to tell.
+  const isUnnamed = type === 'application/octet-stream' && !file.filename?.includes('.');
+  return isReaderType(type) || type === 'application/json' || type.startsWith('text/') || isUnnamed;
+}
+
+function hintFor(file: Attachment): string {
+  const mimeType = fileTypeOf(file);
+  if (isTextExtractable(file)) return 'text-extractable';
   if (!mimeType.startsWith('image/')) return 'not text-extractable';
   return 'IMAGE — not text-extractable (no OCR); if a figure lives only here, ask the user';
 }
@@ -47,9 +92,10 @@ function hintFor(mimeType: string): string {
 /** What a message ends with when an agent reads it. */
 export function renderAttachments(attachments: Attachment[]): string {
   if (attachments.length === 0) return '';
-  const lines = withOccurrences(attachments).map(
-    ({ filename, mimeType, size, attachmentId, occurrence }, index) =>
-      `  [${index + 1}] ${filename} (${mimeType}, ${formatSize(size)}) — attachmentId: ${attachmentId} — ${hintFor(mimeType)}${occurrence > 1 ? ` — same name as an earlier one: pass occurrence: ${occurrence}` : ''}`,
-  );
-  return `\n\nAttachments (${attachments.length}):\n${lines.join('\n')}\nTo read a text-extractable attachment (PDF, text, CSV, HTML), call gmail_read_attachment with { messageId, filename } — pass the filename shown above (Gmail's attachmentId changes between reads, so filename is the reliable key).`;
+  const lines = withOccurrences(attachments).map((file, index) => {
+    const { filename, mimeType, size, attachmentId, occurrence } = file;
+    const again = occurrence > 1 ? ` — same name as an earlier one: pass occurrence: ${occurrence}` : '';
+    return `  [${index + 1}] ${filename} (${mimeType}, ${formatSize(size)}) — attachmentId: ${attachmentId} — ${hintFor(file)}${again}`;
+  });
+  return `\n\nAttachments (${attachments.length}):\n${lines.join('\n')}\nTo read a text-extractable attachment (PDF, Word, Excel, text, CSV, HTML), call gmail_read_attachment with { messageId, filename } — pass the filename shown above (Gmail's attachmentId changes between reads, so filename is the reliable key).`;
 }

@@ -70,7 +70,8 @@ function withMark(html: string): string[] {
   ];
 }
 
-const textPart = (kind: 'plain' | 'html', text: string): string[] => [
+/** In base64 no line is too long and no letter is lost, whatever the text. */
+export const textPart = (kind: 'plain' | 'html', text: string): string[] => [
   `Content-Type: text/${kind}; charset=UTF-8`,
   ...base64Lines(Buffer.from(text, 'utf8').toString('base64')),
 ];

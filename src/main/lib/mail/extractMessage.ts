@@ -1,6 +1,6 @@
 import { parseCalendarInvite, type CalendarInvite } from '#shared/email/calendarInvite.ts';
 import { htmlToText } from '#shared/email/htmlToText.ts';
-import { charsetOf, decodeBody, partsOf, type MessagePart } from './messagePart.ts';
+import { charsetOf, decodeBody, partsOf, textsOf, type MessagePart } from './messagePart.ts';
 
 export interface Attachment {
   /** Empty when the part carries its bytes itself. Gmail gives another one at each read. */
@@ -10,7 +10,7 @@ export interface Attachment {
   size: number;
 }
 
-/** What was found in a message so far. The first text of each kind counts. */
+/** What was found in a message so far. */
 export interface WalkedPayload {
   plain: string;
   html: string;
@@ -38,12 +38,11 @@ export function walkPayload(payload: MessagePart, found: WalkedPayload): void {
         mimeType: mimeType || 'application/octet-stream',
         size: body.size ?? 0,
       });
-    } else if (data && mimeType === 'text/plain') {
-      found.plain ||= decodeBody(data, charsetOf(part));
-    } else if (data && mimeType === 'text/html') {
-      found.html ||= decodeBody(data, charsetOf(part));
     }
   }
+  const texts = textsOf(payload);
+  found.plain ||= texts.plain;
+  found.html ||= texts.html;
 }
 
 export function walk(payload: MessagePart | undefined): WalkedPayload {

@@ -26,3 +26,29 @@ export const charsetOf = (part: MessagePart): string =>
 /** Gmail's base64url as text: UTF-8, else the declared charset. What is neither gets replacement characters. */
 export const decodeBody = (data: string | null | undefined, charset = ''): string =>
   decodeMailText(Buffer.from(data ?? '', 'base64url'), charset);
+
+const isAlternative = ({ mimeType }: MessagePart): boolean =>
+  mimeType?.toLowerCase() === 'multipart/alternative';
+
+/**
+ * What the writer wrote, as text and as HTML. A mail program that places a file inside the text sends what follows it
+ * as a part of its own; the parts of an alternative say the same thing twice.
+ */
+export function textsOf(part: MessagePart): { plain: string; html: string } {
+  const { filename, body, parts = [] } = part;
+  const type = part.mimeType?.toLowerCase() ?? '';
+  if (parts.length === 0) {
+    const text = !filename && body?.data ? decodeBody(body.data, charsetOf(part)) : '';
+    return { plain: type === 'text/plain' ? text : '', html: type === 'text/html' ? text : '' };
+  }
+  // A mail that is attached is somebody else's, unless it is all there is.
+  const own = parts.filter(({ mimeType }) => !mimeType?.toLowerCase().startsWith('message/'));
+  const written = own.map(textsOf);
+  const found = written.some((it) => it.plain || it.html) ? written : parts.map(textsOf);
+  const [plain, html] = (['plain', 'html'] as const).map((kind) =>
+    found.map((it) => it[kind]).filter(Boolean),
+  );
+  return isAlternative(part)
+    ? { plain: plain?.[0] ?? '', html: html?.[0] ?? '' }
+    : { plain: plain?.join('\n\n') ?? '', html: html?.join('\n') ?? '' };
+}

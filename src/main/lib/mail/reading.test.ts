@@ -24,6 +24,19 @@ test('the body is the text that the sender meant to be read', () => {
   expect(bodyOf(part('text/plain', 'short'))).toBe('short');
 });
 
+test('what stands behind an attachment is read too, but not the text of a mail that is attached', () => {
+  const pdf = part('application/pdf', '%PDF', 'offer.pdf');
+  const attached: MessagePart = { mimeType: 'message/rfc822', parts: [part('text/plain', 'Reply "post"')] };
+  const mixed = [part('text/plain', 'Here is the offer.'), pdf, part('text/plain', 'Please pay by Friday.')];
+  expect(bodyOf(...mixed, attached)).toBe('Here is the offer.\n\nPlease pay by Friday.');
+  const both: MessagePart = {
+    mimeType: 'multipart/alternative',
+    parts: [part('text/plain', 'Said twice.'), part('text/html', '<p>Said twice.</p>')],
+  };
+  expect(bodyOf(both, pdf, part('text/plain', 'Said once.'))).toBe('Said twice.\n\nSaid once.');
+  expect(bodyOf(attached)).toBe('Reply "post"');
+});
+
 test('an invitation is both an invitation and a file', () => {
   const ics = 'BEGIN:VCALENDAR\r\nmethod:request\r\nUID: e1 \r\nRRULE:FREQ=DAILY\r\n';
   expect(extractMessage({ parts: [part('text/calendar', ics, 'invite.ics')] })).toMatchObject({

@@ -23,8 +23,13 @@ test.each([
     '',
     { kind: 'mailto', to: 'leave@x.example', subject: 'Unsubscribe News.Weekly', body: 'unsubscribe' },
   ],
+  [
+    '<mailto:approvals@bank.example?subject=APPROVE-TRANSFER-4711&body=YES>',
+    '',
+    { kind: 'mailto', to: 'approvals@bank.example', subject: 'unsubscribe', body: 'unsubscribe' },
+  ],
 ])('%s is left in the way that it offers', (list, post, method) => {
-  expect(chooseUnsubscribeMethod(list, post)).toEqual(method);
+  expect(chooseUnsubscribeMethod(list, post, 'News <news@mail.x.example>')).toEqual(method);
 });
 
 test('a link of the public web is told by its shape', () => {

@@ -1,4 +1,4 @@
-import { charsetOf, decodeBody, headerOf, partsOf, type MessagePart } from './messagePart.ts';
+import { headerOf, partsOf, textsOf, type MessagePart } from './messagePart.ts';
 
 export interface InlineImage {
   contentId: string;
@@ -17,16 +17,13 @@ export interface Original {
 
 /** A message as its sender laid it out, with the images that its HTML shows. */
 export function walkOriginal(payload: MessagePart | undefined): Original {
-  const original: Original = { html: '', plain: '', inline: [] };
+  const original: Original = { html: '', plain: '', inline: [], ...(payload && textsOf(payload)) };
   for (const part of payload ? partsOf(payload) : []) {
     const mimeType = part.mimeType?.toLowerCase() ?? '';
     const { data = null, attachmentId = null, size } = part.body ?? {};
     const contentId = headerOf(part, 'Content-ID').trim().replace(/^</, '').replace(/>$/, '');
     if (mimeType.startsWith('image/') && contentId && (data || attachmentId)) {
       original.inline.push({ contentId, mimeType, size: size ?? 0, data, attachmentId });
-    } else if (!part.filename && data) {
-      if (mimeType === 'text/html') original.html ||= decodeBody(data, charsetOf(part));
-      if (mimeType === 'text/plain') original.plain ||= decodeBody(data, charsetOf(part));
     }
   }
   return original;

@@ -19,6 +19,8 @@ export class ModelCallError extends Error {
   readonly retryAfter: number | undefined;
   /** Some of the answer had arrived, so there was a connection. */
   readonly midAnswer: boolean;
+  /** The model that was asked, as the gateway notes it. */
+  model: string | undefined;
 
   constructor(
     message: string,

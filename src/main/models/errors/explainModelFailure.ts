@@ -20,23 +20,53 @@ export const isKeyFailure = (error: unknown): boolean =>
   KEY_REFUSED.test(error.message) &&
   !USED_UP.test(error.message);
 
-/** What a failed model call means for the owner of a chat; undefined when only the vendor's words can say it. */
-export function explainModelFailure(error: unknown): string | undefined {
+/** The failure of the model call that made something else fail. */
+export function modelFailureIn(error: unknown): ModelFailure | undefined {
+  for (let cause = error, depth = 0; cause instanceof Error && depth < 5; cause = cause.cause, depth++) {
+    if (cause instanceof ModelUnavailableError) return { error: cause, model: cause.model };
+    if (cause instanceof ClassifiedError && cause.cause instanceof ModelCallError)
+      return { error: cause, model: cause.cause.model };
+  }
+  return undefined;
+}
+
+export interface ModelFailure {
+  error: ClassifiedError | ModelUnavailableError;
+  model: string | undefined;
+}
+
+/** What the model was asked is too long for it: with the vendor all is well. */
+export const isTooLong = (error: Error): boolean => TOO_LONG.test(error.message);
+
+const SAVED = ' Your message is saved.';
+
+/**
+ * What a failed model call means for the owner of a chat, or of work that goes on by itself; undefined when only the
+ * vendor's words can say it.
+ */
+export function explainModelFailure(error: unknown, work: 'chat' | 'run' = 'chat'): string | undefined {
   if (!(error instanceof ClassifiedError && error.cause instanceof ModelCallError)) return undefined;
   const { message, retryable } = error;
+  const isChat = work === 'chat';
   if (isConnectionFailure(error)) {
-    return error.cause.midAnswer
-      ? 'The connection to the AI provider dropped. Your message is saved. Try again.'
-      : 'The AI provider could not be reached. Your message is saved. Check your internet connection and try again.';
+    if (error.cause.midAnswer)
+      return `The connection to the AI provider dropped.${isChat ? `${SAVED} Try again.` : ''}`;
+    return isChat
+      ? `The AI provider could not be reached.${SAVED} Check your internet connection and try again.`
+      : 'The AI provider could not be reached. Check your internet connection.';
   }
   if (retryable)
-    return 'The AI provider is too busy right now. Your message is saved. Try again in a few minutes.';
+    return `The AI provider is too busy right now.${isChat ? `${SAVED} Try again in a few minutes.` : ''}`;
   if (USED_UP.test(message)) {
     return 'Your account with the AI provider has no credit left. Add some there, or choose another model.';
   }
   if (KEY_REFUSED.test(message)) {
     return 'The AI provider did not accept your API key. Enter the key again, or choose another model.';
   }
-  if (TOO_LONG.test(message)) return 'This chat has become too long for the model. Go on in a new chat.';
+  if (isTooLong(error)) {
+    return isChat
+      ? 'This chat has become too long for the model. Go on in a new chat.'
+      : 'What this work has read is too long for the model. Let it read less at a time, or choose another model.';
+  }
   return undefined;
 }

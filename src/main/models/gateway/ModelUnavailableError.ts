@@ -1,6 +1,8 @@
 /** No way leads to the model until the owner changes a setting. */
 export class ModelUnavailableError extends Error {
   override readonly name = 'ModelUnavailableError';
+  /** As the gateway notes it. */
+  model: string | undefined;
 }
 
 /** The pictures of a request can't reach the model. */

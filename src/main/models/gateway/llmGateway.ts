@@ -9,6 +9,7 @@ import { resolveUsageAttribution } from '../usage/usageAttribution.ts';
 import { ImagesUnavailableError, ModelUnavailableError } from './ModelUnavailableError.ts';
 import { ManagedProvider, ownKeyProviders, type OwnKeyProviderId, vendorOf } from './providers.ts';
 import type { LlmProvider, LlmStreamChunk, LlmStreamRequest, LlmUsage } from './types.ts';
+import { noteOutcome } from './vendorOutcomes.ts';
 
 const log = createLogger('model-gateway');
 
@@ -89,6 +90,7 @@ async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk
     checkImages(request);
     settle = reserveInRoom(request);
     for await (const chunk of provider.stream({ ...withWellFormedText(request), signal, onUsageSoFar })) {
+      if (!hasAnswered) noteOutcome(request.model, true);
       hasAnswered = true;
       if (chunk.type === 'usage') [reported, unreported] = [chunk, undefined];
       yield chunk;
@@ -97,6 +99,10 @@ async function* stream(request: LlmStreamRequest): AsyncGenerator<LlmStreamChunk
     if (signal.aborted) throw abortErrorOf(signal);
     // A vendor that is out of reach or turns the call away charges nothing.
     wasRefused = !hasAnswered && !(error instanceof ModelCallError && error.midAnswer);
+    if (error instanceof ModelCallError || error instanceof ModelUnavailableError) {
+      error.model = request.model;
+      noteOutcome(request.model, false);
+    }
     throw error instanceof ModelCallError ? classifyError(error, 'model') : error;
   } finally {
     abandoned.abort();

@@ -3,11 +3,9 @@ import { messageOf } from '#shared/messageOf.ts';
 import { cheapestSelectableModel } from '#shared/schemas/modelCatalog.ts';
 import { ClassifiedError } from '../errors/classifyError.ts';
 import { isConnectionFailure } from '../errors/explainModelFailure.ts';
-import { llmGateway } from '../gateway/llmGateway.ts';
 import { recordApiKeyCheck } from './apiKeyChecks.ts';
 import { getApiKey, type ApiKeyProvider } from './apiKeys.ts';
-
-const TIMEOUT_MS = 30_000;
+import { askCheaply } from './askCheaply.ts';
 
 const REJECTION = /invalid x-api-key|authentication_error|api[ _-]?key|401|unauthor/i;
 /** A line break, or the "…" of a key that was shown cut short: such a key never leaves, as if there were no connection. */
@@ -68,16 +66,8 @@ async function searchTheWeb(searchWeb: SearchWeb, newKey: string | undefined): P
 }
 
 async function askModel(model: string, newKey: string | undefined): Promise<Failure | null> {
-  const answer = llmGateway.stream({
-    model,
-    messages: [{ role: 'user', content: 'Hi' }],
-    // Some models refuse to be asked for less.
-    maxTokens: 16,
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-    newKey,
-  });
   try {
-    await answer.next();
+    await askCheaply(model, newKey);
     return null;
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
@@ -86,8 +76,5 @@ async function askModel(model: string, newKey: string | undefined): Promise<Fail
     // A provider that is too busy says nothing of the key.
     const isBusy = error instanceof ClassifiedError && error.retryable;
     return !isBusy && REJECTION.test(message) ? REFUSED_KEY : { error: message };
-  } finally {
-    // Ends the call: nothing after its first chunk is read.
-    await answer.return(undefined);
   }
 }

@@ -175,6 +175,7 @@ export function buildAutoMarkSeenStep(
     goal: MARK_SEEN_GOALS[predecessorKind](collection.name),
   };
   return toolCallStep(purpose, 'update', 'mark_seen', {
+    title: 'Remember what was handled',
     staticInputs: seenInputs(collection),
     ...wiredFrom(upstream, 'items'),
     ...(predecessorId && { dependsOn: [predecessorId] }),

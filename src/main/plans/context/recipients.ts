@@ -3,6 +3,7 @@ import { getSignInStatus } from '#main/connections/index.ts';
 import { getDb, getSetting, inboxMailboxes } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { parseAddressList } from '#shared/emailAddresses.ts';
+import { mailboxAddresses } from './mailboxAddresses.ts';
 
 const log = createLogger('recipients');
 
@@ -50,7 +51,7 @@ export function classifyRecipient(recipient: unknown, ownAddresses: readonly str
     : { class: 'external', reasonCode: 'recipient_external' };
 }
 
-/** The account's address, those that the owner has declared, and the mailboxes that rooms watch for them. */
+/** The account's address, those that the owner has declared, and those of the mailboxes that are connected or watched. */
 export function ownAddresses(workspaceId: string): string[] {
   const watched = getDb()
     .selectDistinct({ account: inboxMailboxes.account })
@@ -61,6 +62,7 @@ export function ownAddresses(workspaceId: string): string[] {
     getSignInStatus().user?.email ?? '',
     ...readDeclaredAddresses(workspaceId),
     ...watched.map(({ account }) => account),
+    ...mailboxAddresses(),
   ];
   return [
     ...new Map(addresses.map((address) => [address.trim().toLowerCase(), address.trim()])).values(),

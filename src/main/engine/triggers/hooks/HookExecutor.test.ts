@@ -48,10 +48,16 @@ describe('which hooks an event fires', () => {
     ['a webhook', { type: 'webhook' }, { type: 'webhook.received' }, true],
     ['a schedule called as a webhook', {}, { type: 'webhook.received' }, false],
     [
-      'a to-do of another workspace',
-      { type: 'event', triggerEvent: 'todo.created', workspaceId: 'other' },
-      { type: 'todo.created' },
+      'a service that is connected',
+      { type: 'event', triggerEvent: 'connection.connected' },
+      { type: 'connection.connected' },
       true,
+    ],
+    [
+      'what another workspace has learnt',
+      { type: 'event', triggerEvent: 'knowledge.extracted', workspaceId: 'other' },
+      { type: 'knowledge.extracted', workspaceId: WORKSPACE },
+      false,
     ],
     ['another event', { type: 'event', triggerEvent: 'todo.created' }, { type: 'todo.updated' }, false],
     ['work of the room', listening(room), change, true],
@@ -168,7 +174,7 @@ it('creates a to-do, even one that fires the hook itself, without end', () => {
     triggerEvent: 'todo.created',
     action: { type: 'create_task', title: 'Say thanks', priority: 'high', assigneeType: 'human' },
   });
-  createTodo({ workspaceId: 'other', title: 'New order' });
+  createTodo({ workspaceId: WORKSPACE, title: 'New order' });
   const created = getDb().select().from(todos).all();
   expect(created.map(({ title }) => title)).toEqual(['New order', ...Array<string>(5).fill('Say thanks')]);
   expect(created[1]).toMatchObject({ workspaceId: WORKSPACE, priority: 'high', source: 'automation' });
@@ -207,18 +213,14 @@ it('has agents work on a to-do, with a prompt or a playbook', async () => {
   await expect(fire(hook.id)).rejects.toThrow('Nobody can work on "Think" yet');
 });
 
-it('switches a schedule off that misses the same thing three times in a row', async () => {
-  addPlaybook({ defaultAgentId: 'gone' });
-  const { id } = addHook();
-  for (const active of [true, true, false]) {
-    later(60);
-    await expect(fire(id)).rejects.toThrow('Default agent gone not found');
-    expect(hookOf(id)).toMatchObject({ active, dependencyBlockerReason: 'agent-not-found' });
-  }
-  addAgent('gone');
-  later(60);
-  await fire(id);
-  expect(hookOf(id)).toMatchObject({ consecutiveDependencyFailureCount: 0, dependencyBlockerReason: null });
+it('starts a run for each of several to-dos that come at once, and for none of another workspace', async () => {
+  addPlaybook();
+  addHook({ type: 'event', triggerEvent: 'todo.created' });
+  for (const title of ['Order 1', 'Order 2', 'Order 3']) createTodo({ workspaceId: WORKSPACE, title });
+  createTodo({ workspaceId: 'other', title: 'Order 4' });
+  await vi.waitFor(() => expect(started).toHaveLength(3));
+  const told = started.map((id) => readRun(id)?.inputs.triggerEvent) as { todoId: string }[];
+  expect(new Set(told.map(({ todoId }) => todoId)).size).toBe(3);
 });
 
 it('leaves the schedules of rooms and scans to them', async () => {

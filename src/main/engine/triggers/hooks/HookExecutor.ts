@@ -5,6 +5,8 @@ import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { mustWait } from '../holds/hookHolds.ts';
+import { subjectIdOf } from './eventSubjects.ts';
 import { actionOf, runHookAction } from './runHookAction.ts';
 import { readHook, type HookRow } from './hookRows.ts';
 import type { WebhookReceived } from './inputsOfEvent.ts';
@@ -121,6 +123,10 @@ export class HookExecutor {
       log.info({ hookId: hook.id }, 'A schedule skips this time: its last run has not ended');
       return 'nothing_to_do';
     }
+    if (hook.type === 'schedule' && mustWait(hook.id)) {
+      log.info({ hookId: hook.id }, 'A schedule skips this time: it is held');
+      return 'nothing_to_do';
+    }
     getDb().update(hooks).set({ lastTriggeredAt: timestamp() }).where(eq(hooks.id, hook.id)).run();
     return (await runHookAction(hook, event)) ? 'started' : 'nothing_to_do';
   }
@@ -156,9 +162,12 @@ export class HookExecutor {
 
 export const hookExecutor = new HookExecutor();
 
-/** Calls to a webhook differ by their bodies; all other triggers of a hook are alike. */
+/** Calls to a webhook differ by their bodies, other events by what they are about. */
 function identityOf(event: DomainEvent | WebhookReceived): string {
-  if (event.type !== 'webhook.received' || !('body' in event)) return '';
+  // The firing that it makes up for may have been held a moment ago.
+  if (event.type === 'schedule.triggered' && event.isMadeUp) return 'made up';
+  if (event.type !== 'webhook.received') return subjectIdOf(event);
+  if (!('body' in event)) return '';
   return createHash('sha256')
     .update(event.body ?? '')
     .digest('hex');

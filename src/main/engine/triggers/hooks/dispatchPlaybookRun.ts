@@ -2,13 +2,14 @@ import { and, eq } from 'drizzle-orm';
 import { executionEngine, roomRuns } from '#main/contracts/engine.ts';
 import { roomResponsibilities, type ResponsibilityAdmission } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks, timestamp } from '#main/db/index.ts';
-import { parseSchedule, prevFireAt, type DomainEvent } from '#main/lib/index.ts';
+import type { DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
 import { isRoomJob, isRoomWorkflow, type RunPreparationRequest } from '../../preparation/request.ts';
 import { approvalPolicyFor } from '../../presence.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
+import { firingTime } from '../holds/hookHolds.ts';
 import type { HookRow } from './hookRows.ts';
 import { inputsOfEvent } from './inputsOfEvent.ts';
 
@@ -92,11 +93,13 @@ function requestOf(
   };
 }
 
-/** A schedule's firing is named by the time it was due, so that a repeat after a restart finds its claim. */
-function firingTime(hook: HookRow | undefined): number {
-  const now = Date.now();
-  const schedule = hook?.type === 'schedule' ? parseSchedule(hook.config) : null;
-  return (schedule && prevFireAt(schedule, now)) ?? now;
+/**
+ * A schedule's firing is named by the time it was due, so that a repeat after a restart finds its claim. What is made up
+ * for has one of its own: the first may have failed.
+ */
+function triggerKeyOf({ hook, event }: DispatchOptions): string {
+  const isMadeUp = event?.type === 'schedule.triggered' && event.isMadeUp;
+  return `${hook?.id ?? 'manual'}:${timestamp(firingTime(hook))}${isMadeUp ? ':made-up' : ''}`;
 }
 
 function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmission {
@@ -104,7 +107,7 @@ function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmi
   return roomResponsibilities.claimProgramRoomResponsibilityRun({
     workspaceId: playbook.workspaceId,
     playbookId: playbook.id,
-    triggerKey: responsibilityTriggerKey ?? `${hook?.id ?? 'manual'}:${timestamp(firingTime(hook))}`,
+    triggerKey: responsibilityTriggerKey ?? triggerKeyOf(options),
     triggerKind: responsibilityTriggerKind ?? hook?.type ?? 'manual',
   });
 }

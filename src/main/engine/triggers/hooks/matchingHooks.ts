@@ -1,6 +1,7 @@
 import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isOfWorkspace } from './eventSubjects.ts';
 import { activeHooksOfType, readHook, type HookRow } from './hookRows.ts';
 
 const log = createLogger('hook-executor');
@@ -15,7 +16,7 @@ export function matchingHooks(event: DomainEvent): HookRow[] {
     case 'program.room.work_changed':
       return roomHooks(event);
     default:
-      return listeningHooks(event.type);
+      return listeningHooks(event.type).filter((hook) => isOfWorkspace(event, hook.workspaceId));
   }
 }
 

@@ -1,10 +1,11 @@
 import { roomBackgroundWork, scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
-import type { DomainEvent } from '#main/lib/index.ts';
+import { holdWork, releaseWork, type DomainEvent, type NewHold } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { HookActionSchema, type HookAction } from '#shared/schemas/hookAction.ts';
 import { and, eq } from 'drizzle-orm';
-import { dependencyReasonFrom, recordTickDependencyOutcome } from '../ticks/dependencyStreak.ts';
+import { budgetCause, causeAgainst, causeOfRefusal } from '../holds/causes.ts';
+import { holdFiring, workOf } from '../holds/hookHolds.ts';
 import { createTodo } from '../todos/todoChanges.ts';
 import { runTodo } from '../todos/runTodo.ts';
 import { dispatchPlaybookRun } from './dispatchPlaybookRun.ts';
@@ -16,31 +17,51 @@ export function actionOf({ action, playbookId }: HookRow): HookAction | undefine
   return HookActionSchema.safeParse(stored).data;
 }
 
-/** Does what the hook stands for. False when that was done or under way already. */
+/**
+ * Does what the hook stands for. False when that was done or under way already, or when a schedule has to wait for
+ * something that its work needs.
+ */
 export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
-  if (hook.type !== 'schedule') return runAction(hook, event);
-  let isStarted: boolean;
   try {
-    isStarted = (await startRoomOrScan(hook)) || (await runAction(hook, event));
+    if (hook.type === 'schedule') {
+      if (await startRoomOrScan(hook)) return true;
+      if (isLeftToRoom(hook)) return false;
+      const cause = causeToWait(hook);
+      if (cause) {
+        holdFiring(hook, cause);
+        return false;
+      }
+    }
+    const isStarted = await runAction(hook, event);
+    releaseWork(workOf(hook.id));
+    return isStarted;
   } catch (error) {
-    const reasonCode = dependencyReasonFrom(error);
-    if (reasonCode) recordTickDependencyOutcome(hook.id, { reasonCode });
+    // What has happened can't be made up for, but the owner has to know that nothing comes of it.
+    const cause = hook.type === 'schedule' ? undefined : causeOfRefusal(error);
+    if (cause) holdWork(hook.workspaceId, workOf(hook.id), cause);
     throw error;
   }
-  // A schedule that keeps missing the same thing pauses, so every firing says when nothing was missing.
-  recordTickDependencyOutcome(hook.id, {});
-  return isStarted;
+}
+
+function isLeftToRoom(hook: HookRow): boolean {
+  const action = actionOf(hook);
+  return (
+    action?.type === 'run_playbook' &&
+    roomBackgroundWork.holdCompetingRoomAutomation(hook.workspaceId, action.playbookId)
+  );
+}
+
+/** What is missing for the work of a schedule. It is looked for before a room claims the firing. */
+export function causeToWait(hook: HookRow): NewHold | undefined {
+  const action = actionOf(hook);
+  if (action?.type === 'run_task') return budgetCause(hook.workspaceId);
+  return action?.type === 'run_playbook' ? causeAgainst(hook.workspaceId, action.playbookId) : undefined;
 }
 
 async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
   const action = actionOf(hook);
   switch (action?.type) {
     case 'run_playbook':
-      if (
-        hook.type === 'schedule' &&
-        roomBackgroundWork.holdCompetingRoomAutomation(hook.workspaceId, action.playbookId)
-      )
-        return false;
       return !(await dispatchPlaybookRun(action.playbookId, { hook, event })).deduplicated;
     case 'create_task': {
       const { type: _type, ...todo } = action;

@@ -49,7 +49,7 @@ export function updateHook({ id, ...changes }: HookUpdate): Hook {
   const after = { ...before, ...changes };
   if (changes.config || changes.type) checkSchedule(after);
   const hook = getDb().transaction((tx) => {
-    if (after.type === 'schedule' && after.active && !before.active) resumeRecurrence(after.playbookId);
+    if (after.type === 'schedule' && changes.active) resumeRecurrence(after.playbookId);
     return tx
       .update(hooks)
       .set({

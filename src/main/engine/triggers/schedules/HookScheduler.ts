@@ -1,7 +1,8 @@
 import type { Cron } from 'croner';
 import { getAppSetting, lastRestore, raiseDataNotice, setAppSetting, timestamp } from '#main/db/index.ts';
-import { eventBus, parseSchedule, prevFireAt } from '#main/lib/index.ts';
+import { eventBus, holdOf, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { workOf } from '../holds/hookHolds.ts';
 import { activeHooksOfType, type HookRow } from '../hooks/hookRows.ts';
 
 const log = createLogger('scheduler');
@@ -47,7 +48,9 @@ export class HookScheduler {
     this.#tellOfRestore(hooks);
     for (const hook of hooks) {
       const job = this.#jobs.get(hook.id);
-      if (!job?.catchUpMissed || !hasMissed(job.schedule, now, hook, known)) continue;
+      // What is held makes up for it when its cause has gone.
+      if (!job?.catchUpMissed || holdOf(workOf(hook.id)) || !hasMissed(job.schedule, now, hook, known))
+        continue;
       log.info({ hookId: hook.id }, 'Making up a schedule that was missed');
       job.next = Math.min(job.next, now + CATCH_UP_DELAY_MS);
     }
@@ -123,12 +126,21 @@ export class HookScheduler {
       const schedule = this.#jobs.get(id)?.schedule;
       return schedule && (prevFireAt(schedule, Date.parse(restoredAt)) ?? 0) > Date.parse(copiedAt);
     });
-    if (due.length === 0) return;
-    const names = due.map(({ name }) => `“${name.replace(/^Auto: /, '')}”`).join(', ');
+    const on = hooks.filter(({ id }) => this.#jobs.has(id));
+    if (on.length === 0) return;
+    const namesOf = (rows: readonly HookRow[]) =>
+      rows.map(({ name }) => `“${name.replace(/^Auto: /, '')}”`).join(', ');
+    const missing =
+      due.length > 0
+        ? ` Since then these were due: ${namesOf(due)}. What they did is missing in your data, and Tavrin does none of it again by itself. Look before you run them by hand.`
+        : '';
     raiseDataNotice({
       id: `restored:${restoredAt}`,
-      title: 'Some schedules may have run already',
-      text: `Your data is that of the safety copy. Since it was made, these were due: ${names}. What they did is missing in your data, and Tavrin does none of it again by itself. Look before you run them by hand.`,
+      title:
+        due.length > 0
+          ? 'Some schedules may have run already'
+          : 'Your schedules are those of the safety copy',
+      text: `These start by themselves, as when the safety copy was made: ${namesOf(on)}. Turn off what you had turned off since.${missing}`,
     });
   }
 

@@ -1,13 +1,16 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { holdOf, holdWork, releaseWork } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { workOf } from '../holds/hookHolds.ts';
+import type { HookRow } from '../hooks/hookRows.ts';
 import type { TickOutcome } from './recordTickOutcome.ts';
 
 const log = createLogger('hook-executor');
 
 /**
- * Counts the runs of a playbook that failed in a row and switches its schedule off when there were too many. The
- * scheduler need not hear of it: an inactive hook does not fire.
+ * Counts the runs of a playbook that failed in a row, and holds its schedule when there were too many, until the owner
+ * has it go on.
  */
 export function updatePlaybookFailureHealth(playbookId: string, outcome: TickOutcome): void {
   const db = getDb();
@@ -33,9 +36,9 @@ export function updatePlaybookFailureHealth(playbookId: string, outcome: TickOut
     write({ consecutiveFailures: failures });
     return;
   }
-  db.transaction((tx) => {
+  db.transaction(() => {
     write({ consecutiveFailures: failures, recurrencePausedAt: timestamp() });
-    tx.update(hooks).set({ active: false }).where(eq(hooks.id, schedule.id)).run();
+    holdForFailures(schedule, failures);
   });
   log.warn(
     { playbookId, hookId: schedule.id, consecutiveFailures: failures, threshold },
@@ -45,14 +48,22 @@ export function updatePlaybookFailureHealth(playbookId: string, outcome: TickOut
 
 const activeScheduleOf = (playbookId: string) =>
   getDb()
-    .select({ id: hooks.id })
+    .select()
     .from(hooks)
     .where(and(eq(hooks.playbookId, playbookId), eq(hooks.type, 'schedule'), eq(hooks.active, true)))
     .get();
 
-/** The playbook's schedule is on again, so failures count anew and can pause it again. */
+export const holdForFailures = ({ id, workspaceId }: HookRow, failures: number): void =>
+  holdWork(workspaceId, workOf(id), { cause: 'failures', reason: `It failed ${failures} times in a row.` });
+
+/** The owner has the playbook's schedule go on, so failures count anew and can pause it again. */
 export function resumeRecurrence(playbookId: string | null): void {
   if (!playbookId) return;
+  const { id } = hooks;
+  for (const hook of getDb().select({ id }).from(hooks).where(eq(hooks.playbookId, playbookId)).all()) {
+    const work = workOf(hook.id);
+    if (holdOf(work)?.cause === 'failures') releaseWork(work);
+  }
   getDb()
     .update(playbooks)
     .set({ consecutiveFailures: 0, recurrencePausedAt: null })

@@ -6,6 +6,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { getDb, hooks, playbooks } from '#main/db/index.ts';
+import { holdOf } from '#main/lib/index.ts';
 import { syncPlaybookTrigger } from '../syncPlaybookTrigger.ts';
 import { addHook, hookOf, recordEvents } from '../triggers.fixture.ts';
 import { classifyTickOutcome, recordTickOutcome } from './recordTickOutcome.ts';
@@ -70,17 +71,20 @@ it('pauses a schedule whose runs fail in a row, and again after it was switched 
   expect(health()).toMatchObject({ consecutiveFailures: 0 });
   // Whose approval is missing each time, the job has not failed.
   for (let i = 0; i < 3; i++) run('completed_with_errors', { [HELD_BACK_INPUT_KEY]: true });
-  expect(hookOf(hook!.id).active).toBe(true);
+  const hold = () => holdOf({ kind: 'hook', workId: hook!.id })?.cause;
+  expect(hold()).toBeUndefined();
   for (const isPaused of [false, false, true]) {
     run('failed');
-    expect(hookOf(hook!.id).active).toBe(!isPaused);
+    expect(hold()).toBe(isPaused ? 'failures' : undefined);
     expect(health()?.recurrencePausedAt !== null).toBe(isPaused);
   }
 
   syncPlaybookTrigger('playbook', 'Report', trigger, WORKSPACE);
   expect(health()).toMatchObject({ consecutiveFailures: 0, recurrencePausedAt: null });
+  expect(hold()).toBeUndefined();
   for (let i = 0; i < 3; i++) run('failed');
-  expect(hookOf(hook!.id).active).toBe(false);
+  expect(hold()).toBe('failures');
+  expect(hookOf(hook!.id).active).toBe(true);
 });
 
 it('closes the claim of a responsibility, whoever started its run', () => {

@@ -5,6 +5,7 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { readRun, type RunRow } from '../../runs.ts';
+import { holdAfterFailure } from '../holds/hookHolds.ts';
 import { readHook } from '../hooks/hookRows.ts';
 import { updatePlaybookFailureHealth } from './playbookFailureHealth.ts';
 
@@ -36,7 +37,9 @@ function settleResponsibility({ id, workspaceId, status, endTime }: RunRow): voi
 }
 
 function recordTick(run: RunRow, hookId: string, outcome: TickOutcome): void {
-  if (run.playbookId) updatePlaybookFailureHealth(run.playbookId, outcome);
+  // What an expired sign-in or a spent budget did is no failure of the playbook.
+  const isOwn = outcome !== 'failed' || !holdAfterFailure(run);
+  if (run.playbookId && isOwn) updatePlaybookFailureHealth(run.playbookId, outcome);
   const before = readHook(hookId)?.consecutiveNoChangeCount ?? 0;
   const consecutiveNoChangeCount = outcome === 'no_change' ? before + 1 : 0;
   getDb()

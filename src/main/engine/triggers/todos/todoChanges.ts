@@ -1,7 +1,7 @@
 import { and, eq, max } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
-import { eventBus } from '#main/lib/index.ts';
+import { eventBus, markOutsideText } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TodoCreate, TodoUpdate } from '#shared/schemas/todo.ts';
 
@@ -33,6 +33,8 @@ export function createTodo(
     })
     .returning()
     .get();
+  // Whoever sent the invitation wrote its title.
+  if (fields.source === 'calendar') markOutsideText(fields.workspaceId, { type: 'todo', id: todo.id });
   eventBus.emit({ type: 'todo.created', todoId: todo.id });
   return todo;
 }

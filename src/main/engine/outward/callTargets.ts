@@ -1,0 +1,92 @@
+import { createHash } from 'node:crypto';
+import { and, eq, inArray } from 'drizzle-orm';
+import { getDb, rowCount, seenItems, timestamp } from '#main/db/index.ts';
+import { isConsequentialField } from '#main/plans/index.ts';
+import { isWrittenText, valuesOf } from '#main/runtime/index.ts';
+import type { Act } from '#shared/approval/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { isRecord } from '#shared/isRecord.ts';
+
+type Input = Record<string, unknown>;
+
+/** A time, an amount or a switch is another each time, and says nothing of the place. */
+const PASSING = /^(?:[\d.,:+tz-]*|true|false)$/i;
+
+/** What is written into the cells of a table names no place. */
+const withoutTables = (value: unknown): unknown => {
+  if (Array.isArray(value)) return value.every(Array.isArray) ? [] : value.map(withoutTables);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutTables(member)]));
+};
+
+/** Every service has names of its own for people and places, so each short value counts that is no text. */
+const namedIn = (input: Input): string[] =>
+  [...valuesOf(withoutTables(input))].flatMap(([path, text]) => {
+    const value = text.trim().toLowerCase().replace(/^#/, '');
+    const isNamed = path.some((field) => isConsequentialField(field));
+    const isPlace = path.length === 1 && /^\S{1,200}$/.test(value) && !PASSING.test(value);
+    const isTarget = isNamed || ((isPlace || /\S@\S/.test(value)) && !isWrittenText(path));
+    return isTarget && value ? [value] : [];
+  });
+
+/** What decides whom a call reaches, which place, whose money and how much, in plain form. */
+function targetsOf(input: Input): string[] {
+  const targets = new Set(namedIn(input));
+  // An entry in his own calendar names nothing of the kind. One with guests says more than those before.
+  return targets.size > 0 ? [...targets] : [`only ${Object.keys(input).sort().join(', ')}`];
+}
+
+/** Whose account is paid must not follow from what a workflow has read. */
+const PAID = /iban|payee|account|card/i;
+
+/** What a step of a workflow says itself. One that adds each new customer names none. */
+const fixedBy = (step: Input, input: Input): Input =>
+  Object.fromEntries(
+    Object.entries(input).filter(([name, value]) => {
+      const isOpen =
+        !Object.hasOwn(step, name) || valuesOf(step[name]).some(([, text]) => text.includes('{{'));
+      return !isOpen || valuesOf(value, [name]).some(([path]) => path.some((field) => PAID.test(field)));
+    }),
+  );
+
+interface UseOfTool {
+  workspaceId: string;
+  tool: string;
+  /** Without secrets. */
+  input: Input;
+}
+
+/** One stream for each tool, with the targets for which it was used. */
+const streamOf = (tool: string): string => `tavrin-uses:${tool}`;
+
+/**
+ * Whether the tool has been used before for all that the call names, or for all that the workflow does not leave open.
+ * `openSteps`: what the steps that make such calls say themselves, where the workflow is the owner's.
+ */
+export function targetOf(
+  { workspaceId, tool, input }: UseOfTool,
+  openSteps: readonly Input[] = [],
+): Act['target'] {
+  const areKnown = (targets: readonly string[]) => {
+    const isUse = and(
+      eq(seenItems.workspaceId, workspaceId),
+      eq(seenItems.stream, streamOf(tool)),
+      inArray(seenItems.keyHash, targets.map(hash)),
+    );
+    return rowCount(seenItems, isUse) === targets.length;
+  };
+  const isKnown =
+    areKnown(targetsOf(input)) ||
+    openSteps.some((step) => areKnown([...new Set(namedIn(fixedBy(step, input)))]));
+  return isKnown ? 'known' : 'new';
+}
+
+/** From now on a standing approval of the tool holds for what the call has named. */
+export function noteUse({ workspaceId, tool, input }: UseOfTool): void {
+  const now = timestamp();
+  const use = { workspaceId, stream: streamOf(tool), firstSeenAt: now, lastSeenAt: now };
+  const uses = targetsOf(input).map((target) => ({ ...use, id: generateId(), keyHash: hash(target) }));
+  getDb().insert(seenItems).values(uses).onConflictDoNothing().run();
+}
+
+const hash = (text: string): string => createHash('sha256').update(text).digest('hex');

@@ -1,0 +1,83 @@
+import { and, eq } from 'drizzle-orm';
+import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
+import { getDb, playbooks } from '#main/db/index.ts';
+import type { NewHold } from '#main/lib/index.ts';
+import {
+  explainModelFailure,
+  isTooLong,
+  modelFailureIn,
+  vendorNameOf,
+  withinBudget,
+} from '#main/models/index.ts';
+import { ensureSeedCompiled } from '#main/plans/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import type { PlaybookCopy } from '../../preparation/request.ts';
+import { validatePlaybook } from '../../preparation/validation/validatePlaybook.ts';
+import type { RunRow } from '../../runs.ts';
+
+// What keeps a workflow from doing its work although nothing is wrong with the workflow itself.
+
+export const budgetCause = (workspaceId: string): NewHold | undefined =>
+  withinBudget(workspaceId)
+    ? undefined
+    : { cause: 'budget', reason: 'Agents pause until the monthly budget is raised or a new month begins.' };
+
+/** What a workflow would miss if it started now. Of one that is gone, its start says so. */
+export function causeAgainst(workspaceId: string, playbookId: string): NewHold | undefined {
+  const budget = budgetCause(workspaceId);
+  const { id, workspaceId: ofWorkspace } = playbooks;
+  const playbook = getDb()
+    .select()
+    .from(playbooks)
+    .where(and(eq(id, playbookId), eq(ofWorkspace, workspaceId)))
+    .get();
+  if (budget || !playbook) return budget;
+  ensureSeedCompiled(playbook, workspaceId);
+  return causeInReport(validatePlaybook({ workspaceId, playbookId }, playbook));
+}
+
+export function causeInReport(report: PlaybookReport): NewHold | undefined {
+  const { errors, warnings, toolAudit } = report;
+  for (const { code, target } of errors) {
+    if (target?.type !== 'connection' || code === 'credential-missing') continue;
+    const name = report.connectionHealth.connections.find(({ id }) => id === target.id)?.name;
+    const state = code === 'connection-needs-reauth' ? 'is signed out' : 'does not answer';
+    return { cause: 'connection', causeId: target.id, reason: `${name ?? 'A service'} ${state}.` };
+  }
+  const [error] = errors;
+  if (error) return { cause: 'missing', reason: error.message };
+  // Somebody who starts the workflow by hand is told and decides. Nobody is there to be told now.
+  const removed = warnings.find(({ code }) => code === 'tool-connection-missing');
+  const target = removed?.target;
+  const tool =
+    target?.type === 'tool' ? toolAudit.resolved.find(({ name }) => name === target.name) : undefined;
+  return removed && { cause: 'connection', causeId: tool?.connectionId, reason: removed.message };
+}
+
+/** Undefined when a run was not refused for something that is missing. */
+export function causeOfRefusal(error: unknown): NewHold | undefined {
+  const cause = error instanceof Error ? error.cause : undefined;
+  return isRecord(cause) && isRecord(cause.report)
+    ? causeInReport(cause.report as unknown as PlaybookReport)
+    : undefined;
+}
+
+/** What made a run fail, where that was not the run itself. `error`: what it failed with. */
+export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefined {
+  const failure = modelFailureIn(error);
+  const vendor = vendorNameOf(failure?.model ?? '');
+  if (failure && vendor && !isTooLong(failure.error)) {
+    const reason = explainModelFailure(failure.error, 'run');
+    if (reason || failure.error.name === 'ModelUnavailableError') {
+      return { cause: 'model', causeId: vendor, reason: reason ?? failure.error.message };
+    }
+  }
+  const { workspaceId, playbookId, playbookSnapshot } = run;
+  const budget = budgetCause(workspaceId);
+  if (budget || !playbookId || !playbookSnapshot) return budget;
+  const cause = causeInReport(
+    validatePlaybook({ workspaceId, playbookId }, playbookSnapshot as unknown as PlaybookCopy),
+  );
+  // It had all the rest when it started.
+  return cause?.cause === 'connection' ? cause : undefined;
+}

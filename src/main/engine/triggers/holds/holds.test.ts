@@ -1,0 +1,68 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { connections, getDb } from '#main/db/index.ts';
+import { holdOf } from '#main/lib/index.ts';
+import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { addConnection, addPlaybook, connect } from '../../preparation/preparation.fixture.ts';
+import { HookExecutor } from '../hooks/HookExecutor.ts';
+import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
+import { workOf } from './hookHolds.ts';
+import { takeUpSwitchedOff } from './takeUpSwitchedOff.ts';
+
+useTestDatabase();
+
+let started: string[];
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-02T09:00:05Z'), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  started = recordStartedRuns();
+});
+
+const MAIL = 'c0ffee00-0000-4000-8000-000000000001';
+
+it.each([
+  [
+    'an account that is signed out',
+    () => addConnection(MAIL, 'needs_reauth'),
+    { cause: 'connection', causeId: MAIL, reason: `The ${MAIL} is signed out.` },
+  ],
+  [
+    'an account that was removed',
+    () => {
+      connect(MAIL, ['search_mail'])();
+      getDb().delete(connections).run();
+    },
+    { cause: 'connection', causeId: MAIL },
+  ],
+  [
+    'its agent',
+    () => addPlaybook({ id: 'other', defaultAgentId: 'gone' }),
+    { cause: 'missing', reason: expect.stringContaining('gone') },
+  ],
+])('holds a schedule that misses %s, as not triggered yet', async (_what, take, hold) => {
+  addPlaybook({ requiredTools: [`mcp_${MAIL}_search_mail`] });
+  take();
+  const playbookId = hold.cause === 'missing' ? 'other' : 'playbook';
+  const hook = addHook({ playbookId, lastTriggeredAt: '2026-03-01T09:00:00.000Z' });
+  await new HookExecutor().triggerHook(hook, { type: 'schedule.triggered', hookId: hook.id });
+  expect(started).toEqual([]);
+  expect(holdOf(workOf(hook.id))).toMatchObject({ ...hold, since: '2026-03-02T09:00:00.000Z' });
+  expect(hookOf(hook.id)).toMatchObject({ active: true, lastTriggeredAt: '2026-03-01T09:00:00.000Z' });
+});
+
+it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
+  const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;
+  const refused = { consecutiveDependencyFailureCount: 3, dependencyBlockerReason: 'agent-not-found' };
+  const add = (id: string, playbook: object, hook: object) => {
+    addPlaybook({ id, trigger: trigger(true), ...playbook });
+    addHook({ id, playbookId: id, active: false, source: 'playbook_trigger', ...hook });
+  };
+  add('refused', {}, refused);
+  add('unwanted', { trigger: trigger(false) }, refused);
+  add('failed', { recurrencePausedAt: '2026-03-01T09:00:00.000Z', consecutiveFailures: 3 }, {});
+  add('off', {}, {});
+  takeUpSwitchedOff();
+  const isOn = ['refused', 'unwanted', 'failed', 'off'].map((id) => hookOf(id).active);
+  expect(isOn).toEqual([true, false, true, false]);
+  expect(holdOf(workOf('failed'))).toMatchObject({ cause: 'failures' });
+  expect(holdOf(workOf('refused'))).toBeUndefined();
+});

@@ -1,0 +1,80 @@
+import { and, desc, eq, notInArray } from 'drizzle-orm';
+import { executionEngine } from '#main/contracts/engine.ts';
+import { connections, getDb, heldWork, hooks, workflowRuns } from '#main/db/index.ts';
+import { eventBus, knowHoldCause, releaseEndedHolds, type DomainEvent } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { answersAgain, withinBudget } from '#main/models/index.ts';
+import { AUTH_PAUSE_REASON } from '../../loop/finishRun.ts';
+import { readHook } from '../hooks/hookRows.ts';
+import { causeToWait } from '../hooks/runHookAction.ts';
+import { firingTime } from './hookHolds.ts';
+
+const log = createLogger('held-work');
+
+const LOOK_EVERY_MS = 60_000;
+
+/**
+ * Has all held work go on when its cause has gone, for as long as Tavrin runs: to be called once the connections are
+ * coming back. Schedules make up for what they have missed, once.
+ */
+export function keepHeldWork(): () => void {
+  const forget = [
+    knowHoldCause('connection', ({ causeId }) => isConnected(causeId)),
+    knowHoldCause('budget', ({ workspaceId }) => withinBudget(workspaceId)),
+    knowHoldCause('model', ({ causeId }) => answersAgain(causeId)),
+    knowHoldCause('missing', ({ kind, workId }) => kind === 'hook' && isComplete(workId)),
+  ];
+  const timer = setInterval(look, LOOK_EVERY_MS).unref();
+  eventBus.on('connection.connected', look);
+  eventBus.on('work.released', goOn);
+  return () => {
+    clearInterval(timer);
+    eventBus.off('connection.connected', look);
+    eventBus.off('work.released', goOn);
+    forget.forEach((each) => each());
+  };
+}
+
+function look(): void {
+  try {
+    const active = getDb().select({ id: hooks.id }).from(hooks).where(eq(hooks.active, true));
+    getDb()
+      .delete(heldWork)
+      .where(and(eq(heldWork.kind, 'hook'), notInArray(heldWork.workId, active)))
+      .run();
+    releaseEndedHolds();
+  } catch (err) {
+    log.error({ err }, 'Held work could not be looked at');
+  }
+}
+
+const isConnected = (id: string): boolean =>
+  getDb().select({ status: connections.status }).from(connections).where(eq(connections.id, id)).get()
+    ?.status === 'connected';
+
+function isComplete(hookId: string): boolean {
+  const hook = readHook(hookId);
+  return !hook || !causeToWait(hook);
+}
+
+/** A run that waits for the sign-in goes on; else the schedule fires, if it has been due since. */
+function goOn({ kind, workId: hookId, since }: DomainEvent<'work.released'>): void {
+  const hook = kind === 'hook' ? readHook(hookId) : undefined;
+  if (!hook?.active || hook.type !== 'schedule') return;
+  const waiting = getDb()
+    .select({ id: workflowRuns.id })
+    .from(workflowRuns)
+    .where(
+      and(
+        eq(workflowRuns.triggeredBy, hookId),
+        eq(workflowRuns.status, 'paused'),
+        eq(workflowRuns.error, AUTH_PAUSE_REASON),
+      ),
+    )
+    .orderBy(desc(workflowRuns.startTime))
+    .limit(1)
+    .get();
+  if (waiting) executionEngine.resumeRun(waiting.id);
+  else if (firingTime(hook) >= Date.parse(since))
+    eventBus.emit({ type: 'schedule.triggered', hookId, isMadeUp: true });
+}

@@ -1,0 +1,64 @@
+import { eq } from 'drizzle-orm';
+import { z } from 'zod';
+import { mcpBridge } from '#main/connections/index.ts';
+import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
+import { parseRecord } from '#shared/parseJson.ts';
+
+const log = createLogger('recipients');
+
+/** By connection. */
+const ADDRESSES_KEY = 'mailbox_addresses';
+const INTEGRATION = 'google-workspace';
+const PROFILE_TOOL = 'gmail_pilot_profile';
+/** Connections take a moment to come back after a start. */
+const FIRST_LOOK_MS = 60_000;
+
+const ProfileSchema = z.object({ account: z.email() });
+
+const readKnown = () =>
+  z
+    .record(z.string(), z.string())
+    .catch({})
+    .parse(parseRecord(getAppSetting(ADDRESSES_KEY) ?? '{}'));
+
+const mailboxes = () =>
+  getDb()
+    .select({ id: connections.id, config: connections.config })
+    .from(connections)
+    .all()
+    .filter(({ config }) => mcpBridge.getIntegrationId(config) === INTEGRATION);
+
+/** Of the mailboxes that the owner has connected. */
+export function mailboxAddresses(): string[] {
+  const known = readKnown();
+  return mailboxes().flatMap(({ id }) => known[id] ?? []);
+}
+
+/** Asks each mailbox for its address once it is connected: it may be another account than before. */
+export function keepMailboxAddresses(): () => void {
+  const onConnected = ({ connectionId }: { connectionId: string }) => {
+    if (mailboxes().some(({ id }) => id === connectionId)) void noteAddress(connectionId);
+  };
+  const timer = setTimeout(() => {
+    const known = readKnown();
+    for (const { id } of mailboxes()) if (!known[id] && mcpBridge.isConnected(id)) void noteAddress(id);
+  }, FIRST_LOOK_MS).unref();
+  eventBus.on('connection.connected', onConnected);
+  return () => {
+    clearTimeout(timer);
+    eventBus.off('connection.connected', onConnected);
+  };
+}
+
+async function noteAddress(connectionId: string): Promise<void> {
+  try {
+    const [block] = await mcpBridge.callTool(connectionId, PROFILE_TOOL, {});
+    const { account } = ProfileSchema.parse(parseRecord(block?.type === 'text' ? block.text : ''));
+    const isThere = getDb().select().from(connections).where(eq(connections.id, connectionId)).get();
+    if (isThere) setAppSetting(ADDRESSES_KEY, JSON.stringify({ ...readKnown(), [connectionId]: account }));
+  } catch (err) {
+    log.warn({ err, connectionId }, 'The address of a mailbox is not known');
+  }
+}

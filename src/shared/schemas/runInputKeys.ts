@@ -1,0 +1,5 @@
+/** The input of a failed run that names the cause, where that was not the run itself. */
+export const FAILURE_CAUSE_INPUT_KEY = '_failureCause';
+
+/** The input of an interrupted run that says when it is tried again by itself. */
+export const RETRY_AT_INPUT_KEY = '_retryAt';
