@@ -10,7 +10,10 @@ import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
 const CHANGES_MODULES =
   /\bvi\.(?:mock|doMock|hoisted|importActual|resetModules)\(|import \* as (\w+) from[^]*vi\.spyOn\(\1,/;
 
-const testFiles = globSync('{src,tests,scripts}/**/*.test.ts', { cwd: import.meta.dirname });
+// They become patterns, in which Windows' own separator means something else.
+const testFiles = globSync('{src,tests,scripts}/**/*.test.ts', { cwd: import.meta.dirname }).map((file) =>
+  file.replaceAll('\\', '/'),
+);
 /** The window's modules are no plain TypeScript. */
 const needVite = testFiles.filter(
   (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
@@ -50,7 +53,8 @@ export default defineConfig({
       },
       {
         plugins: [react(), tailwindcss()],
-        // What is found only in the middle of a run reloads the page, and gets a React of its own.
+        // What is found only in the middle of a run reloads the page, and gets a React of its own. In a folder with
+        // brackets in its name nothing is found before.
         optimizeDeps: {
           exclude: ['@iconify-icons/logos'],
           include: [
@@ -71,6 +75,36 @@ export default defineConfig({
             'prosemirror-view',
             '@xyflow/react',
             '@dagrejs/dagre',
+            '@borgar/fx',
+            '@formulajs/formulajs',
+            'numfmt',
+            '@tanstack/react-query',
+            '@tanstack/react-virtual',
+            '@trpc/client',
+            '@trpc/react-query',
+            '@trpc/server',
+            '@trpc/server/observable',
+            'clsx',
+            'cronstrue',
+            'lucide-react',
+            'radix-ui',
+            'react',
+            'react-dom',
+            'react-dom/client',
+            'react-markdown',
+            'react-resizable-panels',
+            'react-router',
+            'react-router/dom',
+            'react/jsx-dev-runtime',
+            'recharts',
+            'remark-gfm',
+            'sonner',
+            'tailwind-merge',
+            'vitest-browser-react',
+            'zod',
+            'zustand',
+            'zustand/middleware',
+            'zustand/react/shallow',
           ],
         },
         test: {

@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { withProgress } from './progress.js';
@@ -98,8 +107,18 @@ export async function replaceFolder(folder, fresh) {
 /** When anything here was last written; a folder is when a file in it comes or goes. */
 export function lastChange(file) {
   const stats = statSync(file, { throwIfNoEntry: false });
-  if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0;
+  const ownChange = stats && stats.mtimeMs > Date.now() ? endFuture(file) : (stats?.mtimeMs ?? 0);
+  if (!stats?.isDirectory()) return ownChange;
   return readdirSync(file)
     .filter((name) => !/\.(test|fixture)\.tsx?$/.test(name))
-    .reduce((last, name) => Math.max(last, lastChange(file + path.sep + name)), stats.mtimeMs);
+    .reduce((last, name) => Math.max(last, lastChange(file + path.sep + name)), ownChange);
+}
+
+/** Files unpacked from a download may have another zone's time, and would count as changed for hours. */
+function endFuture(file) {
+  const now = new Date();
+  try {
+    utimesSync(file, now, now);
+  } catch {}
+  return now.getTime();
 }

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { findOnPath, installSystemPackages } from './programs.js';
+import { findOnPath, installCommand, installSystemPackages } from './programs.js';
 import { nothingStarted } from './project.js';
 
 /**
@@ -44,8 +44,9 @@ export async function ensureKeychainTools() {
   const isThere = () => Boolean(findOnPath('dbus-daemon') && findOnPath('gnome-keyring-daemon'));
   if (process.platform !== 'linux' || isThere()) return true;
   if ((await installSystemPackages(['dbus', 'gnome-keyring'], 'a keychain')) && isThere()) return true;
+  const command = installCommand(['dbus', 'gnome-keyring']) ?? 'the packages dbus and gnome-keyring';
   console.log(
-    'No keychain runs here, so Tavrin cannot store passwords and keys. Install the packages dbus and gnome-keyring.',
+    `No keychain runs here, so Tavrin cannot store passwords and keys. Install one and start Tavrin again: ${command}`,
   );
   return false;
 }

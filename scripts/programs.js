@@ -20,6 +20,14 @@ export function findOnPath(name, env = process.env) {
   return folders.map((folder) => path.join(folder, fileName)).find(isProgram);
 }
 
+const INSTALLERS = { apt: 'apt install', dnf: 'dnf install', zypper: 'zypper install', pacman: 'pacman -S' };
+
+/** What the person can type to get packages of the system; nothing where that is not known. */
+export function installCommand(names) {
+  const installer = Object.keys(INSTALLERS).find((name) => findOnPath(name));
+  return installer && `sudo ${INSTALLERS[installer]} ${names.join(' ')}`;
+}
+
 /** Installs packages of the system where that needs nobody's password: as root on Debian and its kin. */
 export async function installSystemPackages(names, what) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false;

@@ -13,13 +13,14 @@ import {
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ensureBrowser, findBrowser } from './browser.js';
+import { ensureBrowser, findBrowsers } from './browser.js';
 import { lastChange } from './builds.js';
 import { startEarlyBrowser } from './earlyBrowser.js';
 import { isBroken, table } from './jobs/bench.js';
 import { summarise } from './jobs/test.js';
 import { openKeychain } from './keychain.js';
-import { isInstalled } from './packages.js';
+import { rememberBrowser } from '../src/main/platform/window/rememberedBrowser.js';
+import { isInstalled } from './installPackages.js';
 import { findOnPath } from './programs.js';
 
 let folder: string;
@@ -72,25 +73,45 @@ test.each([
   expect(startEarlyBrowser(folder, program('chromium'))).toBeUndefined();
 });
 
-test('the first browser found is kept until it goes, whatever is installed later', async () => {
-  vi.stubEnv('TAVRIN_BROWSER', undefined);
-  vi.stubEnv('PATH', folder);
-  const chromium = program('chromium');
-  expect(await ensureBrowser(folder)).toBe(chromium);
-  const chrome = program('google-chrome');
-  expect(await ensureBrowser(folder)).toBe(chromium);
-  rmSync(chromium);
-  expect(await ensureBrowser(folder)).toBe(chrome);
+test.skipIf(process.platform !== 'linux')(
+  'the window gets the first browser that works here, and keeps the one that has shown it',
+  async () => {
+    vi.stubEnv('TAVRIN_BROWSER', undefined);
+    vi.stubEnv('PATH', `${folder}${path.delimiter}${process.env.PATH}`);
+    vi.spyOn(console, 'log').mockReturnValue();
+    const browser = (name: string, script: string) => {
+      writeFileSync(program(name), `#!/bin/sh\n${script}`);
+      return path.join(folder, name);
+    };
+    // As a snap does: it may not write to hidden folders.
+    browser('google-chrome-stable', 'echo "Permission denied" >&2; exit 21');
+    const needsNoSandbox = browser('google-chrome', 'case "$*" in *--no-sandbox*) echo works;; esac');
+    const userDataDir = path.join(folder, 'data');
+    const root = vi.spyOn(process, 'getuid' as never).mockReturnValue(1000 as never);
+    const edge = browser('microsoft-edge', 'echo works');
+    expect(await ensureBrowser(userDataDir)).toBe(edge);
+    expect(readdirSync(path.join(userDataDir, 'browser'))).toEqual([]);
+    browser('microsoft-edge', 'exit 1');
+    for (const name of ['chrome', 'microsoft-edge-stable', 'msedge', 'chromium', 'chromium-browser'])
+      browser(name, 'exit 1');
+    expect(await ensureBrowser(userDataDir)).toBe(needsNoSandbox);
 
-  vi.stubEnv('TAVRIN_BROWSER', path.join(folder, 'gone'));
-  await expect(ensureBrowser(folder)).rejects.toThrow('TAVRIN_BROWSER names');
-});
+    rememberBrowser(userDataDir, edge);
+    expect(await ensureBrowser(userDataDir)).toBe(edge);
+    rmSync(edge);
+    expect(await ensureBrowser(userDataDir)).toBe(needsNoSandbox);
+    root.mockRestore();
+
+    vi.stubEnv('TAVRIN_BROWSER', path.join(folder, 'gone'));
+    await expect(ensureBrowser(userDataDir)).rejects.toThrow('TAVRIN_BROWSER names');
+  },
+);
 
 test.each([
   ['darwin', {}, '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge'],
   ['win32', { PROGRAMFILES: 'C:\\Programs' }, 'C:\\Programs\\Google\\Chrome\\Application\\chrome.exe'],
 ])('a browser off PATH is found in its usual place on %s', (platform, env, expected) => {
-  expect(findBrowser(env, platform, (file: string) => file === expected)).toBe(expected);
+  expect(findBrowsers(env, platform, (file: string) => file === expected)).toContain(expected);
 });
 
 test('the window is built again when a source changes or goes, not for a test', () => {
@@ -110,6 +131,10 @@ test('the window is built again when a source changes or goes, not for a test', 
   age(100, path.join(nested, 'Home.tsx'));
   rmSync(path.join(nested, 'Home.tsx'));
   expect(lastChange(folder)).toBeGreaterThan(200_000);
+  // As unpacked from a download that was made in another zone.
+  age(Date.now() / 1000 + 3600, nested);
+  expect(lastChange(folder)).toBeLessThanOrEqual(Date.now());
+  expect(statSync(nested).mtimeMs).toBeLessThanOrEqual(Date.now());
 });
 
 test('of builds that end at the same moment one stays whole, and no start fails', async () => {

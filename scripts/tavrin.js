@@ -1,47 +1,11 @@
-// Plain JavaScript without packages: this must run on whatever Node the machine has, before anything
-// is installed. What it starts runs on the project's own Node.
-import { pathToFileURL } from 'node:url';
-import { resolveUserDataDir } from '../src/main/config/userDataDir.js';
-import { findNewerStartScript, START_AGAIN } from '../src/main/shell/updates/installedVersions.js';
-import { root } from './project.js';
-import { diskTroubleSentence, SetupError } from './setupError.js';
-
-const jobs = {
-  start: () => import('./jobs/start.js'),
-  dev: () => import('./jobs/dev.js'),
-  'dev-offline': () => import('./jobs/dev.js'),
-  test: () => import('./jobs/test.js'),
-  bench: () => import('./jobs/bench.js'),
-  check: () => import('./jobs/check.js'),
-};
-
-const [name, ...args] = process.argv.slice(2);
-const load = jobs[name];
-if (!load) {
-  console.error(`Usage: node scripts/tavrin.js <${Object.keys(jobs).join('|')}>`);
-  process.exit(2);
-}
-
-/** The newest version that was installed as an update runs in place of this one. */
-async function runNewest() {
-  const newer = name === 'start' ? findNewerStartScript(root, resolveUserDataDir()) : null;
-  if (newer) {
-    await import(pathToFileURL(newer).href);
-    return;
-  }
-  const { ensurePackages } = await import('./packages.js');
-  await ensurePackages();
-  const { run } = await load();
-  const code = await run({ name, args });
-  if (code === START_AGAIN) return runNewest();
-  process.exitCode = code;
-}
-
-try {
-  await runNewest();
-} catch (error) {
-  const sentence = error instanceof SetupError ? error.message : diskTroubleSentence(error);
-  if (!sentence) throw error;
-  console.error(sentence);
+// Some systems still bring a Node that cannot even read the rest, so this file is written for it.
+if (parseInt(process.versions.node, 10) >= 18) {
+  void import('./runJob.js');
+} else {
+  console.error(
+    'Tavrin needs Node.js 18 or newer to set itself up, and this is ' +
+      process.version +
+      '. Install a newer one from https://nodejs.org/ and start again.',
+  );
   process.exitCode = 1;
 }

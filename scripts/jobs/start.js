@@ -1,7 +1,8 @@
 import { ensureBrowser } from '../browser.js';
 import { canLoadMain, mainProgram, renewBuilds } from '../builds.js';
 import { startEarlyBrowser } from '../earlyBrowser.js';
-import { compileCache, follow, nothingStarted, spawnNode } from '../project.js';
+import { compileCache, exitCode, follow, nothingStarted, spawnNode } from '../project.js';
+import { SetupError } from '../setupError.js';
 import { openUserDataDir } from '../userData.js';
 
 /**
@@ -15,6 +16,7 @@ const shortPauses = [
 ];
 
 export async function run({ args }) {
+  if (process.platform === 'win32') await requireWindowsRuntime();
   const userDataDir = openUserDataDir();
   const browser = await ensureBrowser(userDataDir);
   /** Tavrin only loads, until it is told the environment that it is to go on with. */
@@ -47,4 +49,16 @@ export async function run({ args }) {
     loading?.tavrin.kill();
     await keychain.close();
   }
+}
+
+/** Without it Tavrin would open and then store no key, so no model would work. */
+async function requireWindowsRuntime() {
+  const { hasWindowsRuntime, WINDOWS_RUNTIME } =
+    await import('../../src/main/platform/keychain/windowsRuntime.js');
+  // Some other program's folder may hold it too.
+  const loads = () => exitCode(spawnNode(['-e', 'require("@napi-rs/keyring")'], { stdio: 'ignore' }));
+  if (!hasWindowsRuntime() && (await loads()) !== 0)
+    throw new SetupError(
+      `Windows lacks a part that Tavrin needs. ${WINDOWS_RUNTIME}, then start Tavrin again.`,
+    );
 }

@@ -12,6 +12,7 @@ import { createDesktop } from './desktop/index.ts';
 import { openKeychain, type OpenKeychain } from './keychain/index.ts';
 import { createPageRenderer } from './pages/index.ts';
 import { startAppWindows } from './window/index.ts';
+import { rememberBrowser } from './window/rememberedBrowser.js';
 
 export interface DesktopOptions {
   browserPath: string;
@@ -46,6 +47,7 @@ export function startDesktop({
     profileDir: join(userDataDir, 'window'),
     icon,
     reachableHosts,
+    onShown: () => rememberBrowser(userDataDir, browserPath),
   });
   provide(appWindows, windows);
   provide(pageRenderer, createPageRenderer(windows.openHiddenPage));

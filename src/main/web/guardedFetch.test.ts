@@ -1,5 +1,7 @@
 import { once } from 'node:events';
-import { expect, test, vi } from 'vitest';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { redirect, send } from '#tests/support/standIns/web/site.ts';
 import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { fetchWithRetry, fetchWithTimeout, retryWaitMs, type FetchOptions } from './guardedFetch.ts';
@@ -66,6 +68,37 @@ test('the connection goes to the address that was checked, without a second look
     'first',
   );
   expect(answers).toHaveLength(1);
+});
+
+test("a company's proxy is asked, but for nothing private", async () => {
+  const asked: string[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.end('by proxy');
+  }).on('connect', ({ url = '' }, socket) => {
+    asked.push(url);
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void proxy.close());
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const env = { TAVRIN_OFFLINE: undefined, NODE_USE_ENV_PROXY: '1', no_proxy: 'direct.example' };
+  for (const [name, value] of Object.entries({ ...env, http_proxy: address, https_proxy: address })) {
+    vi.stubEnv(name, value);
+  }
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const isPublic = async () => ['8.8.8.8'];
+  const isPrivate = async () => ['10.0.0.1'];
+  const isUnknown = async () =>
+    Promise.reject(Object.assign(new Error('No such name'), { code: 'ENOTFOUND' }));
+
+  expect(await read('http://shop.example/', { resolve: isPublic })).toBe('by proxy');
+  await expect(read('http://inner.example/', { resolve: isPrivate })).rejects.toThrow('private or local');
+  // Only a certificate can prove where a name that nobody here knows leads.
+  await expect(read('http://unknown.example/', { resolve: isUnknown })).rejects.toThrow('No site named');
+  await expect(read('https://unknown.example/', { resolve: isUnknown })).rejects.toThrow('failed');
+  await expect(read('https://direct.example/', { resolve: isUnknown })).rejects.toThrow('failed');
+  expect(asked).toEqual(['http://shop.example/', 'unknown.example:443']);
 });
 
 test('a caller that gives up hangs up', async () => {

@@ -4,10 +4,10 @@
  */
 import { isIP } from 'node:net';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
-import type { Agent } from 'undici';
+import type { Dispatcher } from 'undici';
 import { isPrivateAddress, type Resolver } from '#main/lib/index.ts';
 import { PrivateNetworkError, WebError } from './errors.ts';
-import { connectionTo, resolveHost } from './network.ts';
+import { connectionTo, goesByProxy, resolveHost } from './network.ts';
 
 const MAX_REDIRECTS = 8;
 const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);
@@ -52,16 +52,19 @@ async function checkedAddresses(
   }
   const host = url.hostname.replace(/^\[|\]$/g, '');
   if (!allowPrivateNetwork && /(^|\.)localhost\.?$/.test(host)) throw new PrivateNetworkError(url.href);
-  const addresses = isIP(host)
-    ? [host]
-    : await resolve(host).catch((cause: unknown) => {
-        const message = `No site named ${host} was found. Check the address and the internet connection.`;
-        throw new WebError('unreachable', message, { cause });
-      });
-  if (addresses.length === 0 || (!allowPrivateNetwork && addresses.some(isPrivateAddress))) {
+  const found = isIP(host) ? [host] : await resolve(host).catch((error: NodeJS.ErrnoException) => error);
+  if (found instanceof Error) {
+    // In many companies only the proxy knows the names outside. Then the site's certificate, which no server inside
+    // has, proves that the answer comes from where the name belongs.
+    const isForProxy = found.code === 'ENOTFOUND' && goesByProxy() && host.includes('.');
+    if (isForProxy && url.protocol === 'https:') return [];
+    const message = `No site named ${host} was found. Check the address and the internet connection.`;
+    throw new WebError('unreachable', message, { cause: found });
+  }
+  if (found.length === 0 || (!allowPrivateNetwork && found.some(isPrivateAddress))) {
     throw new PrivateNetworkError(url.href);
   }
-  return addresses;
+  return found;
 }
 
 /** One guarded GET, whose redirect is not followed. Read or cancel the body: it holds the connection. */
@@ -70,7 +73,7 @@ export async function fetchOnce(url: string, options: FetchOptions = {}): Promis
   const target = new URL(url);
   const limit = new AbortController();
   const signal = AbortSignal.any([limit.signal, ...(options.signal ? [options.signal] : [])]);
-  let connection: Agent | undefined;
+  let connection: Dispatcher | undefined;
   const timer = setTimeout(() => {
     const message = `The request timed out: the page was not complete after ${timeoutMs / 1000} seconds.`;
     limit.abort(new WebError('timed_out', message));

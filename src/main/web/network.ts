@@ -1,5 +1,5 @@
 import { connect } from 'node:net';
-import type { Agent } from 'undici';
+import type { Dispatcher } from 'undici';
 import { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from '#main/lib/index.ts';
 
 /** What the names of the stood-in web resolve to. It is public, and never dialled. */
@@ -20,16 +20,27 @@ export const resolveHost: Resolver = async (host) => {
   throw new Error(`The stood-in web has no ${host}`);
 };
 
+/** Whether requests go by a company's proxy, as Node's own then do. */
+export const goesByProxy = (): boolean => process.env.NODE_USE_ENV_PROXY === '1';
+
 /**
  * Connects to these addresses whatever their name says by then; certificates are still checked by the name.
  * For one request: a connection that is kept open would serve addresses that nobody checked.
+ *
+ * A company's proxy gets the name, since it judges by it, and looks it up itself. It is asked for nothing private.
  */
-export async function connectionTo(addresses: string[]): Promise<Agent> {
-  const { Agent } = await import('undici');
+export async function connectionTo(addresses: string[]): Promise<Dispatcher> {
+  const { Agent, buildConnector, EnvHttpProxyAgent } = await import('undici');
   const port = standInPort();
-  if (!port || addresses.some(isPrivateAddress)) {
-    return new Agent({ connect: { lookup: lookUpWith(async () => addresses) } });
-  }
+  const connector = buildConnector({
+    lookup: lookUpWith(async (host) => {
+      if (addresses.length > 0) return addresses;
+      throw Object.assign(new Error(`No address of ${host} is known`), { code: 'ENOTFOUND' });
+    }),
+  });
+  if (addresses.some(isPrivateAddress)) return new Agent({ connect: connector });
+  if (!port)
+    return goesByProxy() ? new EnvHttpProxyAgent({ connect: connector }) : new Agent({ connect: connector });
   return new Agent({
     connect(_, done) {
       const fail = (error: Error) => done(error, null);

@@ -1,12 +1,19 @@
+import { WINDOWS_RUNTIME } from './windowsRuntime.js';
+
 export type KeychainErrorCode =
   /** No keychain runs on this computer. */
   | 'missing'
   /** There is one, but it gave nothing out: locked, refused, or its entry cannot be read. */
   | 'locked'
+  /** What speaks with the keychain cannot run on this computer. */
+  | 'unloadable'
   /** The text was encrypted with another key or changed since. */
   | 'undecryptable';
 
 const sentences: Record<KeychainErrorCode, string> = {
+  unloadable: `Tavrin's way to your system's keychain cannot run on this computer, so nothing secret can be stored. ${
+    process.platform === 'win32' ? WINDOWS_RUNTIME : 'Update the system'
+  }, then start Tavrin again.`,
   missing:
     'No keychain answers on this computer, so nothing secret can be stored. On Linux, install GNOME Keyring or KWallet, then start Tavrin again.',
   locked:

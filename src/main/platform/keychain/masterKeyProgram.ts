@@ -8,16 +8,20 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Entry } from '@napi-rs/keyring';
+import type * as Keyring from '@napi-rs/keyring';
 import { KEY_BYTES } from './secretBox.ts';
 
+/** The code is the keychain's own, or `unloadable` when what speaks with it cannot run on this computer. */
 export type MasterKeyAnswer = { key: string } | { code: string; message: string };
 
 const SERVICE = 'Tavrin';
 const LOCK_WAIT_MS = 10 * 60_000;
 
+let keyring: typeof Keyring;
+
 /** Named, because the silent substitute on Linux forgets everything when the computer restarts. */
-const entry = (name: string): Entry => new Entry(SERVICE, name, { linux: { store: 'secret-service' } });
+const entry = (name: string): Keyring.Entry =>
+  new keyring.Entry(SERVICE, name, { linux: { store: 'secret-service' } });
 
 function readKey(): Buffer | null {
   const stored = entry('master-key').getSecret();
@@ -55,6 +59,11 @@ async function makeKey(): Promise<Buffer> {
 }
 
 async function answer(): Promise<MasterKeyAnswer> {
+  try {
+    keyring = await import('@napi-rs/keyring');
+  } catch (error) {
+    return { code: 'unloadable', message: String(error) };
+  }
   try {
     return { key: (readKey() ?? (await makeKey())).toString('base64') };
   } catch (error) {

@@ -108,3 +108,11 @@ test('without a keychain nothing is stored, and one that comes later is used', a
   vi.restoreAllMocks();
   expect(keychain.decryptString(keychain.encryptString('x'))).toBe('x');
 });
+
+test('what speaks with the keychain and cannot be loaded is no locked keychain', async () => {
+  // A binding of the owner's own choice, as the package allows.
+  vi.stubEnv('NAPI_RS_NATIVE_LIBRARY_PATH', join(home, 'missing.node'));
+  const keychain = await open();
+  expect([keychain.isEncryptionAvailable(), keychain.isLocked()]).toEqual([false, false]);
+  expect(() => keychain.encryptString('x')).toThrow(/cannot run on this computer/);
+});

@@ -34,7 +34,7 @@ export function openKeychain(): OpenKeychain {
     } catch (error) {
       if (closing.signal.aborted) return;
       refusal = error instanceof KeychainError ? error : new KeychainError('locked', { cause: error });
-      retryAt = Date.now() + (refusal.code === 'missing' ? retryAfterMs.missing : retryAfterMs.locked);
+      retryAt = Date.now() + (refusal.code === 'locked' ? retryAfterMs.locked : retryAfterMs.missing);
       log.warn({ err: refusal }, 'The keychain gave no key; secrets can be neither stored nor read');
     }
   }

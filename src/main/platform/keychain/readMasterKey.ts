@@ -20,6 +20,9 @@ export async function readMasterKey(signal: AbortSignal): Promise<Buffer> {
   for (;;) {
     const answer = await askKeychain(signal);
     if ('key' in answer) return Buffer.from(answer.key, 'base64');
+    if (answer.code === 'unloadable') {
+      throw new KeychainError('unloadable', { cause: new Error(answer.message) });
+    }
     const isSilent = NO_REPLY.test(answer.message);
     if (!isSilent || performance.now() > deadline) {
       throw new KeychainError(answer.code === 'PlatformFailure' && !isSilent ? 'missing' : 'locked', {

@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { BrowserStartError } from './browserStartError.ts';
+import { createLogger } from '#main/log/index.ts';
+import { BrowserStartError, type BrowserStartReason } from './browserStartError.ts';
 import { quietSwitches } from './browserSwitches.ts';
 import type { Connection, PipeTransport } from './cdp.ts';
 import type { BrowserProgram } from './EarlyBrowser.ts';
+
+const log = createLogger('app-window');
 
 const commonArgs = [
   '--remote-debugging-pipe',
@@ -46,13 +49,18 @@ export interface BrowserProcessOptions {
   args: readonly string[];
 }
 
+/**
+ * Root may never use the browser's own sandbox, and some Linux systems let only browsers use one that were installed in
+ * their way. Tried anew in each process, since a setting or a package can bring it.
+ */
+let hasSandbox = process.getuid?.() !== 0;
+
 export const browserArgs = (options: BrowserProcessOptions): string[] => [
   ...commonArgs,
   ...quietSwitches(options.reachableHosts),
   `--user-data-dir=${options.profileDir}`,
   ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
-  // Containers run everything as root, where the browser refuses its own sandbox.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...(hasSandbox ? [] : ['--no-sandbox']),
   ...options.args,
 ];
 
@@ -74,7 +82,22 @@ interface FirstSteps {
 /** Starts a browser that is driven over a pipe, so that no port is opened. Resolves when it answers. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
-  { browser: early, ask = (connection) => connection.send('Browser.getVersion') }: FirstSteps = {},
+  steps: FirstSteps = {},
+): Promise<BrowserProcess> {
+  try {
+    return await startOnce(options, steps);
+  } catch (error) {
+    const lacksSandbox = error instanceof BrowserStartError && error.reason === 'no-sandbox';
+    if (!lacksSandbox || options.args.includes('--no-sandbox')) throw error;
+    log.warn({ err: error }, 'The browser may not use its sandbox here and runs without it');
+    hasSandbox = false;
+    return startOnce(options, { ...steps, browser: null });
+  }
+}
+
+async function startOnce(
+  options: BrowserProcessOptions,
+  { browser: early, ask = (connection) => connection.send('Browser.getVersion') }: FirstSteps,
 ): Promise<BrowserProcess> {
   const browser = early ?? spawnBrowser(options);
   const exited = new Promise<void>((resolve) => {
@@ -126,8 +149,11 @@ function startFailure(browser: BrowserProgram, { browserPath, profileDir }: Brow
   return failure;
 }
 
-function reasonOf(output: string, code: number | null) {
+function reasonOf(output: string, code: number | null): BrowserStartReason {
+  if (/No usable sandbox|SUID sandbox helper/i.test(output)) return 'no-sandbox';
   if (/Missing X server|platform failed to initialize|cannot open display/i.test(output)) return 'no-display';
+  // It asks for its profile's lock first, so this is told beside words about a profile in use.
+  if (/Permission denied|Read-only file system/i.test(output)) return 'profile-barred';
   // A browser that finds its profile in use hands over to the one that uses it and ends without an error.
   if (code === 0 || /ProcessSingleton|profile appears to be in use/i.test(output)) return 'profile-in-use';
   return 'failed';

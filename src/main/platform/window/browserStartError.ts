@@ -3,6 +3,10 @@ const sentences = {
     `The browser that shows Tavrin's window could not be started (${path}). Install Chrome, Edge or Chromium, or set TAVRIN_BROWSER to the program of one of them.`,
   'profile-in-use': (path: string) =>
     `Tavrin's window is already open, or a browser still uses its profile (${path}). Close that window and start Tavrin again.`,
+  'profile-barred': (path: string) =>
+    `The browser may not write to Tavrin's folder (${path}), as Chromium from the snap store may not. Install Google Chrome from google.com/chrome, then start Tavrin again.`,
+  'no-sandbox': () =>
+    "The browser that shows Tavrin's window may not use its sandbox here. Install Google Chrome from google.com/chrome, then start Tavrin again.",
   'no-display': () =>
     'Tavrin cannot reach the screen to open its window. Start it from the desktop, or without a display to let it work in the background.',
   failed: () =>

@@ -22,6 +22,8 @@ export interface AppWindowsOptions {
   /** File with the icon that the window has before its page is there. */
   icon?: string;
   extraArgs?: readonly string[];
+  /** Called whenever the browser has brought up a window. */
+  onShown?: () => void;
 }
 
 export interface RunningAppWindows extends AppWindows {
@@ -41,6 +43,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     icon,
     headless = !hasDisplay(),
     extraArgs: args = [],
+    onShown = () => {},
   } = options;
   const rules: ResponseRules = { handlers: new Map(), headersFor: () => ({}) };
   const channels = new Map<string, Listeners<PageMessage>>();
@@ -49,6 +52,8 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
 
   if (headless) log.info('Tavrin works without a visible window');
   const browserOptions = { browserPath, profileDir, headless, reachableHosts, icon, args };
+  // As it is now: what is found out meanwhile about this computer is tried anew by the next start.
+  const start = windowBrowserStart(browserOptions);
   const startBrowser = () => startWindowBrowser(browserOptions);
   let browser: Promise<WindowBrowser> | null = startBrowser();
   // Whoever asks for the window is told why there is none.
@@ -75,6 +80,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
         rules,
         deliver: (channel, message) => channels.get(channel)?.call(message),
       });
+      onShown();
       return open;
     },
     all: () => (open && !open.isDestroyed() ? [open] : []),
@@ -96,7 +102,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     async stop() {
       const running = await browser?.catch(() => null);
       await Promise.all([running?.end(), hiddenPages.stop()]);
-      if (running) noteStart(profileDir, windowBrowserStart(browserOptions));
+      if (running) noteStart(profileDir, start);
     },
   };
   answerDesktopRequests(windows);

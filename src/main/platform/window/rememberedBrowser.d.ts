@@ -1,0 +1,2 @@
+export function rememberedBrowser(userDataDir: string): string;
+export function rememberBrowser(userDataDir: string, browserPath: string): void;
