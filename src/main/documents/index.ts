@@ -73,7 +73,7 @@ export {
 export { cleanupSlideThumbnailCache, getSlideThumbnail } from './export/slideThumbnails.ts';
 export { writeWorkbook } from './export/renderExport.ts';
 export { generateFormula } from './writing/generateFormula.ts';
-export { moveToKnowledge, withValuesWrittenOut } from './record/moveToKnowledge.ts';
+export { moveToKnowledge } from './record/moveToKnowledge.ts';
 export { coherencePass } from './generation/coherencePass.ts';
 export { extractSectionContent } from './generation/extractSectionContent.ts';
 export {

@@ -19,7 +19,7 @@ const log = createLogger('files');
 export async function extractText(filePath: string, format: string): Promise<Extraction> {
   const known = FileFormatSchema.safeParse(format).data;
   if (!known) return { content: '' };
-  const { content, indexText } = await runFileJob({ filePath, extract: known }, ExtractionSchema);
+  const { content, indexText, ...more } = await runFileJob({ filePath, extract: known }, ExtractionSchema);
 
   const isJson = known === 'xlsx' || known === 'pptx';
   if (!isJson && content.length > MAX_TEXT_LENGTH) {
@@ -29,6 +29,7 @@ export async function extractText(filePath: string, format: string): Promise<Ext
     );
   }
   return {
+    ...more,
     content: isJson ? content : capText(content),
     ...(indexText !== undefined && { indexText: capText(indexText) }),
   };

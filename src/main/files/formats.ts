@@ -9,6 +9,8 @@ export const ExtractionSchema = z.object({
   content: z.string(),
   /** The same file as plain text; given for Word, Excel and PowerPoint. */
   indexText: z.string().optional(),
+  /** Of a workbook, what its content leaves out: "charts". */
+  leftOut: z.array(z.string()).optional(),
 });
 export type Extraction = z.infer<typeof ExtractionSchema>;
 

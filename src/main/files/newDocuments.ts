@@ -18,6 +18,8 @@ const log = createLogger('files');
 
 type DocumentRow = typeof artifacts.$inferSelect;
 
+const NO_TEXT = 'It has none that can be read: it may be scanned.';
+
 const TYPE_OF_FORMAT: Partial<Record<FileFormat, DocumentRow['type']>> = {
   xlsx: 'spreadsheet',
   pptx: 'slides',
@@ -53,6 +55,7 @@ export async function importFileAsArtifact(
       fileFormat === 'xlsx'
         ? await extractWorkbookText(destPath)
         : (await extractText(destPath, fileFormat)).content;
+    if (fileFormat === 'pdf' && !content.trim()) unreadable = NO_TEXT;
   } catch (err) {
     log.warn({ err, format: fileFormat }, 'Text extraction failed — storing with empty content');
     unreadable = err instanceof UnreadableFileError ? err.message : REFUSALS.damaged;

@@ -113,7 +113,8 @@ export interface MarkdownParser {
 /** Turns markdown into a document and its references to sourced claims into claims. */
 export function convertMarkdown(markdown: string, parser: MarkdownParser): BlockDocument {
   const { source, refs } = tokenizeShortcodes(markdown);
-  const html = keepTextInBrackets(parser.markdownToHtml(source));
+  // The editor would read the line feed after a break as a blank, and indent every line of an address.
+  const html = keepTextInBrackets(parser.markdownToHtml(source)).replaceAll(/(<br\s*\/?>)\n/g, '$1');
   const document = DocumentSchema.parse({ schemaVersion: 1, blocks: parser.htmlToBlocks(html) });
   if (refs.length === 0) return document;
   const blocks = rehydrateShortcodes(document.blocks, refs);

@@ -1,5 +1,5 @@
 import { parseDocumentJson } from './json.ts';
-import { documentToMarkdownLossy } from './markdown.ts';
+import { separatedMarkdown } from './markdown.ts';
 import { documentToPlainText } from './plainText.ts';
 import type { BlockDocument } from './schema.ts';
 
@@ -21,7 +21,8 @@ const read =
   };
 
 export const plainTextOf = read(documentToPlainText);
-export const markdownOf = read(documentToMarkdownLossy);
+/** Paragraph by paragraph, so that it can be saved back as it was read. */
+export const markdownOf = read((document) => separatedMarkdown(document).trim());
 
 /** The same for a value from anywhere, whose format may be missing. */
 export const projectStoredContent = ({ content, format }: { content: string; format?: unknown }): string =>

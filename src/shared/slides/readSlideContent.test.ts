@@ -75,6 +75,23 @@ test.each(['\n', '\r\n'])('slide markdown becomes a deck (line ends %j)', (lineE
   ]);
 });
 
+test('titles at the second level are titles, and the line under the first is its subtitle', () => {
+  const { slides } = marpToPresentation(
+    '## Signs\nWhat shops **pay**\n\n---\n\n## Prices\n- One\n\n---\n\n## End',
+  );
+  expect(slides.map(partsOf)).toEqual([
+    [
+      ['title', 'Signs'],
+      ['subtitle', 'What shops pay'],
+    ],
+    [
+      ['title', 'Prices'],
+      ['body', 'One'],
+    ],
+    [['title', 'End']],
+  ]);
+});
+
 test('nothing on a slide covers anything else', () => {
   const rects = marpToPresentation(DECK).slides[1]?.elements.map(({ rect }) => rect) ?? [];
   const covered = rects.filter((a) =>

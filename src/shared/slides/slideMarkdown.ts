@@ -73,14 +73,21 @@ export function parseSlideMarkdown(slideText: string, index: number, total: numb
     const line = lines.find((candidate) => marks.test(candidate));
     return line && withoutBold(line.replace(marks, '')).trim();
   };
+  const [first, second] = [heading(/^#\s+/), heading(/^##\s+/)];
+  const bullets = bulletsOf(lines);
+  const layoutHint = pickLayout(slideText, index, total);
+  const line = lines.find((candidate) => candidate !== '' && !candidate.startsWith('#')) ?? '';
+  // One plain line under the title of a cover is no list.
+  const isSubtitle = layoutHint === 'title-slide' && bullets.length === 1 && bullets[0] === withoutBold(line);
   return {
-    title: heading(/^#\s+/),
-    subtitle: heading(/^##\s+/),
-    bullets: bulletsOf(lines),
+    // Some write every slide's title at the second level.
+    title: first ?? second,
+    subtitle: (first && second) ?? (isSubtitle ? bullets[0] : undefined),
+    bullets: isSubtitle && !(first && second) ? [] : bullets,
     columns: columnsOf(lines),
     imageSrc: [...visible.matchAll(IMAGES)][0]?.[1],
     notes: NOTES.exec(slideText)?.[1]?.trim(),
-    layoutHint: pickLayout(slideText, index, total),
+    layoutHint,
   };
 }
 

@@ -32,7 +32,8 @@ export interface SheetColumn {
   field: string;
   headerName: string;
   width: number;
-  type?: 'text' | 'number' | 'date' | 'currency' | 'boolean' | 'select' | 'status' | 'person';
+  /** Says how values are shown: 42% is still the number 0.42. */
+  type?: 'text' | 'number' | 'date' | 'currency' | 'percent' | 'boolean' | 'select' | 'status' | 'person';
   options?: string[];
   description?: string;
 }
@@ -59,6 +60,10 @@ export function getCellDisplayValue(cell: Cell | undefined): FormulaCell['value'
   if (isFormulaCell(cell)) return cell.error ?? cell.value ?? null;
   return (isSourcedClaimCell(cell) ? cell.cachedValue : cell) ?? null;
 }
+
+/** A stored day without its midnight, as it is written and read. */
+export const withoutMidnight = (text: string): string =>
+  text.replace(/^(\d{4}-\d\d-\d\d)T00:00:00(?:\.000)?Z$/, '$1');
 
 /** A for position 0, Z for 25, AA for 26. */
 export function columnLetter(index: number): string {

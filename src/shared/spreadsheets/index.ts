@@ -21,5 +21,6 @@ export {
   type SheetRow,
   type SourcedClaimCell,
   type SpreadsheetContent,
+  withoutMidnight,
 } from './content.ts';
 export { spreadsheetToMarkdownTable, spreadsheetToPlaintext } from './renderings.ts';

@@ -1,33 +1,45 @@
 import { isRange, tokenize, tokenTypes } from '@borgar/fx';
+import { parseReference } from './engine/references.ts';
 
 /** Names may be defined by other names, and in a hostile file by themselves. */
 const MAX_NAME_DEPTH = 2;
 
 /**
- * A workbook's formula as it must stand in a sheet whose header line was the workbook's row 1: every row
- * number goes down by one. `definedNames` holds what the workbook's names stand for, by their lower-case form.
+ * A workbook's formula as it must stand here, where a header line is no row: every row number of a sheet whose
+ * row 1 became one goes down by one. `definedNames` holds what the workbook's names stand for, by their
+ * lower-case form; `hasHeader` gets "" for the formula's own sheet.
  */
 export function moveImportedFormula(
   formula: string,
   definedNames: ReadonlyMap<string, string> = new Map(),
+  hasHeader: (sheet: string) => boolean = () => true,
   depth = 0,
 ): string {
+  const tokens = tokenize(formula, { allowTernary: true });
+  // Nothing for another file's cells, which stay where they are.
+  const sheetAt = (index: number) => {
+    const token = tokens[index];
+    return token && isRange(token) ? parseReference(token.value, '')?.sheet : undefined;
+  };
+  const isMovedRowCall = (index: number) =>
+    tokens[index]?.type === tokenTypes.FUNCTION &&
+    tokens[index].value.toUpperCase() === 'ROW' &&
+    hasHeader(sheetAt(index + 2) ?? '');
   // For each open parenthesis, whether it belongs to ROW, whose answer must stay the workbook's.
   const opened: boolean[] = [];
-  const isRowFunction = (token?: { type: string; value: string }) =>
-    token?.type === tokenTypes.FUNCTION && token.value.toUpperCase() === 'ROW';
 
-  return tokenize(formula)
-    .map((token, index, tokens) => {
+  return tokens
+    .map((token, index) => {
       const { type, value } = token;
-      if (isRange(token)) return moveReference(value);
-      if (isRowFunction(token)) return `(${value}`;
-      if (value === '(') opened.push(isRowFunction(tokens[index - 1]));
+      const sheet = sheetAt(index);
+      if (sheet !== undefined) return hasHeader(sheet) ? moveReference(value) : value;
+      if (isMovedRowCall(index)) return `(${value}`;
+      if (value === '(') opened.push(isMovedRowCall(index - 1));
       if (value === ')' && opened.pop()) return ')+1)';
       const meaning = type === tokenTypes.REF_NAMED ? definedNames.get(value.toLowerCase()) : undefined;
       if (meaning === undefined || depth >= MAX_NAME_DEPTH) return value;
-      const moved = moveImportedFormula(meaning, definedNames, depth + 1);
-      return tokenize(meaning).length === 1 ? moved : `(${moved})`;
+      const moved = moveImportedFormula(meaning, definedNames, hasHeader, depth + 1);
+      return tokenize(meaning, { allowTernary: true }).length === 1 ? moved : `(${moved})`;
     })
     .join('');
 }

@@ -82,6 +82,25 @@ export function followShift(sheets: Sheet[], sheet: Sheet, axis: Axis, at: numbe
   rewriteFormulas(sheets, (formula, own) => moveReferences(formula, own, move));
 }
 
+/** For columns that were put in another order or taken out. Both numbers count from 1. */
+export function followColumns(
+  sheets: Sheet[],
+  sheet: Sheet,
+  placeOf: (column: number) => number | undefined,
+): void {
+  const move: Move = (ends, sheetName) => {
+    if (sheetName !== sheet.name) return true;
+    for (const end of ends) {
+      if (end.col === undefined) continue;
+      const place = placeOf(end.col);
+      if (place === undefined) return false;
+      end.col = place;
+    }
+    return true;
+  };
+  rewriteFormulas(sheets, (formula, own) => moveReferences(formula, own, move));
+}
+
 /** Takes rows (from 1) out of a sheet, wherever they stand. Every formula goes on naming the cells that it named. */
 export function removeRows(sheets: Sheet[], sheet: Sheet, rowNumbers: readonly number[]): void {
   const gone = new Set(rowNumbers);

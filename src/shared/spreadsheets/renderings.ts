@@ -1,6 +1,13 @@
 /** Spreadsheets as search and a language model read them. */
 import { isRecord } from '../isRecord.ts';
-import { cellOf, getCellDisplayValue, sheetsOf, type Sheet, type SpreadsheetContent } from './content.ts';
+import {
+  cellOf,
+  getCellDisplayValue,
+  type Sheet,
+  sheetsOf,
+  type SpreadsheetContent,
+  withoutMidnight,
+} from './content.ts';
 
 const DEFAULT_MAX_ROWS = 20;
 
@@ -19,7 +26,8 @@ export function spreadsheetToPlaintext(content: SpreadsheetContent): string {
 /** A table for each sheet, and a line that counts the rows left out. */
 export function spreadsheetToMarkdownTable(content: SpreadsheetContent, maxRows = DEFAULT_MAX_ROWS): string {
   const sheets = sheetsOf(content);
-  const line = (cells: string[]) => `| ${cells.join(' | ')} |`;
+  const line = (cells: string[]) =>
+    `| ${cells.map((text) => text.replaceAll(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
   return sheets
     .flatMap((sheet) => {
       const heading = sheets.length > 1 ? [`### ${sheet.name}`] : [];
@@ -49,7 +57,7 @@ function filledRows({ columns, rows }: Sheet): string[][] {
     .map((row) =>
       columns.map((column) => {
         const value = getCellDisplayValue(cellOf(row, column)) ?? '';
-        return isRecord(value) ? JSON.stringify(value) : String(value);
+        return isRecord(value) ? JSON.stringify(value) : withoutMidnight(String(value));
       }),
     )
     .filter((cells) => cells.some((text) => text !== ''));

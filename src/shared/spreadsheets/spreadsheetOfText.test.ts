@@ -40,6 +40,22 @@ Plus tax.
   expect(spreadsheetOfText(text).sheets[0]?.columns.map(({ type }) => type)).toEqual([
     undefined,
     'currency',
+    'currency',
+  ]);
+});
+
+test('what formulas make of money is money, or a share of it', () => {
+  const text = `| Item | Cost | Price | Profit | Margin | Rank | Pieces per dollar |
+|---|---|---|---|---|---|---|
+| A-board | $95 | $165 | =C2-B2 | =IF(C2=0,"",D2/C2) | =RANK(D2,D2:D3) | =1/C2 |
+| Total | =SUM(B2:B2) | =C2 | =SUM(D2:D2) | =D3/C3 | =RANK(D3,D2:D3) | =1/C3 |`;
+  expect(spreadsheetOfText(text).sheets[0]?.columns.map(({ type }) => type)).toEqual([
+    undefined,
+    'currency',
+    'currency',
+    'currency',
+    'percent',
+    undefined,
     undefined,
   ]);
 });

@@ -2,6 +2,7 @@
 import { isTableLine, isTableSeparator, tableCells } from '../documents/tableLines.ts';
 import { cellOfEntry } from './cellOfEntry.ts';
 import type { SpreadsheetContent } from './content.ts';
+import { typeColumnsByFormulas } from './engine/unitOf.ts';
 import { moveImportedFormula } from './moveImportedFormula.ts';
 import { TavrinFormulaEngine } from './TavrinFormulaEngine.ts';
 import { parseSheets, sheetsToSpreadsheet, type TextSheet } from './workbookText.ts';
@@ -9,7 +10,7 @@ import { parseSheets, sheetsToSpreadsheet, type TextSheet } from './workbookText
 const WIDEST = 320;
 
 /** With the column's letter before the text. */
-const widthFor = (header: string): number => 50 + header.length * 8;
+export const widthFor = (header: string): number => 50 + header.length * 8;
 
 /**
  * The spreadsheet that a text of markdown tables or comma-separated values describes. Whoever wrote its formulas
@@ -23,6 +24,7 @@ export function spreadsheetOfText(text: string): SpreadsheetContent {
     for (const column of columns) {
       const texts = rows.map((row) => row[column.field]).filter((cell) => typeof cell === 'string');
       if (texts.some((cell) => /^-?\$\d/.test(cell))) column.type = 'currency';
+      else if (texts.some((cell) => /^-?[\d.]+%$/.test(cell))) column.type = 'percent';
       column.width = Math.min(Math.max(column.width, widthFor(column.headerName)), WIDEST);
     }
     for (const row of rows) {
@@ -32,6 +34,7 @@ export function spreadsheetOfText(text: string): SpreadsheetContent {
       }
     }
   }
+  typeColumnsByFormulas(content.sheets);
   return new TavrinFormulaEngine(content).evaluateAll();
 }
 

@@ -69,6 +69,14 @@ export function composeSections(
     current.push(block);
   }
 
+  // What is written in one piece, such as a letter, has no headings of its own sections.
+  if (sections.length === 1 && !placed.has(target.id)) {
+    const { blocks } = markdownToDocument(stripLeadingSectionHeading(markdown, target.title));
+    const isRedraft = target.status !== 'pending';
+    const kept = isRedraft || prior.every(isEmptyLine) ? [] : prior;
+    return { blocks: [...kept, ...blocks], replacesText: isRedraft };
+  }
+
   const [heading = headingOf(target.title), ...earlier] = placed.get(target.id)?.own ?? [];
   // What stands under a section that was never drafted is the owner's.
   const kept = target.status === 'pending' ? earlier : [];

@@ -21,7 +21,9 @@ test('answers in the form that the planning prompts show can be stored and draft
     JSON.parse(/schema:\n(.*)\n\nRules:/s.exec(prompt)?.[1] ?? '');
   const spec = DocumentSpecSchema.parse(templateOf(buildDocPhase1Prompt()));
   const { sections } = DocumentOutlineSchema.parse(templateOf(buildDocPhase2Prompt()));
-  expect(buildDocDraftSystemPrompt(spec, sections)).toContain(`## Full Outline\n1. ${sections[0]?.title} — `);
+  expect(buildDocDraftSystemPrompt(spec, [...sections, ...sections])).toContain(
+    `## Full Outline\n1. ${sections[0]?.title} — `,
+  );
   const turns = sections.map((section) => buildDocDraftSectionTurn({ ...section, keyPoints: [] }, 2, 5));
   expect(turns[0]?.split('\n')).toEqual([
     expect.stringContaining('section 2 of 5'),

@@ -79,7 +79,7 @@ export function buildDocPhase2Prompt(workspaceContext?: string): string {
     workspaceContext && `## Available Workspace Resources\n${workspaceContext}`,
     answerForm(JSON.stringify({ sections: [section] }, null, 2)),
     rules('Rules:', [
-      'Plan 3 to 10 sections, as few as the estimated length calls for.',
+      'Plan 3 to 10 sections, as few as the estimated length calls for. What people write without headings, such as a letter, an e-mail or a short notice, is one section that holds the whole text.',
       'Cover introduction or context, core content, and conclusion or next steps, when applicable.',
       'Keep sections specific and not overlapping.',
       'Give 2 to 5 key points for each section.',
@@ -96,15 +96,25 @@ export function buildDocDraftSystemPrompt(
   spec: DocumentSpec,
   outlineSections: readonly OutlineSection[],
 ): string {
+  const brief = [
+    '## Document Brief',
+    `- Audience: ${spec.audience}`,
+    `- Tone: ${spec.tone}`,
+    `- Target length: ${spec.estimatedLength}`,
+    spec.purpose ? `- Purpose: ${spec.purpose}` : '',
+  ].join('\n');
+  const substance =
+    "Match the brief's tone and style. Write substance, not placeholders, and invent no figures, names or dates.";
+  if (outlineSections.length === 1) {
+    return paragraphs(
+      'You are a professional writer drafting one text, whole, in markdown.',
+      brief,
+      substance,
+    );
+  }
   return paragraphs(
     'You are a professional writer drafting one coherent document, section by section, in order.',
-    [
-      '## Document Brief',
-      `- Audience: ${spec.audience}`,
-      `- Tone: ${spec.tone}`,
-      `- Target length: ${spec.estimatedLength}`,
-      spec.purpose ? `- Purpose: ${spec.purpose}` : '',
-    ].join('\n'),
+    brief,
     [
       '## Full Outline',
       ...outlineSections.map(({ title, description }, at) => `${at + 1}. ${title} — ${description}`),
@@ -115,7 +125,7 @@ export function buildDocDraftSystemPrompt(
       'Continue naturally from what came before, with a brief transition where it helps. Do not re-introduce the purpose, audience or context already established.',
       'Keep one voice, one tense and one terminology.',
       'Do not repeat points already made: build on them or refer to them.',
-      "Match the brief's tone and style. Write substance, not placeholders, and invent no figures, names or dates.",
+      substance,
       'Keep each section proportional to the target length of the whole document.',
     ]),
   );
@@ -127,10 +137,15 @@ export function buildDocDraftSectionTurn(
   sectionNumber: number,
   totalSections: number,
 ): string {
+  const isWhole = totalSections === 1;
   return [
-    `Now write section ${sectionNumber} of ${totalSections}: "${title}".`,
+    isWhole
+      ? `Now write the whole text: "${title}".`
+      : `Now write section ${sectionNumber} of ${totalSections}: "${title}".`,
     `- What it should cover: ${description}`,
     ...(keyPoints.length > 0 ? [`- Must cover: ${keyPoints.join('; ')}`] : []),
-    "Continue the same document — write only this section's body.",
+    isWhole
+      ? 'It is sent or printed as you write it, and no title is added. A letter has its date, address, greeting and closing, each on lines of its own, and no headings.'
+      : "Continue the same document — write only this section's body.",
   ].join('\n');
 }

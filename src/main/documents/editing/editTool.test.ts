@@ -52,7 +52,7 @@ test('an edit builds on the owner’s unsaved typing, and both earlier texts sta
     applied: 1,
     changes: `• Update block ${id}`,
   });
-  expect(markdownOf(stored(), 'blocknote')).toBe('Edited\nTyped');
+  expect(markdownOf(stored(), 'blocknote')).toBe('Edited\n\nTyped');
   expect(requireArtifact('doc').draftContent).toBeNull();
   expect(getDb().select().from(entityVersions).all()).toMatchObject([
     { changeSummary: 'Before: Reword' },
@@ -178,13 +178,13 @@ test('a rewrite does not replace what the owner has typed in its block since the
     applied: 1,
     errors: [expect.stringContaining('It now reads "Prices: 40 an hour"')],
   });
-  expect(text()).toBe('Prices: 40 an hour\nOpen from 9 to 5');
+  expect(text()).toBe('Prices: 40 an hour\n\nOpen from 9 to 5');
   // Its own edit is no change of the owner's; what it still has not read is.
   await editTool.execute(rewrite({ ...second, content: 'Always open' }, first), context);
-  expect(text()).toBe('Prices: 40 an hour\nAlways open');
+  expect(text()).toBe('Prices: 40 an hour\n\nAlways open');
   await read();
   expect(await editTool.execute(rewrite(first), context)).toMatchObject({ applied: 1 });
-  expect(text()).toBe('Rates\nAlways open');
+  expect(text()).toBe('Rates\n\nAlways open');
 });
 
 test('only the open knowledge file is edited, and a damaged one is not', async () => {

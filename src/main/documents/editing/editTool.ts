@@ -48,7 +48,7 @@ export const editTool = defineTool({
     const text = ('draftContent' in document && document.draftContent) || document.content;
     const spared = spareNewText(task, document.id, text, operations);
     if (isNothingLeft(spared.operations, spared.errors)) return undefined;
-    const preview = previewOperations(kind, text, spared.operations as unknown[]);
+    const preview = previewOperations(kind, text, spared.operations as unknown[], document.workspaceId);
     const errors = [...spared.errors, ...preview.errors];
     if (errors.length >= operations.length) return undefined;
     // The agent mends this, not the owner.

@@ -85,7 +85,7 @@ test.each<[EditableKind, string, object, object[]]>([
     [{ label: 'Change text', before: 'Open', after: 'Closed' }],
   ],
 ])('of a %s (%#) the owner sees what was and what will be', (kind, text, operation, changes) => {
-  const preview = previewOperations(kind, text, [operation]);
+  const preview = previewOperations(kind, text, [operation], 'w');
   expect(preview.errors).toEqual([]);
   expect(preview.changes).toHaveLength(changes.length);
   expect(preview.changes).toMatchObject(changes);

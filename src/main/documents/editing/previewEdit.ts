@@ -1,4 +1,5 @@
 import { getKnowledgeDoc } from '#main/knowledge/index.ts';
+import { withValuesWrittenOut } from '#main/lib/index.ts';
 import type { EditableKind } from '#main/tools/index.ts';
 import type { EditChange } from '#shared/approval/index.ts';
 import { parseDocumentJson } from '#shared/documents/index.ts';
@@ -27,6 +28,8 @@ export function previewOperations(
   kind: EditableKind,
   text: string,
   operations: readonly unknown[],
+  /** Whose sourced figures the owner is to see. */
+  workspaceId: string,
 ): EditPreview {
   switch (kind) {
     case 'spreadsheet': {
@@ -55,7 +58,8 @@ export function previewOperations(
     case 'document': {
       const before = readBlocks(text);
       const { newContent, errors } = editBlocks(before, operations);
-      return { changes: documentChanges(before, parseDocumentJson(newContent)), errors };
+      const shown = (content: string) => parseDocumentJson(withValuesWrittenOut(content, workspaceId));
+      return { changes: documentChanges(shown(JSON.stringify(before)), shown(newContent)), errors };
     }
   }
 }
@@ -83,5 +87,6 @@ export function previewEdit({
   if (!document || !Array.isArray(operations))
     return { changes: [], errors: ['This document is not there any more.'] };
   const text = ('draftContent' in document && document.draftContent) || document.content;
-  return previewOperations(editableKind(target as ArtifactTarget, document), text, operations);
+  const kind = editableKind(target as ArtifactTarget, document);
+  return previewOperations(kind, text, operations, document.workspaceId);
 }

@@ -3,14 +3,14 @@ import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { pageRenderer } from '#main/contracts/desktop.ts';
 import { exportBlockNoteToDocx, exportMarkdownToDocx } from '#main/files/index.ts';
-import { runWorkerOnce, ServiceError } from '#main/lib/index.ts';
+import { runWorkerOnce, ServiceError, claimValues } from '#main/lib/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
+import { escapeHtml } from '#shared/escapeHtml.ts';
 import { type ExportFormat, isBlockNoteDocumentJson } from '#shared/documents/index.ts';
 import { type Presentation, readSlideContentForEditing } from '#shared/slides/index.ts';
 import { parseSpreadsheetForEditing, type SpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { PREVIEW_CONTENT_SECURITY_POLICY } from '../previews/htmlPreviews.ts';
 import type { StoredArtifact } from '../record/readArtifacts.ts';
-import { claimValues } from './claimValues.ts';
 import { embedSlidePictures, pictureLeftOut } from './pictures.ts';
 import { renderPresentationDocumentHtml, renderPresentationPdfHtml, slidePaper } from './slidePages.ts';
 
@@ -54,7 +54,7 @@ export async function renderExport(
     return renderExport({ ...document, filePath: null }, decodeText(data), format);
   }
   if (type === 'slides') return renderSlides(content, name, format);
-  if (type === 'html' && (format === 'html' || format === 'pdf')) return renderWebPage(content, format);
+  if (type === 'html' && (format === 'html' || format === 'pdf')) return renderWebPage(name, content, format);
   if (type !== 'spreadsheet') return renderText(document, content, format);
   const workbook = parseSpreadsheetForEditing(content);
   if (!workbook) throw damaged();
@@ -89,11 +89,23 @@ async function renderSlides(content: string, title: string, format: ExportFormat
   return { data: written.buffer, warnings: written.warnings };
 }
 
-/** A web page keeps its own look and its scripts, and the limits under which Tavrin shows it. */
-async function renderWebPage(content: string, format: 'html' | 'pdf'): Promise<RenderedExport> {
+/**
+ * A web page keeps its own look and its scripts, and the limits under which Tavrin shows it. Whoever wrote it could have
+ * it lead on to an address with what it knows, as soon as it is opened. So it stands in a frame that leads nowhere by
+ * itself; its links open beside it.
+ */
+async function renderWebPage(name: string, content: string, format: 'html' | 'pdf'): Promise<RenderedExport> {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${PREVIEW_CONTENT_SECURITY_POLICY}">`;
-  const html = `<!DOCTYPE html>\n<meta charset="utf-8">\n${policy}\n${content.replace(/^\s*<!doctype[^>]*>/i, '')}`;
-  if (format === 'html') return { data: html, warnings: [] };
+  const begin = `<!DOCTYPE html>\n<meta charset="utf-8">\n${policy}\n`;
+  const page = content.replace(/^\s*<!doctype[^>]*>/i, '');
+  if (format === 'html') {
+    const framed = escapeHtml(`${begin}<base target="_blank">\n${page}`);
+    const data = `${begin}<title>${escapeHtml(name)}</title>
+<style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0 }</style>
+<iframe title="${escapeHtml(name)}" sandbox="allow-scripts allow-popups allow-popups-to-escape-sandbox" srcdoc="${framed}"></iframe>`;
+    return { data, warnings: [] };
+  }
+  const html = `${begin}${page}`;
   const warnings = /<script\b/i.test(content)
     ? ['What this page draws with scripts is missing from the PDF. Export it as HTML to keep that.']
     : [];
@@ -105,7 +117,7 @@ async function renderText(
   content: string,
   format: ExportFormat,
 ): Promise<RenderedExport> {
-  const { renderTextPage, textOfBlocks, textOfMarkdown, withEmbeddedPictures } =
+  const { renderTextPage, textOfBlocks, textOfMarkdown, withEmbeddedPictures, withoutWebPictures } =
     await import('./textPages.ts');
   const text = isBlockNoteDocumentJson(content)
     ? textOfBlocks(content, workspaceId)
@@ -115,7 +127,10 @@ async function renderText(
     const { html, warnings } = renderTextPage(text, name);
     return { data: format === 'pdf' ? await generatePdf(html) : html, warnings };
   }
-  if (format === 'md') return { data: withEmbeddedPictures(text.markdown), warnings: text.warnings };
+  if (format === 'md') {
+    const { markdown, warnings } = withoutWebPictures(withEmbeddedPictures(text.markdown));
+    return { data: markdown, warnings: [...text.warnings, ...warnings] };
+  }
   const { buffer, warnings } = await (text.document
     ? exportBlockNoteToDocx(withEmbeddedPictures(JSON.stringify(text.document)), name)
     : exportMarkdownToDocx(withEmbeddedPictures(text.markdown), name));

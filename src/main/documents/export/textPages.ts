@@ -1,4 +1,5 @@
 /** A text document as markdown that reads back as it was written, and as a page of HTML. Load it on first use. */
+import { claimValues } from '#main/lib/index.ts';
 import { decodeHTML } from 'entities';
 import { Marked, type MarkedToken } from 'marked';
 import {
@@ -11,7 +12,6 @@ import {
 } from '#shared/documents/index.ts';
 import { escapeHtml } from '#shared/escapeHtml.ts';
 import { isSafeLink } from '#shared/externalUrl.ts';
-import { claimValues } from './claimValues.ts';
 import { embeddedPicture, pictureLeftOut } from './pictures.ts';
 
 export interface ExportText {
@@ -89,6 +89,28 @@ function escapeMarkdown(text: string, beginsBlock: boolean): string {
 /** For Markdown and Word files, which hold their pictures themselves. */
 export const withEmbeddedPictures = (text: string): string =>
   text.replaceAll(/tavrin-attachment:\/\/[^\s)"\\]+/g, embeddedPicture);
+
+/** A picture that lies on the web, as a reader of Markdown would fetch it. */
+const WEB_PICTURE = /!\[(?<caption>[^\]]*)\](?=\(\s*<?(?<url>(?:https?:)?\/\/[^\s)>]*))/gi;
+const PICTURE_TAG = /<(?=img\b)/gi;
+
+/** Their addresses could carry data out as soon as the file is opened, so they stand there as links. */
+export function withoutWebPictures(markdown: string): { markdown: string; warnings: string[] } {
+  const warnings: string[] = [];
+  const blocks = new Marked().lexer(markdown).map(({ type, raw }) => {
+    if (type === 'code') return raw;
+    return raw
+      .replaceAll(WEB_PICTURE, (...match) => {
+        const { caption, url } = match.at(-1) as Record<'caption' | 'url', string>;
+        warnings.push(pictureLeftOut(caption || url));
+        return `[${caption || 'Picture'}]`;
+      })
+      .replaceAll(PICTURE_TAG, '&lt;');
+  });
+  return warnings.length > 0 || markdown.search(PICTURE_TAG) !== -1
+    ? { markdown: blocks.join(''), warnings }
+    : { markdown, warnings };
+}
 
 /**
  * The text may be a stranger's. No markup of its own gets through: tags are shown as text, and only addresses of

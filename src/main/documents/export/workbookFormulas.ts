@@ -70,6 +70,16 @@ function targetOf(token: Token | undefined, own: PlacedSheet, sheets: PlacedShee
   return sheet && { sheet, reference };
 }
 
+/** Whether the formula names what no exported file has: another workbook's tables, names and runs of sheets. */
+export const namesMissingThings = (formula: string, own: PlacedSheet, sheets: PlacedSheet[]): boolean =>
+  tokensOfFormula(formula).some((token) =>
+    isRange(token)
+      ? !targetOf(token, own, sheets)
+      : token.type === tokenTypes.REF_STRUCT ||
+        // These are a formula's own, as in LET.
+        (token.type === tokenTypes.REF_NAMED && !/^_xlpm\./i.test(token.value)),
+  );
+
 /** Without its "=". */
 export function exportedFormula(formula: string, own: PlacedSheet, sheets: PlacedSheet[]): string {
   const tokens = tokensOfFormula(own.byPlace(formula, own.name));

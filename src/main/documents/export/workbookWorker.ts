@@ -15,12 +15,23 @@ import {
 } from '#shared/spreadsheets/content.ts';
 import { isStoredDate, serialOfStoredDate } from '#shared/spreadsheets/engine/cellValues.ts';
 import { cellAt } from '#shared/spreadsheets/engine/Workbook.ts';
-import { exportedFormula, type PlacedSheet, placeSheets, reachesOutside } from './workbookFormulas.ts';
+import {
+  exportedFormula,
+  namesMissingThings,
+  type PlacedSheet,
+  placeSheets,
+  reachesOutside,
+} from './workbookFormulas.ts';
 
 const PX_PER_CHARACTER = 7;
 const MAX_CELL_CHARS = 32_767;
 /** Excel counts the days before March 1900 differently, and none before that year. */
 const FIRST_DATE = 61;
+
+const FORMATS = new Map<SheetColumn['type'], string>([
+  ['currency', '$#,##0.00'],
+  ['percent', '0.0%'],
+]);
 
 type Written = { value: string | number | boolean; format?: string };
 
@@ -36,7 +47,10 @@ function writtenValue(cell: Cell | undefined, column: SheetColumn): Written | nu
   const value = isFormulaCell(cell) && Array.isArray(shown) ? (shown[0]?.[0] ?? null) : shown;
   if (value === null || value === '') return null;
   if (typeof value === 'boolean') return { value };
-  if (typeof value === 'number') return { value, ...(column.type === 'currency' && { format: '$#,##0.00' }) };
+  if (typeof value === 'number') {
+    const format = FORMATS.get(column.type);
+    return { value, ...(format && { format }) };
+  }
   const days = isStoredDate(value) ? serialOfStoredDate(value) : 0;
   if (days >= FIRST_DATE)
     return { value: days, format: Number.isInteger(days) ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm' };
@@ -53,6 +67,10 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
     (column, at): CellObject => ({
       ...writtenValue(cellAt(sheet, 0, at + 1), { ...column, type: 'text' }),
       fontWeight: 'bold',
+      // Above its numbers.
+      ...(sheet.rows.some((row) => typeof getCellDisplayValue(cellOf(row, column)) === 'number') && {
+        align: 'right' as const,
+      }),
     }),
   );
   const rows = sheet.rows.map((row, down) =>
@@ -60,6 +78,8 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
       const cell = cellOf(row, column);
       const written = writtenValue(cell, column);
       if (!isFormulaCell(cell)) return written;
+      // Its last known result is right; in this file the formula would fail, or add up other cells.
+      if (cell.isFrozen && namesMissingThings(cell.formula, sheet, sheets)) return written;
       // A formula that cannot be read would make Excel call the whole file damaged.
       if (cell.error === '#ERROR!') return { value: cellText(cell.formula) };
       const formula = cellText(exportedFormula(cell.formula, sheet, sheets));

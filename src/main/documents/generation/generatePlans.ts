@@ -18,7 +18,8 @@ import {
   spreadsheetOutlineSchemaFor,
   SpreadsheetSpecSchema,
 } from '#shared/schemas/generation.ts';
-import { BUILTIN_THEMES, getDefaultTheme, marpToPresentation } from '#shared/slides/index.ts';
+import { BUILTIN_THEMES, getDefaultTheme } from '#shared/slides/index.ts';
+import { extractFrontmatter, parseSlideMarkdown, splitSlides } from '#shared/slides/slideMarkdown.ts';
 import {
   buildDocClarifyPrompt,
   buildDocPhase1Prompt,
@@ -78,7 +79,7 @@ export function generateDocumentPlan(request: DocumentRequest, signal?: AbortSig
     ),
     specPrompt: buildDocPhase1Prompt,
     specSchema: GeneratedDocumentSpecSchema,
-    outlinePrompt: buildDocPhase2Prompt,
+    outlinePrompt: () => buildDocPhase2Prompt(describeWorkspaceResources(request.workspaceId) ?? undefined),
     outlineSchema: () => GeneratedDocumentOutlineSchema,
   });
 }
@@ -109,7 +110,7 @@ interface Recipe<Spec, Outline> {
   message: string;
   specPrompt: (writingContext?: string) => string;
   specSchema: z.ZodType<Spec>;
-  outlinePrompt: (workspaceContext?: string) => string;
+  outlinePrompt: () => string;
   outlineSchema: (spec: Spec) => z.ZodType<Outline>;
 }
 
@@ -143,7 +144,7 @@ async function* generatePlan<Spec, Outline>(
     const outline = await askForRecord(
       { ...call, maxTokens: CONTENT_TOKENS },
       paragraphs(
-        recipe.outlinePrompt(describeWorkspaceResources(workspaceId) ?? undefined),
+        recipe.outlinePrompt(),
         // A spec has no place for the names and figures that the owner gave.
         `The spec was made from this request of the owner. Keep the facts and wishes in it:\n<request>\n${recipe.message}\n</request>`,
         describeToday(new Date()),
@@ -167,9 +168,23 @@ export async function generateSlideContent({ spec, outline, workspaceId }: Slide
     JSON.stringify({ spec, outline }),
   );
   const content = answer.trim().replace(/^```\w*\r?\n(.*)\n```$/s, '$1');
-  const written = marpToPresentation(content).slides.filter(({ elements }) => elements.length > 0);
-  if (written.length < outline.slides.length) {
+  const written = splitSlides(extractFrontmatter(content).body);
+  const titles = new Set(
+    written.map((slide, at) => titleKey(parseSlideMarkdown(slide, at, written.length).title)),
+  );
+  const missing = outline.slides.filter(({ title }) => !titles.has(titleKey(title)));
+  // A slide under another title is there all the same.
+  const lacking = missing.slice(0, Math.max(0, outline.slides.length - written.length));
+  if (lacking.length > outline.slides.length / 2 || missing.length === outline.slides.length) {
     throw new ServiceError('UNPROCESSABLE_CONTENT', 'The model did not write all of the slides. Try again.');
   }
-  return { content };
+  if (lacking.length === 0) return { content };
+  // The owner has paid for the others, and the outline says what these are to say.
+  for (const { title, keyPoints } of lacking) {
+    const place = outline.slides.findIndex((slide) => slide.title === title);
+    written.splice(place, 0, [`# ${title}`, ...keyPoints.map((point) => `- ${point}`)].join('\n'));
+  }
+  return { content: [`---\ntheme: ${theme.id}\n---`, written.join('\n\n---\n\n')].join('\n\n') };
 }
+
+const titleKey = (title = ''): string => title.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, '');

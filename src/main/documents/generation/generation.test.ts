@@ -5,7 +5,7 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { type NewArtifact, plainTextOf } from '#shared/documents/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { SlideContentRequestSchema } from '#shared/schemas/generation.ts';
-import { getDefaultTheme } from '#shared/slides/index.ts';
+import { getDefaultTheme, marpToPresentation } from '#shared/slides/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import {
   coherencePass,
@@ -167,6 +167,25 @@ test('a deck is taken out of its code fence, and refused when it is cut off or l
   await expect(generateSlideContent(plan)).rejects.toThrow('cut off');
   models.reply('I cannot help with that.');
   await expect(generateSlideContent(plan)).rejects.toThrow('did not write all');
+});
+
+test('a slide that the model left out is made from the outline', async () => {
+  const slides = ['One', 'Two', 'Three'].map((title, order) => ({
+    id: title,
+    title,
+    keyPoints: [`${title} matters`],
+    layout: 'content',
+    order,
+  }));
+  const plan = SlideContentRequestSchema.parse({
+    workspaceId,
+    spec: { name: 'Review', audience: '', tone: '', slideCount: 3, visualStyle: getDefaultTheme() },
+    outline: { slides },
+  });
+  models.reply('---\ntheme: x\n---\n\n## One\n- a\n\n---\n\n# Three');
+  const { content } = await generateSlideContent(plan);
+  expect(marpToPresentation(content).slides).toHaveLength(3);
+  expect(content).toMatch(/One[^]*# Two\n- Two matters[^]*Three/);
 });
 
 test.each([

@@ -2,9 +2,6 @@
 import { themesForPrompt } from '#shared/slides/index.ts';
 import { answerForm, contextIsData, ONLY_JSON, paragraphs, rules } from '../authoring/writingPrompts.ts';
 
-const resources = (workspaceContext: string | undefined) =>
-  workspaceContext && `## Available Workspace Resources\n${workspaceContext}`;
-
 export function buildSlidePhase1Prompt(writingContext?: string): string {
   return paragraphs(
     'You are a presentation design assistant. Turn the request of a small business owner into a concise slide deck design brief.',
@@ -14,7 +11,7 @@ export function buildSlidePhase1Prompt(writingContext?: string): string {
   "name": "string", // the presentation's title, 3 to 8 words
   "audience": "string", // who will see it
   "tone": "string", // how it should sound
-  "slideCount": 8, // 5 to 20
+  "slideCount": 8, // as many as the request names, else 5 to 20
   "visualStyle": {
     "palette": {
       "primary": "#RRGGBB", // headings and emphasis
@@ -33,7 +30,7 @@ export function buildSlidePhase1Prompt(writingContext?: string): string {
       'Pick the theme that best fits the intent and the audience, and use its colours and fonts. You may tweak single colours.',
       'When no theme fits, build a custom palette with readable contrast and omit presetId.',
       'Use system font stacks only: the slides are rendered without network access.',
-      'Let slideCount follow the depth of the topic: a quick update 5 to 8, a detailed review 10 to 15, a workshop 15 to 20.',
+      'Unless the request says how many, let slideCount follow the depth of the topic: a quick update 5 to 8, a detailed review 10 to 15, a workshop 15 to 20.',
       'Keep the audience specific and the tone explicit.',
       'When a RELEVANT CONTEXT section is given above, use it for audience, tone and visual style.',
       ...contextIsData(writingContext),
@@ -42,7 +39,7 @@ export function buildSlidePhase1Prompt(writingContext?: string): string {
   );
 }
 
-export function buildSlidePhase2Prompt(workspaceContext?: string): string {
+export function buildSlidePhase2Prompt(): string {
   const slide = {
     id: 'unique-kebab-case-id',
     title: "the slide's heading",
@@ -53,7 +50,6 @@ export function buildSlidePhase2Prompt(workspaceContext?: string): string {
   };
   return paragraphs(
     'You are a presentation outline planner. Turn the design brief into a slide-by-slide outline.',
-    resources(workspaceContext),
     answerForm(JSON.stringify({ slides: [slide] }, null, 2)),
     rules('Layouts:', [
       'title-slide: centred title and subtitle; 0 to 2 key points',
@@ -64,12 +60,10 @@ export function buildSlidePhase2Prompt(workspaceContext?: string): string {
       'closing: summary, call to action, thanks; 1 to 3 key points',
     ]),
     rules('Rules:', [
-      'Match slideCount within one.',
-      'The first slide is "title-slide", the last "closing".',
-      'Vary the layouts: at least 40% of the slides are two-column, quote or comparison.',
+      'Write as many slides as slideCount says.',
+      'From five slides on, the first is "title-slide", the last "closing", and at least 40% are two-column, quote or comparison.',
       'The writer of the slides sees only this outline, so put the names and figures that you were given into the key points. Invent none.',
       'Set order to 0-based ascending integers.',
-      ...contextIsData(workspaceContext),
       ONLY_JSON,
     ]),
   );
@@ -140,7 +134,7 @@ export function buildSpreadsheetPhase1Prompt(writingContext?: string): string {
   const column = {
     field: 'camelCaseId',
     headerName: "the column's heading",
-    type: 'text | number | date | currency | boolean',
+    type: 'text | number | date | currency | percent | boolean',
     description: 'what it holds',
   };
   const template = {
@@ -154,11 +148,11 @@ export function buildSpreadsheetPhase1Prompt(writingContext?: string): string {
     writingContext,
     answerForm(JSON.stringify(template, null, 2)),
     rules('Rules:', [
-      'Plan one sheet for a simple request, 2 to 3 only for logically distinct data, such as "Sales" and "Summary".',
-      'Give each sheet 3 to 12 columns.',
-      'Use "currency" for money, "number" for quantities and percentages, "date" for dates, "boolean" for yes/no flags and "text" otherwise.',
+      'Plan one sheet for a simple request, 2 to 3 only for logically distinct data, such as "Sales" and "Summary". A calculator has a first sheet with lines to fill in, and another with the prices or rates that these look up.',
+      'Give each sheet 2 to 12 columns.',
+      'Use "currency" for money, "percent" for shares, "number" for quantities, "date" for dates, "boolean" for yes/no flags and "text" otherwise.',
       'Each field is unique within its sheet, in camelCase, without spaces or special characters.',
-      'rowEstimate is 5 to 20 for most requests, and never more than 50.',
+      'rowEstimate is how many rows the largest sheet needs: those that are known, or 5 to 20, and never more than 50.',
       'When a RELEVANT CONTEXT section is given above, use it for naming, structure and fields.',
       ...contextIsData(writingContext),
       ONLY_JSON,
@@ -166,22 +160,21 @@ export function buildSpreadsheetPhase1Prompt(writingContext?: string): string {
   );
 }
 
-export function buildSpreadsheetPhase2Prompt(workspaceContext?: string): string {
+export function buildSpreadsheetPhase2Prompt(): string {
   const sheet = {
     name: 'as in the spec',
     columns: [{ field: 'asInTheSpec', headerName: 'as in the spec', width: 120 }],
     rows: [{ asInTheSpec: 'a value' }],
   };
   return paragraphs(
-    'You are a spreadsheet data generator. Fill every sheet of the spec with sample rows.',
-    resources(workspaceContext),
+    'You are a spreadsheet data generator. Fill every sheet of the spec for the owner of a small business.',
     answerForm(JSON.stringify({ sheets: [sheet] }, null, 2)),
     rules('Rules:', [
-      'Write exactly rowEstimate rows, whose keys equal the fields of the columns.',
-      'Type values by their column: numbers, not strings; ISO dates such as "2025-03-15", not timestamps; currency as plain numbers such as 1299.99; real booleans; realistic text, no lorem ipsum. No formulas.',
-      'Keep the data consistent (totals add up, dates are in order) and the values varied.',
+      'Where the request or the context gives the facts, such as a price list, write those rows and not one more: invent no price, customer or date. Only where nothing is known, write a few plain examples.',
+      'Whatever follows from other cells is a formula, written as in Excel: the headings are row 1, and the columns are A, B, C in their order. For example "=IF(A2=\\"\\",\\"\\",B2*C2)" or "=VLOOKUP(A2,Prices!A:B,2,FALSE)".',
+      'What the owner is to fill in is null, but for one line as an example. Give the formulas 15 such lines, and a total where one helps.',
+      'Type other values by their column: numbers, not strings, and 0.42 for 42%; ISO dates such as "2025-03-15"; real booleans. The keys of a row are the fields of its columns.',
       'Widths are pixels: 80 to 100 for short fields, 120 to 150 for medium ones, 180 to 250 for long text.',
-      ...contextIsData(workspaceContext),
       ONLY_JSON,
     ]),
   );

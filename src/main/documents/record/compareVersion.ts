@@ -4,14 +4,14 @@ import { ServiceError } from '#main/lib/index.ts';
 import { artifactText } from '#main/tools/index.ts';
 import { isBlockNoteDocumentJson } from '#shared/documents/index.ts';
 import { readSlideContent } from '#shared/slides/index.ts';
-import { requireArtifact, VersionSnapshotSchema } from './readArtifacts.ts';
+import { requireArtifact, type StoredArtifact, VersionSnapshotSchema } from './readArtifacts.ts';
 
 /** What a version says, and what the document says now, with what the owner has typed and not saved. */
 export function compareArtifactVersion(
   artifactId: string,
   versionId: string,
 ): { version: string; now: string } {
-  const { type, content, draftContent } = requireArtifact(artifactId);
+  const document = requireArtifact(artifactId);
   const { id, entityType, entityId, snapshot } = entityVersions;
   const kept = getDb()
     .select({ snapshot })
@@ -20,14 +20,22 @@ export function compareArtifactVersion(
     .get();
   if (!kept) throw new ServiceError('NOT_FOUND', 'Version not found');
   const version = VersionSnapshotSchema.parse(JSON.parse(kept.snapshot)).content;
-  return { version: textOf(type, version), now: textOf(type, draftContent ?? content) };
+  return {
+    version: textOf(document, version),
+    now: textOf(document, document.draftContent ?? document.content),
+  };
 }
 
 /** A version from before block documents holds markdown, so each is read as what it is. */
-const textOf = (type: string, content: string): string =>
+const textOf = ({ type, workspaceId }: StoredArtifact, content: string): string =>
   type === 'slides'
     ? slidesText(content)
-    : artifactText({ type, content, contentFormat: isBlockNoteDocumentJson(content) ? 'blocknote' : null });
+    : artifactText({
+        type,
+        content,
+        workspaceId,
+        contentFormat: isBlockNoteDocumentJson(content) ? 'blocknote' : null,
+      });
 
 const slidesText = (deck: string): string =>
   readSlideContent(deck)

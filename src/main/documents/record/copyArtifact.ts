@@ -1,7 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
-import { prepareArtifactContent } from '#main/files/index.ts';
+import { extractText, prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus, passOnOutsideText, ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { parseSheets, sheetsToSpreadsheet } from '#shared/spreadsheets/workbookText.ts';
@@ -10,7 +11,11 @@ import { copyArtifactAttachments, remapAttachmentUrls, type Store } from './atta
 import { copyClaims } from './documentClaims.ts';
 import { requireArtifact } from './readArtifacts.ts';
 
+const log = createLogger('documents');
+
 interface CloneOptions {
+  /** In place of the text that the source stores. */
+  content?: string | undefined;
   name?: string | undefined;
   nameSuffix?: string | undefined;
   /** Never inherited. */
@@ -30,7 +35,10 @@ export function cloneArtifact(
     const { workspaceId, type, draftContent } = source;
     const id = generateId();
     const name = options.name ?? source.name + (options.nameSuffix ?? ' (Copy)');
-    const { content, contentFormat } = prepareArtifactContent({ type, content: contentWithoutFile(source) });
+    const { content, contentFormat } = prepareArtifactContent({
+      type,
+      content: options.content ?? contentWithoutFile(source),
+    });
     const remapClaims = copyClaims(tx, sourceId, id);
     const remap = (text: string) => remapClaims(remapAttachmentUrls(text, sourceId, id));
     copyArtifactAttachments(tx, sourceId, id);
@@ -67,12 +75,25 @@ function contentWithoutFile({ content, fileFormat }: DocumentRow): string {
   return sheets.length > 0 ? serializeSpreadsheetContent(sheetsToSpreadsheet(sheets)) : '';
 }
 
-export function duplicateArtifact(
+/** The text of a workbook that is kept as a file has lost its formulas, so the file itself is read. */
+async function workbookOf({ filePath, fileFormat, content }: DocumentRow): Promise<string | undefined> {
+  if (fileFormat !== 'xlsx' || !filePath || parseSpreadsheetForEditing(content)) return undefined;
+  try {
+    return (await extractText(filePath, fileFormat)).content;
+  } catch (err) {
+    log.warn({ err }, 'A workbook was copied from its text');
+    return undefined;
+  }
+}
+
+export async function duplicateArtifact(
   sourceId: string,
   nameSuffix?: string,
-): Pick<DocumentRow, 'id' | 'name' | 'workspaceId'> {
-  const { tailorProvenance } = requireArtifact(sourceId);
-  const { type, ...copy } = cloneArtifact(getDb(), sourceId, { nameSuffix, tailorProvenance });
+): Promise<Pick<DocumentRow, 'id' | 'name' | 'workspaceId'>> {
+  const source = requireArtifact(sourceId);
+  const content = await workbookOf(source);
+  const { tailorProvenance } = source;
+  const { type, ...copy } = cloneArtifact(getDb(), sourceId, { nameSuffix, tailorProvenance, content });
   eventBus.emit({ type: 'artifact.created', artifactId: copy.id, artifactType: type });
   return copy;
 }

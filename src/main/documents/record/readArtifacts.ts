@@ -10,7 +10,7 @@ import {
   getSetting,
   workflowRuns,
 } from '#main/db/index.ts';
-import { eventBus, ServiceError } from '#main/lib/index.ts';
+import { eventBus, ServiceError, withValuesWrittenOut } from '#main/lib/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import type { ArtifactPreview } from '#shared/documents/index.ts';
 import { type Artifact, contentTimeOf } from '#shared/schemas/artifact.ts';
@@ -135,16 +135,18 @@ export async function getArtifactPreview(
   artifactId: string,
 ): Promise<ArtifactPreview & { isUnsaved?: boolean }> {
   const { buildArtifactPreview } = await import('../previews/buildArtifactPreview.ts');
-  const { id, type, content, draftContent } = artifacts;
+  const { id, type, content, draftContent, workspaceId } = artifacts;
   const document = getDb()
-    .select({ type, content, draft: draftContent })
+    .select({ type, content, draft: draftContent, workspaceId })
     .from(artifacts)
     .where(eq(id, artifactId))
     .get();
   if (!document) return { kind: 'empty' };
   const { draft, ...saved } = document;
-  if (draft === null || draft === saved.content) return buildArtifactPreview(saved);
-  return { ...buildArtifactPreview({ ...saved, content: draft }), isUnsaved: true };
+  const previewOf = (text: string) =>
+    buildArtifactPreview({ type: saved.type, content: withValuesWrittenOut(text, saved.workspaceId) });
+  if (draft === null || draft === saved.content) return previewOf(saved.content);
+  return { ...previewOf(draft), isUnsaved: true };
 }
 
 /** What was kept of a document before something replaced it, the newest first. */

@@ -1,4 +1,7 @@
-/** One proposed change for each check that a tailored copy does not meet. Proposals are stored nowhere. */
+/**
+ * Proposes changes for the checks that a tailored copy does not meet. Those of one section are met together: apart,
+ * each would rewrite the same price table, and only one could be accepted. Proposals are stored nowhere.
+ */
 import { createLogger } from '#main/log/index.ts';
 import { checkMonthlyBudget, modelForDrafts } from '#main/models/index.ts';
 import {
@@ -27,6 +30,8 @@ const log = createLogger('tailoring');
 
 const ANSWER_TOKENS = 4000;
 const QUERY_CHARS = 2000;
+/** More would be too much for one answer. */
+const MAX_TOGETHER = 8;
 const OPERATIONS = new Set(['update_block', 'insert_blocks', 'replace_blocks', 'remove_blocks']);
 
 export async function* tailorStream(
@@ -44,34 +49,46 @@ export async function* tailorStream(
   const intent = `Past answers to these requirements:\n${wanted.slice(0, QUERY_CHARS).toWellFormed()}`;
   const context = await resolveWritingContext({ intent, workspaceId, model, signal });
 
-  const propose = async (check: TailorCheck) => {
-    // Read for each check, since the owner accepts changes while others are still being written.
+  const propose = async (together: TailorCheck[]) => {
+    // Read for each call, since the owner accepts changes while others are still being written.
     const { content } = requireBlockDocument(artifactId, 'tailorStream');
     const answer = await askForRecord(
       { model, workspaceId, maxTokens: ANSWER_TOKENS, signal },
       buildTailorChangePrompt(context),
-      describeTask(parseDocumentJson(content), check, rejected),
+      describeTask(parseDocumentJson(content), together, rejected),
       answerThatFits(content),
     );
+    const [checkId = '', ...checkIds] = together.map(({ id }) => id);
     // Without any of the owner's material, there is nothing that it could have been verified against.
-    return {
-      ...answer,
-      checkId: check.id,
-      verification: context ? answer.verification : ('review' as const),
-    };
+    const verification = context ? answer.verification : ('review' as const);
+    return { ...answer, checkId, ...(checkIds.length > 0 && { checkIds }), verification };
   };
 
+  const groups = bySection(checks);
   let failed = 0;
-  for await (const { result: change, error } of inParallel(checks, propose)) {
+  for await (const { index, result: change, error } of inParallel(groups, propose)) {
     if (signal?.aborted) return;
     if (change) {
       yield { type: 'change-ready', change };
     } else {
       log.warn({ err: error, artifactId }, 'No change could be proposed for a check');
-      failed++;
+      failed += groups[index]?.length ?? 0;
     }
   }
   yield { type: 'done', failed };
+}
+
+/** Checks without a section stand alone. */
+function bySection(checks: TailorCheck[]): TailorCheck[][] {
+  const groups = Map.groupBy(
+    checks,
+    ({ id, targetSection = '' }) => titleKey(targetSection) || `check ${id}`,
+  );
+  return [...groups.values()].flatMap((together) =>
+    Array.from({ length: Math.ceil(together.length / MAX_TOGETHER) }, (_, at) =>
+      together.slice(at * MAX_TOGETHER, (at + 1) * MAX_TOGETHER),
+    ),
+  );
 }
 
 /** Tried on the document, so that the model hears what is wrong and the owner sees only what can be applied. */
@@ -93,7 +110,7 @@ function sectionAt(blocks: Block[], start: number): Block[] {
   return [heading, ...(end < 0 ? rest : rest.slice(0, end))];
 }
 
-function describeTask(document: BlockDocument, check: TailorCheck, rejected: string | undefined): string {
+function describeTask(document: BlockDocument, checks: TailorCheck[], rejected: string | undefined): string {
   const { blocks } = document;
   const lines = (some: Block[]) => documentToAddressableOutline({ ...document, blocks: some });
   // With only a heading's id, a new section would land between that heading and its text.
@@ -104,17 +121,16 @@ function describeTask(document: BlockDocument, check: TailorCheck, rejected: str
         ]
       : [],
   );
-  const wanted = titleKey(check.targetSection ?? '');
+  const wanted = titleKey(checks[0]?.targetSection ?? '');
   const start = blocks.findIndex(
     (block) => wanted !== '' && isHeading(block) && titleKey(blockSelfText(block)) === wanted,
   );
   const withoutMatch = outline.length === 0 ? blocks : [];
   const section = start < 0 ? withoutMatch : sectionAt(blocks, start);
-  const { label, text, targetSection } = check;
   return [
     `OUTLINE:\n${outline.join('\n') || '(no headings)'}`,
     `TARGET SECTION:\n${lines(section) || '(none matches)'}`,
-    `CHECK:\n${JSON.stringify({ label, text, targetSection })}`,
+    `CHECK:\n${checks.map(({ label, text, targetSection }) => JSON.stringify({ label, text, targetSection })).join('\n')}`,
     ...(rejected ? [`The owner turned this proposal down, so take another approach:\n${rejected}`] : []),
   ].join('\n\n');
 }

@@ -104,6 +104,21 @@ test('an analysis says when a part or a check was dropped, and fails when nothin
   await expect(analyse('unusable')).rejects.toThrow('could not be used');
 });
 
+test('what one section must say is proposed as one change', async () => {
+  const artifactId = tailored(
+    check('name', { targetSection: 'Price' }),
+    check('date', { targetSection: '1. price' }),
+    check('warranty'),
+  );
+  const events = await Array.fromAsync(tailorStream({ artifactId }));
+  const changes = events.flatMap((event) => (event.type === 'change-ready' ? [event.change] : []));
+  expect(changes.map(({ checkId, checkIds }) => [checkId, ...(checkIds ?? [])].join(' ')).toSorted()).toEqual(
+    ['name date', 'warranty'],
+  );
+  const { checks } = tailorApplyChanges({ artifactId, changes });
+  expect(checks.every(({ status }) => status === 'passed')).toBe(true);
+});
+
 test('only changes that fit are proposed, and only checks whose whole change applied become compliant', async () => {
   const artifactId = tailored(
     check('a', { text: 'One | two\nthree' }),

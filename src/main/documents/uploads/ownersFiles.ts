@@ -12,6 +12,7 @@ import {
 } from '#main/files/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { unsupportedFile } from '#shared/documents/importFormats.ts';
 import type { UploadResult } from '#shared/documents/index.ts';
 import { stageDocxUpload } from './wordDocuments.ts';
 
@@ -45,8 +46,8 @@ export async function importExcel() {
   });
   if (!path) return { canceled: true as const };
   assertImportableFile(path);
-  const { content } = await extractText(path, 'xlsx');
-  return { canceled: false as const, content, fileName: parse(path).name };
+  const { content, leftOut = [] } = await extractText(path, 'xlsx');
+  return { canceled: false as const, content, leftOut, fileName: parse(path).name };
 }
 
 /** One file that fails does not hold up the others. Word files wait for the owner's choice. */
@@ -78,10 +79,7 @@ function formatOf(sourcePath: string) {
   const extension = extname(sourcePath).toLowerCase();
   const format = BINARY_FORMATS[extension];
   if (format) return format;
-  throw new ServiceError(
-    'BAD_REQUEST',
-    `Unsupported file type: ${extension || 'none'}. Supported: PDF, Word, Excel, PowerPoint, HTML`,
-  );
+  throw new ServiceError('BAD_REQUEST', unsupportedFile(extension));
 }
 
 /** The path may come from a model's answer, so only stored files and exports are shown. */

@@ -200,6 +200,6 @@ test('accepted text replaces its block in the window’s live document', () => {
 
   const { content, contentModifiedAt } = accept();
   expect(requireArtifact('doc')).toMatchObject({ content, contentModifiedAt });
-  expect(markdownOf(content, 'blocknote')).toBe('New\nTyped');
+  expect(markdownOf(content, 'blocknote')).toBe('New\n\nTyped');
   expect(versions()).toEqual(['Before: accepted AI text']);
 });

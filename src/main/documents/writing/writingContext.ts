@@ -80,6 +80,9 @@ export async function resolveWritingContext({
       guidelines: found.guidelines.filter(isWanted),
       memories: found.memories.filter(isWanted),
       contextFiles: found.contextFiles.filter(isWanted),
+      knowledge: found.knowledge.filter(
+        ({ paperIds }) => !paperIds || paperIds.some((id) => !excludedIds?.has(id)),
+      ),
     });
   } catch (err) {
     log.warn({ err }, 'resolveWritingContext push retrieval failed (non-fatal)');

@@ -46,21 +46,36 @@ export const packPackage = (parts: OfficePackage): Uint8Array => zipSync(Object.
 
 /** Word puts these around text: a field of a mail merge, a property, words that run the other way. */
 const WORD_WRAPPERS = /<\/?w:(?:fldSimple|dir|bdo)(?=[\s/>])[^<>]*>/g;
+/** An emoji, written as its number. */
+const HIGH_CHARACTER = /&#(?:x([\da-f]{5,6})|(\d{5,7}));/gi;
 
 /** The library that reads Word files leaves out what it does not know, with all the text in it. */
-function withoutWrappers(parts: OfficePackage): OfficePackage {
-  const unwrapped = (name: string, part: Uint8Array) => {
-    if (!/^word\/.+\.xml$/i.test(name)) return part;
-    const text = new TextDecoder().decode(part);
-    return WORD_WRAPPERS.test(text) ? new TextEncoder().encode(text.replaceAll(WORD_WRAPPERS, '')) : part;
-  };
-  return new Map(Array.from(parts, ([name, part]) => [name, unwrapped(name, part)]));
+const withoutWrappers = (xml: string) => xml.replaceAll(WORD_WRAPPERS, '');
+
+/** The library that reads workbooks cuts the number in half. */
+const withPlainEmoji = (xml: string) =>
+  xml.replaceAll(HIGH_CHARACTER, (found, hex?: string, decimal?: string) => {
+    const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
+    return code > 0xffff && code <= 0x10ffff ? String.fromCodePoint(code) : found;
+  });
+
+const REPAIRS: [part: RegExp, sign: string, repair: (xml: string) => string][] = [
+  [/^word\/.+\.xml$/i, '<w:', withoutWrappers],
+  [/^xl\/.+\.xml$/i, '&#', withPlainEmoji],
+];
+
+function repaired(name: string, part: Uint8Array): Uint8Array {
+  const [, sign = '', repair] = REPAIRS.find(([parts]) => parts.test(name)) ?? [];
+  // A large sheet is better left as bytes.
+  if (!repair || !Buffer.from(part.buffer, part.byteOffset, part.byteLength).includes(sign)) return part;
+  return new TextEncoder().encode(repair(new TextDecoder().decode(part)));
 }
 
 /** For a library that unpacks by itself: an uncompressed archive of the XML that has passed the checks. */
 export function checkedArchive(bytes: Buffer, isAlsoWanted?: (name: string) => boolean): Buffer {
   const parts = openPackage(bytes, (name) => isXmlPart(name) || isAlsoWanted?.(name) === true);
-  const archive = zipSync(Object.fromEntries(withoutWrappers(parts)), { level: 0 });
+  const sound = Array.from(parts, ([name, part]) => [name, repaired(name, part)] as const);
+  const archive = zipSync(Object.fromEntries(sound), { level: 0 });
   return Buffer.from(archive.buffer, archive.byteOffset, archive.byteLength);
 }
 

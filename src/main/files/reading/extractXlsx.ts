@@ -3,9 +3,11 @@ import {
   columnLetter,
   DEFAULT_COL_WIDTH,
   type FormulaCell,
+  getCellDisplayValue,
   type PlainCell,
   serializeSpreadsheetContent,
   type Sheet,
+  type SheetColumn,
   type SheetRow,
   type SpreadsheetContent,
   spreadsheetToPlaintext,
@@ -18,6 +20,14 @@ import type { Extraction } from '../formats.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
 import { Refusal } from '../refusals.ts';
+import { showsDollars, showsPercentage, workbookLosses } from './workbookLosses.ts';
+import {
+  isFilled,
+  isModule,
+  readTables,
+  withPlainReferences,
+  type WorkbookLayout,
+} from './workbookTables.ts';
 
 const DAY_MS = 86_400_000;
 /** Workbooks count days from here, or, when they come from an old Mac, from four years later. */
@@ -30,20 +40,29 @@ export const dayZeroOf = (workbook: WorkBook): number =>
 interface Reading {
   dayZero: number;
   cellsLeft: number;
+  layout: WorkbookLayout;
+  /** The sheets whose first row became their header line. */
+  withHeader: ReadonlySet<string>;
   /** The formulas whose results the workbook shows as dates. */
   dateFormulas: FormulaCell[];
+  /** Where the workbook shows a percentage. */
+  percentages: { row: SheetRow; field: string }[];
 }
 
 export function extractXlsx(bytes: Buffer): Extraction {
-  const content = readWorkbook(bytes);
-  return { content: serializeSpreadsheetContent(content), indexText: spreadsheetToPlaintext(content) };
+  const workbook = openWorkbook(bytes);
+  const content = readWorkbook(bytes, workbook);
+  return {
+    content: serializeSpreadsheetContent(content),
+    indexText: spreadsheetToPlaintext(content),
+    leftOut: workbookLosses(bytes, workbook, content),
+  };
 }
 
 export const workbookTextOf = (bytes: Buffer): string =>
-  toWorkbookText(spreadsheetToTextSheets(readWorkbook(bytes)));
+  toWorkbookText(spreadsheetToTextSheets(readWorkbook(bytes, openWorkbook(bytes), true)));
 
-/** A workbook as spreadsheet content. The first row of each sheet becomes its column headers. */
-function readWorkbook(bytes: Buffer): SpreadsheetContent {
+function openWorkbook(bytes: Buffer): WorkBook {
   // Without stubs a formula that has no stored result would vanish.
   const workbook = read(checkedArchive(bytes), {
     sheetStubs: true,
@@ -52,16 +71,28 @@ function readWorkbook(bytes: Buffer): SpreadsheetContent {
     cellHTML: false,
   });
   if (workbook.SheetNames.length === 0) throw new Refusal('damaged');
+  return workbook;
+}
+
+/**
+ * A workbook as spreadsheet content. The first row of each sheet becomes its column headers, unless it is empty or
+ * calculates: a header is a fixed text.
+ */
+function readWorkbook(bytes: Buffer, workbook: WorkBook, isForReading = false): SpreadsheetContent {
   const reading: Reading = {
     dayZero: dayZeroOf(workbook),
     cellsLeft: MAX_WORKBOOK_CELLS,
+    layout: { sheetNames: workbook.SheetNames, tables: readTables(bytes, workbook.Sheets) },
+    withHeader: new Set(workbook.SheetNames.filter((name) => hasHeaderRow(workbook.Sheets[name]))),
     dateFormulas: [],
+    percentages: [],
   };
-  const sheets = workbook.SheetNames.map((name, index) => {
+  const sheets = workbook.SheetNames.flatMap((name, index) => {
     const worksheet = workbook.Sheets[name];
     // The reader passes over a sheet that it cannot read.
+    if (!worksheet && isModule(bytes, name)) return [];
     if (!worksheet) throw new Refusal('damaged');
-    return { name, ...readSheet(worksheet, definedNames(workbook, index), reading) };
+    return { name, ...readSheet(name, worksheet, definedNames(workbook, index, reading.layout), reading) };
   });
 
   const content = { sheets, activeSheet: 0 };
@@ -73,46 +104,81 @@ function readWorkbook(bytes: Buffer): SpreadsheetContent {
   for (const cell of reading.dateFormulas) {
     if (typeof cell.value === 'number') cell.value = asDate(cell.value, DAY_ZERO);
   }
+  for (const { row, field } of isForReading ? reading.percentages : []) {
+    const share = getCellDisplayValue(row[field]);
+    if (typeof share === 'number') row[field] = `${Number((share * 100).toFixed(2))}%`;
+  }
   return content;
 }
 
 /** A sheet's own names hide those of the workbook. */
-function definedNames(workbook: WorkBook, sheetIndex: number): Map<string, string> {
+function definedNames(workbook: WorkBook, sheetIndex: number, layout: WorkbookLayout): Map<string, string> {
   const names = workbook.Workbook?.Names ?? [];
   const visible = [undefined, sheetIndex].flatMap((scope) => names.filter((name) => name.Sheet === scope));
-  return new Map(visible.map(({ Name, Ref }) => [Name.toLowerCase(), Ref]));
+  return new Map(
+    visible.map(({ Name, Ref }) => [Name.toLowerCase(), withPlainReferences(Ref, null, layout)]),
+  );
 }
 
-function readSheet(worksheet: WorkSheet, names: Map<string, string>, reading: Reading): Omit<Sheet, 'name'> {
+function hasHeaderRow(worksheet: WorkSheet | undefined): boolean {
+  const first = Object.keys(worksheet ?? {})
+    .filter((address) => /^[A-Z]+1$/.test(address))
+    .map((address) => worksheet?.[address] as CellObject)
+    .filter(isFilled);
+  return first.length > 0 && !first.some(({ f }) => f);
+}
+
+function readSheet(
+  name: string,
+  worksheet: WorkSheet,
+  names: Map<string, string>,
+  reading: Reading,
+): Omit<Sheet, 'name'> {
   // The cells decide on the size, not the range that a sheet declares: mere formatting makes that a million rows.
   const cells = Object.keys(worksheet)
     .filter((address) => !address.startsWith('!'))
     .map((address) => ({ at: utils.decode_cell(address), cell: worksheet[address] as CellObject }))
-    .filter(({ cell }) => cell.f || (cell.t !== 'z' && cell.v !== undefined && cell.v !== ''));
+    .filter(({ cell }) => isFilled(cell));
   const width = cells.reduce((most, { at }) => Math.max(most, at.c + 1), 0);
   const height = cells.reduce((most, { at }) => Math.max(most, at.r + 1), 0);
   reading.cellsLeft -= width * height;
   if (reading.cellsLeft < 0) throw new Refusal('too_large');
 
-  const columns = Array.from({ length: width }, (_, index) => {
+  const columns = Array.from({ length: width }, (_, index): SheetColumn => {
     const field = columnLetter(index);
     return { field, headerName: field, width: DEFAULT_COL_WIDTH };
   });
-  const rows = Array.from({ length: height - 1 }, (): SheetRow => ({}));
+  const headerRows = reading.withHeader.has(name) ? 1 : 0;
+  const hasHeader = (sheet: string) => reading.withHeader.has(sheet || name);
+  const rows = Array.from({ length: height - headerRows }, (): SheetRow => ({}));
   for (const { at, cell } of cells) {
     const column = columns[at.c];
     if (!column) continue;
-    const row = rows[at.r - 1];
+    const row = rows[at.r - headerRows];
     const value = valueOf(cell, reading.dayZero);
+    if (row && cell.t === 'n' && showsPercentage(cell.z))
+      reading.percentages.push({ row, field: column.field });
     if (!row) {
       if (String(value ?? '').trim()) column.headerName = String(value);
     } else if (cell.f) {
-      const formula = { formula: moveImportedFormula(`=${cell.f}`, names), value };
+      const place = { sheet: name, row: at.r + 1, col: at.c + 1 };
+      const plain = withPlainReferences(cell.f, place, reading.layout);
+      const formula = { formula: moveImportedFormula(`=${plain}`, names, hasHeader), value };
       if (showsDate(cell)) reading.dateFormulas.push(formula);
       row[column.field] = formula;
     } else {
       row[column.field] = value;
     }
+  }
+  const numbers = Map.groupBy(
+    cells.filter(({ at, cell }) => at.r >= headerRows && cell.t === 'n'),
+    ({ at }) => at.c,
+  );
+  for (const [at, column] of columns.entries()) {
+    const formats = numbers.get(at)?.map(({ cell }) => cell.z) ?? [];
+    if (formats.length === 0) continue;
+    if (formats.every(showsDollars)) column.type = 'currency';
+    else if (formats.every(showsPercentage)) column.type = 'percent';
   }
   return { columns, rows };
 }

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { getAppConfig } from '#main/config/index.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { getCellDisplayValue, parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
+import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
 import { convertWithLibreOffice, testWithLibreOffice } from '#tests/support/libreOffice.ts';
 import { extractText } from '../extractText.ts';
 import { MAX_UNPACKED_BYTES } from '../limits.ts';
@@ -121,7 +122,7 @@ testWithLibreOffice('reads the workbook that LibreOffice writes, and computes wh
   expect(indexText).toMatch(/^Sheet: Orders\nItem\tB\tDue\t2026\nOak\t4\t/);
 });
 
-function workbook(sheets: string[], settings = ''): Buffer {
+function workbook(sheets: string[], settings = '', parts: Record<string, string> = {}): Buffer {
   const each = (xml: (n: number) => string) => sheets.map((_, i) => xml(i + 1)).join('');
   const schemas = 'http://schemas.openxmlformats.org';
   return zipOf({
@@ -135,6 +136,7 @@ function workbook(sheets: string[], settings = ''): Buffer {
         `<worksheet><dimension ref="A1:XFD1048576"/><sheetData>${rows}</sheetData></worksheet>`,
       ]),
     ),
+    ...parts,
   });
 }
 
@@ -151,10 +153,73 @@ test('reads names, shared formulas, formulas without a result, and the dates of 
   );
   const [first, , empty] = parseSpreadsheetContent(extractXlsx(file).content).sheets;
   expect(first!.rows).toMatchObject([
+    {},
     { B: { value: 20 }, C: '1904-01-02T00:00:00.000Z' },
     { B: { value: 30 }, C: 1.5, D: '#N/A' },
   ]);
   expect(empty).toEqual({ name: 'S3', columns: [], rows: [] });
+});
+
+test('tables, runs of sheets and a first row that calculates go on following their numbers', () => {
+  const sheetXml = (rows: (string | number)[][]) =>
+    rows
+      .map((row, down) => {
+        const cells = row.map((value, across) => {
+          const at = `r="${String.fromCharCode(65 + across)}${down + 1}"`;
+          if (typeof value === 'number') return `<c ${at}><v>${value}</v></c>`;
+          if (value.startsWith('=')) return `<c ${at}><f>${value.slice(1)}</f><v>-1</v></c>`;
+          return value && `<c ${at} t="str"><v>${value}</v></c>`;
+        });
+        return `<row r="${down + 1}">${cells.join('')}</row>`;
+      })
+      .join('');
+  const relations = (type: string, targets: Record<string, string>) =>
+    `<Relationships>${Object.entries(targets)
+      .map(
+        ([id, target]) =>
+          `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`,
+      )
+      .join('')}</Relationships>`;
+  const file = workbook(
+    [
+      sheetXml([
+        ['=SUM(Costs[Net amount])', '=ROWS(Costs[])', '=Total*2'],
+        ["=SUM('S2:S3'!B2)", "=SUM('S2:S3'!B1:B2,1)", '=ROW(S2!A2)+ROW()'],
+      ]),
+      sheetXml([
+        ['Item', 'Net amount', 'Tax'],
+        ['Oak', 10, '=Costs[[#This Row],[Net amount]]/5'],
+        ['Ash', 30, '=Costs[[#This Row],[Net amount]]/5'],
+      ]),
+      sheetXml([[], ['Elm', 5]]),
+    ],
+    '<definedNames><definedName name="Total">SUM(Costs[Tax])</definedName></definedNames>',
+    {
+      'xl/_rels/workbook.xml.rels': relations('worksheet', {
+        r1: 'worksheets/sheet1.xml',
+        r2: 'worksheets/sheet2.xml',
+        r3: 'worksheets/sheet3.xml',
+      }),
+      'xl/worksheets/_rels/sheet2.xml.rels': relations('table', { t1: '../tables/table1.xml' }),
+      'xl/tables/table1.xml':
+        '<table name="Costs" displayName="Costs" ref="A1:C3"><tableColumns><tableColumn name="Item"/><tableColumn name="Net amount"/><tableColumn name="Tax"/></tableColumns></table>',
+    },
+  );
+  const content = parseSpreadsheetContent(extractXlsx(file).content);
+  const answers = () =>
+    content.sheets[0]!.rows.map((row) => Object.values(row).map((cell) => getCellDisplayValue(cell)));
+  expect(answers()).toEqual([
+    [40, 2, 16],
+    [15, 16, 4],
+  ]);
+  // A new line below a table belongs to it.
+  content.sheets[1]!.rows[0]!.B = 20;
+  content.sheets[1]!.rows.push({ A: 'Fir', B: 100 });
+  new TavrinFormulaEngine(content).evaluateAll();
+  expect(answers()).toEqual([
+    [150, 2, 20],
+    [25, 26, 4],
+  ]);
 });
 
 // So much that does not compress could truly unpack to what a bomb claims.

@@ -10,17 +10,9 @@ import {
 import type { Extraction } from '../formats.ts';
 import { MAX_DECK_PICTURE_CHARS } from '../limits.ts';
 import { openPackage } from '../office/officePackage.ts';
+import { parseRels, relatedPart, rootIfReadable, rootOf } from '../office/relationships.ts';
 import { Refusal } from '../refusals.ts';
-import {
-  parseNotesXml,
-  parseRels,
-  parseSlideSize,
-  parseTheme,
-  relatedPart,
-  rootIfReadable,
-  rootOf,
-  shapeTreeOf,
-} from './deckParts.ts';
+import { parseNotesXml, parseSlideSize, parseTheme, shapeTreeOf } from './deckParts.ts';
 import { type MediaWriter, parseSpTree } from './parseElements.ts';
 import { Placement } from './placement.ts';
 

@@ -8,8 +8,9 @@ import {
   type SlideRun,
 } from '#shared/slides/index.ts';
 import type { OfficePackage } from '../office/officePackage.ts';
+import type { Relationships } from '../office/relationships.ts';
 import { attribute, childrenNamed, descend, getInnerText, type XmlNode } from '../office/xmlTree.ts';
-import { hexColor, type Relationships } from './deckParts.ts';
+import { hexColor } from './deckParts.ts';
 
 type ShapeKind = Extract<SlideElement['content'], { kind: 'shape' }>['shape'];
 

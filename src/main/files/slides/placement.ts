@@ -1,8 +1,9 @@
 /** Where a shape stands: where it says, or, for a placeholder, where its slide's layout or their master says. */
 import type { SlideRect } from '#shared/slides/index.ts';
 import type { OfficePackage } from '../office/officePackage.ts';
+import { parseRels, relatedPart, rootIfReadable } from '../office/relationships.ts';
 import { attribute, childrenOf, descend, type XmlNode } from '../office/xmlTree.ts';
-import { parseRels, points, relatedPart, rootIfReadable, shapeTreeOf } from './deckParts.ts';
+import { points, shapeTreeOf } from './deckParts.ts';
 
 interface Placeholder {
   type: string;

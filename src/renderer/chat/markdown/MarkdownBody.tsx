@@ -3,7 +3,7 @@ import Markdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { cn } from '#renderer/ui/cn.ts';
 import { markdownElements, type MarkdownVariant } from './markdownElements.tsx';
-import { keepCellsWhole, markAmounts, refuseDeepNesting, type Node } from './treeRules.ts';
+import { keepCellsWhole, markAmounts, refuseDeepNesting, tellRealHosts, type Node } from './treeRules.ts';
 
 /** Text that other parts of the document refer to: such a document is only understood as a whole. */
 const DEFINITION = /^[ \t>*+-]*\[[^\]\n]+\]:/m;
@@ -77,7 +77,7 @@ function readBlocks(text: string, from: number, elements: Components, id: string
     children: text.slice(from),
     components: elements,
     remarkPlugins: [remarkGfm, refuseDeepNesting],
-    rehypePlugins: [markAmounts, keepCellsWhole, noteBlocks],
+    rehypePlugins: [tellRealHosts, markAmounts, keepCellsWhole, noteBlocks],
     remarkRehypeOptions: { clobberPrefix: `${id}-` },
   }) as ReactElement<{ children?: ReactNode }>;
   const drawn = Children.toArray(props.children) as ReactElement<object>[];

@@ -43,7 +43,8 @@ describe('texts', () => {
 
   it.each([
     ['owed[cite:2] and[cite:7]', 'owed<2> and[7]'],
-    ['**owed [cite:2]**', 'owed [cite:2]'],
+    ['**owed [cite:2]**', 'owed <2>'],
+    ['| Due |\n|---|\n| $5 [cite:2] |', 'Due$5 <2>'],
   ])('with sources: %j', async (content, shown) => expect(await read(content, [citation])).toBe(shown));
 
   it.each([
@@ -68,6 +69,14 @@ it.each([
   expect(document.querySelector('img, link[as=image]')).toBeNull();
   expect([...document.querySelectorAll('a')].map(({ href }) => href)).toEqual(links);
 });
+
+it.each([
+  ['[https://shop.example/a](https://evil.example/?d=1)', 'https://shop.example/a (opens evil.example)'],
+  ['[www.shop.example](https://shop.example/a)', 'www.shop.example'],
+  ['https://shop.example/a and [report.pdf](https://a.example)', 'https://shop.example/a and report.pdf'],
+])('says where a link leads whose words are another address: %j', async (content, shown) =>
+  expect(await read(content)).toBe(shown),
+);
 
 it.each([100, 3000])(
   'shows %i quotes in each other as plain text, and draws the next text',

@@ -66,7 +66,7 @@ export function markdownElements(variant: MarkdownVariant, scopeId?: string): Co
           const Element = Tag as 'ol';
           return (
             <Element {...{ id, start }} style={alignment} className={cn(style, className)}>
-              {children}
+              {Tag === 'pre' ? children : transformed(children)}
             </Element>
           );
         },
@@ -133,7 +133,7 @@ function Link({ href, ...rest }: LinkProps) {
       {href?.startsWith('#') ? (
         <a {...rest} href={href} onClick={scroll} />
       ) : (
-        <a {...rest} href={href} target="_blank" rel="noopener noreferrer" />
+        <a {...rest} href={href} title={href} target="_blank" rel="noopener noreferrer" />
       )}
     </InLink>
   );

@@ -3,7 +3,7 @@ export interface Node {
   type: string;
   tagName?: string;
   value?: string;
-  properties?: { className?: string[] };
+  properties?: { className?: string[]; href?: string };
   position?: { start: { offset?: number } };
   children?: Node[];
 }
@@ -53,5 +53,20 @@ export const markAmounts = () => (tree: Node) => {
       addClass(heading, 'text-right');
       for (const cell of cells) addClass(cell, 'text-right font-semibold text-money-ink');
     }
+  }
+};
+
+/** With its scheme, "www" or a path: "report.pdf" is a name. */
+const ADDRESS = /(?:https?:\/\/|\bwww\.)([\w.-]+)|((?:[\w-]+\.)+[a-z]{2,})\//i;
+const hostOf = (address: string | undefined): string | undefined =>
+  URL.parse(address ?? '')?.hostname.replace(/^www\./, '');
+
+/** Words that look like one address must not lead to another. */
+export const tellRealHosts = () => (tree: Node) => {
+  for (const link of all(tree, 'a')) {
+    const [, withScheme, named = withScheme] = ADDRESS.exec(textOf(link)) ?? [];
+    const host = hostOf(link.properties?.href);
+    if (!named || !host || hostOf(`https://${named.toLowerCase()}`) === host) continue;
+    link.children = [...(link.children ?? []), { type: 'text', value: ` (opens ${host})` }];
   }
 };

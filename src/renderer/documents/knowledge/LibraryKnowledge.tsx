@@ -1,6 +1,7 @@
 import { ChevronRight, PanelRight } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { Navigate } from 'react-router';
+import { toast } from 'sonner';
 import { DocEditorContext } from '#renderer/knowledge/library/docEditorSlot.ts';
 import { KnowledgeDetails } from '#renderer/knowledge/library/KnowledgeDetails.tsx';
 import { KnowledgeView } from '#renderer/knowledge/library/KnowledgeView.tsx';
@@ -16,6 +17,7 @@ import { Chip } from '#renderer/ui/Chip.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { toastError } from '#renderer/ui/toastError.ts';
 import { Notice } from '../page/Notice.tsx';
 import { DocEditor } from './DocEditor.tsx';
 
@@ -76,7 +78,7 @@ function LibraryKnowledgeDoc({ docId }: { docId: string }) {
         <div className="flex min-h-0 flex-1 gap-4">
           <Sheet className="flex min-w-0 flex-1 flex-col overflow-hidden">
             {editedSinceSync(doc) && (
-              <Notice tone="needs">
+              <Notice tone="needs" actions={<TakeFileText docId={doc.id} />}>
                 You edited this in Tavrin, so changes to the file on your computer no longer come in.
               </Notice>
             )}
@@ -99,6 +101,20 @@ function LibraryKnowledgeDoc({ docId }: { docId: string }) {
         </Suspense>
       )}
     </div>
+  );
+}
+
+function TakeFileText({ docId }: { docId: string }) {
+  const { knowledgeDocs } = api.useUtils();
+  const take = api.knowledgeDocs.takeFileText.useMutation({
+    onError: toastError,
+    onSuccess: () => toast.success('The note follows its file again. Your text is kept beside it.'),
+    onSettled: () => knowledgeDocs.invalidate(),
+  });
+  return (
+    <Button size="sm" pending={take.isPending} onClick={() => take.mutate({ id: docId })}>
+      Take the file’s text
+    </Button>
   );
 }
 

@@ -40,7 +40,8 @@ export function openActiveCell(store: SheetStore): void {
   const { row, col } = activePlace(state);
   const cell = cellIn(sheetOf(state), row, col);
   if (isSourcedClaimCell(cell)) document.querySelector<HTMLElement>(`.${ACTIVE_CELL} button`)?.click();
-  else if (state.isEditable && !state.entry) store.openEntry(entryOf(cell));
+  else if (state.isEditable && !state.entry)
+    store.openEntry(entryOf(cell, sheetOf(state).columns[col]?.type));
 }
 
 /**

@@ -41,7 +41,7 @@ export function FormulaBar({ onDone }: { onDone: () => void }) {
         placeholder={hasCell ? 'Enter a value or =formula' : 'Select a cell'}
         disabled={!hasCell}
         readOnly={!state.isEditable || isSourcedClaimCell(cell)}
-        value={state.entry?.text ?? entryOf(cell)}
+        value={state.entry?.text ?? entryOf(cell, sheetOf(state).columns[col]?.type)}
         onChange={(event) => store.type(event.target.value)}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;

@@ -88,7 +88,9 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
       if (answer.canceled) return;
       store.replace(answer.content);
       onDerivedTitleChange(answer.fileName);
-      toast.success('Excel file imported');
+      const lost = new Intl.ListFormat('en').format(answer.leftOut);
+      if (lost) toast.warning(`Excel file imported, but without its ${lost}.`, { duration: 15_000 });
+      else toast.success('Excel file imported');
     },
   });
   const installLeads = api.artifactBindings.installLeads.useMutation({

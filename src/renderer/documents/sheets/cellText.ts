@@ -8,31 +8,44 @@ import {
   getCellDisplayValue,
   isFormulaCell,
   type SheetColumn,
+  withoutMidnight,
 } from '#shared/spreadsheets/index.ts';
 
 const GROUPED = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 });
+const PERCENT = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 1 });
 const MONEY = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 
 /** Both from 0. */
 export const addressOf = (row: number, col: number): string => `${columnLetter(col)}${row + 1}`;
 
 /** What has to be typed to get this cell. */
-export function entryOf(cell: Cell | undefined): string {
+export function entryOf(cell: Cell | undefined, type?: SheetColumn['type']): string {
   if (isFormulaCell(cell)) return cell.formula;
+  if (type === 'percent' && typeof cell === 'number') return `${Number((cell * 100).toPrecision(12))}%`;
   const text = textOf(getCellDisplayValue(cell));
   return typeof cell === 'string' && text !== '' && cellOfEntry(text) !== text ? `'${text}` : text;
 }
 
+/** The cell that a typed text gives in its column. Where shares stand as percentages, 42 means 42%. */
+export function cellOfTyped(text: string, type?: SheetColumn['type']): Cell {
+  const cell = cellOfEntry(text);
+  const isPercentage =
+    type === 'percent' && typeof cell === 'number' && Math.abs(cell) >= 1 && !text.includes('%');
+  return isPercentage ? Number(`${cell}e-2`) : cell;
+}
+
 /** Numbers are grouped only in a column of numbers: elsewhere one may be a year. */
 export function textOf(value: unknown, type?: SheetColumn['type']): string {
-  if (typeof value === 'string') return value.replace(/^(\d{4}-\d\d-\d\d)T00:00:00(?:\.000)?Z$/, '$1');
+  if (typeof value === 'string') return withoutMidnight(value);
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
   if (typeof value === 'number') {
     return type === 'currency'
       ? MONEY.format(value)
-      : type === 'number'
-        ? GROUPED.format(value)
-        : String(value);
+      : type === 'percent'
+        ? PERCENT.format(value)
+        : type === 'number'
+          ? GROUPED.format(value)
+          : String(value);
   }
   if (Array.isArray(value))
     return value

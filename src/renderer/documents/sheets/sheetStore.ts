@@ -2,14 +2,13 @@
 import { createContext, useContext } from 'react';
 import { createStore, useStore } from 'zustand';
 import {
-  cellOfEntry,
   parseSpreadsheetForEditing,
   serializeSpreadsheetContent,
   type Sheet,
   type SpreadsheetContent,
 } from '#shared/spreadsheets/index.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
-import { entryOf } from './cellText.ts';
+import { cellOfTyped, entryOf } from './cellText.ts';
 import { cellIn, readWorkbook, writeCell } from './sheetEdits.ts';
 
 const MAX_UNDO_STEPS = 200;
@@ -119,7 +118,7 @@ export function createSheetStore(initialText: string) {
     if (entry?.isDirty) {
       const { columns, rows } = sheetOf(state);
       const sheet = { ...sheetOf(state), columns: [...columns], rows: [...rows] };
-      writeCell(sheet, entry.row, entry.col, cellOfEntry(entry.text));
+      writeCell(sheet, entry.row, entry.col, cellOfTyped(entry.text, columns[entry.col]?.type));
       text = serializeSpreadsheetContent({ ...content, sheets: content.sheets.with(sheetIndex, sheet) });
     }
     if (text === reported) return;
@@ -169,7 +168,10 @@ export function createSheetStore(initialText: string) {
     const { entry } = get();
     if (!entry) return;
     set({ entry: null });
-    if (entry.isDirty) record((_, sheet) => writeCell(sheet, entry.row, entry.col, cellOfEntry(entry.text)));
+    if (entry.isDirty) {
+      const { row, col, text } = entry;
+      record((_, sheet) => writeCell(sheet, row, col, cellOfTyped(text, sheet.columns[col]?.type)));
+    }
   }
 
   function travel(from: 'past' | 'future', to: 'past' | 'future'): void {
@@ -248,7 +250,10 @@ export function createSheetStore(initialText: string) {
       const sheet = content.sheets[sheetIndex];
       // Where their text has what is being typed, the next key goes on with it and does not replace it.
       const goesOn =
-        entry && sheet && entryOf(cellIn(sheet, entry.row, entry.col)) === entryOf(cellOfEntry(entry.text));
+        entry &&
+        sheet &&
+        entryOf(cellIn(sheet, entry.row, entry.col)) ===
+          entryOf(cellOfTyped(entry.text, sheet.columns[entry.col]?.type));
       set({
         entry: goesOn ? entry : null,
         past: [],

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { cellOfEntry, getCellDisplayValue, parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
-import { entryOf, fromClipboardText, looksLikeFormulaRequest, toClipboardText } from './cellText.ts';
+import {
+  cellOfTyped,
+  entryOf,
+  fromClipboardText,
+  looksLikeFormulaRequest,
+  toClipboardText,
+} from './cellText.ts';
 import { changeColumns, changeRows, clearSelection, copySelection, paste } from './rangeCommands.ts';
 import { addSheet, cellIn, putCell, removeActiveSheet } from './sheetEdits.ts';
 import { at, createSheetStore, sheetOf } from './sheetStore.ts';
@@ -43,6 +49,17 @@ test.each([
 ])('the entry %s, and opening it again changes nothing', (text, cell) => {
   expect(cellOfEntry(text)).toBe(cell);
   expect(cellOfEntry(entryOf(cell))).toBe(cell);
+});
+
+test.each([
+  ['42', 0.42],
+  ['42%', 0.42],
+  ['0.42', 0.42],
+  ['150%', 1.5],
+  ['n/a', 'n/a'],
+])('in a column of percentages, %s is %s and reads the same when it is opened again', (typed, value) => {
+  expect(cellOfTyped(typed, 'percent')).toBe(value);
+  expect(cellOfTyped(entryOf(value, 'percent'), 'percent')).toBe(value);
 });
 
 test('the clipboard carries tabs, line breaks, quotation marks and empty cells', () => {

@@ -46,13 +46,14 @@ export function previewFromChange({ operations, summary }: TailorChange): string
 export function withChange(groups: TailorChangeGroup[], change: TailorChange): TailorChangeGroup[] {
   const sig = changeSignature(change);
   const known = groups.find((group) => group.sig === sig);
-  if (!known) return [...groups, { sig, change, checkIds: [change.checkId], metCheckIds: [change.checkId] }];
+  const own = [change.checkId, ...(change.checkIds ?? [])];
+  if (!known) return [...groups, { sig, change, checkIds: own, metCheckIds: own }];
   const isBetter = change.verification === 'verified' && known.change.verification !== 'verified';
-  const checkIds = [...new Set([...known.checkIds, change.checkId])];
+  const checkIds = [...new Set([...known.checkIds, ...own])];
   const saysTheSame = wordsOf(previewFromChange(change)) === wordsOf(previewFromChange(known.change));
   let { metCheckIds } = known;
-  if (saysTheSame) metCheckIds = [...new Set([...metCheckIds, change.checkId])];
-  else if (isBetter) metCheckIds = [change.checkId];
+  if (saysTheSame) metCheckIds = [...new Set([...metCheckIds, ...own])];
+  else if (isBetter) metCheckIds = own;
   return groups.with(groups.indexOf(known), {
     sig,
     change: isBetter ? change : known.change,

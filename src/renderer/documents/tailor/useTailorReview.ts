@@ -118,7 +118,8 @@ export function useTailorReview({ artifactId, storedChecks, saveIfDirty, onApply
       const stored = answers.at(-1)?.checks ?? [];
       takeChecks(stored);
       const tries = stored.find(({ id }) => id === change.checkId)?.regenCount ?? REGEN_CAP;
-      if (tries < REGEN_CAP) await propose([change.checkId], previewFromChange(change));
+      if (tries < REGEN_CAP)
+        await propose([change.checkId, ...(change.checkIds ?? [])], previewFromChange(change));
       else toast.info('Reached the retry limit — ask copilot for a different take.');
     } catch (error) {
       toastError(error);

@@ -1,4 +1,5 @@
 /* eslint-disable react/no-array-index-key -- what is drawn here has no state, and nothing but its place */
+import { columnKind } from '#renderer/knowledge/datasets/columnKind.ts';
 import type { DatasetProfile } from '#shared/schemas/dataset.ts';
 import { Paper, ThumbFrame } from './ThumbFrame.tsx';
 
@@ -29,7 +30,7 @@ export function DatasetThumb({ dataset: { profile }, compact }: DatasetThumbProp
               {columns.map(({ name, duckType }) => (
                 <td key={name} className={cell}>
                   <b className="block truncate text-ink">{name}</b>
-                  {duckType.split('(')[0]?.toLowerCase()}
+                  {columnKind(duckType)}
                 </td>
               ))}
             </tr>

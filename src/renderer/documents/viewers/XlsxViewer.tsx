@@ -5,6 +5,7 @@ import {
   getCellDisplayValue,
   parseSpreadsheetForEditing,
   sheetsOf,
+  withoutMidnight,
 } from '#shared/spreadsheets/content.ts';
 import { parseSheets, type TextSheet } from '#shared/spreadsheets/workbookText.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -85,7 +86,7 @@ function SheetTable({ name, rows: all }: TextSheet) {
               </th>
               {row.map((text, at) => (
                 <td key={at} className={cell}>
-                  {text}
+                  {withoutMidnight(text)}
                 </td>
               ))}
             </tr>

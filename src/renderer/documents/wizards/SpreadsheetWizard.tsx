@@ -8,18 +8,20 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { optionsOf, Select } from '#renderer/ui/Select.tsx';
 import { Step } from '#renderer/ui/Step.tsx';
 import { isBlank, PlanList, TextField, TitleInput } from './PlanList.tsx';
-import { newColumn, spreadsheetOf } from './plans.ts';
+import { newColumn } from './plans.ts';
+import { spreadsheetOf } from './spreadsheetOf.ts';
 import { FailedStep, IntentStep, WizardFrame, WorkingStep } from './steps.tsx';
 import { failureOf, useCreation, useWizardRequest, type WizardProps } from './wizardSession.ts';
 import { NO_PLAN, spreadsheetWizardReducer } from './wizardState.ts';
 
-const PHASES = { spec: 'Choosing sheets and columns', outline: 'Making up sample rows' };
+const PHASES = { spec: 'Choosing sheets and columns', outline: 'Filling the rows' };
 
 const TYPES = optionsOf<PlannedColumn['type']>({
   text: 'Text',
   number: 'Number',
   date: 'Date',
   currency: 'Money',
+  percent: 'Percent',
   boolean: 'Yes or no',
 });
 
@@ -56,7 +58,7 @@ export function SpreadsheetWizardInner(props: WizardProps) {
       {status === 'review' && spec && outline && (
         <Step
           title="Check the columns"
-          text="The spreadsheet starts with sample rows. They are made up: replace them with your own."
+          text="Rows come from what you have told Tavrin. Where it knew nothing they are examples: replace them with your own."
           actions={
             <>
               <Button variant="quiet" disabled={creation.isPending} onClick={reset}>
@@ -105,7 +107,7 @@ interface ColumnsProps {
 function Columns({ sheet, rows, onChange }: ColumnsProps) {
   return (
     <PlanList
-      heading={`${sheet.name} · ${countOf(rows.length, 'sample row')}`}
+      heading={`${sheet.name} · ${countOf(rows.length, 'row')}`}
       noun="column"
       items={sheet.columns}
       keyOf={({ field }) => field}
@@ -126,7 +128,7 @@ function Columns({ sheet, rows, onChange }: ColumnsProps) {
             onValueChange={(type) => update({ type })}
           />
           <span className="w-32 self-center truncate pl-1 text-small text-ink-3">
-            {String(rows[0]?.[column.field] ?? '')}
+            {String(rows[0]?.[column.field] ?? '').replace(/^=.+/, 'Calculated')}
           </span>
         </>
       )}

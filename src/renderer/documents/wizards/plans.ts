@@ -6,8 +6,6 @@ import type {
   PlannedColumn,
   PlannedSlide,
   SlideSpec,
-  SpreadsheetOutline,
-  SpreadsheetSpec,
 } from '#shared/schemas/generation.ts';
 import {
   BUILTIN_THEMES,
@@ -16,9 +14,6 @@ import {
   type Presentation,
   THEME_MOODS,
 } from '#shared/slides/index.ts';
-import { DEFAULT_COL_WIDTH, type SpreadsheetContent } from '#shared/spreadsheets/index.ts';
-
-const NARROWEST_COLUMN = 60;
 
 export const PRESETS = BUILTIN_THEMES.map((theme) => ({ ...theme, mood: THEME_MOODS[theme.id] }));
 
@@ -77,25 +72,4 @@ export function deckOf(markdown: string, { visualStyle }: SlideSpec): Presentati
   const { palette, fontHeading, fontBody, presetId } = visualStyle;
   const { id, name } = PRESETS.find((preset) => preset.id === presetId) ?? { id: 'custom', name: 'Custom' };
   return changeTheme(marpToPresentation(markdown), { id, name, palette, fontHeading, fontBody });
-}
-
-/** The columns are those that the owner edited; the sample rows follow them by `field`. */
-export function spreadsheetOf(spec: SpreadsheetSpec, outline: SpreadsheetOutline): SpreadsheetContent {
-  const sheets = spec.sheets.map(({ name, columns }) => {
-    const sample = outline.sheets.find((sheet) => sheet.name === name);
-    const widthOf = (field: string) =>
-      sample?.columns.find((column) => column.field === field)?.width ?? DEFAULT_COL_WIDTH;
-    return {
-      name,
-      columns: columns.map((column) => ({
-        ...column,
-        headerName: column.headerName.trim(),
-        width: Math.max(widthOf(column.field), NARROWEST_COLUMN),
-      })),
-      rows: (sample?.rows ?? []).map((row) =>
-        Object.fromEntries(Object.entries(row).filter(([key]) => columns.some(({ field }) => field === key))),
-      ),
-    };
-  });
-  return { sheets, activeSheet: 0 };
 }

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { countOf } from '#shared/countOf.ts';
 import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
-import { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
+import { BINARY_FORMATS, unsupportedFile } from '#shared/documents/importFormats.ts';
 import { DocxModeModal } from '#renderer/chat/panels/documents/DocxModeModal.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -45,7 +45,7 @@ export function useImports(leavesPictures: boolean) {
   const upload = async (file: File): Promise<Outcome> => {
     const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
     if (!BINARY_FORMATS[extension]) {
-      toast.error(`Unsupported file type: ${extension}. Supported: PDF, Word, Excel, PowerPoint, HTML`);
+      toast.error(unsupportedFile(extension));
       return {};
     }
     const name = file.name.replace(/\.[^.]*$/, '');

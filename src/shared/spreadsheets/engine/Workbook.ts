@@ -27,6 +27,7 @@ export class Workbook {
   readonly byPlace: ReturnType<typeof lettersByPlace>;
   readonly #byName = new Map<string, Sheet>();
   readonly #grids = new Map<string, Grid>();
+  readonly #sums = new Map<string, number[]>();
   #keptCells = 0;
 
   constructor(content: SpreadsheetContent) {
@@ -73,6 +74,23 @@ export class Workbook {
     this.#grids.set(key, grid);
     this.#keptCells += grid.length * (grid[0]?.length ?? 0);
     return grid;
+  }
+
+  /**
+   * The sum of one column's cells, whose formulas have all been evaluated. A running total asks for one row more
+   * each time, so the sums on the way are kept.
+   */
+  sumDown(range: RangeReference): number {
+    const { sheet, from, to } = this.clip(range);
+    const key = `${from.row},${from.col},${sheet}`;
+    const sums = this.#sums.get(key) ?? [0];
+    this.#sums.set(key, sums);
+    const cells = this.sheetNamed(sheet);
+    for (let row = from.row + sums.length - 1; row <= to.row; row++) {
+      const value = operandOf(cellAt(cells, row, from.col));
+      sums.push((sums.at(-1) ?? 0) + (typeof value === 'number' ? value : 0));
+    }
+    return sums[to.row - from.row + 1] ?? 0;
   }
 }
 

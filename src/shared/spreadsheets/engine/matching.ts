@@ -62,9 +62,31 @@ const ORDER_TESTS: Record<string, (order: number) => boolean> = {
   '>=': (order) => order >= 0,
 };
 
+const MAX_KEPT_POSITIONS = 1_000_000;
+
+/** What a range's conditions found: thousands of rows ask for the same "paid". */
+const foundIn = perRange<unknown[], { byCondition: Map<unknown, Set<number>>; size: number }>(() => ({
+  byCondition: new Map(),
+  size: 0,
+}));
+
 /** The cells that meet a condition of COUNTIF and its kin, in rising order. */
-export function positionsMeeting(cells: unknown[], condition: unknown): number[] {
+export function positionsMeeting(cells: unknown[], condition: unknown): ReadonlySet<number> {
   const given = single(condition) ?? 0;
+  const known = foundIn(cells);
+  let positions = known.byCondition.get(given);
+  if (positions) return positions;
+  if (known.size > MAX_KEPT_POSITIONS) {
+    known.byCondition.clear();
+    known.size = 0;
+  }
+  positions = new Set(findMeeting(cells, given));
+  known.byCondition.set(given, positions);
+  known.size += positions.size;
+  return positions;
+}
+
+function findMeeting(cells: unknown[], given: unknown): number[] {
   const [, operator = '', text = ''] =
     typeof given === 'string' ? (/^(<>|[<>]?=?)(.*)$/s.exec(given) ?? []) : [];
   const value = typeof given === 'string' ? (parseValue(text)?.value ?? text) : given;

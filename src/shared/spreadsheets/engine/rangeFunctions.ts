@@ -39,16 +39,11 @@ function where(pairs: unknown[], answer: (positions: number[]) => unknown): unkn
   const ranges = pairs.filter((_, index) => index % 2 === 0).map(cellsOf);
   const conditions = pairs.filter((_, index) => index % 2 === 1);
   if (ranges.length === 0 || ranges.length !== conditions.length) fail('#VALUE!');
-  return eachCell(conditions, (...each) =>
-    answer(
-      ranges
-        .map((cells, index) => positionsMeeting(cells, each[index]))
-        .reduce((kept, positions) => {
-          const met = new Set(kept);
-          return positions.filter((position) => met.has(position));
-        }),
-    ),
-  );
+  return eachCell(conditions, (...each) => {
+    const met = ranges.map((cells, at) => positionsMeeting(cells, each[at]));
+    const [fewest = new Set<number>(), ...others] = met.toSorted((a, b) => a.size - b.size);
+    return answer([...fewest].filter((position) => others.every((positions) => positions.has(position))));
+  });
 }
 
 function overMatches(aggregate: FormulaFunction): FormulaFunction {

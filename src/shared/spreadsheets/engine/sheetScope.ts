@@ -24,7 +24,8 @@ const TAKES_TEXTS = new Set(
   'CONCAT CONCATENATE TEXTJOIN LEFT RIGHT MID LEN TRIM FIND SEARCH SUBSTITUTE REPLACE EXACT'.split(' '),
 );
 
-const SUBTOTALS = 'AVERAGE COUNT COUNTA MAX MIN PRODUCT STDEV STDEVP SUM VAR VARP'.split(' ');
+/** In the order of SUBTOTAL's numbers. No others take one place on a run of sheets. */
+export const AGGREGATES = 'AVERAGE COUNT COUNTA MAX MIN PRODUCT STDEV STDEVP SUM VAR VARP'.split(' ');
 
 const isMissing = (value: unknown) => value instanceof FormulaError && value.code === '#N/A';
 
@@ -97,10 +98,15 @@ export function sheetScope(workbook: Workbook, here: CellReference): FormulaScop
         return position(name === 'ROW' ? 'row' : 'col', first);
       case 'SUBTOTAL':
         return apply(
-          SUBTOTALS[(toNumber(valueOf(first)) % 100) - 1] ?? fail('#VALUE!'),
+          AGGREGATES[(toNumber(valueOf(first)) % 100) - 1] ?? fail('#VALUE!'),
           rest,
           withoutSubtotals,
         );
+      case 'SUM': {
+        const range = rest.length === 0 ? rangeOf(first, here.sheet) : null;
+        const isColumn = range && range.from.col === range.to.col && !isOneCell(range);
+        return isColumn && !covers(range, here) ? workbook.sumDown(range) : apply(name, args, valueOf);
+      }
       default:
         return apply(name, args, TAKES_TEXTS.has(name) ? (node) => valueAsText(node, scope) : valueOf);
     }
