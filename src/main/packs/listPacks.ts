@@ -17,13 +17,17 @@ export function listPacks(workspaceId: string) {
 export function describePack(packId: string, workspaceId: string) {
   const pack = requirePack(packId);
   const shown = onCardOf(pack);
+  const keys = shown
+    .flatMap(({ playbookSources }) => playbookSources)
+    .filter(({ missingCredentialField }) => missingCredentialField);
+  const entry = entryOf(pack, workspaceId);
   return {
-    ...entryOf(pack, workspaceId),
+    ...entry,
     landingPlaybookId: installedRecord(workspaceId, packId)?.landingPlaybookId ?? null,
     prerequisites: shown.flatMap(({ prerequisites }) => prerequisites),
-    keysAreOptional: shown
-      .flatMap(({ playbookSources }) => playbookSources)
-      .every(({ missingCredentialField, isOptional }) => !missingCredentialField || isOptional),
+    keysAreOptional: keys.length > 0 && keys.every(({ isOptional }) => isOptional),
+    /** Where it takes an account and no key, that account is there already. */
+    isConnected: keys.length === 0 && entry.recommendedConnections.every(({ connected }) => connected),
     agents: shown.flatMap(({ agents }) => agents).map(({ name, role }) => ({ name, role })),
     playbooks: shown
       .flatMap(({ playbooks }) => playbooks)

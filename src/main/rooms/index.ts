@@ -50,7 +50,7 @@ export {
   reopenRoomRecord,
   takeUpRoomRecord,
 } from './cards/owner/cardOperations.ts';
-export { listRoomResults } from './cards/owner/listRoomResults.ts';
+export { listCards, listOlderRoomResults, listRoomResults } from './cards/owner/listRoomResults.ts';
 export { gmailCardDedupKey, roomCardActions } from './cards/publishing/cardSource.ts';
 export { markRoomRecordRead } from './cards/replies/markRead.ts';
 export { sendRoomRecordChecked } from './cards/replies/sendReply.ts';
@@ -76,6 +76,7 @@ export {
   setStoredProgramStatus,
 } from './setup/creation/programListings.ts';
 export { getProgramRoomBudget, setProgramRoomBudget } from './jobs/budget/roomBudget.ts';
+export { spentRoomBudget } from './jobs/budget/budgetHolds.ts';
 export {
   addInstalledProgramRoomConnector,
   selectProgramRoomSetupConnection,
@@ -108,7 +109,7 @@ export {
 } from './reviews/rules/senders.ts';
 export { listProgramWorkSessions } from './reviews/sessionStore.ts';
 export { getProgramCharter, saveProgramCharterAsOwner, setProgramPaused } from './definitions/charter.ts';
-export { verifyEmailSource } from './definitions/emailSource.ts';
+export { verifyEmailSource, verifyOnlyInbox } from './definitions/emailSource.ts';
 export { getRoomSession } from './definitions/openRoom.ts';
 export { registerProgramModule, type ProgramModule } from './definitions/programModules.ts';
 export { inventoryProgramRoom, purgeEveryRoom, removeProgramRoom } from './definitions/removeRoom.ts';
@@ -190,7 +191,7 @@ export { programRoomCreditsForUsd } from './jobs/budget/reservations.ts';
 export { roomRow } from './definitions/roomBinding.ts';
 export { clipLine } from './reviews/rules/texts.ts';
 export { compareText } from './reviews/rules/texts.ts';
-export { announceCard, cardField, findRoomRecord, openCardIds } from './cards/store/records.ts';
+export { announceCard, cardField, findRoomRecord, openCardIds, recordOf } from './cards/store/records.ts';
 export { changeCard } from './cards/store/changeCard.ts';
 export { idUnderKey, storeNewCard } from './cards/publishing/writeRoomCard.ts';
 export { sameSourceContent } from './cards/publishing/republication.ts';
@@ -211,9 +212,9 @@ export { buttonsOfCard } from './cards/actions/actionSets.ts';
 export { owningRoom } from './cards/store/owningRoom.ts';
 export { listDemoRecords } from './definitions/demoRecords.ts';
 export type { PipelineModule } from './definitions/programModules.ts';
-export { companyIn, findAccount, probeAccount, SETUP_PROBES } from './setup/accounts.ts';
+export { accountCause, companyIn, findAccount, probeAccount, SETUP_PROBES } from './setup/accounts.ts';
 export { listSetupBindings } from './setup/drafts.ts';
-export { persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
+export { freeCard, persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
 export { canonicalRoomResultBinding } from './cards/answers/binding.ts';
 export { resolveProgramRoomRequestScope } from './requests/executionScope.ts';
 export { roomQueueEnabled } from './requests/roomQueue.ts';

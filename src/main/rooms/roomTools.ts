@@ -8,6 +8,7 @@ import { proposeWorkflowWebAccessTool } from './jobs/webAccess.ts';
 import { startSourceReviewTool } from './requests/startSourceReviewTool.ts';
 import { reviewTools } from './reviews/reviewTools.ts';
 import { setupTools } from './setup/interview/setupTools.ts';
+import { saveSetupAnswerTool } from './setup/packAnswerTool.ts';
 import { workspaceTools } from './workspace/workspaceTools.ts';
 import { scanSourceTool } from './jobs/background/scanSourceTool.ts';
 import { plannedWorkTools } from './jobs/planned/plannedWorkTools.ts';
@@ -16,6 +17,7 @@ import { plannedWorkTools } from './jobs/planned/plannedWorkTools.ts';
 export const roomTools: readonly ToolDefinition[] = [
   ...workspaceTools,
   ...setupTools,
+  saveSetupAnswerTool,
   publishRoomResultTool,
   recordRoomAnswersTool,
   leaveCardUnchangedTool,

@@ -11,6 +11,8 @@ import { roomUsageSource } from '#main/contracts/usageSources.ts';
 import { persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
 import { roomBackgroundWork, roomResponsibilities } from '#main/contracts/triggeredWork.ts';
 import { jobClaims, recoverResponsibilityClaims } from './jobs/claims.ts';
+import { keepRoomsGoing } from './jobs/keepRoomsGoing.ts';
+import { unblockJobsOfEarlierVersions } from './jobs/jobHooks.ts';
 import { responsibilityForRun } from './jobs/jobRows.ts';
 import { listRoomWorkflows, listWebAccessProposals } from './jobs/webAccessProposals.ts';
 import { listReportedRooms } from './jobs/budget/roomBudget.ts';
@@ -61,6 +63,7 @@ export function recoverRooms(): void {
   recoverInterruptedRoomSends();
   recoverInterruptedFastActions();
   recoverRoomRequests();
+  unblockJobsOfEarlierVersions();
   recoverResponsibilityClaims();
   recoverRoomBackgrounds();
 }
@@ -73,6 +76,7 @@ export async function startRoomWork(): Promise<Stop> {
     watchBudgetPauses(),
     watchRepliesForNextSteps(),
     resumeWaitingChecks(),
+    keepRoomsGoing(),
     startProgramModules(),
   ]);
 }

@@ -71,6 +71,8 @@ export interface InboxFirstRunState {
   olderLeft: number;
   olderEstimated: boolean;
   reviewed: number;
+  /** Of these, the unread ones that a newer mail of their conversation stands for. */
+  joined: number;
   since: string | null;
   startedAt: string | null;
   startMessage: string | null;

@@ -22,7 +22,7 @@ export const REGISTRATIONS = [
   { key: 'gsa_schedule', label: 'GSA Schedule', fact: 'Holds a GSA Schedule contract' },
 ] as const;
 
-export const DEAL_BANDS = ['$25K–100K', '$100K–1M', '$1M–5M', '$5M+'] as const;
+export const DEAL_BANDS = ['Under $25K', '$25K–100K', '$100K–1M', '$1M–5M', '$5M+'] as const;
 
 export const roomSetupCompanySchema = z
   .object({
@@ -36,6 +36,15 @@ export const roomSetupCompanySchema = z
       states: z.array(z.string().trim().min(2).max(40)).max(60).default([]),
     }),
     minDaysToRespond: z.literal([7, 14, 30]),
+    /** Such as the company's address or license, which a proposal has to state. */
+    otherFacts: z
+      .array(
+        z.object({
+          label: z.string().trim().min(1).max(80),
+          value: z.string().trim().min(1).max(MAX_FACT_CHARS),
+        }),
+      )
+      .max(12),
   })
   .partial();
 export type RoomSetupCompany = z.infer<typeof roomSetupCompanySchema>;
@@ -51,14 +60,15 @@ function registrationKey(entry: string): string {
 }
 
 function dealBand(entry: string): string {
-  const said = entry.replaceAll(DASHES, '–').replaceAll(/\s/g, '').toLowerCase();
-  return DEAL_BANDS.find((band) => band.toLowerCase() === said) ?? entry;
+  const plain = (text: string) => text.replaceAll(DASHES, '–').replaceAll(/\s/g, '').toLowerCase();
+  return DEAL_BANDS.find((band) => plain(band) === plain(entry)) ?? entry;
 }
 
 function repaired(field: string, value: unknown): unknown {
   if (field === 'minDaysToRespond' && typeof value === 'string') return Number(value);
   if (!Array.isArray(value)) return value;
-  const repair = field === 'certifications' ? registrationKey : dealBand;
+  const repair = { certifications: registrationKey, dealBands: dealBand }[field];
+  if (!repair) return value;
   return [...new Set(value.map((entry: unknown) => (typeof entry === 'string' ? repair(entry) : entry)))];
 }
 

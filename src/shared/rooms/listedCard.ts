@@ -2,6 +2,9 @@ import type { RunStatus } from '../schemas/runStatus.ts';
 import type { CardActionProgress, CardButton } from './cardActions.ts';
 import type { RoomResult } from './roomResult.ts';
 
+/** So many closed cards come at once. */
+export const CLOSED_CARDS_PAGE = 30;
+
 /** How the newest run about a card is doing. */
 export interface CardAnswerProgress {
   runId: string;

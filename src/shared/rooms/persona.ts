@@ -22,6 +22,8 @@ export interface StoredPersona extends Omit<Persona, 'attribution'> {
   labelPattern?: string | undefined;
   agentTemplateNames?: string[] | undefined;
   agentId?: string | undefined;
+  /** The tools that an agent got when it was made for the room. */
+  toolsAtCreation?: string[] | undefined;
 }
 
 interface Faces {

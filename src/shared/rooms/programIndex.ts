@@ -1,3 +1,4 @@
+import type { Hold } from '../heldWork.ts';
 import type { RunStatus } from '../schemas/runStatus.ts';
 import type { ProgramWorkSessionStatus } from './reviews/session.ts';
 
@@ -36,6 +37,8 @@ export interface ProgramIndexEntry {
   nextSchedule: { enabled: boolean; nextRunEstimate: string | null } | null;
   lastReview: { at: string; sourceLabel: string; status: ProgramWorkSessionStatus; reviewed: number } | null;
   counts: { key: string; label: string; value: number }[];
+  /** What its checks or jobs wait for: the longest held first. */
+  held: Pick<Hold, 'reason' | 'since'> | null;
   /** The questions that wait in the room's chat. */
   needsInput: number;
   attention: { kind: 'gates' | 'cards' | 'results'; count: number; label: string } | null;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Hold } from '../heldWork.ts';
 import type { RunStatus } from '../schemas/runStatus.ts';
 
 export const ROOM_BACKGROUND_INTERVALS = [15, 30, 60, 240, 1440] as const;
@@ -46,6 +47,8 @@ export const roomBackgroundPolicySchema = z.object({
   lastSelectedKind: z.enum(['review_source', 'follow_up', 'goal_plan', 'goal_work']).optional(),
   /** The first of the latest checks that did not finish; gone once one has. */
   unfinishedRunId: z.string().optional(),
+  /** The latest check's run, where something outside of it made it fail. */
+  excusedRunId: z.string().optional(),
   goalWorkEnabled: z.boolean().default(false),
   goalLastPlannedFingerprint: z.string().optional(),
   followThroughEnabled: z.boolean().default(false),
@@ -109,6 +112,8 @@ export interface RoomBackgroundView {
   stop: RoomBackgroundStop | null;
   /** Newest first. Only checks that started a run. */
   recentChecks: RoomBackgroundCheck[];
+  /** What the checks wait for, although they are on. */
+  held: Hold | null;
   activity: {
     state: 'scheduled' | 'checking' | 'needs_input' | 'waiting' | 'paused' | 'off';
     detail: string;

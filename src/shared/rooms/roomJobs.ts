@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Hold } from '../heldWork.ts';
 import { programRoomCadenceSchema, programRoomResponsibilitySchema } from './operationalPlan.ts';
 
 const job = {
@@ -10,6 +11,8 @@ const job = {
   blockedReason: z.string().nullable(),
   /** The job is active, but its schedule was switched off after failures. Resuming it switches that on. */
   scheduleStopped: z.boolean(),
+  /** What the job waits for, although it is active. It goes on by itself then. */
+  held: z.custom<Hold>().nullable(),
   lastCheckedAt: z.string().nullable(),
   /** Null whenever no clock will start the job. */
   nextEligibleAt: z.string().nullable(),

@@ -22,6 +22,7 @@ export type MomentDoorKind =
   | 'enable_schedule'
   | 'skip_setup'
   | 'save_setup_input'
+  | 'save_pack_key'
   | 'grant_web_access'
   | 'decline_web_access';
 
@@ -33,7 +34,7 @@ export interface MomentDoor {
   tone?: 'primary' | 'ghost' | 'link';
   href?: string;
   text?: string;
-  panel?: 'about' | 'direvi' | 'crew';
+  panel?: 'about' | 'direvi' | 'crew' | 'advanced';
   problemKey?: string;
   stopKey?: string;
   runId?: string;
@@ -98,11 +99,14 @@ export interface MomentPayload extends Partial<ReviewDigestFacts> {
     | 'direvi'
     | 'app_problem'
     | 'background_stopped'
+    | 'held_work'
     | 'sources_blocked';
   question?: string;
   sourceLabel?: string;
   /** In words: "every weekday". */
   schedule?: string;
+  /** What the last run of it cost, such as "$0.35". */
+  cost?: string;
   webAccess?: { title: string; reason: string };
   appProblem?: {
     reason: AppVerdict['reason'];

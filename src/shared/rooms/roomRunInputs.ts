@@ -151,6 +151,10 @@ export const ROOM_RUN_INPUTS: Readonly<Record<keyof RoomRunInputs, true>> = {
   roomAdmissionPending: true,
 };
 
+/** The room took up a card by itself: what came of it stands on that card, and nowhere else. */
+export const isUnaskedCase = ({ roomWorkRole, roomCaseExplicitContinue }: RoomRunInputs): boolean =>
+  roomWorkRole === 'case' && !roomCaseExplicitContinue;
+
 export const roomInputsOf = (run: { inputs: object }): RoomRunInputs => run.inputs;
 
 export function pendingFollowupsOf(run: { inputs: object }): RoomFollowup[] {

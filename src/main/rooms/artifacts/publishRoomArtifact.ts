@@ -8,6 +8,7 @@ import { conflict } from '#main/lib/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { contentTimeOf } from '#shared/schemas/artifact.ts';
+import { responsibilityForRun } from '../jobs/jobRows.ts';
 import { writeRoomRunInputs } from '../requests/requestRows.ts';
 import { listMaterials } from '../workspace/materials.ts';
 import { readProgramSource } from '../workspace/roomSources.ts';
@@ -15,19 +16,25 @@ import { getRoomArtifact, stableArtifactId } from './roomArtifacts.ts';
 
 const text = (min: number, max: number) => z.string().trim().min(min).max(max);
 
-const roomArtifactSourceSchema = z.strictObject({
-  kind: z.enum(['artifact', 'record']),
-  id: z.string().trim().min(1),
-});
-
 export const publishRoomArtifactInputSchema = z
   .object({
     title: text(1, 200),
-    body: text(40, 100_000),
-    publicationKey: text(1, 100).optional(),
-    artifactId: z.string().trim().pipe(z.uuid()).optional(),
-    expectedRevision: z.string().trim().min(1).optional(),
-    sources: z.array(roomArtifactSourceSchema).max(20).default([]),
+    body: text(40, 100_000).describe('Complete Markdown, with headings and tables where useful.'),
+    publicationKey: text(1, 100)
+      .optional()
+      .describe('Stable key for this deliverable; required for creation.'),
+    artifactId: z
+      .string()
+      .trim()
+      .pipe(z.uuid())
+      .optional()
+      .describe('The document to revise: one that the owner means, or one that this job keeps.'),
+    expectedRevision: z.string().trim().min(1).optional().describe('Its current revision, as you read it.'),
+    sources: z
+      .array(z.strictObject({ kind: z.enum(['artifact', 'record']), id: z.string().trim() }))
+      .max(20)
+      .default([])
+      .describe('Room source IDs supporting factual claims.'),
   })
   .refine((value) => !value.artifactId || value.expectedRevision, {
     path: ['expectedRevision'],
@@ -51,8 +58,9 @@ type ArtifactRow = typeof artifacts.$inferSelect;
 
 export function publishRoomArtifact(publication: Publication) {
   const { workspaceId, scope, runId, value, proposalOpportunityId } = publication;
-  const artifactId =
-    value.artifactId ?? stableArtifactId(scope.roomId, scope.requestId ?? runId, value.publicationKey ?? '');
+  // A job's key means the same document in each of its runs.
+  const madeFor = responsibilityForRun(workspaceId, runId) ?? scope.requestId ?? runId;
+  const artifactId = value.artifactId ?? stableArtifactId(scope.roomId, madeFor, value.publicationKey ?? '');
   const created = !value.artifactId && !getArtifact(artifactId);
 
   return getDb().transaction((db) => {

@@ -1,13 +1,9 @@
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import {
-  emitTraced,
-  type ToolDefinition,
-  type ToolExecutionContext,
-  type ToolInput,
-} from '#main/tools/index.ts';
+import { defineTool, emitTraced, type ToolExecutionContext } from '#main/tools/index.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
 import { roomBackgroundScopeFingerprint } from '../jobs/background/scope.ts';
+import { isDocumentOfJob } from '../jobs/jobBriefing.ts';
 import { validateGoalTaskRun } from '../jobs/planned/goalTasks.ts';
 import {
   publishRoomArtifact,
@@ -37,14 +33,10 @@ function assertGoalWork(
     throw new Error('The artifact must cite the exact evidence bound to this task.');
 }
 
-function publish(input: ToolInput, context: ToolExecutionContext) {
+function publish(value: RoomArtifactInput, context: ToolExecutionContext) {
   const { workspaceId, task } = context;
   const { roomScope: scope, runId, runInputs: inputs = {} } = task;
   if (!scope || !runId) return { error: 'Artifact publication requires a room request.' };
-  // Models write null for what they leave out.
-  const given = Object.fromEntries(Object.entries(input).filter(([, field]) => field !== null));
-  const { data: value, error } = publishRoomArtifactInputSchema.safeParse(given);
-  if (!value) return { error: error.issues.map(({ message }) => message).join('; ') };
   if (task.roomBackground) assertGoalWork(workspaceId, scope.programId, runId, task, value);
 
   const { artifactId, publicationKey } = value;
@@ -53,8 +45,15 @@ function publish(input: ToolInput, context: ToolExecutionContext) {
     typeof rfpProposalOpportunityId === 'string' ? rfpProposalOpportunityId : undefined;
   if (proposalOpportunityId && !artifactId && publicationKey !== 'rfp-proposal-draft')
     return { error: 'Save this proposal using publicationKey "rfp-proposal-draft".' };
-  const isUntargeted = artifactId && artifactId !== roomInputsOf({ inputs }).roomArtifactTarget?.id;
-  if (isUntargeted && getRoomArtifact(workspaceId, scope.programId, artifactId).createdByRunId !== runId)
+  // In a conversation the owner names a document in their own words. Its earlier versions are kept.
+  const isNamed = task.roomRequestKind === 'conversation' && !task.roomBackground;
+  const isUntargeted =
+    artifactId && !isNamed && artifactId !== roomInputsOf({ inputs }).roomArtifactTarget?.id;
+  if (
+    isUntargeted &&
+    getRoomArtifact(workspaceId, scope.programId, artifactId).createdByRunId !== runId &&
+    !isDocumentOfJob(workspaceId, runId, artifactId)
+  )
     return { error: 'Select this artifact in the room before requesting a revision.' };
 
   const result = publishRoomArtifact({ workspaceId, scope, runId, value, proposalOpportunityId });
@@ -63,44 +62,12 @@ function publish(input: ToolInput, context: ToolExecutionContext) {
   return result;
 }
 
-export const publishRoomArtifactTool: ToolDefinition = {
+export const publishRoomArtifactTool = defineTool({
   name: NAME,
   description:
     'Save a finished brief, report, plan, or comparison in this room. Use for a substantial reusable deliverable or when the user asks for a document. Write the complete body, with useful specifics and supported claims; label assumptions and missing facts. Reusing a publication key retries identical content; to improve an already published document, pass its artifact ID and current revision from the prior success. Do not create an artifact for a short answer, routine status, or an item needing a Work card. A successful call creates an Open action in chat and an artifact tab.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      title: { type: 'string', description: 'Clear document title.' },
-      body: {
-        type: 'string',
-        description: 'Complete Markdown content. Use headings and tables where useful.',
-      },
-      publicationKey: {
-        type: 'string',
-        description: 'Stable key for this deliverable within this request; required for creation.',
-      },
-      artifactId: {
-        type: 'string',
-        description: 'Existing room artifact ID to revise. Only use when the user targeted this artifact.',
-      },
-      expectedRevision: {
-        type: 'string',
-        description: 'Current revision returned by reading the targeted artifact.',
-      },
-      sources: {
-        type: 'array',
-        description: 'Room source IDs supporting factual claims.',
-        items: {
-          type: 'object',
-          properties: { kind: { type: 'string', enum: ['artifact', 'record'] }, id: { type: 'string' } },
-          required: ['kind', 'id'],
-        },
-      },
-    },
-    required: ['title', 'body'],
-  },
+  input: publishRoomArtifactInputSchema,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
@@ -119,11 +86,11 @@ export const publishRoomArtifactTool: ToolDefinition = {
     revision: '2026-01-01T00:00:00.000Z',
     created: true,
   },
-  async execute(input, context) {
+  run(input, context) {
     try {
       return publish(input, context);
     } catch (error) {
       return { error: (error instanceof Error && error.message) || 'Could not save the room artifact.' };
     }
   },
-};
+});

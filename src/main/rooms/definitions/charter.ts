@@ -3,8 +3,6 @@ import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, programCharters, timestamp } from '#main/db/index.ts';
 import { ensureProgramCharterRow, readProgramCharterRow, type ProgramCharterRow } from './charterRow.ts';
 import { requireProgram } from './programs.ts';
-import { liftRoomBackgroundHold } from '../jobs/background/configure.ts';
-import { ROOM_PAUSED_REASON } from '../jobs/background/policy.ts';
 import { keepingAcceptedScope } from '../jobs/background/scope.ts';
 
 type CharterChange = Partial<typeof programCharters.$inferInsert>;
@@ -52,9 +50,6 @@ export function setProgramPaused(
 ): { paused: boolean } {
   const since = readProgramCharterRow(workspaceId, programId)?.pausedAt ?? timestamp();
   writeAsOwner(workspaceId, programId, { pausedAt: paused ? since : null });
-  if (!paused) {
-    liftRoomBackgroundHold({ workspaceId, programId }, [ROOM_PAUSED_REASON]);
-    executionEngine.dequeueNext(workspaceId);
-  }
+  if (!paused) executionEngine.dequeueNext(workspaceId);
   return { paused };
 }

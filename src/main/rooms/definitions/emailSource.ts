@@ -4,15 +4,18 @@ import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY } from '#shared/rooms/index.ts';
 import { connectionRow } from '../cards/replies/sourceConnection.ts';
-import { integrationIdOf, isUsable } from '../setup/accounts.ts';
+import { integrationIdOf, isUsable, listAccounts } from '../setup/accounts.ts';
 import { selectProgramRoomSetupConnection, verifyProgramRoomSetupConnection } from '../setup/bindings.ts';
 import { afterActivatedSetupBindingChange } from '../setup/creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../setup/drafts.ts';
 import { getProgramRoomSetupReadiness } from '../setup/readiness.ts';
-import { upsertProgramSourceBinding } from '../setup/sources.ts';
+import { isProgramSourceReady, upsertProgramSourceBinding } from '../setup/sources.ts';
+import { roomSetupInterviewState } from '../setup/interview/state.ts';
 import { localProgramDefinition } from './programs.ts';
-import { ensureDefaultRoomBackground, liftRoomBackgroundHold } from '../jobs/background/configure.ts';
-import { INBOX_NOT_READY, INBOX_UNAVAILABLE } from '../jobs/background/policy.ts';
+import { roomRow } from './roomBinding.ts';
+import { ensureDefaultRoomBackground } from '../jobs/background/configure.ts';
+import { checkHeldRoom } from '../jobs/background/schedule.ts';
+import { checksHold, freeChecks } from '../jobs/background/checkHolds.ts';
 import { keepingAcceptedScope } from '../jobs/background/scope.ts';
 
 const log = createLogger('programs');
@@ -85,8 +88,26 @@ export async function verifyEmailSource(input: {
     await repairSetup(workspaceId, programId, connectionId).catch((err: unknown) =>
       log.warn({ err, workspaceId, programId }, 'Setup binding for Gmail could not be updated'),
     );
-    liftRoomBackgroundHold({ workspaceId, programId }, [INBOX_NOT_READY, INBOX_UNAVAILABLE]);
     ensureDefaultRoomBackground(workspaceId, programId);
+    const room = roomRow(workspaceId, programId);
+    if (room && checksHold(room.id)) {
+      freeChecks(room.id);
+      checkHeldRoom(room.id);
+    }
   }
   return { connectionId, checkedAt, ...config };
+}
+
+/** A ready-made room that reads Gmail takes the only account there is; between several the interview lets the owner choose. */
+export async function verifyOnlyInbox(workspaceId: string, programId: string): Promise<void> {
+  const { sourceAdapter, sourceKey } = localProgramDefinition(workspaceId, programId)?.workContract ?? {};
+  if (!sourceKey || sourceAdapter?.integrationId !== integrationId) return;
+  if (roomSetupInterviewState(workspaceId, programId).started) return;
+  const [account, another] = listAccounts().filter(
+    (one) => isUsable(one) && integrationIdOf(one) === integrationId,
+  );
+  if (!account || another || isProgramSourceReady(workspaceId, programId, sourceKey)) return;
+  await verifyEmailSource({ workspaceId, programId, connectionId: account.id }).catch((err: unknown) =>
+    log.info({ err, programId }, 'The only Gmail account could not be checked; the owner is asked for one'),
+  );
 }

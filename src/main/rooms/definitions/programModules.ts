@@ -1,8 +1,11 @@
 import { inArray } from 'drizzle-orm';
 import type { ProgramModuleTools } from '#main/contracts/rooms.ts';
 import { feedItems, getDb, type QueryBuilder, roomCardActionSets } from '#main/db/index.ts';
+import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { readPackSetupInputs } from '#main/packs/index.ts';
 import type { RoomMoment, RoomResult } from '#shared/rooms/index.ts';
+import { localProgramDefinition } from './programs.ts';
 
 const log = createLogger('programs');
 
@@ -11,6 +14,10 @@ type Stop = () => void;
 export interface ProgramCycleSummary {
   ran: boolean;
   note: string | null;
+  /** What kept it from doing all of its work, where that ends by itself or by the owner. */
+  heldBy?: NewHold | undefined;
+  /** It did its share, and the next one goes on. */
+  hasMore?: boolean | undefined;
   counts: Record<string, number>;
 }
 
@@ -64,6 +71,8 @@ export interface ProgramModule {
     reviewMore?: boolean;
   }): Promise<ProgramCycleSummary>;
   workView(workspaceId: string): ProgramWorkView;
+  /** When it last went through its source, and how much it has gone through. */
+  lastCheck?(workspaceId: string): { at: string; reviewed: number } | undefined;
   beforeSourceWrite?(write: SourceWriteRequest): SourceWriteGuard | undefined;
   /** Writes a reply from the owner's answers, where the module has asked the card's questions. */
   answeredReply?: {
@@ -141,8 +150,19 @@ export function programModuleTools(workspaceId: string, programId?: string): Pro
       .filter(hasCycle)
       .flatMap(({ tools }) => tools),
   );
+  // Only a ready-made room asks for something that its workflows go by.
+  const takesAnswers = () =>
+    localProgramDefinition(workspaceId, programId ?? '')?.contributingPackIds.some(
+      (packId) => readPackSetupInputs(workspaceId, packId).length > 0,
+    ) ?? false;
   const adds = (tool: string) => Boolean(active?.tools.includes(tool) && context?.addTools.includes(tool));
-  return { adds, allows: (tool) => !context?.removeTools.includes(tool) && (!owned.has(tool) || adds(tool)) };
+  return {
+    adds,
+    allows: (tool) =>
+      !context?.removeTools.includes(tool) &&
+      (!owned.has(tool) || adds(tool)) &&
+      (tool !== 'save_setup_answer' || takesAnswers()),
+  };
 }
 
 /** A second call starts nothing. */

@@ -1,11 +1,13 @@
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { roomFiles } from '#main/contracts/roomFiles.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
+import { roomOffers } from '#main/contracts/roomOffers.ts';
 import { roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { renderCharterBlock } from '#main/engine/index.ts';
 import { personaForAgent, programOwnsRfpPipeline, type ProgramDefinition } from '#shared/rooms/index.ts';
 import { roomAddsVendorsOnApproval } from '../cards/answers/vendorRule.ts';
+import { isPackWorkBeyondBudget } from '../jobs/budget/roomBudget.ts';
 import { directSessionMaterialRefs } from '../workspace/crew/directThreads.ts';
 import {
   getArchivedProgramIdForPlaybook,
@@ -16,7 +18,7 @@ import { renderProgramKnowledge } from '../workspace/knowledgeBlock.ts';
 import { addMaterial, materialContextRefs, materialRefsForPlaybook } from '../workspace/materials.ts';
 import { boundConnectionIds, getProgramRoomAccessSet, programRoomCanReadEntity } from './accessSet.ts';
 import { programModuleTools } from './programModules.ts';
-import { localProgramDefinition, localStoredProgram } from './programs.ts';
+import { listAllPrograms, localProgramDefinition, localStoredProgram } from './programs.ts';
 import { programRoomIncludesAgent } from './roomAgents.ts';
 import { programForRoomSession } from './roomBinding.ts';
 
@@ -35,6 +37,10 @@ export function providePrograms(): () => void {
     provide(programDirectory, {
       hasProgram,
       roomName: (workspaceId, programId) => localProgramDefinition(workspaceId, programId)?.name,
+    }),
+    provide(roomOffers, {
+      listRoomOffers: (workspaceId) =>
+        listAllPrograms(workspaceId).map(({ name, description }) => ({ name, does: description })),
     }),
     provide(programRooms, {
       boundConnectionIds,
@@ -55,7 +61,7 @@ export function providePrograms(): () => void {
         Boolean(
           getPausedProgramIdForPlaybook(workspaceId, playbookId) ??
           getArchivedProgramIdForPlaybook(workspaceId, playbookId),
-        ),
+        ) || isPackWorkBeyondBudget(workspaceId, playbookId),
       roomBriefing,
     }),
     provide(roomMaterials, { materialContextRefs, materialRefsForPlaybook, directSessionMaterialRefs }),

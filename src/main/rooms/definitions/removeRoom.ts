@@ -40,7 +40,9 @@ import { registeredProgramModule } from './programModules.ts';
 import { getProgramDefinition, programRow } from './programs.ts';
 import { activeRoomRunIds, boundRunsQuery, resetProgramRoom, roomRecordsQuery } from './resetRoom.ts';
 import { legacyRoomExecutorId, listRoomRows, roomRow, type RoomRow } from './roomBinding.ts';
+import { freeChecks } from '../jobs/background/checkHolds.ts';
 import { backgroundHookId } from '../jobs/background/policy.ts';
+import { freeJob } from '../jobs/jobHolds.ts';
 
 const log = createLogger('programs');
 
@@ -101,8 +103,9 @@ function deleteJobs(workspaceId: string, programId: string, room: RoomRow | unde
   const jobs = getDb()
     .delete(programRoomResponsibilities)
     .where(ofProgram(programRoomResponsibilities, workspaceId, programId))
-    .returning({ playbookId: programRoomResponsibilities.playbookId })
+    .returning({ id: programRoomResponsibilities.id, playbookId: programRoomResponsibilities.playbookId })
     .all();
+  for (const { id } of jobs) freeJob(id);
   const resolver = room?.resolverPlaybookId ? [room.resolverPlaybookId] : [];
   deletePlaybooks(workspaceId, [...jobs.map(({ playbookId }) => playbookId), ...resolver]);
 }
@@ -221,6 +224,7 @@ export function purgeProgramRoom(workspaceId: string, programId: string): void {
         for (const table of [programRoomActionGrants, programRoomBudgetReservations, programRoomBudgets]) {
           db.delete(table).where(eq(table.roomId, room.id)).run();
         }
+        freeChecks(room.id);
         db.delete(hooks)
           .where(eq(hooks.id, backgroundHookId(room.id)))
           .run();

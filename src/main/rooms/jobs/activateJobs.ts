@@ -107,11 +107,7 @@ function compileJob(basis: Basis, given: ProgramRoomResponsibility, earlier: Job
   // A hand-over holds over the plan, as long as its teammate is in the room.
   const agentId = owner && crew.includes(owner) ? owner : teamAgentMap(workspaceId, programId, entry);
   const planHash = responsibilityPlanHash(setupId, revision, entry, tools);
-  const instructions = responsibilityPrompt(
-    entry,
-    plan.team.find((member) => member.key === entry.accountableAgentKey)?.goal,
-    plan,
-  );
+  const instructions = responsibilityPrompt(entry, plan);
   const physicalPlan = approvedPlan(entry, tools, planHash, now, instructions);
 
   const row = {
@@ -152,10 +148,7 @@ function compileJob(basis: Basis, given: ProgramRoomResponsibility, earlier: Job
     approvalPolicy: 'unattended',
     defaultAgentId: agentId,
     collaboratorAgentIds: crew.filter((other) => other !== agentId),
-    guardrails: [
-      'Do not exceed the accepted room mandate.',
-      'Do not perform real-world mutations during Phase 2 preparation.',
-    ],
+    guardrails: [],
     successCriteria: successEvidence,
     trigger: triggerOf(cadence),
     taskConfig: {

@@ -24,9 +24,8 @@ import { resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { captureRoomExecutionSelection } from '../requests/executionSelection.ts';
 import { requestOfRun } from '../requests/requestRows.ts';
 import { sessionsOfRun } from '../reviews/sessionRows.ts';
-import { blocksSetup, getProgramRoomSetupReadiness } from '../setup/readiness.ts';
-import { listMaterials } from '../workspace/materials.ts';
 import { nextRun } from './cadence.ts';
+import { causeAgainstJob, freeJob, holdJob } from './jobHolds.ts';
 import { blockJob } from './jobHooks.ts';
 import {
   acceptedEntryOf,
@@ -77,15 +76,7 @@ function brokenBasis({
   ) {
     return 'This responsibility has no approved current execution plan.';
   }
-  const providedMaterial = listMaterials(workspaceId, programId).length > 0;
-  const { items } = getProgramRoomSetupReadiness({
-    workspaceId,
-    setupId,
-    expectedRevision: setupRevision,
-    providedMaterial,
-  });
-  const missing = items.filter(blocksSetup).map(({ label }) => label);
-  return missing.length > 0 ? `Responsibility readiness changed: ${missing.join(', ')}.` : undefined;
+  return undefined;
 }
 
 function requireClaimable(job: JobRow): void {
@@ -96,10 +87,17 @@ function requireClaimable(job: JobRow): void {
     throw refusal('This program is archived — unarchive it first.');
   if (isProgramPaused(workspaceId, programId))
     throw refusal('This room is paused. Resume it to run its jobs.');
-  const reason = brokenBasis(job);
-  if (!reason) return;
-  blockJob(job, reason);
-  throw refusal(reason);
+  const broken = brokenBasis(job);
+  if (broken) {
+    blockJob(job, broken);
+    throw refusal(broken);
+  }
+  const cause = causeAgainstJob(job);
+  if (cause) {
+    holdJob(job, cause);
+    throw refusal(cause.reason);
+  }
+  freeJob(job.id);
 }
 
 /** It stands for the firings after it: piled up, they would all go on at once and spend the next month's budget. */

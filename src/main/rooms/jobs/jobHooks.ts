@@ -1,11 +1,13 @@
 /** The hooks that fire a job. They are written in the transaction of the job's row, so the two never disagree. */
-import { and, eq, sql } from 'drizzle-orm';
+import { and, eq, like, sql } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { getDb, hooks, playbooks, programRoomResponsibilities as jobs, timestamp } from '#main/db/index.ts';
+import { releaseWork } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ProgramRoomCadence } from '#shared/rooms/index.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { freeJob } from './jobHolds.ts';
 import { acceptedEntryOf, writeJob, type JobRow } from './jobRows.ts';
 
 const SOURCE = 'program_room_responsibility';
@@ -51,6 +53,7 @@ export function replaceJobHooks(job: JobRow): void {
       });
   }
   playbookTriggers.syncPlaybookTrigger(playbookId, title, triggerOf(cadence), workspaceId);
+  makeUpMissed(job);
   const first = db
     .select({ id: hooks.id })
     .from(hooks)
@@ -59,6 +62,14 @@ export function replaceJobHooks(job: JobRow): void {
     .get();
   writeJob(id, { hookId: first?.id ?? null });
 }
+
+/** The playbook's automatic hook, which is written anew with each change, does not ask for it. */
+const makeUpMissed = (job: JobRow): void =>
+  void getDb()
+    .update(hooks)
+    .set({ config: sql`json_set(${hooks.config}, '$.catchUpMissed', json('true'))` })
+    .where(and(hooksOf(job), eq(hooks.type, 'schedule')))
+    .run();
 
 /** False for a job without hooks. Once they are on again, failures count anew. */
 export function switchJobHooks(job: JobRow, active: boolean): boolean {
@@ -82,9 +93,29 @@ export function switchJobHooks(job: JobRow, active: boolean): boolean {
       triggerOf(acceptedEntryOf(job).cadence),
       workspaceId,
     );
+    makeUpMissed(job);
   }
+  // What it waited for is looked at again at its next firing.
+  freeJob(job.id);
+  for (const { id } of db.select({ id: hooks.id }).from(hooks).where(hooksOf(job)).all())
+    releaseWork({ kind: 'hook', workId: id });
   scheduler.reload();
   return changes > 0;
+}
+
+/** Earlier versions blocked every job of a room that lacked an account or a file. Now each waits for its own. */
+export function unblockJobsOfEarlierVersions(): void {
+  const isPassing = like(jobs.blockedReason, 'Responsibility readiness changed:%');
+  for (const job of getDb()
+    .select()
+    .from(jobs)
+    .where(and(eq(jobs.status, 'blocked'), isPassing))
+    .all()) {
+    getDb().transaction(() => {
+      writeJob(job.id, { status: 'active', blockedReason: null });
+      switchJobHooks(job, true);
+    });
+  }
 }
 
 /** Until it is activated again from the accepted setup. */

@@ -2,21 +2,22 @@
 import { BROWSER_INTEGRATION_ID } from '#main/connections/index.ts';
 import { hashJson } from '#main/lib/index.ts';
 import { bareBrowserToolName } from '#shared/browser/tools.ts';
-import type { ProgramRoomOperationalPlan, ProgramRoomResponsibility } from '#shared/rooms/index.ts';
+import {
+  ROOM_BACKGROUND_QUIET,
+  type ProgramRoomOperationalPlan,
+  type ProgramRoomResponsibility,
+} from '#shared/rooms/index.ts';
 import { PhysicalPlanSchema, type PhysicalPlan } from '#shared/schemas/physicalPlan.ts';
 
-const BOUNDARY =
-  'Work only inside this room’s saved sources, tools, budget, and guardrails. Use saved work-session checkpoints and filter_unseen before staging repeated evidence.';
-const WEB_ACCESS =
-  'If this work needs public web information and this run has no web tools, do what the room’s material allows, then call propose_workflow_web_access so the owner can approve web access with one click. Do not record the missing access as a work-session item, close any open work session with limitReached, and never claim a search you did not run.';
-const PUBLISHING =
-  'Publish each meaningful finding as its own source-linked room result. Keep missing evidence explicit. One incomplete item must not stop other useful items from being staged.';
+const WORK =
+  'Put what the owner has to decide or do on a card, one for each matter, with its source (publish_room_result). Say plainly what you could not find out; one gap must not hold up the rest.';
+const KEEPING =
+  'What later runs compare with, such as a list of prices, belongs in one document of this job (publish_room_artifact). The owner reads it too.';
 const EXPENSES =
-  'Publish each supported expense as workType expense_candidate with typed expenseCandidate fields and exact source evidence. Resolve vendorRef with search_vendors, and sourceAccountRef (the bank or credit-card account) and categoryAccountRef (the expense-category account) with search_accounts, only on a confident match; otherwise leave the reference null. Check search_purchases for a plausible existing match on vendor, amount and date before marking status possible_duplicate. Stage for review only: never call a QuickBooks create, update, delete, payment or import tool in this responsibility.';
+  'A receipt that is to be booked is a card of the work type expense_candidate. Give it only references that are certain, and look among the purchases whether it is booked already. You book nothing yourself.';
 const BROWSING =
   'In the browser you can only open addresses and read pages, so use the address of the page that you need. If opening one needs the owner’s approval, say that you could not check, and what mends it: they ask in this room once to open that page, and choose “Let this room do this from now on without asking”.';
-const QUIET =
-  'If nothing meaningful changed, complete quietly after updating coverage; do not manufacture a room message.';
+const CLOSING = `Your final answer appears in the room, for the owner: what you found and what it means, in a few plain sentences, with any question that you have. When nothing has changed for them, answer only: ${ROOM_BACKGROUND_QUIET}`;
 const STEWARDSHIP =
   'Inspect current room health and propose bounded improvements only. Do not add tools, sources, teammates, schedules, grants, or budget, and do not edit your own mandate.';
 const HEALTH_CHECK_RULES = [
@@ -53,34 +54,33 @@ function acceptedRoomPlanSummary({ team, responsibilities }: ProgramRoomOperatio
 
 export function responsibilityPrompt(
   entry: ProgramRoomResponsibility,
-  teammateGoal: string | undefined,
   roomPlan: ProgramRoomOperationalPlan,
 ): string {
+  const { firstTask, purpose, kind, accountableAgentKey, requiredCapabilities, sourceRequirements } = entry;
+  const teammate = roomPlan.team.find(({ key }) => key === accountableAgentKey);
+  const integrationIds = [...requiredCapabilities, ...sourceRequirements].map((need) => need.integrationId);
   return [
-    entry.firstTask,
-    teammateGoal && `Accountable teammate's room goal: ${teammateGoal}`,
-    `Standing responsibility: ${entry.purpose}`,
-    `Success evidence: ${entry.successEvidence.join('; ')}`,
-    BOUNDARY,
-    WEB_ACCESS,
-    [...entry.requiredCapabilities, ...entry.sourceRequirements].some(
-      ({ integrationId }) => integrationId === BROWSER_INTEGRATION_ID,
-    ) && BROWSING,
-    PUBLISHING,
-    entry.requiredCapabilities.some(({ integrationId }) => integrationId === 'quickbooks') ? EXPENSES : QUIET,
-    ...(entry.kind === 'stewardship' ? [STEWARDSHIP, acceptedRoomPlanSummary(roomPlan)] : []),
+    firstTask,
+    `What this job is for: ${purpose}`,
+    // A teammate who was made for the room has it in their profile.
+    teammate?.kind === 'existing' && `What you are in this room for: ${teammate.goal}`,
+    WORK,
+    integrationIds.includes(BROWSER_INTEGRATION_ID) && BROWSING,
+    requiredCapabilities.some(({ integrationId }) => integrationId === 'quickbooks') && EXPENSES,
+    ...(kind === 'stewardship' ? [STEWARDSHIP, acceptedRoomPlanSummary(roomPlan)] : [KEEPING]),
+    CLOSING,
   ]
     .filter(Boolean)
     .join('\n');
 }
 
-/** `goal` is the job's prompt. */
+/** `prompt` is the job's. Its run is told that before the plan, whose one step only names the work. */
 export function approvedPlan(
-  { key, title, successEvidence }: ProgramRoomResponsibility,
+  { key, title }: ProgramRoomResponsibility,
   tools: readonly string[],
   planHash: string,
   approvedAt: string,
-  goal: string,
+  prompt: string,
 ): PhysicalPlan {
   // Opening a page counts as a write. It is the only one in a job's list of tools, and that list still binds.
   const opensPages = tools.some((tool) => bareBrowserToolName(tool) === 'browser_navigate');
@@ -95,17 +95,14 @@ export function approvedPlan(
       {
         id: `${key}-work`,
         title,
-        goal,
+        goal: title,
         actionType: 'analyze',
         stepType: 'judgment',
         ...(tools.length === 1 && { toolName: tools[0] }),
         riskLevel: 'low',
         approvalRequired: false,
         optional: false,
-        successCriteria: successEvidence,
-        judgmentScope: goal,
-        rationale:
-          'Executes the exact owner-accepted responsibility using only room-scoped read and internal staging tools.',
+        judgmentScope: prompt,
         allowedTools: tools,
       },
     ],

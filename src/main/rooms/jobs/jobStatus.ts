@@ -9,7 +9,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { refusal } from '#main/lib/index.ts';
+import { listHeldWork, refusal } from '#main/lib/index.ts';
 import type { ProgramRoomResponsibilityStatus } from '#shared/rooms/index.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { nextRun } from './cadence.ts';
@@ -61,7 +61,12 @@ const readJobs = (workspaceId: string, programId: string) =>
 /** By playbook. */
 function readSchedules(workspaceId: string, playbookIds: string[]) {
   const found = getDb()
-    .select({ playbookId: hooks.playbookId, active: hooks.active, blocker: hooks.dependencyBlockerReason })
+    .select({
+      id: hooks.id,
+      playbookId: hooks.playbookId,
+      active: hooks.active,
+      blocker: hooks.dependencyBlockerReason,
+    })
     .from(hooks)
     .where(
       and(
@@ -84,6 +89,7 @@ export function listProgramRoomResponsibilities(
     workspaceId,
     rows.map(({ job }) => job.playbookId),
   );
+  const held = new Map(listHeldWork(workspaceId).map((work) => [work.workId, work]));
   const isRoomPaused = isProgramPaused(workspaceId, programId);
   const now = timestamp();
 
@@ -91,8 +97,12 @@ export function listProgramRoomResponsibilities(
     const { id, title, kind, status, accountableAgentId, nextEligibleAt: stored } = job;
     const { cadence } = acceptedEntryOf(job);
     const schedule = status === 'active' ? schedules.get(job.playbookId) : undefined;
-    const scheduleStopped = schedule?.active === false && Boolean(recurrencePausedAt ?? schedule.blocker);
-    const willFire = schedule?.active && !isRoomPaused;
+    // Its schedule is held by what any workflow needs, the job itself by what its room found missing.
+    const hold = (status === 'active' && (held.get(id) ?? held.get(schedule?.id ?? ''))) || null;
+    const scheduleStopped =
+      hold?.cause === 'failures' ||
+      (schedule?.active === false && Boolean(recurrencePausedAt ?? schedule.blocker));
+    const willFire = schedule?.active && !scheduleStopped && !isRoomPaused;
     const { reviewed = cards, staged = cards } =
       responsibilityCheckpointSchema.safeParse(job.checkpointJson).data ?? {};
     return {
@@ -107,6 +117,7 @@ export function listProgramRoomResponsibilities(
       status,
       blockedReason: scheduleStopped ? SCHEDULE_STOPPED : job.blockedReason,
       scheduleStopped,
+      held: scheduleStopped ? null : hold,
       lastCheckedAt: run?.endTime ?? job.lastCheckedAt,
       nextEligibleAt: willFire ? (stored && stored > now ? stored : nextRun(cadence)) : null,
       latestRun: claim && {

@@ -14,7 +14,6 @@ export const BUILTIN_WORK_TOOLS: readonly string[] = toolsWhere(({ isForJobs }) 
 const INTEGRATION_READ_TOOLS: ReadonlyMap<string, readonly string[]> = new Map([
   ['google-workspace', ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_list_labels']],
   ['microsoft-365', ['outlook_list_messages', 'outlook_search_messages', 'outlook_read_message']],
-  ['quickbooks', ['get_company_info', 'search_accounts', 'search_vendors', 'search_purchases']],
   // Opening a page counts as an action: it takes the room's standing approval and an allowed website.
   [
     BROWSER_INTEGRATION_ID,

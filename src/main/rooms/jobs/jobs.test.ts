@@ -5,6 +5,7 @@ import { startHooks } from '#main/engine/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { changeGmailConnection } from '../cards/replies/replyRoom.fixture.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { addAgent, addRoom, WORKSPACE as workspaceId } from '../definitions/room.fixture.ts';
 import {
@@ -26,7 +27,8 @@ import { addStandingRule } from '../workspace/standingRules.ts';
 import { activateProgramRoomResponsibilities } from './activateJobs.ts';
 import { executableCadence } from './cadence.ts';
 import { jobClaims } from './claims.ts';
-import { acceptedSetupOf } from './jobRows.ts';
+import { blockJob, unblockJobsOfEarlierVersions } from './jobHooks.ts';
+import { acceptedSetupOf, listJobRows } from './jobRows.ts';
 import { addRoomWithJobs, HEALTH_CHECK, HOURLY } from './jobs.fixture.ts';
 import { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
 import { answerWorkflowWebAccess, proposeWorkflowWebAccess } from './webAccess.ts';
@@ -100,29 +102,61 @@ it('activates again without a second row or hook', () => {
   expect(jobs().map(({ nextEligibleAt }) => nextEligibleAt !== null)).toEqual([true, true, false]);
 });
 
-it.each([
-  [
-    'The accepted setup revision is no longer current.',
-    () => getDb().update(programRoomSetups).set({ currentRevision: 2 }).run(),
-  ],
-  [
-    'Responsibility readiness changed: Gmail.',
-    () => invalidateProgramRoomSetupBindingsForConnection(GMAIL_CONNECTION),
-  ],
-])('blocks a job at its next firing: %s', async (reason, breakIt) => {
-  const { setup, jobs } = addRoomWithJobs({
-    cadence: HOURLY,
-    sourceRequirements: [
-      sourceOf(integrationId, { label: 'Gmail' }),
-      sourceOf('notion', { required: false }),
-    ],
-  });
-  await connectGmail(setup);
+it('blocks a job at its next firing once the accepted setup has changed', () => {
+  const { jobs } = addRoomWithJobs({ cadence: HOURLY });
   const [job] = activate();
-  breakIt();
+  getDb().update(programRoomSetups).set({ currentRevision: 2 }).run();
+  const reason = 'The accepted setup revision is no longer current.';
   expect(() => claim(job!)).toThrow(reason);
   expect(() => pause(job!.id, false)).toThrow(reason);
   expect([jobs()[0]?.status, hooksOn()]).toEqual(['blocked', [false]]);
+});
+
+it('holds only the job that needs an account, for as long as that is out of order', async () => {
+  const { setup, jobs } = addRoomWithJobs(
+    {
+      cadence: HOURLY,
+      sourceRequirements: [
+        sourceOf(integrationId, { label: 'Gmail' }),
+        sourceOf('notion', { required: false }),
+      ],
+    },
+    { title: 'Chase bills', cadence: HOURLY },
+  );
+  await connectGmail(setup);
+  const [reader, other] = activate();
+  const held = () => jobs().map((job) => job.held && [job.held.cause, job.held.reason]);
+
+  changeGmailConnection({ status: 'needs_reauth' });
+  expect(() => claim(reader!)).toThrow('Google Workspace is signed out.');
+  expect(claim(other!).existingRun).toBe(false);
+  expect(held()).toEqual([['connection', 'Google Workspace is signed out.'], null]);
+  changeGmailConnection({ status: 'connected' });
+
+  // The owner has put in something else, which has to be checked.
+  invalidateProgramRoomSetupBindingsForConnection(GMAIL_CONNECTION);
+  expect(() => claim(reader!)).toThrow('Check it again');
+  expect(held()).toMatchObject([['missing', expect.stringMatching(/^Gmail: /)], null]);
+  expect([jobs().map(({ status }) => status), hooksOn()]).toEqual([
+    ['active', 'active'],
+    [true, true],
+  ]);
+  await connectGmail(setup);
+  await afterActivatedSetupBindingChange(workspaceId, setup.setupId);
+  expect(held()).toEqual([null, null]);
+});
+
+it('takes up the jobs that an earlier version has blocked for an account', () => {
+  const { jobs } = addRoomWithJobs({ cadence: HOURLY }, { title: 'Chase bills', cadence: HOURLY });
+  activate();
+  const [one, other] = listJobRows(workspaceId, programId);
+  blockJob(one!, 'Responsibility readiness changed: Gmail.');
+  blockJob(other!, 'The accepted setup revision is no longer current.');
+  unblockJobsOfEarlierVersions();
+  expect([jobs().map(({ status }) => status), hooksOn()]).toEqual([
+    ['active', 'blocked'],
+    [true, false],
+  ]);
 });
 
 it('lets a repaired account revive blocked jobs and reach optional ones, but not restart a paused one', async () => {

@@ -199,6 +199,8 @@ describe('the check before a schedule goes on', () => {
     const { start, said } = verify();
     start(attempt);
     await holding.reached;
+    // The run goes on by itself after the first quit, not after the next.
+    if (!enabled) getDb().update(workflowRuns).set({ autoResumeCount: 1 }).run();
     await restart();
     recoverInterruptedVerifications();
     await settled(enabled);

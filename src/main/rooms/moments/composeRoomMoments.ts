@@ -10,6 +10,7 @@ import { getRoomFirstUse } from '../setup/firstUse.ts';
 import { roomSetupInterviewRunning } from '../setup/interview/state.ts';
 import { newestRuns } from '../workspace/activity/scans.ts';
 import { programPlaybooks } from '../workspace/crew/machinery.ts';
+import { heldWorkMoments } from './heldWorkMoments.ts';
 import { receiptMoments } from './receiptMoments.ts';
 import { moduleFirstRunMoments, reviewMoments } from './reviewMoments.ts';
 import { roomCopyFor } from './roomCopy.ts';
@@ -66,6 +67,7 @@ export function composeRoomMoments(workspaceId: string, programId: string): Room
     ),
     ...(isOn('programs.appCardRule') ? appProblemMoments(room, resetAt) : []),
     opened && isOn('programs.backgroundStatusCard') ? backgroundStoppedMoment(room) : null,
+    ...(opened ? heldWorkMoments(room) : []),
     blocked,
   ]
     .filter((facts) => facts !== null)

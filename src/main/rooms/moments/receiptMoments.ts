@@ -6,6 +6,7 @@ import { listStateEvents } from '#main/knowledge/index.ts';
 import { parseStored } from '#main/models/index.ts';
 import type { MomentPayload } from '#shared/rooms/index.ts';
 import { roomRow } from '../definitions/roomBinding.ts';
+import { listRoomSetupItems } from '../setup/interview/items.ts';
 import type { MomentFacts, SpeakingRoom } from './templates.ts';
 
 const MAX_EVENTS = 40;
@@ -51,6 +52,13 @@ function followsOwner({ workspaceId, program }: SpeakingRoom, time: string): boo
   ].some((said) => said.get() !== undefined);
 }
 
+/** The facts card itself asks, until the owner leaves it for later. */
+function isAskedOnCard({ workspaceId, program }: SpeakingRoom): boolean {
+  const room = roomRow(workspaceId, program.id);
+  const card = room && listRoomSetupItems(workspaceId, room.id).findLast(({ kind }) => kind === 'facts');
+  return card !== undefined && card.state !== 'dismissed';
+}
+
 function captureReceipts(room: SpeakingRoom, events: readonly StateEvent[]): MomentFacts[] {
   const bursts: { id: string; at: string; count: number }[] = [];
   for (const { id, eventType, newValueJson, occurredAt: at } of events) {
@@ -65,12 +73,21 @@ function captureReceipts(room: SpeakingRoom, events: readonly StateEvent[]): Mom
       Object.assign(open, { at, count: open.count + 1 });
     else bursts.push({ id, at, count: 1 });
   }
+  if (bursts.length === 0 || isAskedOnCard(room)) return [];
   return bursts.map(({ id, at, count }) => ({
     id: `receipt:${id}`,
     type: 'receipt',
     at,
     payload: { eventKind: 'candidates', candidateCount: count },
-    doors: [{ id: 'confirm', label: 'Review & confirm', kind: 'navigate', href: '/', tone: 'primary' }],
+    doors: [
+      {
+        id: 'confirm',
+        label: 'Review & confirm',
+        kind: 'navigate',
+        href: '/knowledge?view=overview',
+        tone: 'primary',
+      },
+    ],
   }));
 }
 

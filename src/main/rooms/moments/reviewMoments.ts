@@ -12,6 +12,8 @@ import {
   type ReviewDigestFacts,
 } from '#shared/rooms/index.ts';
 import { programModule } from '../definitions/programModules.ts';
+import { requestAndRunOf } from '../requests/requestRows.ts';
+import { isQuiet, roomRunOutputText } from '../requests/servedRequest.ts';
 import { recentSessions } from '../reviews/sessionRows.ts';
 import { openWorkDoor, type MomentFacts, type SpeakingRoom } from './templates.ts';
 
@@ -49,6 +51,15 @@ function digestOf(session: ProgramWorkSession, contract: ProgramWorkContract | u
   };
 }
 
+/** A standing job closes with words of its own, and those stand in the conversation. */
+function isToldByJob(workspaceId: string, runId: string | null): boolean {
+  const found = runId ? requestAndRunOf(workspaceId, runId) : undefined;
+  if (found?.request.requesterKind !== 'responsibility' || !found.run.status.startsWith('completed'))
+    return false;
+  const words = roomRunOutputText(found.run.outputs);
+  return words !== null && !isQuiet(words);
+}
+
 export function reviewMoments(
   { workspaceId, program }: SpeakingRoom,
   since: string,
@@ -63,7 +74,8 @@ export function reviewMoments(
       homeVisibility === 'quiet' ||
       !completedAt ||
       completedAt < since ||
-      !summary.trim()
+      !summary.trim() ||
+      isToldByJob(workspaceId, session.runId)
     )
       return [];
     const { reviewed, needsUser, cleared } = session.coverage;

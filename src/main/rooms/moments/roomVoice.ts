@@ -33,6 +33,7 @@ const EXACT_STEPS = new Set<MomentPayload['step']>([
   'pack_input',
   'app_problem',
   'background_stopped',
+  'held_work',
   'sources_blocked',
 ]);
 const REFUSAL =

@@ -85,26 +85,20 @@ function askFor(
 function keyAsk({ workspaceId, program }: SpeakingRoom, openedAt: string): MomentFacts[] {
   if (programOwnsRfpPipeline(program.id)) return [];
   const installed = readInstalledMap(workspaceId);
-  const [key] = program.contributingPackIds.flatMap((packId) =>
-    installed[packId] ? (missingKeyOf(packId, workspaceId) ?? []) : [],
-  );
-  if (!key) return [];
+  const [missing] = program.contributingPackIds.flatMap((packId) => {
+    const key = installed[packId] && missingKeyOf(packId, workspaceId);
+    return key ? { packId, key } : [];
+  });
+  if (!missing) return [];
+  const { packId, key } = missing;
   return [
     {
       id: `setup:${program.id}:key`,
       type: 'setup_ask',
       at: openedAt,
       payload: { step: 'sources_blocked' },
-      text: `I need your ${key} before I can start. Once it is saved, "Run now" under Schedule begins the first run.`,
-      doors: [
-        {
-          id: 'add-key',
-          label: 'Add the key',
-          kind: 'navigate',
-          href: '/settings?section=credentials',
-          tone: 'primary',
-        },
-      ],
+      text: `I need your ${key} before I can start.`,
+      doors: [{ id: 'save-key', label: 'Save and start', kind: 'save_pack_key', packId, placeholder: key }],
     },
   ];
 }
@@ -136,7 +130,11 @@ function scheduleAsk({ workspaceId, program }: SpeakingRoom, runs: readonly Scan
       id: `setup:${program.id}:direvi`,
       type: 'direvi_ask',
       at: new Date(Date.parse(finishedAt) + 1).toISOString(),
-      payload: { step: 'direvi', schedule: programScheduleLabel(off.schedule) },
+      payload: {
+        step: 'direvi',
+        schedule: programScheduleLabel(off.schedule),
+        ...(last.cost >= 0.01 && { cost: `$${last.cost.toFixed(2)}` }),
+      },
       doors: [
         {
           id: 'enable-schedule',

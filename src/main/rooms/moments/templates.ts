@@ -72,6 +72,7 @@ function askText({
   question,
   sourceLabel,
   schedule,
+  cost,
   webAccess,
   appProblem,
   background,
@@ -91,7 +92,11 @@ function askText({
     case 'priorities':
       return "Is there anything I should always put first, or always leave alone? Tell me, and I'll keep it as a standing rule.";
     case 'direvi':
-      return `Shall I do this ${schedule ?? 'on its schedule'}, without being asked? You can turn it off at any time under Schedule.`;
+      return sentences(
+        `Shall I do this ${schedule ?? 'on its schedule'}, without being asked?`,
+        cost && `It costs about ${cost} each time.`,
+        'You can turn it off at any time under Schedule.',
+      );
     default:
       return question ?? 'Something in this room needs your attention.';
   }

@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, isNull, lt, ne, not, notInArray, or, sql } from 'drizzle-orm';
+import { and, desc, eq, gte, inArray, isNull, lt, ne, not, notInArray, or, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import {
   chatMessages as messages,
@@ -37,13 +37,25 @@ function readCursor(roomId: string, text: string | null | undefined): Cursor {
 }
 
 /** A background check is worth a line once it has stopped or has something to tell. */
-const isWorthTelling = () =>
-  or(
-    isNull(runInput('roomBackground')),
-    and(
-      notInArray(runs.status, ['queued', 'running', 'step_running']),
-      or(ne(runs.status, 'completed'), not(roomBackgroundQuietOutputSql(runs.outputs))),
+const isOwnersOrNews = () =>
+  and(
+    eq(requests.requesterKind, 'local_user'),
+    or(
+      isNull(runInput('roomBackground')),
+      and(
+        notInArray(runs.status, ['queued', 'running', 'step_running']),
+        or(ne(runs.status, 'completed'), not(roomBackgroundQuietOutputSql(runs.outputs))),
+      ),
     ),
+  );
+
+/** What a standing job has found. How it went stands in the room's activity. */
+const isNewsOfJob = () =>
+  and(
+    eq(requests.requesterKind, 'responsibility'),
+    eq(requests.kind, 'finite_preparation'),
+    inArray(runs.status, ['completed', 'completed_with_errors']),
+    not(roomBackgroundQuietOutputSql(runs.outputs)),
   );
 
 /** Newest first. The copies of runs' replies are left out: their requests stand for them. */
@@ -94,7 +106,7 @@ function entryOfMessage({
 
 /** Both sides carry the time of the acceptance, and their ids sort in its order: a reply stays under its question. */
 function entriesOfRequest(request: ProgramRoomRequest): RoomConversationEntry[] {
-  const { id: requestId, runId, kind, output, execution = null, setupEvent } = request;
+  const { id: requestId, runId, kind, output, execution = null, setupEvent, requester } = request;
   const turn = `turn:${String(request.acceptanceSequence).padStart(12, '0')}`;
   const shared = {
     at: request.acceptedAt,
@@ -121,20 +133,18 @@ function entriesOfRequest(request: ProgramRoomRequest): RoomConversationEntry[] 
     ...preview(output ?? ''),
     persistedOutput: output !== null,
   };
-  if (request.background || setupEvent === 'open') return [reply];
+  if (request.background || setupEvent === 'open' || requester.kind === 'responsibility') return [reply];
   return kind === 'conversation' || kind === 'setup'
     ? [ask, reply]
     : [{ ...reply, id: `${turn}:work`, kind: 'work' }];
 }
 
-/** What the room's jobs did is its activity, not its conversation. */
 function readTurns(room: ProgramRoomIdentity, cursor: Cursor, limit: number) {
   const found = readRequests(
     and(
       eq(requests.roomId, room.id),
       lt(requests.acceptanceSequence, cursor.sequence),
-      eq(requests.requesterKind, 'local_user'),
-      isWorthTelling(),
+      or(isOwnersOrNews(), isNewsOfJob()),
     ),
     limit,
   );

@@ -6,6 +6,7 @@ import {
 } from '#shared/rooms/index.ts';
 import { programModule, registeredProgramModule } from '../definitions/programModules.ts';
 import { roomHealthFactsForRun } from '../jobs/healthFacts.ts';
+import { jobBriefing } from '../jobs/jobBriefing.ts';
 import { renderReviewContext } from '../reviews/reviewContext.ts';
 import { roomSetupBriefing } from '../setup/interview/context.ts';
 import { roomTargetSnapshot } from './cardTarget.ts';
@@ -68,6 +69,7 @@ export function requestBriefing(
     cardBlock(scope, workspaceId, inputs),
     documentBlock(inputs),
     roomSetupBriefing(workspaceId, scope.programId, inputs),
+    jobBriefing(workspaceId, runId),
     roomHealthFactsForRun(workspaceId, runId, scope.programId),
     renderRoomBudgetPause(workspaceId, scope.programId),
   ]

@@ -3,6 +3,7 @@ import { artifacts, getDb, programRoomRequests as requests } from '#main/db/inde
 import { isRecord } from '#shared/isRecord.ts';
 import {
   pendingFollowupsOf,
+  isUnaskedCase,
   programRoomRequestSchema,
   ROOM_BACKGROUND_QUIET,
   roomInputsOf,
@@ -100,11 +101,12 @@ export function toProgramRoomRequest(
       state: reply.state === 'applied' || reply.state === 'needs_attention' ? reply.state : 'queued',
     }));
   const output = roomRunOutputText(run.outputs);
+  const hasChecked = inputs.roomBackground !== undefined || request.requesterKind === 'responsibility';
   return programRoomRequestSchema.parse({
     ...request,
     programId,
     background: inputs.roomBackground ? true : undefined,
-    unasked: inputs.roomWorkRole === 'case' && !inputs.roomCaseExplicitContinue ? true : undefined,
+    unasked: isUnaskedCase(inputs) || undefined,
     setupEvent: inputs.roomSetupEvent,
     nextSteps: request.nextStepsJson?.length ? request.nextStepsJson : undefined,
     execution: run.runtimeSnapshot,
@@ -118,7 +120,7 @@ export function toProgramRoomRequest(
     state,
     startedAt: state === 'accepted' ? null : run.startTime,
     completedAt: run.endTime,
-    output: output && inputs.roomBackground && isQuiet(output) ? null : output,
+    output: output && hasChecked && isQuiet(output) ? null : output,
     error: run.error,
     costUsd: run.cost,
   });

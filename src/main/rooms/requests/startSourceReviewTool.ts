@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
-import { parseInput, type ToolDefinition } from '#main/tools/index.ts';
+import { defineTool } from '#main/tools/index.ts';
 import { firstRunPrompt, type ProgramWorkContract } from '#shared/rooms/index.ts';
 import { owningRoom } from '../cards/store/owningRoom.ts';
 import { moduleCycleId, programModule, type ProgramModule } from '../definitions/programModules.ts';
@@ -17,8 +17,6 @@ const CONNECTION_STATUS_LABEL: Readonly<Record<string, string>> = {
   error: 'not working',
   needs_reauth: 'signed out',
 };
-
-const reviewSchema = z.object({ scanMode: z.enum(['incremental', 'full']).nullish() });
 
 const deterministicReviewClientRequestId = (runId: string, scanMode = 'bounded'): string =>
   stableId(JSON.stringify(['source-review', runId, scanMode]));
@@ -64,23 +62,19 @@ async function runModuleCycle(module: ProgramModule, workspaceId: string) {
       };
 }
 
-export const startSourceReviewTool: ToolDefinition = {
+export const startSourceReviewTool = defineTool({
   name: 'start_source_review',
   description:
     "Start a review of this room's connected source, such as its inbox, when the owner asks to check, scan or go through it. The review is work of its own that begins after your reply and brings its own cards: say that it has been started, and do not guess what it will find. Not for a question about one item.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      scanMode: {
-        type: 'string',
-        enum: ['incremental', 'full'],
-        description:
-          "incremental: what has arrived since the last review. full: only when the owner asks for everything. Leave it out for the room's usual first look.",
-      },
-    },
-  },
+  input: z.object({
+    scanMode: z
+      .enum(['incremental', 'full'])
+      .optional()
+      .describe(
+        "incremental: what has arrived since the last review. full: only when the owner asks for everything. Leave it out for the room's usual first look.",
+      ),
+  }),
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
@@ -94,10 +88,7 @@ export const startSourceReviewTool: ToolDefinition = {
     counts: z.record(z.string(), z.number()).optional(),
   }),
   mockResponse: { requestId: 'sample-request', state: 'accepted' },
-  async execute(input, context) {
-    const { data, error } = parseInput(reviewSchema, input);
-    if (!data) throw new Error(error);
-    const scanMode = data.scanMode ?? undefined;
+  async run({ scanMode }, context) {
     const { workspaceId, task } = context;
     const { programId } = owningRoom(context);
     const contract = requireProgram(workspaceId, programId).workContract;
@@ -122,4 +113,4 @@ export const startSourceReviewTool: ToolDefinition = {
     });
     return { requestId: request.id, state: request.state };
   },
-};
+});

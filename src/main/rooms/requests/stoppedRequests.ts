@@ -24,6 +24,9 @@ import { getProgramRoomBudget } from '../jobs/budget/roomBudget.ts';
 import { findRequest, requestsOfRuns, writeRoomRunInputs } from './requestRows.ts';
 import { toProgramRoomRequest } from './servedRequest.ts';
 import { releaseRoomBackgroundHoldForRun } from '../jobs/background/configure.ts';
+import { spentRoomBudget } from '../jobs/budget/budgetHolds.ts';
+import { freeJob, holdJob } from '../jobs/jobHolds.ts';
+import { jobOfRun } from '../jobs/jobRows.ts';
 
 const log = createLogger('room-requests');
 
@@ -110,9 +113,14 @@ function budgetPauses(workspaceId: string, programId: string) {
 /** Resumes the work whose next step the budget now covers; answers the ids of the runs. */
 export function resumeBudgetPausedRoomRuns(workspaceId: string, programId: string): string[] {
   return budgetPauses(workspaceId, programId).flatMap(({ request: { runId }, stop }) => {
-    if (roomBudgetShortfall(workspaceId, programId, stop.neededCredits)) return [];
+    const job = jobOfRun(workspaceId, runId);
+    if (roomBudgetShortfall(workspaceId, programId, stop.neededCredits)) {
+      if (job) holdJob(job, spentRoomBudget(job.roomId));
+      return [];
+    }
     try {
       executionEngine.resumeRun(runId, true);
+      if (job) freeJob(job.id);
       return [runId];
     } catch (err) {
       log.warn({ err, runId }, 'A run stays paused although its budget would allow it to go on');

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { getIntegrationId, mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { ServiceError, type NewHold } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
 /** A connection as the setup of a room sees it. */
@@ -22,6 +22,18 @@ export const findAccount = (id: string): Account | undefined =>
 
 export const isUsable = (account: Account | undefined): account is Account =>
   account?.status === 'connected' && !account.revoked;
+
+/** What work waits for that needs the account; undefined for one that is well, or that is only starting up. */
+export function accountCause(connectionId: string): NewHold | undefined {
+  const account = findAccount(connectionId);
+  // Neither comes back by itself.
+  if (!account) return { cause: 'missing', reason: 'The account that it works with was removed.' };
+  const { id: causeId, name, status, revoked } = account;
+  if (revoked) return { cause: 'missing', reason: `${name} is disconnected.` };
+  if (status === 'connected' || status === 'connecting') return undefined;
+  const state = status === 'needs_reauth' ? 'is signed out' : 'does not answer';
+  return { cause: 'connection', causeId, reason: `${name} ${state}.` };
+}
 
 /** A server from outside the catalog is an integration of its own. */
 export const integrationIdOf = ({ id, config }: Pick<Account, 'id' | 'config'>): string =>

@@ -6,6 +6,7 @@ import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGma
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { SETUP_PROBES } from './accounts.ts';
 import {
+  bindOnlyAccounts,
   invalidateProgramRoomSetupBindingsForConnection,
   selectProgramRoomSetupConnection,
   verifyProgramRoomSetupConnection,
@@ -41,6 +42,18 @@ it.each([
   expect(item()).toMatchObject({ status: 'missing', checkedAt: null });
   changeGmail({ disabledTools: [...disabled] });
   expect(await check()).toMatchObject({ status, detail });
+});
+
+it('asks for no account where only one can be meant', async () => {
+  const plan = planOf({ requiredCapabilities: [capabilityOf('google-workspace'), capabilityOf('notion')] });
+  for (const id of ['one', 'another']) addAccount(id, 'notion');
+  const at = addSetup(plan);
+  await bindOnlyAccounts(at);
+  const { items } = getProgramRoomSetupReadiness(at);
+  expect(items.map(({ status, selectedConnectionId }) => [status, selectedConnectionId])).toEqual([
+    ['ready', GMAIL_CONNECTION],
+    ['missing', null],
+  ]);
 });
 
 it('lets nothing that a check found overrule what happened while it ran', async () => {

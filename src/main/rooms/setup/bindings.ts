@@ -131,6 +131,18 @@ export async function verifyProgramRoomSetupConnection(
   return getProgramRoomSetupReadiness(input);
 }
 
+/** Where one account alone can be meant, there is nothing to ask. What its check finds stands in the readiness. */
+export async function bindOnlyAccounts(revision: SetupRevisionRef): Promise<void> {
+  const { items } = getProgramRoomSetupReadiness(revision);
+  for (const { required, integrationId, selectedConnectionId, candidates, canVerify } of items) {
+    const [account, another] = candidates;
+    if (!required || !integrationId || selectedConnectionId || another || !account?.connected) continue;
+    const choice = { ...revision, integrationId };
+    selectProgramRoomSetupConnection({ ...choice, connectionId: account.id });
+    if (canVerify) await verifyProgramRoomSetupConnection(choice);
+  }
+}
+
 export function connectorKey(label: string, existingKeys: Iterable<string>): string {
   const name = label
     .toLowerCase()

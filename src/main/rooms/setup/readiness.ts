@@ -19,6 +19,8 @@ export interface IntegrationRequirement {
 export interface ReadinessInput extends SetupRevisionRef {
   /** The room keeps files. */
   providedMaterial?: boolean | undefined;
+  /** Only what this job needs. */
+  jobKey?: string | undefined;
 }
 
 type Binding = typeof programRoomSetupBindings.$inferSelect;
@@ -153,8 +155,11 @@ function integrationItem(
 }
 
 export function getProgramRoomSetupReadiness(input: ReadinessInput): ProgramRoomSetupReadiness {
-  const { workspaceId, setupId, expectedRevision, providedMaterial } = input;
-  const plan = planOfRevision(input);
+  const { workspaceId, setupId, expectedRevision, providedMaterial, jobKey } = input;
+  const whole = planOfRevision(input);
+  const plan = jobKey
+    ? { ...whole, responsibilities: whole.responsibilities.filter(({ key }) => key === jobKey) }
+    : whole;
   const bindings = listSetupBindings(workspaceId, setupId, expectedRevision);
   const requirements = collectIntegrationRequirements(plan);
   const accounts = requirements.length > 0 ? listAccounts() : [];

@@ -205,15 +205,20 @@ export function removeProgramKnowledge(
   });
 }
 
-/** Deletes what the room saved and its standing rules. The owner's own documents are only detached from it. */
+/**
+ * Deletes what the room saved and its standing rules. The owner's own documents, and what they have shared with other
+ * rooms, are only detached from it.
+ */
 export function clearAllProgramKnowledge(workspaceId: string, programId: string): void {
   getDb().transaction((db) => {
-    for (const { documentId } of savedItems(workspaceId, programId)) deleteKnowledgeDoc(documentId);
+    const ownScope = `program:${programId}`;
+    for (const { documentId, scopeKey } of savedItems(workspaceId, programId))
+      if (scopeKey === ownScope) deleteKnowledgeDoc(documentId);
     withdrawStandingRules(workspaceId, programId);
     const { workspaceId: workspace, originProgramId, scopeKey } = knowledgeApplicability;
     const cameFromHere = and(eq(workspace, workspaceId), eq(originProgramId, programId));
     db.delete(knowledgeApplicability)
-      .where(and(cameFromHere, eq(scopeKey, `program:${programId}`)))
+      .where(and(cameFromHere, eq(scopeKey, ownScope)))
       .run();
     // What the owner has since given to other rooms stays theirs.
     db.update(knowledgeApplicability).set({ originProgramId: null }).where(cameFromHere).run();

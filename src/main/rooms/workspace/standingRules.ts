@@ -88,6 +88,9 @@ function linkGuidelineToReaders(workspaceId: string, program: ProgramDefinition,
 
 export const cleanRule = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
+const isSharedWithAll = (workspaceId: string, docId: string): boolean =>
+  getKnowledgeApplicability(workspaceId, 'knowledge_doc', docId)?.scopeKey === '*';
+
 export function addStandingRule(workspaceId: string, programId: string, given: string) {
   const text = cleanRule(given);
   if (!text) throw new ServiceError('BAD_REQUEST', 'A rule needs some text.');
@@ -109,13 +112,12 @@ export function addStandingRule(workspaceId: string, programId: string, given: s
     linkGuidelineToReaders(workspaceId, program, doc.id);
     appendRuleToGuideline(doc, rule);
     // Rules that the owner has shared with all rooms stay shared.
-    const isShared = getKnowledgeApplicability(workspaceId, 'knowledge_doc', doc.id)?.scopeKey === '*';
     writeKnowledgeApplicability({
       workspaceId,
       targetType: 'knowledge_doc',
       targetId: doc.id,
       originProgramId: programId,
-      scopeKey: isShared ? '*' : `program:${programId}`,
+      scopeKey: isSharedWithAll(workspaceId, doc.id) ? '*' : `program:${programId}`,
       usage: 'instruction',
     });
     const { standingRules } = changeExtras(workspaceId, programId, (extras) => ({
@@ -126,10 +128,13 @@ export function addStandingRule(workspaceId: string, programId: string, given: s
   });
 }
 
-/** Deletes the room's own rules document. The program's criteria only lose the rules that were added to them. */
+/**
+ * Deletes the room's own rules document. The program's criteria only lose the rules that were added to them, and rules
+ * that all rooms go by stay.
+ */
 export function withdrawStandingRules(workspaceId: string, programId: string): void {
   const doc = resolveRuleDoc(workspaceId, programId);
-  if (!doc) return;
+  if (!doc || isSharedWithAll(workspaceId, doc.id)) return;
   if (doc.id !== criteriaDocId(workspaceId, programId)) return deleteKnowledgeDoc(doc.id);
   const ruleIds = new Set(readExtras(workspaceId, programId).standingRules.map(({ id }) => id));
   const document = blockDocumentOf(doc);

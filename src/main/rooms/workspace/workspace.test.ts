@@ -168,6 +168,27 @@ it("clears saved work and rules, but neither the owner's documents nor the progr
   expect(addStandingRule(W, P, 'Anew').guidelineDocId).not.toBe('criteria');
 });
 
+it('leaves what the owner has shared with all rooms when the room it came from is cleared', () => {
+  addRoom({ programId: 'bills' });
+  const { documentId = '' } = saveProgramKnowledge(W, P, made('memo'), 'Pay by card');
+  const { guidelineDocId } = addStandingRule(W, P, 'Be brief');
+  for (const targetId of [documentId, guidelineDocId]) {
+    const usage = targetId === documentId ? 'context' : 'instruction';
+    changeKnowledgeApplicability({
+      workspaceId: W,
+      targetType: 'knowledge_doc',
+      targetId,
+      scopeKey: '*',
+      usage,
+    });
+  }
+  clearAllProgramKnowledge(W, P);
+  expect(listProgramKnowledge(W, P)).toEqual([]);
+  const elsewhere = roomMaterialText(W, 'bills').join();
+  expect(elsewhere).toContain('Pay by card');
+  expect(elsewhere).toContain('Be brief');
+});
+
 it('points to what does not fit into the knowledge of a turn, and counts the older items that it leaves out', () => {
   expect(renderProgramKnowledge(W, 'inbox')).toBeNull();
   for (let i = 0; i < 6; i++) attachKnowledge(`doc-${i}`, 'inbox', undefined, 'Long words. '.repeat(500));

@@ -122,8 +122,10 @@ export function EmailRowLine({ row, ...props }: LineProps & { row: SenderLineRow
       ))}
       <RowMore items={row.more} disabled={pending} onChoose={run} />
       {line.label && (
-        <span title={line.label} className="min-w-0 flex-1 basis-0 truncate text-right text-small text-ink-3">
-          {line.label}
+        // Where it finds no room as a whole, it falls below the edge instead of ending in dots.
+        <span className="flex h-[1lh] min-w-0 flex-1 basis-0 flex-wrap justify-end overflow-hidden text-small text-ink-3">
+          <span className="h-full w-px" />
+          <span className="whitespace-nowrap">{line.label}</span>
         </span>
       )}
       <ConfirmDialog

@@ -39,6 +39,7 @@ interface RoomComposerProps {
 }
 
 function placeholderOf({ execution, resumes }: RoomSending): string {
+  if (execution?.takesAnswer) return 'Answer the room here, or above';
   if (execution?.waitsForOwner) return 'The room waits for your answer above';
   if (execution) return 'The room is working. You can send again when it is done';
   return resumes ? 'Say how to go on, and the stopped work continues' : 'Message the room';

@@ -36,8 +36,8 @@ const roomRequestShownText = ({ displayText, objective }: ProgramRoomRequest): s
 
 /** The owner's side of a request, unless the room has begun it itself. */
 function Asked({ request }: { request: ProgramRoomRequest }) {
-  const { id, setupEvent, background, unasked, target, acceptedAt } = request;
-  if (background || setupEvent === 'open') return null;
+  const { id, setupEvent, background, requester, unasked, target, acceptedAt } = request;
+  if (background || requester.kind === 'responsibility' || setupEvent === 'open') return null;
   if (unasked) return target && <Receipt icon={ReceiptText} text={target.title} />;
   const text = roomRequestShownText(request);
   return setupEvent ? <Receipt text={text} /> : <RoomUserMessage id={id} content={text} at={acceptedAt} />;

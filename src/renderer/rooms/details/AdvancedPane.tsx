@@ -92,11 +92,12 @@ const ENDINGS = {
   reset: {
     label: 'Start over',
     stays:
-      'The goal, guardrails, crew, sources, standing jobs, kept files, standing approvals and what was spent this month.',
+      'What you have shared with all rooms, and the goal, guardrails, crew, sources, standing jobs, kept files, standing approvals and what was spent this month.',
   },
   remove: {
     label: 'Remove room',
-    stays: 'Its agents and documents, your connections, and your own workflows and knowledge.',
+    stays:
+      'What you have shared with all rooms, its agents and documents, your connections, and your own workflows and knowledge.',
   },
 };
 

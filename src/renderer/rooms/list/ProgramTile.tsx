@@ -17,8 +17,8 @@ const DOTS: Record<ProgramIndexEntry['state'], string> = {
 export const TILE_ROW =
   'flex min-h-17 w-full items-center gap-3 px-4 py-3 text-left first:rounded-t-3 last:rounded-b-3 hover:bg-hover';
 
-const StateDot = ({ state }: Pick<ProgramIndexEntry, 'state'>) => (
-  <span aria-hidden className={cn('size-2 shrink-0 rounded-full', DOTS[state])} />
+const StateDot = ({ state, held }: Pick<ProgramIndexEntry, 'state' | 'held'>) => (
+  <span aria-hidden className={cn('size-2 shrink-0 rounded-full', held ? 'bg-needs' : DOTS[state])} />
 );
 
 function Facepile({ personas }: { personas: readonly Persona[] }) {
@@ -55,7 +55,7 @@ export function ProgramTile({ program, entry, onOpen }: ProgramTileProps) {
         </span>
         {live ? (
           <span className="flex items-center gap-2 text-ui text-ink-2">
-            <StateDot state={live.state} />
+            <StateDot {...live} />
             <span className="truncate">{statusLine(live)}</span>
           </span>
         ) : (

@@ -8,7 +8,7 @@ const lastReview = { at, sourceLabel: 'Gmail', status: 'processing', reviewed: 4
 const on = { enabled: true, nextRunEstimate: null };
 
 it.each<[Partial<ProgramIndexEntry>, RegExp]>([
-  [{ kind: 'pipeline', lastRun, nextSchedule: on }, /^Last scan \d.* · scheduled$/],
+  [{ kind: 'pipeline', lastRun, nextSchedule: on }, /^Last scan Jan 1, \d.* · scheduled$/],
   [{ kind: 'pipeline', nextSchedule: { ...on, enabled: false } }, /^No scans yet · not scheduled$/],
   [{ kind: 'work', lastRun, lastReview }, /^Review in progress · Gmail$/],
   [{ lastRun: { ...lastRun, running: true }, nextSchedule: on }, /^Working now · started [^·]+$/],
@@ -19,6 +19,10 @@ it.each<[Partial<ProgramIndexEntry>, RegExp]>([
   ],
   [{ state: 'idle', counts: [] }, /^No results yet$/],
   [{ nextSchedule: on }, /^Not run yet$/],
+  [
+    { lastRun, held: { reason: 'Gmail is signed out.', since: at } },
+    /^Gmail is signed out\. Waiting since Jan 1, /,
+  ],
 ])('words %j', (entry, sentence) => {
   expect(statusLine({ kind: 'room', state: 'setup', ...entry } as ProgramIndexEntry)).toMatch(sentence);
 });

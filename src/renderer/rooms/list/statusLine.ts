@@ -1,8 +1,13 @@
 import { timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import type { ProgramIndexEntry } from '#shared/rooms/index.ts';
 
-const timeOfDay = (iso: string): string =>
-  new Date(iso).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
+/** With the day, unless it is today. */
+function timeOfDay(iso: string): string {
+  const date = new Date(iso);
+  const day = { month: 'short', day: 'numeric' } as const;
+  const isToday = date.toDateString() === new Date().toDateString();
+  return date.toLocaleString(undefined, { ...(!isToday && day), hour: 'numeric', minute: '2-digit' });
+}
 
 function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
   if (!nextSchedule) return '';
@@ -12,7 +17,8 @@ function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
 
 /** What a room is doing, or what it did last. */
 export function statusLine(entry: ProgramIndexEntry): string {
-  const { kind, lastRun, lastReview } = entry;
+  const { kind, lastRun, lastReview, held } = entry;
+  if (held) return `${held.reason} Waiting since ${timeOfDay(held.since)}`;
   if (kind === 'work') {
     if (!lastReview) return 'Not reviewed yet';
     const { status, sourceLabel, reviewed, at } = lastReview;

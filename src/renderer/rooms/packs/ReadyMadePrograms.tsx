@@ -42,6 +42,7 @@ export function ReadyMadePrograms({ intent, heading }: { intent: string; heading
               pack={pack}
               isOpen={pack.id === openId}
               isMatch={pack.missionKeywords.some((keyword) => words.includes(keyword.toLowerCase()))}
+              intent={intent}
               onToggle={() => setQuery(pack.id === openId ? {} : { pack: pack.id }, { replace: true })}
             />
           ))}
@@ -54,10 +55,11 @@ interface ReadyMadeRowProps {
   pack: Pack;
   isOpen: boolean;
   isMatch: boolean;
+  intent: string;
   onToggle: () => void;
 }
 
-function ReadyMadeRow({ pack, isOpen, isMatch, onToggle }: ReadyMadeRowProps) {
+function ReadyMadeRow({ pack, isOpen, isMatch, intent, onToggle }: ReadyMadeRowProps) {
   // Kept by the row, so that closing it neither forgets an installation nor allows a second one.
   const install = useInstall();
   const { data: fresh } = useReadiness(pack, isOpen);
@@ -88,7 +90,7 @@ function ReadyMadeRow({ pack, isOpen, isMatch, onToggle }: ReadyMadeRowProps) {
         )}
         <ChevronDown className={cn('text-ink-3 transition-transform', isOpen && 'rotate-180')} />
       </button>
-      {isOpen && <PackDetails pack={pack} install={install} />}
+      {isOpen && <PackDetails pack={pack} install={install} said={isMatch ? intent : undefined} />}
     </div>
   );
 }
@@ -134,7 +136,25 @@ function CreatedRow({ icon: Icon, title, sub }: { icon: LucideIcon; title: strin
   );
 }
 
-function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof useInstall> }) {
+interface PackDetailsProps {
+  pack: Pack;
+  install: ReturnType<typeof useInstall>;
+  /** What led the owner to it, for the room's first question. */
+  said: string | undefined;
+}
+
+function needOf({
+  keysAreOptional,
+  isConnected,
+}: {
+  keysAreOptional: boolean;
+  isConnected: boolean;
+}): string {
+  if (isConnected) return 'Connected';
+  return keysAreOptional ? 'It runs without' : 'Needed before it can run';
+}
+
+function PackDetails({ pack, install, said }: PackDetailsProps) {
   const workspaceId = useActiveProjectId();
   const { id: packId, name, installed } = pack;
   const ofPack = { workspaceId, packId };
@@ -170,7 +190,7 @@ function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof
         ))}
         {!installed &&
           details?.prerequisites.map((need) => (
-            <CreatedRow key={need} icon={KeyRound} title={need} sub="Needed before it can run" />
+            <CreatedRow key={need} icon={KeyRound} title={need} sub={needOf(details)} />
           ))}
       </ul>
       <p role="status" className="font-medium empty:hidden">
@@ -180,7 +200,7 @@ function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof
       {installed && readiness && <FinishSetupPanel {...ofPack} readiness={readiness} />}
       <CardError message={(install.error ?? error)?.message} />
       <div className="flex flex-wrap items-center justify-end gap-2">
-        {!installed && <p className="mr-auto text-ink-2">Nothing runs until you start or schedule it.</p>}
+        {!installed && <p className="mr-auto text-ink-2">Nothing runs until you say so.</p>}
         <Button
           variant={installed ? 'quiet' : 'accent'}
           pending={install.isPending}
@@ -194,7 +214,7 @@ function PackDetails({ pack, install }: { pack: Pack; install: ReturnType<typeof
           </Link>
         )}
         {room && (
-          <Link ref={toRoom} to={room.route} className={buttonStyles({ variant: 'accent' })}>
+          <Link ref={toRoom} to={room.route} state={{ said }} className={buttonStyles({ variant: 'accent' })}>
             Open room
           </Link>
         )}

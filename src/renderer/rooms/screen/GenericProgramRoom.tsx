@@ -10,12 +10,10 @@ import {
 } from 'react';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { SkipButton } from '#renderer/ui/SkipButton.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
-import type { ListedCard } from '#shared/rooms/index.ts';
 import { RoomActionChips, roomActionsOf } from '../composer/RoomActionChips.tsx';
 import { RoomComposer } from '../composer/RoomComposer.tsx';
 import { roomDraftOf } from '../composer/roomDraft.ts';
@@ -31,6 +29,7 @@ import { RoomContext, type Room } from './roomContext.ts';
 import { RoomHeader } from './RoomHeader.tsx';
 import { RoomTimeline } from './RoomTimeline.tsx';
 import { useFirstTask } from './useFirstTask.ts';
+import { useRoomCards } from './useRoomCards.ts';
 import { useRoomFocus } from './useRoomFocus.ts';
 import { useRoomSending } from './useRoomSending.ts';
 import { useParamWriter, useRoomWall } from './useRoomWall.ts';
@@ -45,7 +44,6 @@ const CHANGED_BY_WORK = [
   'roomRunSetup',
   'roomSetupState',
 ] as const;
-const NO_RESULTS: readonly ListedCard[] = [];
 
 export interface RoomParts {
   timeline: ComponentProps<typeof RoomTimeline>;
@@ -80,9 +78,13 @@ export function GenericProgramRoom({
   const { requests, refresh } = talk;
   useRoomSetupStart(key, session !== undefined && canUseLLM && !program.demo);
   const refetchInterval = RESULTS_POLL_MS[talk.controlled ? 'working' : 'idle'];
-  const results =
-    api.programs.roomResults.useQuery(key, { refetchInterval, staleTime: READ_AHEAD_MS }).data ?? NO_RESULTS;
   const extras = api.programs.roomExtras.useQuery(key).data;
+  const pinned = extras?.wallTabs.flatMap(({ params: { ref } }) => (ref.kind === 'record' ? ref.id : []));
+  const [writtenAbout] = useState(() => draft.store.getState().about);
+  const { results, showOlder, readCard } = useRoomCards(key, refetchInterval, [
+    ...(pinned ?? []),
+    ...(writtenAbout ? [writtenAbout] : []),
+  ]);
   const moduleActive = api.programs.moduleActive.useQuery(key).data?.active ?? false;
   const isBeingSetUp = api.programs.roomSetupState.useQuery(key).data?.active ?? false;
   const [hasChannels, setHasChannels] = useState<boolean>();
@@ -101,7 +103,7 @@ export function GenericProgramRoom({
     if (!isWide) wall.setOpen(false);
   };
   const basis = { key, program, session, results, wall, moduleActive, canUseLLM };
-  const focus = useRoomFocus(basis, draft.store.getState().about);
+  const focus = useRoomFocus({ ...basis, readCard }, writtenAbout);
   const cardId = focus.card?.id;
   useEffect(() => draft.turnTo(cardId), [draft, cardId]);
   const firstTask = useFirstTask({ ...basis, talk, setError });
@@ -123,6 +125,7 @@ export function GenericProgramRoom({
     view,
     flags,
     requests,
+    showOlder,
     refresh,
     requestBusy: sending.requestBusy,
     canSend: sending.canSend,

@@ -66,7 +66,7 @@ function conversationItems(
   const fresh = new Map(requests.map((request) => [request.id, request]));
   const messages = entries
     .filter(({ kind, source }) => (shared ? kind === 'message' : source.kind === 'chat_message'))
-    .filter(({ request }) => !(request?.background && isTold(request)))
+    .filter(({ request }) => !request?.unasked && !(request?.background && isTold(request)))
     .map((listed): TimelineItem => {
       const request = listed.request && (fresh.get(listed.request.id) ?? listed.request);
       const content = (
@@ -83,7 +83,7 @@ function conversationItems(
       )
     : requests;
   const turns = work
-    .filter((request) => request.requester.kind !== 'responsibility' && !isSilentRequest(request))
+    .filter((request) => !isSilentRequest(request))
     .map((request) => ({
       id: `request:${String(request.acceptanceSequence).padStart(12, '0')}:${request.id}`,
       at: request.acceptedAt,

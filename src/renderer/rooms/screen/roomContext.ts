@@ -55,7 +55,10 @@ export interface Room {
   /** Undefined until the room is opened. */
   session: { roomId: string; sessionId: string; agentId: string } | undefined;
   requests: readonly ProgramRoomRequest[];
+  /** All open cards, and closed ones as far as they have been read. */
   results: readonly ListedCard[];
+  /** Reads older closed cards, where there are any. */
+  showOlder?: (() => void) | undefined;
   moduleActive: boolean;
   canUseLLM: boolean;
   /** A request is being worked on or waits for that. */

@@ -172,6 +172,29 @@ it.each([
   await vi.waitFor(() => expect(inputsOf(path)).toMatchObject([input]));
 });
 
+it('what the owner writes answers the question that is open', async () => {
+  const panel = { panelType: 'ask_user', inputId: 'colour', props: { question: 'Which colour?' } };
+  const asked = { id: 'c', kind: 'input', programId: 'orders', ageMs: 1, source: { id: 'run-1' }, panel };
+  const { field, main } = await openRoom({
+    requests: [requestOf(1, { state: 'needs_input', output: null })],
+    answers: {
+      'home.decisionStack': () => ({ cards: [{ ...asked, actions: [] }] }),
+      'runs.provideInput': () => ({ success: true }),
+    },
+  });
+  await expect.element(field).toHaveAttribute('placeholder', 'Answer the room here, or above');
+  await field.fill('Red');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() =>
+    expect(main.calls.find(({ path }) => path === 'runs.provideInput')?.input).toMatchObject({
+      runId: 'run-1',
+      inputId: 'colour',
+      answer: '{"answer":"Red"}',
+    }),
+  );
+  await expect.element(field).toHaveValue('');
+});
+
 it('opens a card from its link each time the link is followed, and only then', async () => {
   const { screen, press } = await openRoom({
     search: '?result=card',

@@ -86,8 +86,10 @@ export function useFirstTask({
     onError,
   });
   const cycle = api.programs.runModuleCycle.useMutation({
-    onSuccess() {
+    onSuccess({ note }) {
       setOpen(false);
+      // Why nothing, or not everything, was done.
+      setError(note ?? undefined);
       // What it has changed only the program knows.
       return utils.invalidate();
     },
@@ -115,7 +117,8 @@ export function useFirstTask({
 
   function run(scanMode?: ScanOptions['scanMode'], resume?: SavedScan, displayText?: string): void {
     if (usesModule) {
-      if (!cycle.isPending) cycle.mutate(key);
+      if (setup?.sourceReady === false) setOpen(true);
+      else if (!cycle.isPending) cycle.mutate(key);
       return;
     }
     if (!session || !setup || isBusy) return;

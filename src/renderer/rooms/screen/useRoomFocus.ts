@@ -10,7 +10,9 @@ type DocumentTarget = Parameters<Room['setDocumentTarget']>[0];
  * writing about when they left the room.
  */
 export function useRoomFocus(
-  room: Pick<Room, 'key' | 'session' | 'results' | 'wall' | 'moduleActive'>,
+  room: Pick<Room, 'key' | 'session' | 'results' | 'wall' | 'moduleActive'> & {
+    readCard: (id: string) => void;
+  },
   firstCard: string | undefined,
 ) {
   const { key, results, wall } = room;
@@ -23,6 +25,7 @@ export function useRoomFocus(
     setActiveItem(`${kind}:${id}`);
     setCardId(kind === 'record' ? id : undefined);
     if (kind !== 'record') return;
+    room.readCard(id);
     setDocument(undefined);
     wall.selectTab('queue');
   };

@@ -11,6 +11,7 @@ import type { ProgramRoomRequest, RoomRequiredReview, SubmitRoomRequestInput } f
 import type { RoomDraft } from '../composer/roomDraft.ts';
 import type { RoomConversation } from '../conversation/useRoomConversation.ts';
 import type { Room } from './roomContext.ts';
+import { useOpenQuestion } from './useOpenQuestion.ts';
 import type { RoomFocus } from './useRoomFocus.ts';
 
 interface Sending extends Pick<Room, 'key' | 'session' | 'canUseLLM'> {
@@ -73,7 +74,10 @@ export function useRoomSending(room: Sending) {
       sendingKeys.has(JSON.stringify(mutationKey)) && isOfRoom(key, state.variables),
   });
   const isSending = sender.pending || resume.isPending || isUnderWay > 0;
-  const canSend = talk.ready && canUseLLM && !controlled && !isSending && !stop.isPending && !isSavingSetup;
+  const waitsForOwner = controlled?.state.startsWith('needs_') === true;
+  const answerQuestion = useOpenQuestion(key, waitsForOwner);
+  const isFree = !controlled || answerQuestion !== undefined;
+  const canSend = talk.ready && canUseLLM && isFree && !isSending && !stop.isPending && !isSavingSetup;
   const resumes = stopped && takesWords(stopped) && !focus.card && !focus.document ? stopped : undefined;
 
   async function submit(
@@ -91,6 +95,12 @@ export function useRoomSending(room: Sending) {
   ) {
     const sent = draft.store.getState();
     const objective = sent.content.trim();
+    if (answerQuestion) {
+      await answerQuestion(objective);
+      draft.clearSent({ content: sent.content, about: sent.about });
+      void talk.refresh();
+      return;
+    }
     if (resumes) {
       const clientRequestId = resumption.idFor([resumes.id, objective]);
       await resume.mutateAsync({ ...key, requestId: resumes.id, message: objective, clientRequestId });
@@ -168,7 +178,8 @@ export function useRoomSending(room: Sending) {
     sendResultAnswers,
     execution: controlled && {
       stopping: stop.isPending,
-      waitsForOwner: controlled.state.startsWith('needs_'),
+      waitsForOwner,
+      takesAnswer: answerQuestion !== undefined,
       onStop: () => {
         if (!stop.isPending) stop.mutate({ ...key, requestId: controlled.id });
       },

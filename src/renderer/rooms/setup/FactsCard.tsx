@@ -89,13 +89,15 @@ export function FactsCard({ item, ...room }: FactsCardProps) {
       {data && !data.isReading && candidates.length === 0 && (
         <p className="text-ui text-ink-2">No facts are waiting.</p>
       )}
-      <Field label="Profile" hint="What your company sells, and to whom.">
-        <TextArea
-          value={profile}
-          maxLength={MAX_SETUP_PROFILE_CHARS}
-          onChange={(event) => setProfile(event.target.value)}
-        />
-      </Field>
+      {item.payload.profile !== undefined && (
+        <Field label="Profile" hint="What your company sells, and to whom.">
+          <TextArea
+            value={profile}
+            maxLength={MAX_SETUP_PROFILE_CHARS}
+            onChange={(event) => setProfile(event.target.value)}
+          />
+        </Field>
+      )}
     </SetupCard>
   );
 }

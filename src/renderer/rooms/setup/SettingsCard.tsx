@@ -75,6 +75,7 @@ function settingsRows(settings: RoomSetupSettings): [label: string, value: React
     ['Registrations', registrations(company.certifications ?? [])],
     ['Contract sizes', company.dealBands?.length && describeDealBands(company)],
     ['Where you deliver', company.geography && (deliveryStates(company) || 'Nationwide')],
+    ...(company.otherFacts ?? []).map(({ label, value }): [string, ReactNode] => [label, value]),
     ['Response time', company.minDaysToRespond && `At least ${company.minDaysToRespond} days`],
   ];
   return rows.filter(([, value]) => Boolean(value));

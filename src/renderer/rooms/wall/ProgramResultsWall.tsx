@@ -1,11 +1,12 @@
 import { Inbox } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { useSearchParams } from 'react-router';
+import { Link, useSearchParams } from 'react-router';
 import { workHandoffAfterReview } from '#renderer/cards/room/cardLists.ts';
 import { ProgramWorkCard } from '#renderer/cards/room/ProgramWorkCard.tsx';
 import { useSenderCardView } from '#renderer/cards/senders/useSenderCardActions.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
+import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
@@ -20,6 +21,31 @@ import { wallPanes } from './wallTabs.ts';
 
 const PAGE = 30;
 const PLANS_POLL_MS = 30_000;
+
+/** Some rooms bring their results as briefings, which stand on Home. */
+function NoCards() {
+  const { key } = useRoom();
+  const told = api.programs.roomMoments.useQuery(key).data?.moments;
+  const hasResults = told?.some(({ type, payload }) => type === 'scan_result' && (payload.found ?? 0) > 0);
+  return hasResults ? (
+    <EmptyState
+      icon={Inbox}
+      title="Nothing waits for you"
+      text="What this room has found stands on Home."
+      action={
+        <Link to="/" className={buttonStyles({ size: 'sm' })}>
+          See it on Home
+        </Link>
+      }
+    />
+  ) : (
+    <EmptyState
+      icon={Inbox}
+      title="No work to show yet"
+      text="What this room finds or drafts for you will appear here. Its questions stand in the conversation."
+    />
+  );
+}
 
 /** The Work tab: a room's cards, or its program's own list with the cards inside it. */
 export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
@@ -48,9 +74,9 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
   // A link to a copy opens the card that stands for it.
   const selected = entries.find(({ item, copies }) => isActive(item) || copies.some(isActive))?.item;
 
-  function open(card: ListedCard) {
+  function open({ id }: Pick<ListedCard, 'id'>) {
     setActiveAggregate(null);
-    openResult(card);
+    openResult({ kind: 'record', id });
   }
   function openAggregate(id: string | null) {
     closeResult();
@@ -119,9 +145,8 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
     ...key,
     openCardId: selected?.id,
     onToggleCard(cardId) {
-      const card = cards.find(({ id }) => id === cardId);
       if (cardId === selected?.id) closeResult();
-      else if (card) open(card);
+      else open({ id: cardId });
     },
     onSaveCard(cardId) {
       const card = results.find(({ id }) => id === cardId);
@@ -198,20 +223,21 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
         ...digests,
         ...shown.filter(isRecordResolved).map((card) => workCardFor(card)),
       ]}
-      {shown.length < listed.length && (
+      {(shown.length < listed.length || room.showOlder) && (
         <div className="border-t border-line p-3 text-center">
-          <Button size="sm" variant="quiet" onClick={() => setLimit(limit + PAGE)}>
+          <Button
+            size="sm"
+            variant="quiet"
+            onClick={() => {
+              setLimit(limit + PAGE);
+              if (limit + PAGE > listed.length) room.showOlder?.();
+            }}
+          >
             Show more
           </Button>
         </div>
       )}
-      {!hasSenders && !view.Pipeline && shown.length + digests.length === 0 && (
-        <EmptyState
-          icon={Inbox}
-          title="No work to show yet"
-          text="What this room finds or drafts for you will appear here. Its questions stand in the conversation."
-        />
-      )}
+      {!hasSenders && !view.Pipeline && shown.length + digests.length === 0 && <NoCards />}
     </>
   );
 }

@@ -5,6 +5,7 @@ import { agents, getDb, timestamp, workflowRuns as runs } from '#main/db/index.t
 import {
   changeCard,
   findRoomRecord,
+  freeCard,
   listProgramRoomAgentIds,
   openCardRun,
   requestAndRun,
@@ -18,6 +19,7 @@ import {
   betweenTags,
   programCardIsLocked,
   unansweredQuestions,
+  type RoomResolutionBlocker,
   type RoomResult,
 } from '#shared/rooms/index.ts';
 import { isExpenseCard, type CardAddress } from '../posting/expenseCard.ts';
@@ -46,12 +48,16 @@ export const runsOfCard = (workspaceId: string, cardId: string) =>
     .where(and(eq(runs.roomItemId, cardId), sql`+${runs.workspaceId} = ${workspaceId}`))
     .all();
 
+/** What ends without a word about the card: its service, the provider or the budget was out of order. */
+const isPassing = (kind: RoomResolutionBlocker['kind'] | undefined): boolean =>
+  kind === 'connection' || kind === 'transient_read';
+
 function eligibleCard(card: RoomResult, connectionRepair: boolean): boolean {
   if (!isExpenseCard(card) || card.expenseCandidate.action || programCardIsLocked(card.status)) return false;
   if (unansweredQuestions(card).length > 0 || isUnreviewedDuplicate(card.expenseCandidate)) return false;
   const { resolutionBlocker: blocker, lastResolution, sourceRevision } = card;
   return connectionRepair
-    ? blocker?.kind === 'connection' && blocker.sourceRevision === sourceRevision
+    ? isPassing(blocker?.kind) && blocker?.sourceRevision === sourceRevision
     : !lastResolution && !blocker;
 }
 
@@ -121,6 +127,7 @@ export function admitCard(
       .run();
     return request.runId;
   });
+  freeCard(id);
   executionEngine.startRun(runId);
   return true;
 }

@@ -1,7 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getAppSetting, getDb, programSourceBindings, upsertSetting } from '#main/db/index.ts';
-import { eventBus, setProgramFlag } from '#main/lib/index.ts';
+import { keepHeldWork } from '#main/engine/index.ts';
+import { eventBus, holdOf, releaseEndedHolds, setProgramFlag } from '#main/lib/index.ts';
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addAgent, addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { editRoomRecord, getRoomRecord, listProgramRoomRequests, openCardRun } from '#main/rooms/index.ts';
@@ -154,6 +155,32 @@ it('takes up a blocked card when its connection comes up again', async () => {
   expect(listProgramRoomRequests(...ROOM).at(-1)).toMatchObject({ target: { id }, unasked: true });
 });
 
+it('keeps why a receipt was not read, and reads it when the budget or the provider is back', async () => {
+  upsertSetting('default', 'monthly_budget_usd', '0.000001');
+  switchRoomCaseQueue(...ROOM, true);
+  onTestFinished(keepHeldWork());
+  models.reply(reading({ amount: 5 }));
+  const paid = addExpense(room, { amount: 5 });
+  refillRoomCases(...ROOM);
+  await prepared(paid);
+  const id = addExpense(room);
+  refillRoomCases(...ROOM);
+  const { resolutionBlocker } = await cardAtRest('accounts', id, (it) => it.resolutionBlocker);
+  expect(resolutionBlocker).toMatchObject({
+    kind: 'transient_read',
+    explanation: expect.stringContaining('the monthly budget is used up'),
+  });
+  expect(holdOf({ kind: 'room_card', workId: id })).toMatchObject({ cause: 'budget' });
+  releaseEndedHolds();
+  expect(openCardRun('default', id)).toBeUndefined();
+
+  models.reply(reading());
+  upsertSetting('default', 'monthly_budget_usd', '100');
+  releaseEndedHolds();
+  await prepared(id);
+  expect(runsOfCard('default', id)).toHaveLength(2);
+});
+
 it.each<[string, () => unknown]>([
   [
     'Tavrin ends meanwhile',
@@ -271,4 +298,24 @@ it.each([
   const id = addExpense(room, {}, numbered('A-1001'));
   prepareExpenseAction(...ROOM, id, 1, { automatic });
   expect([id, twin].map((it) => fate(card(it)))).toEqual(fates);
+});
+
+it('asks no more about the number of an account once the owner has told two of its bills apart', () => {
+  const bill = (amount: number, transactionDate: string, told = {}) =>
+    addExpense(room, { ...posted, amount, transactionDate, ...told }, numbered('88112233'));
+  bill(81.2, '2026-01-02');
+  bill(96.75, '2026-02-02', { duplicateReview: { clearedAt: '2026-02-03', clearedBy: 'local_user' } });
+  const [march, again] = [90, 81.2].map((amount) =>
+    addExpense(
+      room,
+      { amount, transactionDate: amount === 90 ? '2026-03-02' : '2026-01-02' },
+      numbered('88112233'),
+    ),
+  );
+  prepareExpenseAction(...ROOM, march!, 1);
+  prepareExpenseAction(...ROOM, again!, 1);
+  expect([march, again].map((it) => fate(card(it!)))).toEqual([
+    'pending_approval',
+    expect.stringMatching(/^Purchase 145 in/),
+  ]);
 });

@@ -4,6 +4,7 @@ import { executionEngine } from '#main/contracts/engine.ts';
 import {
   feedItems,
   getDb,
+  heldWork,
   programRoomInstances as rooms,
   programRoomRequests as requests,
   timestamp,
@@ -17,6 +18,7 @@ import {
   cardField,
   connectionRow,
   openCardIds,
+  recordOf,
   roomRow,
   runInput,
   selectedRoomQuickBooksBinding,
@@ -35,7 +37,7 @@ type Room = typeof rooms.$inferSelect;
 
 interface ReadyCard {
   id: string;
-  /** Blocked by a connection that is back. */
+  /** Blocked by what is well again: its connection, the provider or the budget. */
   isBlocked: boolean;
 }
 
@@ -63,8 +65,12 @@ function readyCards({ workspaceId, sessionId }: Room, isBlocked: boolean): Ready
     .select({ id: runs.id })
     .from(runs)
     .where(and(eq(runs.roomItemId, feedItems.id), inArray(runs.status, [...IN_PROGRESS_RUN_STATUSES])));
+  const held = getDb()
+    .select({ id: heldWork.workId })
+    .from(heldWork)
+    .where(and(eq(heldWork.kind, 'room_card'), eq(heldWork.workId, feedItems.id)));
   const isReady = isBlocked
-    ? eq(cardField('resolutionBlocker.kind'), 'connection')
+    ? and(inArray(cardField('resolutionBlocker.kind'), ['connection', 'transient_read']), notExists(held))
     : and(isNull(cardField('resolutionBlocker')), isNull(cardField('lastResolution')));
   const where = and(eq(cardField('workType'), 'expense_candidate'), isReady, notExists(openRun));
   return openCardIds(workspaceId, sessionId, where).map((id) => ({ id, isBlocked }));
@@ -190,9 +196,17 @@ function refillSoon(
 /** Answers what stops all refills. */
 export function registerRoomCaseRefill(): () => void {
   const onWorkChanged = (event: DomainEvent<'program.room.work_changed'>) => refillSoon(event);
+  const onReleased = ({ kind, workspaceId, workId }: DomainEvent<'work.released'>) => {
+    const card =
+      kind === 'room_card' && getDb().select().from(feedItems).where(eq(feedItems.id, workId)).get();
+    const programId = card && recordOf(card)?.result.programId;
+    if (programId) refillSoon({ workspaceId, programId }, true);
+  };
   eventBus.on('program.room.work_changed', onWorkChanged);
+  eventBus.on('work.released', onReleased);
   return () => {
     eventBus.off('program.room.work_changed', onWorkChanged);
+    eventBus.off('work.released', onReleased);
     for (const refill of scheduled.values()) clearImmediate(refill);
     for (const { next } of rows.values()) clearImmediate(next);
     rows.clear();

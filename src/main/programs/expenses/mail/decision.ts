@@ -136,6 +136,11 @@ export function expenseEmailDecision(
     case 'failed_attempt':
     case 'stalled':
       return stopped('approver', `I couldn't finish reading this one, and nothing was posted. ${RETRY}`);
+    case 'skipped':
+      // Whoever closes it by hand or with "skip" knows; that an answer has closed it must be said.
+      return lastResolution?.publishedRevision === card.revision
+        ? stopped('forwarder', "This one was private, so I've closed it. Nothing was posted.")
+        : null;
     default:
       return null;
   }

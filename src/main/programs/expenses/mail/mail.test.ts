@@ -143,6 +143,15 @@ it('asks, takes a correction, and posts only the entry that was approved, once',
   expect([posts(), await pass()]).toEqual([1, []]);
 });
 
+it('says so when an answer has closed the card', async () => {
+  models.reply(reading({ paymentAccountId: null }));
+  models.reply(reading({ paymentAccountId: null, isPrivate: true }));
+  const { id, mail } = await forward(OWNER, (card) => card.missing.length > 0);
+  expect(await reply(mail, 'That was private')).toBeNull();
+  expect((await mailAt(id, ({ status }) => status === 'completed')).text).toContain('Nothing was posted');
+  expect([posts(), await pass()]).toEqual([0, []]);
+});
+
 it('asks back when more than a command comes, and knows the signature from then on', async () => {
   models.reply(reading());
   const { id, mail } = await forward();

@@ -11,14 +11,20 @@ export const hasAnswer = ({ values }: RoomResult): boolean =>
 export const withoutImport = ({ action, priorActions }: ExpenseCandidate): Partial<ExpenseCandidate> =>
   action ? { action: null, priorActions: withPriorAction(priorActions, action) } : {};
 
-/** `why` goes before the finding. */
-export const closeUnposted = (at: CardAddress, card: ExpenseCard, why: string): RoomResult =>
+/** `why` goes before the finding. `reading`: what has found it out. */
+export const closeUnposted = (
+  at: CardAddress,
+  card: ExpenseCard,
+  why: string,
+  reading = card.lastResolution,
+): RoomResult =>
   writeExpense(at, card, withoutImport(card.expenseCandidate), {
     status: 'completed',
     reviewed: true,
     error: undefined,
     resolutionBlocker: undefined,
     missing: [],
+    lastResolution: reading,
     finding: (why + card.finding).slice(0, MAX_CARD_FINDING),
     actionReceipts: [
       ...card.actionReceipts,

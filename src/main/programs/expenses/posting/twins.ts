@@ -8,6 +8,7 @@ import {
   MAY_BE_IN_QUICKBOOKS,
   mayBePosted,
   moneyLabel,
+  isSameCharge,
   isSameReceipt,
   isUnreviewedDuplicate,
   receiptMatch,
@@ -85,12 +86,20 @@ export function receiptTwins(
   programId: string,
   self: { id: string; facts: ReceiptFacts },
 ): StoredExpense[] {
-  return listRoomRecords(workspaceId, programId, mayMatch(self.facts)).flatMap(({ row: { id }, result }) => {
-    if (id === self.id || !isExpenseCard(result) || settledWithoutImport(result) || isUnread(result))
-      return [];
-    const match = receiptMatch(self.facts, receiptFactsOf(result));
-    return match === 'same_number' || match === 'same_content' ? [{ id, result }] : [];
-  });
+  const twins = listRoomRecords(workspaceId, programId, mayMatch(self.facts)).flatMap(
+    ({ row: { id }, result }) => {
+      if (id === self.id || !isExpenseCard(result) || settledWithoutImport(result) || isUnread(result))
+        return [];
+      const facts = receiptFactsOf(result);
+      const match = receiptMatch(self.facts, facts);
+      if (match !== 'same_number' && match !== 'same_content') return [];
+      return [{ id, result, isOnlyNumber: match === 'same_number' && !isSameCharge(self.facts, facts) }];
+    },
+  );
+  // An account's number stands on every bill. Once the owner has told two of them apart, it says nothing of a third.
+  const bills = twins.filter(({ isOnlyNumber }) => isOnlyNumber);
+  const isAccount = bills.length > 1 && bills.some(({ result }) => result.expenseCandidate.duplicateReview);
+  return isAccount ? twins.filter(({ isOnlyNumber }) => !isOnlyNumber) : twins;
 }
 
 const isSurelySame = (card: ExpenseCard, twin: ExpenseCard): boolean =>

@@ -124,7 +124,10 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
 
 function questionsOf(proposal: Proposal, reading: Reading, { card, accounts }: ResolverInput & Lists) {
   const asked = proposal.questions.slice(0, MAX_MODEL_QUESTIONS);
+  // What it was for comes first: a private purchase needs no category, and the next reading may know it by the answer.
+  const asksWhatFor = asked.some(({ kind }) => kind === 'other');
   for (const [field, kind, text] of REQUIRED) {
+    if (kind === 'category' && asksWhatFor) continue;
     if (reading[field] === null && !asked.some((it) => it.kind === kind))
       asked.push({ kind, text, choices: [] });
   }

@@ -9,7 +9,7 @@ import { checkProposal, type CheckedProposal } from './checkProposal.ts';
 import { buildResolverPrompt, type Proposal, type ResolverInput } from './prompt.ts';
 
 export type Resolution =
-  | { kind: 'blocked'; events: AgentEvent[]; reason: string }
+  | { kind: 'blocked'; events: AgentEvent[]; reason: string; error?: unknown }
   | { kind: 'proposal'; events: AgentEvent[]; publish: CheckedProposal };
 
 export const QUICKBOOKS_READS = { listAccounts, listVendors, findPurchasesNear };
@@ -68,7 +68,7 @@ export async function resolveExpense(
     if (classifyNonTerminalFailure(error, '') === 'budget') throw error;
     const message = quickBooksSaid(error).slice(0, 200);
     const reason = `The receipt could not be read just now${message && ` (${message})`}`;
-    return { kind: 'blocked', events, reason };
+    return { kind: 'blocked', events, reason, error };
   }
 
   const publish = checkProposal(proposal, inputs);

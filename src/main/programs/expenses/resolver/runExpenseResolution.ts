@@ -115,15 +115,24 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
   const { events } = resolution;
   if (signal.aborted) return { events, published: false, costUsd };
   if (resolution.kind === 'blocked' || readCard(at).revision !== card.revision) {
-    persistRoomResolutionBlocker(workspaceId, programId, runId, at.id, events, true);
-    const error =
-      resolution.kind === 'blocked' ? resolution.reason : 'This expense changed while it was being read';
-    return { events, published: false, costUsd, error };
+    const { reason, error } =
+      resolution.kind === 'blocked'
+        ? resolution
+        : { reason: 'This expense changed while it was being read', error: undefined };
+    persistRoomResolutionBlocker(workspaceId, programId, runId, at.id, events, true, { reason, error });
+    return { events, published: false, costUsd, error: reason };
   }
 
   const { expenseCandidate: entry, isPrivate, ...content } = resolution.publish;
+  const reading = {
+    runId,
+    requestId: binding.requestId,
+    acceptedRevision: binding.revision,
+    publishedRevision: card.revision + 1,
+    at: timestamp(),
+  };
   if (isPrivate) {
-    closeUnposted(at, card, PRIVATE);
+    closeUnposted(at, card, PRIVATE, reading);
     return { events, published: true, reply: PRIVATE.trim(), costUsd };
   }
   // A later reading starts from the receipt again, and has to know what was put right.
@@ -142,13 +151,7 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
       ownerAgentId: card.ownerAgentId ?? run.agentId,
       vendorCreationRequested: hasNewVendor,
       vendorAddedOnApproval: hasNewVendor,
-      lastResolution: {
-        runId,
-        requestId: binding.requestId,
-        acceptedRevision: binding.revision,
-        publishedRevision: card.revision + 1,
-        at: timestamp(),
-      },
+      lastResolution: reading,
     },
   );
   const known = isExpenseCard(saved) ? withKnownPayer(at, saved) : undefined;

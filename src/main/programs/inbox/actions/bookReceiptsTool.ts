@@ -4,10 +4,12 @@ import { callGmailText, getEmailChannel, googleConnectionRows, isLiveConnection 
 import { createLogger } from '#main/log/index.ts';
 import { handOffEmailToRoom, openReceiptsRoom, receiptsMailbox } from '#main/programs/expenses/index.ts';
 import { defineTool, textsOrOne, type ToolExecutionContext } from '#main/tools/index.ts';
+import { readTriageAnswer } from '#shared/inbox/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { rowsByMessageIds } from '../ledger/rows.ts';
 import { cardWorkOf } from '../ledger/threads.ts';
+import { isSuspicious } from '../triage/nextSteps.ts';
 import { noteSentToRoom } from './moveRows.ts';
 
 const log = createLogger('inbox');
@@ -16,6 +18,9 @@ const MAX_MAILS = 200;
 const MAX_FOUND = 100;
 const NEXT =
   'Each receipt is now being read. The owner finds them in that room and approves each before it is posted; a receipt that came twice is found there.';
+
+const LOOKS_LIKE_FRAUD =
+  'The Inbox has found that this mail looks like fraud. If it is genuine, the owner can send it to the room from the Inbox.';
 
 /** The mailbox that the room for receipts reads already, or the Inbox's, or the first there is. */
 function gmailFor(workspaceId: string, askedIn: string | undefined) {
@@ -41,12 +46,17 @@ async function sendAll(
   let knownBefore = 0;
   for (const messageId of new Set(ids)) {
     if (signal?.aborted) break;
+    const row = rows?.get(messageId);
+    const verdict = row?.triageJson && readTriageAnswer(row.triageJson);
+    if (verdict && isSuspicious(verdict)) {
+      notTaken.push({ messageId, why: LOOKS_LIKE_FRAUD });
+      continue;
+    }
     try {
       const mail = { programId: room.programId, account: channel?.account ?? '', messageId };
       const { isNew } = await handOffEmailToRoom(workspaceId, mail);
       if (isNew) taken++;
       else knownBefore++;
-      const row = rows?.get(messageId);
       if (row && row.state !== 'done' && cardWorkOf(row) !== 'in_flight')
         noteSentToRoom(workspaceId, row, room.name);
     } catch (err) {

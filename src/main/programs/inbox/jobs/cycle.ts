@@ -1,7 +1,7 @@
 /** The order of one check: sync, sort, place, draft, align, fill in. */
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { ProgramCycleSummary } from '#main/rooms/index.ts';
+import { accountCause, type ProgramCycleSummary } from '#main/rooms/index.ts';
 import { INBOX_SYNC_ON_OPEN_DEBOUNCE_MS } from '#shared/inbox/index.ts';
 import { adoptInboxCards } from '../cards/adoptCards.ts';
 import { applyInboxTabs, reconcileInboxCards } from '../cards/cardSync.ts';
@@ -154,7 +154,11 @@ export async function runInboxCycle(
     mode: input.reviewMore ? 'review_next' : undefined,
   });
   const mailbox = activeMailbox(workspaceId);
-  if (!sync.ran || sync.note || !mailbox) return { ran: sync.ran, note: sync.note, counts: sync.counts };
+  if (!sync.ran || sync.note || !mailbox) {
+    const connectionId = verifiedConnectionId(workspaceId);
+    const heldBy = connectionId ? accountCause(connectionId) : undefined;
+    return { ran: sync.ran, note: sync.note, heldBy, counts: sync.counts };
+  }
   const hasCards = inboxCardsOn(workspaceId);
   if (hasCards) await refreshInboxUnreadCount(workspaceId, transport);
 
@@ -165,7 +169,7 @@ export async function runInboxCycle(
   const placement = isSorting ? null : await placeWithoutModel(workspaceId, transport);
   const fills = hasCards ? await fillIn(workspaceId, input) : {};
   const counts = { ...sync.counts, ...countsOfJob(job), ...prefixed('placed', placement), ...fills };
-  return { ran: true, note: job?.note ?? null, counts };
+  return { ran: true, note: job?.note ?? null, heldBy: job?.heldBy, hasMore: job?.hasMore, counts };
 }
 
 /** "Review the next 200". */

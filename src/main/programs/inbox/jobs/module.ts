@@ -4,11 +4,11 @@ import { getDb, llmUsage } from '#main/db/index.ts';
 import { programRoomCreditsForUsd, registerProgramModule } from '#main/rooms/index.ts';
 import { withoutControlCharacters } from '#shared/email/withoutControlCharacters.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
-import { activeMailbox } from '../ledger/mailboxes.ts';
 import { answeredInboxReply } from '../cards/answeredReply.ts';
 import { inboxBeforeSourceWrite } from '../cards/writeHook.ts';
 import { inboxCardsOn } from '../common.ts';
 import { inboxCardButtons } from '../triage/ownerActions.ts';
+import { inboxLedgerHealth } from '../views/health.ts';
 import { inboxProgramWorkView, inboxWorkPanel } from '../views/workPanel.ts';
 import { runInboxCycle } from './cycle.ts';
 import { forgetInboxRoom, purgeInboxConnection } from './retention.ts';
@@ -96,7 +96,7 @@ export const registerInboxProgram = (): (() => void) =>
     runCycle: runInboxCycle,
     workView: inboxProgramWorkView,
     lastCheck(workspaceId) {
-      const { lastSyncAt: at, reviewedCount: reviewed = 0 } = activeMailbox(workspaceId) ?? {};
+      const { lastSyncAt: at, onWork: reviewed = 0 } = inboxLedgerHealth(workspaceId) ?? {};
       return at ? { at, reviewed } : undefined;
     },
     beforeSourceWrite: inboxBeforeSourceWrite,

@@ -25,6 +25,7 @@ import { verifiedConnectionId } from '../views/connection.ts';
 
 const log = createLogger('inbox');
 
+const NO_INBOX = 'No Gmail inbox is connected. Choose one in this room’s Sources.';
 export const SIGN_IN_PAUSE = 'Gmail needs you to sign in again. Reconnect it in this room’s Sources.';
 const SYNC_RUNNING = 'Another sync is running.';
 
@@ -79,9 +80,10 @@ async function refusalOf(
   { trigger, transport, worker }: Required<Omit<SyncOptions, 'mode'>>,
 ): Promise<string | undefined> {
   const now = timestamp();
-  if (trigger !== 'manual' && mailbox?.retryAfter && mailbox.retryAfter > now) {
-    return mailbox.pausedReason ?? 'Waiting before trying again.';
-  }
+  // What paused it has gone, or the account would not have got here: there is nothing to wait for.
+  const isWaiting = mailbox?.retryAfter && mailbox.retryAfter > now && !mailbox.pausedReason;
+  if (trigger !== 'manual' && isWaiting) return 'Waiting before trying again.';
+  if (!connectionRow(connectionId)) return NO_INBOX;
   if (needsSignIn(connectionId) || connectionRow(connectionId)?.status === 'disconnected') {
     if (mailbox) pause(mailbox.id);
     return SIGN_IN_PAUSE;

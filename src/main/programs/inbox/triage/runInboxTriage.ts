@@ -5,9 +5,18 @@
 import { setImmediate as breathe } from 'node:timers/promises';
 import { inArray } from 'drizzle-orm';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
+import { budgetCause } from '#main/engine/index.ts';
+import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { resolveFixedModel } from '#main/models/index.ts';
-import { getProgramCharter, readRoomExtras } from '#main/rooms/index.ts';
+import { resolveFixedModel, vendorNameOf } from '#main/models/index.ts';
+import {
+  accountCause,
+  getProgramCharter,
+  readRoomExtras,
+  roomRow,
+  spentRoomBudget,
+  type ProgramCycleSummary,
+} from '#main/rooms/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   INBOX_BACKGROUND_COST_CAP_USD,
@@ -67,7 +76,7 @@ const STOP_NOTES: Record<PassStop, string> = {
 
 const noCounts = () => ({ triaged: 0, missed: 0, failed: 0, claimed: 0, unreadable: 0, closed: 0 });
 
-export interface InboxTriageOutcome {
+export interface InboxTriageOutcome extends Pick<ProgramCycleSummary, 'heldBy' | 'hasMore'> {
   ran: boolean;
   /** For the owner, when mail was left unsorted that should not have been. */
   note: string | null;
@@ -219,6 +228,24 @@ function noteOf({ pass: { stoppedBy }, modelError, counts }: Run): string | null
   return wasInVain ? 'The AI provider’s answer could not be used, so new email was not sorted.' : null;
 }
 
+/** What new mail waits for, where that ends by itself or by the owner. */
+function causeOf({ mailbox: { workspaceId }, pass, model }: Run): NewHold | undefined {
+  switch (pass.stoppedBy) {
+    case 'workspace_budget':
+      return budgetCause(workspaceId);
+    case 'room_budget':
+      return spentRoomBudget(roomRow(workspaceId, INBOX_PROGRAM_ID)?.id ?? '');
+    case 'model_error': {
+      const reason = pass.hasAccountProblem
+        ? 'Your account with the AI provider does not work, so new email is not sorted.'
+        : 'The AI provider does not answer, so new email is not sorted.';
+      return { cause: 'model', causeId: vendorNameOf(model), reason };
+    }
+    default:
+      return undefined;
+  }
+}
+
 export async function runInboxTriage(
   workspaceId: string,
   options: { transport?: InboxTransport; call?: InboxModelCall; mode?: InboxRunMode } = {},
@@ -251,5 +278,7 @@ export async function runInboxTriage(
     releaseTriageLease(mailbox.id, worker, { lastTriageAt: timestamp() });
   }
   const note = signInError ? 'Gmail needs you to sign in again.' : noteOf(run);
-  return { ...idle, ran: true, note, costUsd: pass.budget.spentUsd, signInError };
+  const heldBy = signInError ? accountCause(mailbox.connectionId) : causeOf(run);
+  const hasMore = pass.stoppedBy === 'cost_cap';
+  return { ...idle, ran: true, note, heldBy, hasMore, costUsd: pass.budget.spentUsd, signInError };
 }

@@ -13,7 +13,7 @@ import {
 } from '#shared/inbox/index.ts';
 import { coverageStart } from '../ledger/mailboxes.ts';
 import type { InboxMailbox } from '../ledger/rows.ts';
-import { rowsWaitingToSort } from './firstRunMarks.ts';
+import { rowsJoined, rowsWaitingToSort } from './firstRunMarks.ts';
 import { count, counted, list, needYouPhrase } from './words.ts';
 
 const INBOX_TRIAGE_ROUND_SECONDS = 30;
@@ -29,6 +29,7 @@ const WAITING: InboxFirstRunState = {
   olderLeft: 0,
   olderEstimated: false,
   reviewed: 0,
+  joined: 0,
   since: null,
   startedAt: null,
   startMessage: null,
@@ -115,6 +116,7 @@ export function inboxFirstRun(
     olderLeft,
     olderEstimated: scope.estimated,
     reviewed,
+    joined: rowsJoined(mailbox.id),
     since,
     startedAt: mailbox.createdAt,
     startMessage,

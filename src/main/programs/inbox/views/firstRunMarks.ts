@@ -1,21 +1,26 @@
 /** What a check notes on the mailbox for the account of its first run. */
-import { and, count } from 'drizzle-orm';
+import { and, count, type SQL } from 'drizzle-orm';
 import { getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { activeMailbox, updateMailbox } from '../ledger/mailboxes.ts';
-import { inState, ofMailbox, storedLive } from '../ledger/rows.ts';
+import { hasReason, inState, ofMailbox, storedLive } from '../ledger/rows.ts';
 import { tabFilter } from '../sync/listing.ts';
 import { inboxReadTabs } from '../sync/readTabs.ts';
 import type { InboxTransport } from '../sync/transport.ts';
 
 const log = createLogger('inbox');
 
-export const rowsWaitingToSort = (mailboxId: string): number =>
+const liveRows = (mailboxId: string, which: SQL | undefined): number =>
   getDb()
     .select({ rows: count() })
     .from(messages)
-    .where(and(ofMailbox(mailboxId), inState('new'), storedLive))
+    .where(and(ofMailbox(mailboxId), which, storedLive))
     .get()?.rows ?? 0;
+
+export const rowsWaitingToSort = (mailboxId: string): number => liveRows(mailboxId, inState('new'));
+
+export const rowsJoined = (mailboxId: string): number =>
+  liveRows(mailboxId, and(inState('done'), hasReason('newer_message')));
 
 export function noteInboxFirstRunDone(workspaceId: string): void {
   const mailbox = activeMailbox(workspaceId);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { timestamp } from '#main/db/index.ts';
-import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { defineTool, requiredText, type ToolExecutionContext } from '#main/tools/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
 import { requestAndRunOf, writeRoomRunInputs } from '../../requests/requestRows.ts';
@@ -11,18 +11,21 @@ import { getRoomRecord } from '../store/records.ts';
 
 const MAX_SUMMARY = 500;
 
-const reportSchema = z.object({
+const ReportSchema = z.object({
   outcome: z.enum(['done', 'not_done']),
-  summary: z
-    .string()
-    .trim()
-    .min(1)
-    .transform((text) => text.slice(0, MAX_SUMMARY)),
-  completeCard: z.boolean().nullish(),
+  summary: requiredText
+    .transform((text) => text.slice(0, MAX_SUMMARY))
+    .describe('One line that the owner reads on the card: what was done, or why not and what would help.'),
+  completeCard: z
+    .boolean()
+    .optional()
+    .describe(
+      'True only when the work is done and nothing on the card is left for the owner. It closes the card.',
+    ),
 });
 
 function finishCardAction(
-  { outcome, summary, completeCard }: z.infer<typeof reportSchema>,
+  { outcome, summary, completeCard }: z.infer<typeof ReportSchema>,
   { workspaceId, task }: ToolExecutionContext,
 ) {
   if (task.parentRunId || task.isSubAgent)
@@ -79,29 +82,12 @@ function completeOwnCard(
   return true;
 }
 
-export const finishCardActionTool: ToolDefinition = {
+export const finishCardActionTool = defineTool({
   name: 'finish_card_action',
   description:
     'Report how the work ended that the owner started from this card, also when it could not be done. Call it once, alone and last: it ends your turn. Say "done" only for what a tool has confirmed.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      outcome: { type: 'string', enum: ['done', 'not_done'] },
-      summary: {
-        type: 'string',
-        description:
-          'One line that the owner reads on the card: what was done, or why not and what would help.',
-      },
-      completeCard: {
-        type: 'boolean',
-        description:
-          'True only when the work is done and nothing on the card is left for the owner. It closes the card.',
-      },
-    },
-    required: ['outcome', 'summary'],
-  },
+  input: ReportSchema,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
@@ -110,13 +96,10 @@ export const finishCardActionTool: ToolDefinition = {
   requiredInputSources: { outcome: 'derived', summary: 'derived' },
   outputSchema: z.object({
     recorded: z.boolean(),
-    outcome: reportSchema.shape.outcome,
+    outcome: ReportSchema.shape.outcome,
     completedCard: z.boolean(),
   }),
   mockResponse: { recorded: true, outcome: 'done', completedCard: false },
   endsTurn: (words, { input }) => words || textOf(input.summary),
-  async execute(input, context) {
-    const { data, error } = parseInput(reportSchema, input);
-    return data ? finishCardAction(data, context) : { error };
-  },
-};
+  run: finishCardAction,
+});

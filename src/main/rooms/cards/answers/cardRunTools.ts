@@ -1,7 +1,7 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { feedItems, getDb, programRoomRequests, timestamp, workflowRuns } from '#main/db/index.ts';
-import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { defineTool, requiredText, wholeNumber, type ToolExecutionContext } from '#main/tools/index.ts';
 import type { QuestionChoice } from '#shared/rooms/cardParts.ts';
 import { cardAnswersSchema, pendingFollowupsOf, roomInputsOf } from '#shared/rooms/index.ts';
 import { writeRoomRunInputs } from '../../requests/requestRows.ts';
@@ -77,7 +77,13 @@ function ownerMessages(run: ReturnType<typeof cardOfRun>['run']): string[] {
   return [...(isOwners ? [roomDisplayText ?? run.objective] : []), ...replies.map(({ content }) => content)];
 }
 
-const answersSchema = z.object({ id: z.string(), revision: z.int().positive(), values: cardAnswersSchema });
+const answersSchema = z.object({
+  id: requiredText.describe('The card that this request is about'),
+  revision: wholeNumber.describe('Its current revision'),
+  values: cardAnswersSchema.describe(
+    `From question key to the answer, in the owner's own words or the label of the choice they named: {"q1": "Tuesday"}`,
+  ),
+});
 type StatedAnswers = z.infer<typeof answersSchema>;
 
 export function recordRoomAnswers(
@@ -157,59 +163,35 @@ export function answerStatedIn(
 
 const CARD_WRITE = {
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
   complianceLevel: 'complete',
 } as const;
 
-export const recordRoomAnswersTool: ToolDefinition = {
+export const recordRoomAnswersTool = defineTool({
   ...CARD_WRITE,
   name: 'record_room_answers',
   description:
     "Save what the owner's message answers of this card's open questions, before you revise the card with publish_room_result. Save only what they said; when it is unclear, ask them instead. It approves and imports nothing.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      id: { type: 'string', description: 'The id of the card that this request is about' },
-      revision: { type: 'integer', description: 'Its current revision' },
-      values: {
-        type: 'object',
-        description: `From question key to the answer, in the owner's own words or as the label of the choice that they named: {"q1": "Tuesday"}`,
-        additionalProperties: { type: 'string' },
-      },
-    },
-    required: ['id', 'revision', 'values'],
-  },
+  input: answersSchema,
   userOnlyInputs: ['values'],
   requiredInputSources: { id: 'upstream', revision: 'upstream', values: 'user' },
   outputSchema: answersSchema,
   mockResponse: { id: 'sample-result', revision: 2, values: { answer: 'sample' } },
-  async execute(input, context) {
-    const { data, error } = parseInput(answersSchema, input);
-    return data ? recordRoomAnswers(context, data) : { error };
-  },
-};
+  run: (answers, context) => recordRoomAnswers(context, answers),
+});
 
-const reasonSchema = z.object({ reason: z.string().trim().min(1).max(500) });
-
-export const leaveCardUnchangedTool: ToolDefinition = {
+export const leaveCardUnchangedTool = defineTool({
   ...CARD_WRITE,
   name: 'leave_card_unchanged',
   description:
     "End a reply to the card this request is about without changing the card, when the owner asked a question about it or wrote something that is neither an answer to its questions nor a request to change it. Write your answer to them beside this call, which ends your turn. Never use it after recording answers, after acting on the card's subject, or when the owner asked for a change: publish the card with publish_room_result instead.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      reason: {
-        type: 'string',
-        description:
-          'One line on why nothing on the card changes, for the record. The owner does not see it.',
-      },
-    },
-    required: ['reason'],
-  },
+  input: z.object({
+    reason: requiredText.describe(
+      'One line on why nothing on the card changes, for the record. The owner does not see it.',
+    ),
+  }),
   bookkeeping: true,
   userOnlyInputs: [],
   requiredInputSources: { reason: 'derived' },
@@ -217,8 +199,5 @@ export const leaveCardUnchangedTool: ToolDefinition = {
   mockResponse: { id: 'sample-result', revision: 2 },
   // The owner has asked something, so without words they would get no answer.
   endsTurn: (words) => words || undefined,
-  async execute(input, context) {
-    const { error } = parseInput(reasonSchema, input);
-    return error ? { error } : leaveRoomCardUnchanged(context);
-  },
-};
+  run: (_, context) => leaveRoomCardUnchanged(context),
+});

@@ -1,5 +1,12 @@
+import { eq } from 'drizzle-orm';
 import { getSqlite } from '#main/db/index.ts';
-import type { CardAnswerProgress, ListedCard, RoomResult } from '#shared/rooms/index.ts';
+import {
+  CLOSED_CARDS_PAGE,
+  type CardAnswerProgress,
+  type ListedCard,
+  type RoomResult,
+  type RoomWorkType,
+} from '#shared/rooms/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import { cardActionRuns, withProgress } from '../actions/actionRuns.ts';
 import { buttonsOfCard, currentCardActionSets } from '../actions/actionSets.ts';
@@ -8,7 +15,16 @@ import { withConnectChoices, withTeammateChoices } from '../rules/choices.ts';
 import { roomChoiceContext } from '../rules/verdicts.ts';
 import { offeredQuestions } from '../store/cardModules.ts';
 import { BOUND_CARD_ID, ownerEditedDraft, WORKING_RUN_STATUSES } from '../store/ownerWork.ts';
-import { cardSourceView, listRoomRecords } from '../store/records.ts';
+import {
+  cardField,
+  cardsClosedLately,
+  cardSourceView,
+  closedCardIds,
+  openCardIds,
+  readRecordsOfSession,
+  type CardPlace,
+} from '../store/records.ts';
+import { readStoredRoom } from '../../workspace/readStoredRoom.ts';
 
 const INTERRUPTED_CARD_RUN = 'The work on this card was interrupted. Resume or dismiss it in the room.';
 
@@ -21,16 +37,57 @@ interface CardRun {
   binding: string;
 }
 
-/** The room's cards as the window shows them. Asked for every few seconds: each query serves all cards. */
-export function listRoomResults(workspaceId: string, programId: string): ListedCard[] {
-  const records = listRoomRecords(workspaceId, programId);
+/** Enough to know from which account each of the owner's payment cards is paid. */
+const MAX_SIBLINGS = 200;
+
+/**
+ * The room's cards as the window shows them: the open ones and the closed ones that are newest or were closed lately.
+ * Asked for every few seconds, however many thousands the room has closed.
+ */
+export const listRoomResults = (workspaceId: string, programId: string): ListedCard[] =>
+  listFound(workspaceId, programId, ({ sessionId }) => [
+    ...openCardIds(workspaceId, sessionId),
+    ...closedCardIds(workspaceId, sessionId, CLOSED_CARDS_PAGE),
+    ...cardsClosedLately(),
+  ]);
+
+/** The page of closed cards that were made before this one. */
+export const listOlderRoomResults = (
+  workspaceId: string,
+  programId: string,
+  before: CardPlace,
+): ListedCard[] =>
+  listFound(workspaceId, programId, ({ sessionId }) =>
+    closedCardIds(workspaceId, sessionId, CLOSED_CARDS_PAGE, { before }),
+  );
+
+/** Ids of other rooms are left out. */
+export const listCards = (workspaceId: string, programId: string, ids: readonly string[]): ListedCard[] =>
+  listFound(workspaceId, programId, () => ids);
+
+interface CardRoom {
+  workspaceId: string;
+  programId: string;
+  sessionId: string;
+}
+
+/** Each query serves all cards. */
+function listFound(
+  workspaceId: string,
+  programId: string,
+  find: (room: CardRoom) => readonly string[],
+): ListedCard[] {
+  const sessionId = readStoredRoom(workspaceId, programId).session?.id;
+  if (!sessionId) return [];
+  const room = { workspaceId, programId, sessionId };
+  const records = readRecordsOfSession(room, find(room));
   if (records.length === 0) return [];
   const { connectContext, teammates } = roomChoiceContext(workspaceId, programId);
   const ids = records.map(({ row }) => row.id);
   const runs = newestRuns(workspaceId, ids);
   const sets = currentCardActionSets(workspaceId, ids);
   const actionRuns = cardActionRuns(workspaceId, ids);
-  const siblings = records.map(({ result }) => result);
+  const siblings = siblingsOf(room);
 
   return records.map((record) => {
     const { row, result } = record;
@@ -42,7 +99,7 @@ export function listRoomResults(workspaceId: string, programId: string): ListedC
     const hasReported =
       cardAction?.runId === run?.runId && (cardAction?.state === 'done' || cardAction?.state === 'not_done');
     const answerProgress = run && !hasReported ? progressOf(run, result) : undefined;
-    const questions = offeredQuestions(workspaceId, programId, result, siblings);
+    const questions = offeredQuestions(workspaceId, programId, result, () => siblings(result.workType));
     const missing = withTeammateChoices(withConnectChoices(questions, connectContext), teammates);
     return {
       ...cardSourceView(record),
@@ -56,6 +113,24 @@ export function listRoomResults(workspaceId: string, programId: string): ListedC
       },
     };
   });
+}
+
+/** The newest cards of a kind, read once for a listing and only when one of its cards asks for them. */
+function siblingsOf(room: CardRoom) {
+  const { workspaceId, sessionId } = room;
+  const read = new Map<RoomWorkType, RoomResult[]>();
+  return (workType: RoomWorkType): RoomResult[] => {
+    const known = read.get(workType);
+    if (known) return known;
+    const where = eq(cardField('workType'), workType);
+    const ids = [
+      ...openCardIds(workspaceId, sessionId, where),
+      ...closedCardIds(workspaceId, sessionId, MAX_SIBLINGS, { where }),
+    ];
+    const found = readRecordsOfSession(room, ids).map(({ result }) => result);
+    read.set(workType, found);
+    return found;
+  };
 }
 
 /** Found in the index; only the newest run of each card is read. */

@@ -1,21 +1,20 @@
 import { z } from 'zod';
-import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import { defineTool, type ToolExecutionContext } from '#main/tools/index.ts';
 import { draftIssues, questionChoicesRefusal, type RoomResult } from '#shared/rooms/index.ts';
 import { logWorkCardVerdict } from '../rules/verdicts.ts';
 import { owningRoom } from '../store/owningRoom.ts';
 import { boundCard, emailIntakeCardForThread, leadRunId, resolveSource } from './cardSource.ts';
-import { PUBLICATION_JSON_SCHEMA, publicationSchema, type Publication } from './publication.ts';
+import { publicationSchema, type Publication } from './publication.ts';
 import { writeRoomCard } from './writeRoomCard.ts';
 
 const DESCRIPTION = `Put one piece of work in front of the owner as a card: a reply to review, a decision to take, something to do, or an expense to book. Call it once for each item that needs the owner, never for your own progress or for a tool that failed. It sends nothing and books nothing.
 An item has one card: publishing it again revises that card, so give the whole card, with the source that it has.`;
 
-export const publishRoomResultTool: ToolDefinition = {
+export const publishRoomResultTool = defineTool({
   name: 'publish_room_result',
   description: DESCRIPTION,
-  inputSchema: PUBLICATION_JSON_SCHEMA,
+  input: publicationSchema,
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
@@ -29,11 +28,10 @@ export const publishRoomResultTool: ToolDefinition = {
     status: 'needs_review',
     isNew: true,
   },
-  async execute(input, context) {
+  refuse: (fault) => ({ error: `Not saved: ${fault}. Correct this and publish the card again.` }),
+  async run(publication, context) {
     const { workspaceId } = context;
     const { programId } = owningRoom(context);
-    const { data: publication, error } = parseInput(publicationSchema, input);
-    if (!publication) return { error: `Not saved: ${error}. Correct this and publish the card again.` };
     const refusal = questionChoicesRefusal(publication.missing);
     if (refusal) return { error: refusal };
 
@@ -67,7 +65,7 @@ export const publishRoomResultTool: ToolDefinition = {
       ...(notes.length > 0 && { notes }),
     };
   },
-};
+});
 
 /** What the agent can still mend in this turn. */
 function notesOn(

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { timestamp } from '#main/db/index.ts';
 import { askUserTool } from '#main/engine/index.ts';
-import { parseInput, type ToolDefinition } from '#main/tools/index.ts';
+import { defineTool, requiredText, wholeNumber } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { canonicalRoomResultBinding } from '../answers/binding.ts';
@@ -11,32 +11,22 @@ import { getRoomRecord } from '../store/records.ts';
 import { REPLY_TOOL, requireSendableReply, sendRoomRecordChecked } from './sendReply.ts';
 import { selectedGmailConnection } from './sourceConnection.ts';
 
-const inputSchema = z.object({ id: z.string().min(1), revision: z.int().positive() });
-
-export const sendRoomReplyTool: ToolDefinition = {
+export const sendRoomReplyTool = defineTool({
   name: 'send_room_reply',
   description:
     'Send the saved Gmail reply of a card that the owner has reviewed (status "ready"), when the owner asks you to send it. The owner is shown the exact mail and must confirm it. It sends the saved draft and nothing else. The status "completed" means sent. After "unconfirmed" never try again: tell the owner to check Sent in Gmail.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      id: { type: 'string', description: 'The id of the card' },
-      revision: { type: 'integer', description: 'Its current revision' },
-    },
-    required: ['id', 'revision'],
-  },
+  input: z.object({
+    id: requiredText.describe('The id of the card'),
+    revision: wholeNumber.describe('Its current revision'),
+  }),
   asksOwnerItself: true,
   sideEffects: 'external_send',
-  sideEffectClass: 'write',
   riskLevel: 'high',
   permissionCategory: 'write_artifacts',
   reliability: 'non_idempotent',
   parallelSafe: false,
   mockResponse: { status: 'not_sent', error: 'Sending requires an attended confirmation.' },
-  async execute(input, context) {
-    const { data, error } = parseInput(inputSchema, input);
-    if (!data) return { error };
-    const { id, revision } = data;
+  async run({ id, revision }, context) {
     const { workspaceId, task, signal } = context;
     const { programId } = owningRoom(context);
     getRoomRecord(workspaceId, programId, id);
@@ -66,7 +56,7 @@ export const sendRoomReplyTool: ToolDefinition = {
     noteWorkOfRun({ workspaceId, programId, id }, task.runId);
     return { status: sent.status, receipt: sent.receipt, error: sent.error };
   },
-};
+});
 
 /** A run about the card has done its job by sending. It could not publish the card any more, and would fail. */
 function noteWorkOfRun(address: CardAddress, runId: string | undefined): void {

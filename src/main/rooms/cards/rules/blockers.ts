@@ -1,9 +1,14 @@
 import { bareMcpToolName, mcpBridge, parseConnectionId, templateFor } from '#main/connections/index.ts';
+import { timestamp } from '#main/db/index.ts';
+import { hasCauseEnded, holdWork, releaseWork, type NewHold, type Work } from '#main/lib/index.ts';
 import { expenseVendorCreationRequested } from '#shared/expenses/index.ts';
+import { endOf } from '#shared/heldWork.ts';
 import { roomResolutionBlockerSchema, type RoomResolutionBlocker } from '#shared/rooms/cardParts.ts';
 import { unansweredQuestions } from '#shared/rooms/draftIssues.ts';
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/roomResult.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { roomRow } from '../../definitions/roomBinding.ts';
+import { causeOfFailedRun } from '../../jobs/budget/budgetHolds.ts';
 import { connectedAccountId, selectedRoomQuickBooksBinding } from '../../requests/caseQueue.ts';
 import { connectionRow } from '../replies/sourceConnection.ts';
 import { changeRoomRecord, getRoomRecord } from '../store/records.ts';
@@ -33,6 +38,30 @@ const blocker = (
   toolName?: string,
 ): RoomResolutionBlocker => ({ kind, explanation, nextAction, ...(toolName && { toolName }) });
 
+interface Failure {
+  /** The run's own, in plain words. */
+  reason?: string | undefined;
+  /** What the card waits for, and then goes on by itself. */
+  heldBy?: NewHold | undefined;
+}
+
+const workOf = (cardId: string): Work => ({ kind: 'room_card', workId: cardId });
+export const freeCard = (cardId: string): void => releaseWork(workOf(cardId));
+
+/** Only a room that reads its receipts by itself takes a card up again. */
+function causeToWait(
+  workspaceId: string,
+  programId: string,
+  runId: string,
+  card: RoomResult,
+  error: unknown,
+) {
+  const room = card.expenseCandidate && roomRow(workspaceId, programId);
+  const cause = room?.queueProcessingEnabled ? causeOfFailedRun(room, runId, error) : undefined;
+  const hold = cause && { ...cause, causeId: cause.causeId ?? '', since: timestamp(), workspaceId };
+  return hold && !hasCauseEnded({ ...workOf(runId), ...hold }) ? hold : undefined;
+}
+
 /** What kept a run from resolving its card, if anything did. */
 export function classifyRoomResolutionBlocker(
   events: readonly AgentEvent[],
@@ -40,14 +69,20 @@ export function classifyRoomResolutionBlocker(
   card: RoomResult,
   workspaceId: string,
   programId: string,
+  { reason, heldBy }: Failure = {},
 ): RoomResolutionBlocker | undefined {
   const results = events.filter((event) => event.type === 'tool_result');
-  const found = writeBlocker(results) ?? failureBlocker(results) ?? cardBlocker(card, workspaceId, programId);
+  const found =
+    writeBlocker(results) ??
+    failureBlocker(results) ??
+    (heldBy &&
+      blocker('transient_read', reason ?? heldBy.reason, `It is read by itself ${endOf(heldBy)}.`)) ??
+    cardBlocker(card, workspaceId, programId);
   if (found || !missingPublication) return found;
   return {
     ...blocker(
       'implementation',
-      'The attempt ended without a verified card publication.',
+      reason ?? 'The attempt ended without a verified card publication.',
       'Retry resolution on this card.',
     ),
     retryRequired: true,
@@ -162,6 +197,7 @@ export function persistRoomResolutionBlocker(
   cardId: string,
   events: readonly AgentEvent[],
   missingPublication: boolean,
+  { reason, error }: { reason?: string; error?: unknown } = {},
 ): void {
   const { result: card } = getRoomRecord(workspaceId, programId, cardId);
   // A card that was closed meanwhile needs nothing, and one that is being sent must stay at its revision.
@@ -170,8 +206,20 @@ export function persistRoomResolutionBlocker(
   const isMatched = !expense || (expense.vendorRef && expense.categoryAccountRef && expense.sourceAccountRef);
   if (!missingPublication && card.missing.length === 0 && isMatched) return;
 
-  const found = classifyRoomResolutionBlocker(events, missingPublication, card, workspaceId, programId);
+  // The reading has said itself what was in its way.
+  if (card.resolutionBlocker?.runId === runId && reason === undefined) return;
+  const heldBy = error ? causeToWait(workspaceId, programId, runId, card, error) : undefined;
+  const failure = { reason, heldBy };
+  const found = classifyRoomResolutionBlocker(
+    events,
+    missingPublication,
+    card,
+    workspaceId,
+    programId,
+    failure,
+  );
   if (!found) return;
+  if (heldBy && found.kind === 'transient_read') holdWork(workspaceId, workOf(cardId), heldBy);
   // A reading names its tools bare, which tells neither the owner nor the card whose sign-in is wanted.
   const isOfBooks = expense && found.kind === 'connection' && !parseConnectionId(found.toolName ?? '');
   const connectionId = isOfBooks && selectedRoomQuickBooksBinding(workspaceId, programId)?.connectionId;

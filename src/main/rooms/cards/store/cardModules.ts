@@ -9,7 +9,8 @@ interface CardModule {
     workspaceId: string,
     programId: string,
     card: RoomResult,
-    siblings?: readonly RoomResult[],
+    /** The room's newest cards of this kind. The same list for all cards of a listing. */
+    siblings?: () => readonly RoomResult[],
   ): CardQuestion[];
 }
 

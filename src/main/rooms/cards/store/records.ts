@@ -115,6 +115,35 @@ export function listRoomRecords(
     .filter(({ result }) => result.programId === programId);
 }
 
+/** Those of the cards that belong to the session, in the order of `listRoomRecords`. */
+export const readRecordsOfSession = (
+  { workspaceId, programId, sessionId }: Omit<CardOfSession, 'id'>,
+  ids: readonly string[],
+): RoomRecord[] =>
+  getDb()
+    .select()
+    .from(feedItems)
+    // The plus keeps the store from walking through all cards of the session.
+    .where(
+      and(
+        inArray(feedItems.id, [...new Set(ids)]),
+        sql`+${feedItems.workspaceId} = ${workspaceId}`,
+        sql`+${feedItems.recordType} = ${ROOM_RESULT}`,
+      ),
+    )
+    .orderBy(desc(feedItems.importance), desc(feedItems.createdAt))
+    .all()
+    .flatMap((row) => recordOf(row) ?? [])
+    .filter(({ result }) => result.programId === programId && result.sessionId === sessionId);
+
+const CLOSED_STATUSES = roomResultStatusSchema.options.filter(cardIsClosed);
+
+/** Where a card stands among those of its room. */
+export interface CardPlace {
+  id: string;
+  at: string;
+}
+
 /** Without reading the cards, of which a room may have closed thousands. */
 export function openCardIds(workspaceId: string, sessionId: string, where?: SQL): string[] {
   const open = roomResultStatusSchema.options.filter((status) => !cardIsClosed(status));
@@ -133,12 +162,60 @@ export function openCardIds(workspaceId: string, sessionId: string, where?: SQL)
     .map(({ id }) => id);
 }
 
+/** Newest first, by the page; without reading the cards. `before` is the last one of the page before. */
+export function closedCardIds(
+  workspaceId: string,
+  sessionId: string,
+  limit: number,
+  { before, where }: { before?: CardPlace | undefined; where?: SQL } = {},
+): string[] {
+  const { id, createdAt } = feedItems;
+  const place = { id, at: createdAt };
+  return (
+    CLOSED_STATUSES
+      // Each by itself, so that the index gives the order.
+      .flatMap((status) =>
+        getDb()
+          .select(place)
+          .from(feedItems)
+          .where(
+            and(
+              cardsOf(workspaceId),
+              eq(cardField('sessionId'), sessionId),
+              eq(cardField('status'), status),
+              before && sql`(${createdAt}, ${id}) < (${before.at}, ${before.id})`,
+              where,
+            ),
+          )
+          .orderBy(desc(createdAt), desc(id))
+          .limit(limit)
+          .all(),
+      )
+      .toSorted((one, other) => other.at.localeCompare(one.at) || other.id.localeCompare(one.id))
+      .slice(0, limit)
+      .map((card) => card.id)
+  );
+}
+
 /** The card as a source of its room: what a tab, saved knowledge or a listing shows of it. */
 export function cardSourceView({ row, result }: RoomRecord): ListedCard {
   const { source, gmail, title, finding, draft } = result;
   const material = source.kind === 'provided' ? source.excerpt : gmail?.body;
   const content = [finding, material, draft].filter(Boolean).join('\n\n');
   return { kind: 'record', id: row.id, title, summary: finding, content, at: row.createdAt, record: result };
+}
+
+const MAX_CLOSED_LATELY = 100;
+/** However old they are, the owner who has just closed them still looks at them. */
+const closedLately = new Set<string>();
+
+export const cardsClosedLately = (): string[] => [...closedLately];
+
+function noteClosed(id: string): void {
+  closedLately.delete(id);
+  closedLately.add(id);
+  const [oldest] = closedLately;
+  if (oldest && closedLately.size > MAX_CLOSED_LATELY) closedLately.delete(oldest);
 }
 
 /** The one conditional write of a card. False when it is no longer at the revision that was read. */
@@ -165,6 +242,7 @@ export function writeAtRevision(
       ),
     )
     .run();
+  if (changes === 1 && cardIsClosed(next.status)) noteClosed(at.id);
   return changes === 1;
 }
 

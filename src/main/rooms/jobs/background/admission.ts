@@ -13,8 +13,16 @@ import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.
 import { requestAndRunOf } from '../../requests/requestRows.ts';
 import { findRoomBackgroundBlocker } from '../../requests/roomQueue.ts';
 import { submitProgramRoomRequest, type RoomSubmission } from '../../requests/submitRequest.ts';
-import { pauseRoomBackground } from './configure.ts';
-import { changePolicy, checkedThisInterval, roomState, SCOPE_CHANGED, type RoomKey } from './policy.ts';
+import { costCause } from '../budget/budgetHolds.ts';
+import { holdChecks, sourceCause } from './checkHolds.ts';
+import {
+  changePolicy,
+  checkedThisInterval,
+  INBOX_NOT_READY,
+  roomState,
+  SCOPE_CHANGED,
+  type RoomKey,
+} from './policy.ts';
 import { scopeState } from './scope.ts';
 
 /** The gates of a check, and the one way in which it starts a run. */
@@ -27,6 +35,8 @@ const MAX_BLOCKER_TITLE = 120;
 export interface CheckRequest extends RoomKey {
   /** The owner asks for it; otherwise the schedule has fired. */
   now?: boolean | undefined;
+  /** What held the last one has gone. */
+  isMadeUp?: boolean | undefined;
 }
 
 /** A check that has passed its gates. */
@@ -38,7 +48,7 @@ export interface OpenCheck extends CheckRequest {
 export interface SkippedCheck extends RoomCheckOutcome {
   runId: null;
   skipped: string;
-  /** Only another run is in the way. */
+  /** Only another run is in the way, or an account that is starting up. */
   waits?: true;
 }
 
@@ -60,20 +70,25 @@ export function backgroundBlockerMessage(
     : `Waiting for “${title}” to finish.`;
 }
 
-export function passGates({ workspaceId, programId, now }: CheckRequest): OpenCheck | SkippedCheck {
+export function passGates({ workspaceId, programId, now, isMadeUp }: CheckRequest): OpenCheck | SkippedCheck {
   const { room, policy } = roomState(workspaceId, programId);
   if (!room || !policy?.enabled) return skip('Background work is paused.');
   const { reason, fingerprint } = scopeState(workspaceId, programId);
-  if (reason) {
-    pauseRoomBackground(workspaceId, programId, reason);
-    return skip(reason);
+  if (reason === INBOX_NOT_READY) {
+    const cause = sourceCause(room);
+    if (!cause) return { ...skip(reason), waits: true };
+    holdChecks(room, cause);
+    return skip(cause.reason);
   }
+  // A room that is paused or archived says so itself.
+  if (reason) return skip(reason);
   if (fingerprint !== policy.scopeFingerprint) return skip(SCOPE_CHANGED);
   if (isSetAside(lastCheckRun(workspaceId, policy))) return skip(PAUSED_CHECK_WAIT);
-  if (!now && checkedThisInterval(policy, Date.now())) return skip('Already checked this interval.');
+  if (!now && !isMadeUp && checkedThisInterval(policy, Date.now()))
+    return skip('Already checked this interval.');
   const blocker = findRoomBackgroundBlocker(workspaceId);
   if (blocker) return { ...skip(backgroundBlockerMessage(blocker)), waits: true };
-  return { workspaceId, programId, now, roomId: room.id, policy };
+  return { workspaceId, programId, now, isMadeUp, roomId: room.id, policy };
 }
 
 /** How a background run ends: the room shows no message for the quiet answer. */
@@ -99,6 +114,12 @@ export function admitBackgroundRun(check: OpenCheck, work: BackgroundWork): Room
   const { workspaceId, programId } = check;
   const { revision, hookId } = check.policy;
   if (current.policy.revision !== revision) return skip(CHANGED_WHILE_STARTING);
+  const room = { id: check.roomId, workspaceId, programId };
+  const cause = check.now ? undefined : costCause(room);
+  if (cause) {
+    holdChecks(room, cause);
+    return skip(cause.reason);
+  }
   const runId = getDb().transaction((db) => {
     const { request, attached } = submitProgramRoomRequest({
       ...work.request,

@@ -1,5 +1,5 @@
 import { timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { ServiceError, type NewHold } from '#main/lib/index.ts';
 import {
   programWorkInstructions,
   ROOM_RESULT_INSTRUCTIONS,
@@ -25,7 +25,7 @@ import {
   type OpenCheck,
   type SkippedCheck,
 } from './admission.ts';
-import { pauseRoomBackground } from './configure.ts';
+import { freeChecks, holdChecks, sourceCause } from './checkHolds.ts';
 import { failureLine } from './gmailSearch.ts';
 import { changePolicy, goalWorkBlockOf } from './policy.ts';
 import { probeRoomBackgroundOpportunity, type ProbeOutcome } from './probe.ts';
@@ -44,6 +44,7 @@ export const BACKGROUND_TOOLS = [
   'save_room_next_action',
 ];
 
+/** So many in a row are told to the owner. */
 export const MAX_PROBE_FAILURES = 5;
 /** A probe looks this far behind the last quiet one, since mail may turn up late. */
 const OVERLAP_MS = 24 * 60 * 60_000;
@@ -54,16 +55,16 @@ const probed = (status: RoomBackgroundProbe['status'], detail: string) => ({
   lastProbe: { checkedAt: timestamp(), status, detail },
 });
 
-function noteFailure(check: OpenCheck, detail: string, isPersistent = false): void {
+/** It costs nothing to look again, so the next check does, and ends whatever is noted here. */
+function noteFailure(check: OpenCheck, detail: string, cause?: NewHold): void {
   const written = changePolicy(check, check.policy.revision, ({ probeFailures }) => ({
     ...probed('source_error', detail),
     probeFailures: probeFailures + 1,
   }));
-  if (!written || (!isPersistent && written.probeFailures < MAX_PROBE_FAILURES)) return;
-  const reason = isPersistent
-    ? detail
-    : `The last checks failed ${MAX_PROBE_FAILURES} times in a row. ${detail}`;
-  pauseRoomBackground(check.workspaceId, check.programId, reason);
+  const room = { ...check, id: check.roomId };
+  if (cause) holdChecks(room, cause);
+  else if (written && written.probeFailures >= MAX_PROBE_FAILURES)
+    holdChecks(room, { cause: 'missing', reason: `The last checks did not get through. ${detail}` });
 }
 
 export function moduleCycleDetail({ ran, note, counts }: ProgramCycleSummary): string {
@@ -97,7 +98,8 @@ async function checkWithProgramModule(module: ProgramModule, check: OpenCheck): 
     ...(isClean && { lastSuccessfulProbeAt: startedAt, probeFailures: 0 }),
     lastAdmittedAt: startedAt,
   }));
-  if (summary.ran && summary.note) noteFailure(check, detail);
+  if (isClean || summary.hasMore) freeChecks(check.roomId);
+  else if (summary.ran || summary.heldBy) noteFailure(check, detail, summary.heldBy);
   return skip(detail);
 }
 
@@ -162,7 +164,7 @@ async function checkSource(check: OpenCheck, contract: ProgramWorkContract) {
   });
   if (outcome.kind === 'new_work') return reviewNewMail(check, contract, outcome);
   if (outcome.kind === 'source_error') {
-    noteFailure(check, outcome.reason, outcome.persistent);
+    noteFailure(check, outcome.reason, sourceCause(check));
     return skip(outcome.reason);
   }
   changePolicy(check, policy.revision, () => ({
@@ -171,6 +173,7 @@ async function checkSource(check: OpenCheck, contract: ProgramWorkContract) {
     probeFailures: 0,
     pendingPages: outcome.pendingPages,
   }));
+  freeChecks(check.roomId);
   return undefined;
 }
 

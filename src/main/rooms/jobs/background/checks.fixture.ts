@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, vi } from 'vitest';
-import { hookScheduler, readRun, startHooks } from '#main/engine/index.ts';
+import { hookScheduler, keepHeldWork, readRun, startHooks } from '#main/engine/index.ts';
 import { hookExecutor } from '#main/engine/triggers/hooks/HookExecutor.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
+import { keepRoomsGoing } from '../keepRoomsGoing.ts';
 import { verifyEmailSource } from '../../definitions/emailSource.ts';
 import { addRoom } from '../../definitions/room.fixture.ts';
 import { useRoomRuns } from '../../requests/roomRuns.fixture.ts';
@@ -44,7 +45,7 @@ export function useBackgroundChecks(options?: Parameters<typeof useRoomRuns>[0])
   let stops: (() => void)[] = [];
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date().setMinutes(1), shouldAdvanceTime: true });
-    stops = [startHooks(), hookScheduler.start(), resumeWaitingChecks()];
+    stops = [startHooks(), hookScheduler.start(), resumeWaitingChecks(), keepHeldWork(), keepRoomsGoing()];
     for (const tool of roomTools) useTool(tool);
   });
   afterEach(() => {

@@ -1,8 +1,10 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { getDb, hooks, playbooks, programRoomInstances, workflowRuns } from '#main/db/index.ts';
+import { releaseEndedHolds } from '#main/lib/index.ts';
 import { currentUsageAttribution } from '#main/models/index.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
+import { GMAIL_CONNECTION } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { changeGmailConnection } from '../../cards/replies/replyRoom.fixture.ts';
 import { saveProgramCharterAsOwner, setProgramPaused } from '../../definitions/charter.ts';
@@ -14,7 +16,6 @@ import { askRoom, requestReaches, useHoldingTool } from '../../requests/roomRuns
 import { dismissStoppedRoomRequest, stopRoomRequest } from '../../requests/stoppedRequests.ts';
 import { setStoredProgramStatus } from '../../setup/creation/programListings.ts';
 import { addSetup, planOf, sourceOf } from '../../setup/setup.fixture.ts';
-import { PAUSED_CHECK_WAIT } from './admission.ts';
 import { checkRoomBackground, MAX_PROBE_FAILURES } from './check.ts';
 import {
   addInbox,
@@ -26,7 +27,15 @@ import {
   viewOf,
 } from './checks.fixture.ts';
 import { configureRoomBackground } from './configure.ts';
-import { INBOX_NOT_READY, ROOM_PAUSED_REASON, roomState, SCOPE_CHANGED, writePolicy } from './policy.ts';
+import {
+  FAILURE_HOLD,
+  INBOX_NOT_READY,
+  ROOM_PAUSED_REASON,
+  roomState,
+  SCOPE_CHANGED,
+  writePolicy,
+  type RoomKey,
+} from './policy.ts';
 import { validateRoomBackgroundRun } from './runs.ts';
 import { resumeWaitingChecks } from './schedule.ts';
 
@@ -126,8 +135,9 @@ it('stays silent while the room is paused, and goes on when it is resumed', asyn
   await pass();
   await pass();
   expect(viewOf(room)).toMatchObject({
-    enabled: false,
-    stop: { kind: 'held', reason: ROOM_PAUSED_REASON },
+    enabled: true,
+    reason: ROOM_PAUSED_REASON,
+    activity: { state: 'paused' },
     nextCheckAt: null,
   });
   expect([searches(), models.requests.length]).toEqual([0, 0]);
@@ -150,9 +160,9 @@ it('takes its checks up again when an archived room is restored', async () => {
   await verifyGmail(room);
   become('archived');
   await pass();
-  expect(viewOf(room)).toMatchObject({ enabled: false, stop: { reason: 'This room is archived.' } });
+  expect(viewOf(room)).toMatchObject({ reason: 'This room is archived.', nextCheckAt: null });
   become('active');
-  expect(viewOf(room)).toMatchObject({ enabled: true, stop: null });
+  expect(viewOf(room)).toMatchObject({ enabled: true, reason: null, stop: null });
 });
 
 it('keeps the acceptance over harmless changes and a release, and starts nothing after a rewritten goal', async () => {
@@ -216,7 +226,6 @@ it('refuses a check that the last exit left queued, when the room has been pause
   await pass();
   await holding.reached;
   await restart();
-  expect(await checkRoomBackground({ ...room, now: true })).toMatchObject({ skipped: PAUSED_CHECK_WAIT });
   await restart(() => {
     getDb().update(workflowRuns).set({ status: 'queued', queuedAt: new Date().toISOString() }).run();
     setProgramPaused(room.workspaceId, room.programId, true);
@@ -263,7 +272,7 @@ it('makes a check up also when the work in its way is cancelled', async () => {
   expect((await lastCheckEnds(room)).status).toBe('completed');
 });
 
-it('bears a search that fails, but holds checks for a lost account until it is verified again', async () => {
+it('bears a search that fails, holds checks for a lost account, and makes one up once it is back', async () => {
   const room = await addInbox();
   gmail.fail('list', { status: 400 });
   await pass();
@@ -273,10 +282,28 @@ it('bears a search that fails, but holds checks for a lost account until it is v
   });
   changeGmailConnection({ status: 'needs_reauth' });
   await pass();
-  expect(viewOf(room).stop?.reason).toBe(INBOX_NOT_READY);
+  const held = { cause: 'connection', causeId: GMAIL_CONNECTION, reason: 'Google Workspace is signed out.' };
+  expect(viewOf(room)).toMatchObject({ enabled: true, held, activity: { detail: held.reason } });
+  const mail = receive();
+  scriptReview(room, [cleared(mail)]);
   changeGmailConnection({ status: 'connected' });
-  await verifyGmail(room);
-  expect(viewOf(room)).toMatchObject({ enabled: true, reason: null });
+  // Nothing is due yet: the sign-in alone brings it.
+  releaseEndedHolds();
+  expect((await lastCheckEnds(room)).status).toBe('completed');
+  expect(viewOf(room)).toMatchObject({ held: null, reason: null, stop: null });
+});
+
+it('takes up the checks that an earlier version has switched off for what ends by itself', async () => {
+  const [room, other] = [await addInbox(), mailRoom('orders')];
+  await verifyGmail(other);
+  const stopped = (key: RoomKey, holdReason: string) => {
+    const { room: row, policy } = roomState(key.workspaceId, key.programId);
+    writePolicy(row!.id, { ...policy!, enabled: false, holdReason });
+  };
+  stopped(room, INBOX_NOT_READY);
+  stopped(other, FAILURE_HOLD);
+  await restart();
+  expect([viewOf(room).enabled, viewOf(other).stop?.kind]).toEqual([true, 'failed']);
 });
 
 it("runs a module's cycle in place of an agent, and counts only a clean one as a success", async () => {
@@ -298,14 +325,18 @@ it("runs a module's cycle in place of an agent, and counts only a clean one as a
   });
   const { lastSuccessfulProbeAt } = roomState(room.workspaceId, room.programId).policy!;
   for (let failures = 0; failures < MAX_PROBE_FAILURES; failures++) {
-    expect(viewOf(room).enabled).toBe(true);
+    expect(viewOf(room).held).toBeNull();
     await pass();
   }
-  expect(roomState(room.workspaceId, room.programId).policy).toMatchObject({
-    enabled: false,
-    holdReason: expect.stringContaining('Gmail is down'),
-    lastSuccessfulProbeAt,
+  // The owner is told, and the checks go on.
+  expect(viewOf(room)).toMatchObject({
+    enabled: true,
+    held: { reason: expect.stringContaining('Gmail is down') },
   });
+  expect(roomState(room.workspaceId, room.programId).policy).toMatchObject({ lastSuccessfulProbeAt });
+  runCycle.mockResolvedValueOnce({ ran: true, note: null, counts: {} });
+  await pass();
+  expect(viewOf(room).held).toBeNull();
   expect(runs()).toEqual([]);
 });
 

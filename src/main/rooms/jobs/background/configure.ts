@@ -1,10 +1,9 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { chatMessages, getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
-import { getProgramFlag, refusal } from '#main/lib/index.ts';
+import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
+import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { generateId } from '#shared/ids.ts';
 import {
   DEFAULT_ROOM_BACKGROUND_DAILY_AT,
   intervalForRoomBackgroundCron,
@@ -16,6 +15,7 @@ import {
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import type { RoomRow } from '../../definitions/roomBinding.ts';
 import { getProgramMachinery } from '../../workspace/crew/machinery.ts';
+import { freeChecks } from './checkHolds.ts';
 import {
   backgroundHookId,
   FAILURE_HOLD,
@@ -27,7 +27,7 @@ import {
 } from './policy.ts';
 import { acceptedScope, scopeState, searchesGmail } from './scope.ts';
 
-/** Switching background checks on and off, holding them and lifting a hold. */
+/** Switching background checks on and off. */
 
 const log = createLogger('room-background');
 
@@ -124,6 +124,7 @@ export function configureRoomBackground(input: RoomKey & RoomBackgroundSettings)
     ],
   });
   storeWithHook(room, policy, () => silenceAdopted(workspaceId, policy.adoptedWorkflowIds));
+  freeChecks(room.id);
 }
 
 /** An inbox that is ready gets checks, unless the owner has chosen already. Never fails. */
@@ -138,34 +139,19 @@ export function ensureDefaultRoomBackground(workspaceId: string, programId: stri
   }
 }
 
-/** Checks that are off already keep their reason. */
-export function pauseRoomBackground(workspaceId: string, programId: string, reason: string): void {
+/** Only the work's own failures switch checks off, until the owner has looked at them. */
+export function pauseFailingChecks({ workspaceId, programId }: RoomKey): void {
   const { room, policy } = roomState(workspaceId, programId);
-  if (!room || !policy?.enabled) return;
-  storeWithHook(room, { ...policy, enabled: false, holdReason: reason }, () => {
-    if (reason.startsWith('The last check') || getProgramFlag(workspaceId, 'programs.backgroundStatusCard'))
-      return;
-    const content = `I paused background work. ${reason}`;
-    getDb()
-      .insert(chatMessages)
-      .values({
-        id: generateId(),
-        sessionId: room.sessionId,
-        role: 'assistant',
-        content,
-        createdAt: timestamp(),
-      })
-      .run();
-  });
+  if (room && policy?.enabled) storeWithHook(room, { ...policy, enabled: false, holdReason: FAILURE_HOLD });
 }
 
-/** For when the cause of a hold is gone. It accepts nothing: a scope that changed meanwhile still waits for the owner. */
-export function liftRoomBackgroundHold(
-  { workspaceId, programId }: RoomKey,
-  reasons: readonly string[],
-): void {
+/** What earlier versions switched checks off for, and what ends by itself. */
+const PASSING = /^(?:This room is|Connect and verify|The inbox|The last checks failed)/;
+
+/** It accepts nothing: a scope that changed meanwhile still waits for the owner. */
+export function resumeChecksOfEarlierVersions({ workspaceId, programId }: RoomKey): void {
   const { room, policy } = roomState(workspaceId, programId);
-  if (!room || !policy?.holdReason || !reasons.includes(policy.holdReason)) return;
+  if (!room || !PASSING.test(policy?.holdReason ?? '') || !policy) return;
   storeWithHook(room, { ...policy, ...WITHOUT_FAILURES, enabled: true, revision: policy.revision + 1 });
 }
 

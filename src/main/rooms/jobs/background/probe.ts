@@ -21,19 +21,15 @@ export type ProbeOutcome =
       fillsPage: boolean;
     }
   | { kind: 'no_change'; pendingPages: PendingSourcePage[] }
-  | { kind: 'source_error'; reason: string; persistent: boolean };
+  | { kind: 'source_error'; reason: string };
 
-const sourceError = (reason: string, persistent = true): ProbeOutcome => ({
-  kind: 'source_error',
-  reason,
-  persistent,
-});
+const sourceError = (reason: string): ProbeOutcome => ({ kind: 'source_error', reason });
 
 function errorOutcome(error: unknown, connectionId: string): ProbeOutcome {
   if (error instanceof UnusablePageError) return sourceError(error.message);
   return isSignInFailure(failureLine(error)) || !isUsable(findAccount(connectionId))
     ? sourceError(INBOX_UNAVAILABLE)
-    : sourceError('The inbox search did not respond.', false);
+    : sourceError('The inbox search did not respond.');
 }
 
 /** Whether unread mail waits that no review has seen: two searches at most, and no model. Never throws. */

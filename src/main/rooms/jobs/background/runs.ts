@@ -5,8 +5,9 @@ import { reconcileRoomGoalTaskRun, validateGoalTaskRun } from '../planned/goalTa
 import { advanceManualRoomGoalWork } from '../planned/goalWork.ts';
 import { reconcileRoomNextActionRun } from '../planned/nextActions.ts';
 import { lastCheckRun } from './admission.ts';
-import { pauseRoomBackground } from './configure.ts';
-import { changePolicy, FAILURE_HOLD, roomState, SCOPE_CHANGED, type RoomKey } from './policy.ts';
+import { causeOfFailedCheck, freeChecks, holdChecks } from './checkHolds.ts';
+import { pauseFailingChecks } from './configure.ts';
+import { changePolicy, roomState, SCOPE_CHANGED, type RoomKey } from './policy.ts';
 import { roomBackgroundChecksEffective, scopeState } from './scope.ts';
 
 /** Before and after a background run. */
@@ -34,12 +35,14 @@ export function validateRoomBackgroundRun(run: { id: string; workspaceId: string
   }
 }
 
-/** Counts how the latest check ended, and holds checks at the second in a row that did not finish. Harmless twice. */
+/**
+ * Counts how the latest check ended, and stops checks at the second in a row that failed by itself. Harmless twice.
+ */
 export function settleLastCheck(room: RoomKey): void {
   const { workspaceId, programId } = room;
-  const { policy } = roomState(workspaceId, programId);
+  const { room: row, policy } = roomState(workspaceId, programId);
   const run = policy && lastCheckRun(workspaceId, policy);
-  if (!policy || !run) return;
+  if (!row || !policy || !run || run.id === policy.excusedRunId) return;
   const { revision, unfinishedRunId } = policy;
   if (run.status === 'completed') {
     if (unfinishedRunId) changePolicy(room, revision, () => ({ unfinishedRunId: undefined }));
@@ -52,8 +55,15 @@ export function settleLastCheck(room: RoomKey): void {
   }
   // A run that was refused because the owner changed something has not failed.
   if (marker?.revision !== revision || !roomBackgroundChecksEffective(workspaceId, programId)) return;
-  if (!unfinishedRunId) changePolicy(room, revision, () => ({ unfinishedRunId: run.id }));
-  else if (unfinishedRunId !== run.id) pauseRoomBackground(workspaceId, programId, FAILURE_HOLD);
+  const cause = unfinishedRunId === run.id ? undefined : causeOfFailedCheck(row, run.id);
+  if (cause) {
+    holdChecks(row, cause);
+    changePolicy(room, revision, () => ({ excusedRunId: run.id }));
+  } else if (!unfinishedRunId) changePolicy(room, revision, () => ({ unfinishedRunId: run.id }));
+  else if (unfinishedRunId !== run.id) {
+    pauseFailingChecks(room);
+    freeChecks(row.id);
+  }
 }
 
 /** Nothing happens for the other runs of a room. */

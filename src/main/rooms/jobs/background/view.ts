@@ -17,6 +17,7 @@ import { roomRunOutputText } from '../../requests/servedRequest.ts';
 import { oneLine } from '../../reviews/rules/texts.ts';
 import { plansFollowUps } from '../planned/nextActions.ts';
 import { backgroundBlockerMessage, isSetAside, PAUSED_CHECK_WAIT } from './admission.ts';
+import { checksHold } from './checkHolds.ts';
 import { DEFAULT_INTERVAL_MINUTES } from './configure.ts';
 import { FAILURE_HOLD, goalWorkBlockOf, nextCheckTime, roomState } from './policy.ts';
 import { scopeState } from './scope.ts';
@@ -65,7 +66,8 @@ function activityOf(
     stop,
     reason,
     pausedCheck,
-  }: Pick<RoomBackgroundView, 'enabled' | 'stop' | 'reason' | 'pausedCheck'>,
+    held,
+  }: Pick<RoomBackgroundView, 'enabled' | 'stop' | 'reason' | 'pausedCheck' | 'held'>,
 ): RoomBackgroundView['activity'] {
   if (latest && WAITING_RUN_STATUSES.has(latest.status))
     return { state: 'needs_input', detail: 'The check waits for you.' };
@@ -76,7 +78,8 @@ function activityOf(
       state: stop && stop.kind !== 'off' ? 'paused' : 'off',
       detail: stop?.reason ?? reason ?? CHECKS_OFF,
     };
-  if (reason || pausedCheck) return { state: 'paused', detail: reason ?? PAUSED_CHECK_WAIT };
+  if (held || reason || pausedCheck)
+    return { state: 'paused', detail: held?.reason ?? reason ?? PAUSED_CHECK_WAIT };
   const blocker = findRoomBackgroundBlocker(workspaceId);
   return blocker
     ? { state: 'waiting', detail: backgroundBlockerMessage(blocker) }
@@ -105,8 +108,10 @@ export function getRoomBackground(workspaceId: string, programId: string): RoomB
   const changedStop: RoomBackgroundStop | null = scopeChanged
     ? { key: `scope:${scope.fingerprint}`, kind: 'held', reason: NEEDS_ACCEPTANCE, runId: null }
     : null;
+  const held = (enabled && !scopeChanged && room && checksHold(room.id)) || null;
   const state = {
     enabled,
+    held,
     reason,
     pausedCheck: isSetAside(latest?.run),
     stop: policy && !enabled ? stopOf(policy, latest?.run) : changedStop,

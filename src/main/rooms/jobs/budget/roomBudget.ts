@@ -1,7 +1,8 @@
-import { and, between, eq, ne, sql, type SQL } from 'drizzle-orm';
+import { and, between, eq, gte, inArray, isNull, ne, sql, sum, type SQL } from 'drizzle-orm';
 import type { ReportedRoom } from '#main/contracts/usageSources.ts';
 import {
   getDb,
+  llmUsage,
   perConnection,
   programRoomBudgetReservations as reservations,
   programRoomBudgets,
@@ -9,6 +10,7 @@ import {
   programRoomInstances,
   programRoomInstances as rooms,
   timestamp,
+  workflowRuns,
 } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import {
@@ -16,8 +18,10 @@ import {
   MIN_ROOM_BUDGET_CREDITS,
   type ProgramRoomBudget,
 } from '#shared/rooms/index.ts';
+import { CREDITS_PER_DOLLAR } from '#shared/schemas/credits.ts';
 import { registeredProgramModule } from '../../definitions/programModules.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
+import { packProvenance, resolveProgramIdForPlaybook } from '../../workspace/crew/playbookPrograms.ts';
 
 /** Roomy, because a call holds about four times its cost while it runs: a long context takes 30 credits. */
 export const DEFAULT_PROGRAM_ROOM_MONTHLY_BUDGET_CREDITS = 500;
@@ -44,7 +48,7 @@ export const microCredits = (credits: number): number => Math.round(credits * MI
 export const currentRoomBudgetPeriod = (now = new Date()): string =>
   new Date(now.getFullYear(), now.getMonth(), 1).toISOString();
 
-function roomOf(workspaceId: string, programId: string): Room {
+function findRoom(workspaceId: string, programId: string): Room | undefined {
   const row = getDb()
     .select({ roomId: programRoomInstances.id })
     .from(programRoomInstances)
@@ -52,8 +56,13 @@ function roomOf(workspaceId: string, programId: string): Room {
       and(eq(programRoomInstances.workspaceId, workspaceId), eq(programRoomInstances.programId, programId)),
     )
     .get();
-  if (!row) throw new ServiceError('PRECONDITION_FAILED', 'Open this room before configuring its budget');
-  return { workspaceId, programId, ...row };
+  return row && { workspaceId, programId, ...row };
+}
+
+function roomOf(workspaceId: string, programId: string): Room {
+  const room = findRoom(workspaceId, programId);
+  if (!room) throw new ServiceError('PRECONDITION_FAILED', 'Open this room before configuring its budget');
+  return room;
 }
 
 function ensureBudget({ workspaceId, roomId }: Room) {
@@ -103,11 +112,34 @@ function readTotals(roomId: string, periodStart: string): { spent: number; reser
 const moduleSpentCredits = ({ workspaceId, programId, roomId }: Room, periodStart: string): number =>
   registeredProgramModule(programId)?.spentCredits?.(workspaceId, roomId, periodStart) ?? 0;
 
+/** What the workflows of the program's packs spent. They run outside the room's queue, and are its work all the same. */
+function packSpentCredits({ workspaceId, programId }: Room, periodStart: string): number {
+  const program = localProgramDefinition(workspaceId, programId);
+  const playbookIds = program ? [...packProvenance(workspaceId, program).keys()] : [];
+  if (playbookIds.length === 0) return 0;
+  const spent = getDb()
+    .select({ usd: sum(llmUsage.cost).mapWith(Number) })
+    .from(workflowRuns)
+    .innerJoin(llmUsage, eq(llmUsage.runId, workflowRuns.id))
+    .where(
+      and(
+        inArray(workflowRuns.playbookId, playbookIds),
+        gte(workflowRuns.startTime, periodStart),
+        eq(sql`+${workflowRuns.workspaceId}`, workspaceId),
+        // What a room's request has spent is in its reservations.
+        isNull(llmUsage.roomId),
+      ),
+    )
+    .get();
+  return (spent?.usd ?? 0) * CREDITS_PER_DOLLAR;
+}
+
 export function readRoomBudget(room: Room): ProgramRoomBudget {
   const { monthlyLimitCredits: limit, updatedAt } = ensureBudget(room);
   const periodStart = currentRoomBudgetPeriod();
   const { spent: settled, reserved } = readTotals(room.roomId, periodStart);
-  const spent = settled + microCredits(moduleSpentCredits(room, periodStart));
+  const outside = moduleSpentCredits(room, periodStart) + packSpentCredits(room, periodStart);
+  const spent = settled + microCredits(outside);
   return {
     roomId: room.roomId,
     programId: room.programId,
@@ -122,6 +154,15 @@ export function readRoomBudget(room: Room): ProgramRoomBudget {
 
 export const getProgramRoomBudget = (workspaceId: string, programId: string): ProgramRoomBudget =>
   readRoomBudget(roomOf(workspaceId, programId));
+
+/** A pack's workflow starts nothing by itself once its room has spent the month's budget. */
+export function isPackWorkBeyondBudget(workspaceId: string, playbookId: string): boolean {
+  const programId = resolveProgramIdForPlaybook(workspaceId, playbookId);
+  const program = programId && localProgramDefinition(workspaceId, programId);
+  if (!program || !packProvenance(workspaceId, program).has(playbookId)) return false;
+  const room = findRoom(workspaceId, program.id);
+  return room !== undefined && readRoomBudget(room).remainingCredits === 0;
+}
 
 /** Null takes the limit away. */
 export function setProgramRoomBudget(

@@ -7,7 +7,12 @@ import {
   programRoomNextActions as actions,
   timestamp,
 } from '#main/db/index.ts';
-import { parseInput, type ToolDefinition, type ToolExecutionContext } from '#main/tools/index.ts';
+import {
+  defineTool,
+  requiredText,
+  type ToolDefinition,
+  type ToolExecutionContext,
+} from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
 import { getRoomRecord } from '../../cards/store/records.ts';
@@ -24,14 +29,22 @@ import { isUnfinishedDraft, nextActionsWhere, nextActionView, plansFollowUps } f
 
 const MAX_OPEN_FOLLOW_UPS = 5;
 
-const text = (max: number) => z.string().trim().min(1).max(max);
-const followUpSchema = z.object({ cardId: text(200), title: text(120), nextStep: text(1000) });
+const text = (max: number, description: string) =>
+  requiredText
+    .refine((given) => given.length <= max, `is longer than ${max} characters`)
+    .describe(description);
+
+const followUpSchema = z.object({
+  cardId: text(200, 'The id that publish_room_result returned'),
+  title: text(120, 'What the owner sees as planned, at most 120 characters'),
+  nextStep: text(1000, 'What the later check is to do, at most 1000 characters'),
+});
 const goalTaskSchema = z.object({
-  title: text(120),
-  reason: text(1000),
-  expectedArtifact: text(1000),
-  evidenceKind: z.enum(['artifact', 'record']),
-  evidenceId: text(200),
+  title: text(120, 'Names the document, at most 120 characters'),
+  reason: text(1000, "Why it matters for the room's goal now, in one or two sentences for the owner"),
+  expectedArtifact: text(1000, 'What the document will hold, at most 1000 characters'),
+  evidenceKind: z.enum(['artifact', 'record']).describe('As in the list of saved evidence'),
+  evidenceId: text(200, 'As in the list of saved evidence'),
 });
 
 /** The running background run that was given this tool, with its room. */
@@ -149,7 +162,6 @@ function proposeRoomGoalTask(context: ToolExecutionContext, proposal: z.infer<ty
 
 const PLANS_ONLY = {
   sideEffects: 'internal_write',
-  sideEffectClass: 'write',
   permissionCategory: 'write_artifacts',
   reliability: 'idempotent_write',
   parallelSafe: false,
@@ -159,44 +171,21 @@ const PLANS_ONLY = {
   mockResponse: { id: 'sample-planned-work', status: 'planned' },
 } as const;
 
-const field = (description: string) => ({ type: 'string', description });
-const allOf = (properties: Record<string, object>) => ({
-  type: 'object',
-  properties,
-  required: Object.keys(properties),
-});
-
 export const plannedWorkTools: readonly ToolDefinition[] = [
-  {
+  defineTool({
     ...PLANS_ONLY,
     name: 'save_room_next_action',
     description:
       'Only in a background check: plans that a later check finishes the reply on a card which this run has published with an empty draft and no questions. It sends nothing. Prefer writing the draft now.',
-    inputSchema: allOf({
-      cardId: field('The id that publish_room_result returned'),
-      title: field('What the owner sees as planned, at most 120 characters'),
-      nextStep: field('What the later check is to do, at most 1000 characters'),
-    }),
-    async execute(input, context) {
-      const { data, error } = parseInput(followUpSchema, input);
-      return data ? saveRoomNextAction(context, data) : { error };
-    },
-  },
-  {
+    input: followUpSchema,
+    run: (input, context) => saveRoomNextAction(context, input),
+  }),
+  defineTool({
     ...PLANS_ONLY,
     name: 'propose_room_goal_task',
     description:
       "Only in a planning check: plans one internal document towards the room's goal, resting on one item of the saved evidence. A later check writes it; the owner can stop it until then.",
-    inputSchema: allOf({
-      title: field('Names the document, at most 120 characters'),
-      reason: field("Why it matters for the room's goal now, in one or two sentences for the owner"),
-      expectedArtifact: field('What the document will hold, at most 1000 characters'),
-      evidenceKind: { ...field('As in the list of saved evidence'), enum: ['artifact', 'record'] },
-      evidenceId: field('As in the list of saved evidence'),
-    }),
-    async execute(input, context) {
-      const { data, error } = parseInput(goalTaskSchema, input);
-      return data ? proposeRoomGoalTask(context, data) : { error };
-    },
-  },
+    input: goalTaskSchema,
+    run: (input, context) => proposeRoomGoalTask(context, input),
+  }),
 ];

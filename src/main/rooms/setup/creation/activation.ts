@@ -3,6 +3,7 @@ import { dispatchPlaybookRun } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
 import { repairRoomResponsibilities, type ActivatedResponsibility } from '../../jobs/activateJobs.ts';
+import { resumeCompleteJobs } from '../../jobs/jobHolds.ts';
 import { listJobRows } from '../../jobs/jobRows.ts';
 import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
 import { listMaterials } from '../../workspace/materials.ts';
@@ -71,6 +72,7 @@ export async function afterActivatedSetupBindingChange(workspaceId: string, setu
       programId,
       repairRoomResponsibilities(workspaceId, programId),
     );
+    await resumeCompleteJobs(workspaceId, programId);
   } catch (err) {
     log.warn({ err, workspaceId, programId }, 'Room source repair could not re-activate responsibilities');
   }

@@ -101,13 +101,14 @@ function storeProgram(
     ...identity,
     description,
     usesCompanyState,
-    personas: crew.map(({ name, role, agentId }, place) => ({
+    personas: crew.map(({ name, role, agentId, design }, place) => ({
       name,
       role,
       iconKey: 'user',
       colorKey: faceColorAt(place),
       agentTemplateNames: [name],
       agentId,
+      ...(design && { toolsAtCreation: design.capabilities.tools }),
     })),
     roomTeamAgentIds: Object.fromEntries(
       crew.map(({ member, agentId }) => [member?.key ?? memberSeat(agentId), agentId]),

@@ -7,6 +7,7 @@ import {
   requireEditableSetup,
   type SetupRevisionRef,
 } from '../drafts.ts';
+import { bindOnlyAccounts } from '../bindings.ts';
 import { withSingleExistingLead } from './buildOperationalPlan.ts';
 import { createCustomProgram } from './createCustomProgram.ts';
 import { prepareOperationalProposal } from './prepareProposal.ts';
@@ -96,6 +97,7 @@ export async function createFromIntent(input: {
     originalIntent,
     ...revisionOf({ ...prepared, operationalPlan }),
   });
+  await bindOnlyAccounts({ workspaceId, setupId: setup.id, expectedRevision: setup.currentRevision });
   const { programId } = await createCustomProgram({
     ...prepared.proposal,
     workspaceId,

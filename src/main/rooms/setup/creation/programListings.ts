@@ -3,8 +3,6 @@ import { getDb, programs, timestamp } from '#main/db/index.ts';
 import { getProgramFlag, ServiceError } from '#main/lib/index.ts';
 import { cardPack, getSolutionPack, matchSolutionPacksByMission, packCard } from '#shared/packs/catalog.ts';
 import { localStoredProgram, parseStoredDefinition } from '../../definitions/programs.ts';
-import { liftRoomBackgroundHold } from '../../jobs/background/configure.ts';
-import { ROOM_ARCHIVED } from '../../jobs/background/policy.ts';
 import { listServedPrograms, type ListedProgram } from '../../workspace/crew/installedPrograms.ts';
 
 export function requireCustomPrograms(workspaceId: string): void {
@@ -59,7 +57,6 @@ export function setStoredProgramStatus(
     .where(and(eq(programs.workspaceId, workspaceId), eq(programs.id, programId)))
     .run();
   if (changes === 0) throw new ServiceError('NOT_FOUND', `unknown custom program: ${programId}`);
-  if (status === 'active') liftRoomBackgroundHold({ workspaceId, programId }, [ROOM_ARCHIVED]);
   return { programId, status };
 }
 

@@ -4,18 +4,22 @@ import { rfpSearch } from '#main/contracts/rfpSearch.ts';
 import { getDb, knowledgeDocs, markSetupStep, readInstalledMap } from '#main/db/index.ts';
 import {
   captureConfirmedCompanyFacts,
+  captureRoomMessageFacts,
+  confirmProposedFact,
   confirmStateEntity,
   getSetupState,
   getUserProfile,
+  listOrganizationFactCandidates,
   listStateCandidates,
   MAX_DOCS_PER_RUN,
+  saveOrganizationFact,
   startResearch,
   upsertUserProfile,
   writeProductProfileSections,
 } from '#main/knowledge/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { setPackSchedule } from '#main/packs/index.ts';
+import { findPackScheduledPlaybook, setPackSchedule } from '#main/packs/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { MAX_SETUP_PROFILE_CHARS, rfpCompanyFacts, type RoomSetupCompany } from '#shared/rooms/index.ts';
 import { createRoomSetupItem, resolveItem, roomItem, type SetupTurn } from './items.ts';
@@ -28,6 +32,8 @@ const NO_FACTS_CARD = 'This facts card is no longer available.';
 function saveCompany(workspaceId: string, company: RoomSetupCompany): void {
   const facts = rfpCompanyFacts(company);
   if (facts.length > 0) captureConfirmedCompanyFacts(workspaceId, facts);
+  for (const { label, value } of company.otherFacts ?? [])
+    saveOrganizationFact(workspaceId, label, value, label);
   if (company.products) {
     upsertUserProfile({ workspaceId, profileText: company.products });
     markSetupStep(workspaceId, 'hero', 'answered', 'rfp');
@@ -37,8 +43,9 @@ function saveCompany(workspaceId: string, company: RoomSetupCompany): void {
   if (company.geography) markSetupStep(workspaceId, 'geography_runway', 'answered');
 }
 
+/** One schedule searches for all: the other packs bring what they search, and no schedule of their own. */
 function turnOnMorningScan(workspaceId: string, packIds: readonly string[]): void {
-  for (const packId of packIds) {
+  for (const packId of packIds.filter((id) => findPackScheduledPlaybook(workspaceId, id))) {
     try {
       setPackSchedule(workspaceId, packId, true);
     } catch (err) {
@@ -122,13 +129,33 @@ export async function proposeCompanyFacts(
     reading,
     readingStarted: research.started,
     reason: research.started ? null : research.reason,
-    waiting: listStateCandidates(workspaceId).length,
+    waiting: factsWaiting(workspaceId).length,
   };
 }
 
+/** Puts what the owner has just said of the company before them, under the reply to it. */
+export async function offerCompanyFacts(turn: SetupTurn, message: string): Promise<void> {
+  try {
+    const noted = await captureRoomMessageFacts(turn.workspaceId, message);
+    if (noted > 0) createRoomSetupItem({ ...turn, kind: 'facts', payload: { readingDocs: [] } });
+  } catch (err) {
+    log.warn({ err, runId: turn.runId }, 'A message could not be read for company facts');
+  }
+}
+
+/** The labelled facts too, such as a license number, which are claims and no entities. */
+const factsWaiting = (workspaceId: string) => [
+  ...listStateCandidates(workspaceId).map(({ id, name, summary }) => ({ id, name, summary })),
+  ...listOrganizationFactCandidates(workspaceId).map(({ claimId, label, value, conflictsWith }) => ({
+    id: claimId,
+    name: `${label}: ${value}`,
+    summary: conflictsWith && `Until now: ${conflictsWith}`,
+  })),
+];
+
 /** What an open facts card shows. */
 export const companyFactsWaiting = (workspaceId: string) => ({
-  candidates: listStateCandidates(workspaceId),
+  candidates: factsWaiting(workspaceId),
   isReading: getSetupState(workspaceId).phase === 'researching',
 });
 
@@ -143,9 +170,10 @@ export function confirmCompanyFactsCard(input: {
   const { item } = roomItem(workspaceId, programId, itemId, NO_FACTS_CARD);
   if (item.kind !== 'facts') throw new ServiceError('NOT_FOUND', NO_FACTS_CARD);
   if (item.state !== 'open') return { confirmed: 0, profileSaved: false };
-  const waiting = new Set(listStateCandidates(workspaceId).map(({ id }) => id));
+  const waiting = new Set(factsWaiting(workspaceId).map(({ id }) => id));
+  const labelled = new Set(listOrganizationFactCandidates(workspaceId).map(({ claimId }) => claimId));
   const chosen = [...new Set(input.entityIds)].filter((id) => waiting.has(id));
-  for (const entityId of chosen) confirmStateEntity(workspaceId, entityId);
+  for (const id of chosen) (labelled.has(id) ? confirmProposedFact : confirmStateEntity)(workspaceId, id);
   try {
     if (chosen.length > 0) writeProductProfileSections(workspaceId);
   } catch (err) {

@@ -20,6 +20,7 @@ import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { colleaguesOf } from '../../workspace/crew/crewDirectory.ts';
 import { readExtras } from '../../workspace/extrasRecord.ts';
 import { integrationIdOf, isUsable, listAccounts } from '../accounts.ts';
+import { packAnswerLines } from '../packAnswerTool.ts';
 import {
   checksNow,
   roomSetupChecksSupport,
@@ -41,7 +42,7 @@ Go by the Room setup block, and leave out whatever is settled:
 2. Ask what you need to know to do the work well (ask_setup_question): what matters most, what to leave alone. One to three questions in all.
 3. While the source is open, offer to connect it (request_room_connection). Do not ask again for one that was declined.
 4. Propose the goal, the rules and the rest on one card (propose_room_settings). When they want something different, propose again.
-If they ask you something, answer it first. If they want to stop, call end_room_setup. Do none of the room's work yet, and never say that something is saved or connected unless the block does.`;
+If they ask you something, answer it first. If they want to stop, call end_room_setup. Do none of the room's work yet, except that receipts may be booked at once, and never say that something is saved or connected unless the block does.`;
 
 const RFP_INTERVIEW =
   'In this room, find out what they sell and to whom, what they would never bid, their registrations, contract sizes, where they deliver and how many days they need to respond; up to five questions are fine. Put the answers into `company` on the settings card.';
@@ -51,6 +52,9 @@ The prompt is the owner's last word on the setup, or the room's receipt for it. 
 
 const COMPANY_FORM =
   '{"products": "what they sell and to whom, 15 to 300 characters", "neverBid": "work that looks similar but they would never bid", "certifications": [], "dealBands": [], "noBidsUnderFloor": true for no bids under $50K, "geography": {"nationwide": true} or {"states": ["TX"]}, "minDaysToRespond": 7, 14 or 30}';
+
+const OTHER_FACTS =
+  '- company.otherFacts, for whatever else they said that a proposal may state, such as name, address, license, insurance or references: [{"label": "Company name", "value": "..."}]';
 
 const CHANGING =
   'When the owner asks to change the goal, the rules or the checks, propose just that with propose_room_settings.';
@@ -177,9 +181,10 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
     `- standing rules: ${hasRules ? 'as your guidelines have them' : 'none yet'}`,
     `- checks: ${checksLine(workspaceId, program.id)}`,
     `- team: ${teamLine(workspaceId, program)}`,
+    ...packAnswerLines(workspaceId, program),
     ...(state.active ? [`- first pass available after setup: ${firstPassLine(workspaceId, program)}`] : []),
     ...(isRfp ? rfpSetupLines(workspaceId) : []),
-    ...(isRfp && state.active ? companyFormLines() : []),
+    ...(isRfp && state.active ? [...companyFormLines(), OTHER_FACTS] : []),
     ...(planLines.length > 0 ? ["Room plan (from the owner's description):", ...planLines] : []),
     ...(state.active && agents.length > 0
       ? [`Existing agents that could join (id — name, role): ${agents.join('; ')}`]
@@ -188,12 +193,13 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
 }
 
 /** What a proposed change builds on. The goal and the rules stand in the prompt of every turn. */
-const renderChangeContext = (workspaceId: string, programId: string): string =>
+const renderChangeContext = (workspaceId: string, program: ProgramDefinition): string =>
   [
     ROOM_SETUP_INTERVIEW_MARKER,
     CHANGING,
-    `- checks: ${checksLine(workspaceId, programId)}`,
-    ...(programOwnsRfpPipeline(programId)
+    `- checks: ${checksLine(workspaceId, program.id)}`,
+    ...packAnswerLines(workspaceId, program),
+    ...(programOwnsRfpPipeline(program.id)
       ? [CHANGING_RFP, ...rfpSetupLines(workspaceId), ...companyFormLines()]
       : []),
   ].join('\n');
@@ -211,7 +217,7 @@ export function roomSetupBriefing(
     roomSetupInterviewEnabled(workspaceId) &&
     localProgramDefinition(workspaceId, programId);
   if (!program) return undefined;
-  if (isMessage) return renderChangeContext(workspaceId, programId);
+  if (isMessage) return renderChangeContext(workspaceId, program);
   const block = renderRoomSetupInterviewContext(workspaceId, program);
   if (!roomSetupInterviewState(workspaceId, programId).active) return `${CLOSING}\n\n${block}`;
   return `${INTERVIEW}${programOwnsRfpPipeline(programId) ? `\n${RFP_INTERVIEW}` : ''}\n\n${block}`;

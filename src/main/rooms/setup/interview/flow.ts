@@ -4,7 +4,11 @@ import { chatMessages, getDb, programRoomRequests as requests } from '#main/db/i
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { API_KEY_PROVIDERS, hasOwnKey, isManagedRouteAvailable } from '#main/models/index.ts';
-import type { RoomSetupEvent, SubmitRoomRequestInput } from '#shared/rooms/index.ts';
+import {
+  programOwnsRfpPipeline,
+  type RoomSetupEvent,
+  type SubmitRoomRequestInput,
+} from '#shared/rooms/index.ts';
 import { isProgramPaused } from '../../definitions/charterRow.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
@@ -17,6 +21,7 @@ import { afterActivatedSetupBindingChange } from '../creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../drafts.ts';
 import { markRoomFirstUse, markRoomSetupInterview, readRoomSetupInterviewMarks } from '../firstUse.ts';
 import { getProgramSourceBinding } from '../sources.ts';
+import { offerCompanyFacts } from './companySetup.ts';
 import {
   dismissOpenItems,
   isInitialSettings,
@@ -73,6 +78,8 @@ function roomHasOwnerHistory(workspaceId: string, roomId: string, sessionId: str
 export function startRoomSetup(
   workspaceId: string,
   programId: string,
+  /** What the owner wrote when they looked for such a room. */
+  said = '',
 ): { active: boolean; requestId: string | null } {
   const none = { active: false, requestId: null };
   const { enabled, started, completed, skipped } = roomSetupInterviewState(workspaceId, programId);
@@ -85,9 +92,14 @@ export function startRoomSetup(
   if (!roomSetupCanTakeTurn(workspaceId, programId)) return none;
   markRoomSetupInterview(workspaceId, programId, 'startedAt');
   const { startedAt = '' } = readRoomSetupInterviewMarks(workspaceId, programId);
+  const about = [room.id, startedAt];
+  const earlier = requestAndRun(room.id, setupClientRequestId('open', ...about))?.request.id;
+  const objective = said.trim()
+    ? `${OPENING_OBJECTIVE} Before, they wrote: “${said.trim()}”`
+    : OPENING_OBJECTIVE;
   return {
     active: true,
-    requestId: submitTurn(workspaceId, programId, 'open', [room.id, startedAt], OPENING_OBJECTIVE),
+    requestId: earlier ?? submitTurn(workspaceId, programId, 'open', about, objective),
   };
 }
 
@@ -128,6 +140,11 @@ export function submitOwnerRequest(input: SubmitRoomRequestInput): SubmittedRequ
   const submitted = submitProgramRoomRequest(lane === 'setup' ? { ...input, kind: 'setup' } : input);
   // Also after the interview, which may have left a question open.
   if (!submitted.deduplicated) markRoomSetupQuestionsAnswered(workspaceId, room.id);
+  // What is said in the interview stands on its settings card.
+  if (!submitted.deduplicated && lane !== 'setup' && programOwnsRfpPipeline(programId)) {
+    const { runId } = submitted.request;
+    void offerCompanyFacts({ workspaceId, programId, roomId: room.id, runId }, input.objective);
+  }
   return submitted;
 }
 

@@ -3,7 +3,12 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { rfpSearch, rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
 import { timestamp, writeInstalledMap } from '#main/db/index.ts';
-import { captureStateEntity, getUserProfile, listStateByCategory } from '#main/knowledge/index.ts';
+import {
+  captureStateEntity,
+  listOrganizationFacts,
+  getUserProfile,
+  listStateByCategory,
+} from '#main/knowledge/index.ts';
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
@@ -31,7 +36,7 @@ import {
   startDraftedRoomJobs,
   startFirstSourceReview,
 } from './acceptSettings.ts';
-import { confirmCompanyFactsCard } from './companySetup.ts';
+import { companyFactsWaiting, confirmCompanyFactsCard, offerCompanyFacts } from './companySetup.ts';
 import {
   completeRoomSetupConnection,
   declineRoomSetupConnection,
@@ -393,6 +398,19 @@ it('makes official in the room for bids only what the owner confirms', async () 
     firstScanRunIds: ['scan'],
     firstScanError: null,
   });
+});
+
+it('offers what the owner says of the company where they have said it', async () => {
+  const { room } = interview({ programId: 'rfp' });
+  const { workspaceId } = room;
+  const quote = 'our license is TX-77';
+  models.reply(JSON.stringify({ facts: [{ category: 'other', label: 'License', value: 'TX-77', quote }] }));
+  await offerCompanyFacts({ ...room, runId: 'run' }, `Draft it, ${quote}`);
+  const card = listRoomSetupItems(workspaceId, room.roomId, ['run'])[0]!;
+  const { candidates } = companyFactsWaiting(workspaceId);
+  expect(candidates).toMatchObject([{ name: 'License: TX-77' }]);
+  confirmCompanyFactsCard({ ...room, itemId: card.id, entityIds: candidates.map(({ id }) => id) });
+  expect(listOrganizationFacts(workspaceId)).toMatchObject([{ factKey: 'license', value: 'TX-77' }]);
 });
 
 it('promises a first search for bids only once it is known what the company sells', async () => {

@@ -1,9 +1,11 @@
 /** From what the lead proposes to the settings card. What the room cannot take is left off, and the lead is told. */
 import { z } from 'zod';
 import { ServiceError } from '#main/lib/index.ts';
+import { number, orNull, partlyShown } from '#main/tools/index.ts';
 import {
   normalizeRoomSetupCompany,
   programOwnsRfpPipeline,
+  roomSetupChecksSchema,
   setupSettingsSchema,
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
@@ -13,9 +15,40 @@ import { addableAgents, plannedJobs } from './context.ts';
 import { createRoomSetupItem, type SetupTurn } from './items.ts';
 import { checksNow, roomSetupChecksSupport, roomSetupInterviewState, roomSetupSourceReady } from './state.ts';
 
-export const settingsProposalSchema = setupSettingsSchema
-  .pick({ goal: true, rules: true, checks: true, firstPass: true, dailyScan: true })
-  .extend({ crewAdd: z.array(z.string()).max(3).optional(), company: z.unknown().optional() });
+/** Some models send null for what they leave out, at any depth. */
+const withoutNulls = (value: unknown): unknown =>
+  value && JSON.parse(JSON.stringify(value, (_key, part: unknown) => part ?? undefined));
+
+const { goal, rules, firstPass, dailyScan } = setupSettingsSchema.shape;
+
+export const settingsProposalSchema = z.object({
+  goal: goal.describe('What winning looks like, in one short sentence.'),
+  rules: rules.describe("Standing rules in the owner's own words."),
+  checks: partlyShown(
+    {
+      mode: z.enum(['off', 'interval', 'daily']),
+      intervalMinutes: orNull(number).describe('15, 30, 60 or 240'),
+      dailyAt: orNull(z.string()).describe('24-hour local time, for example "08:00"'),
+    },
+    roomSetupChecksSchema,
+  )
+    .optional()
+    .describe('Only when the Room setup block says that they can be set.'),
+  crewAdd: z
+    .array(z.string())
+    .max(3)
+    .optional()
+    .describe('Ids of agents to add to this room, only when clearly useful.'),
+  firstPass: firstPass.describe(
+    'The first piece of work starts when the owner accepts. False only when they want to wait.',
+  ),
+  company: z
+    .unknown()
+    .optional()
+    .transform(withoutNulls)
+    .meta({ type: 'object', description: 'RFP room only: see the Room setup block.' }),
+  dailyScan: dailyScan.describe('RFP room only: turn on the morning scan.'),
+});
 type Proposal = z.infer<typeof settingsProposalSchema>;
 
 type Fields = Omit<RoomSetupSettings, 'purpose'>;

@@ -2,9 +2,8 @@
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { refusal, ServiceError } from '#main/lib/index.ts';
-import type { ToolDefinition } from '#main/tools/index.ts';
+import { defineTool, type DeclaredTool, type ToolDefinition } from '#main/tools/index.ts';
 import { countOf } from '#shared/countOf.ts';
-import { describeIssues } from '#shared/editResult.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {
   MAX_SETUP_PROFILE_CHARS,
@@ -45,78 +44,51 @@ function setupTurn(
   return { workspaceId, programId, roomId, runId: request.runId };
 }
 
-/** Some models send null for what they leave out. */
-const withoutNulls = (input: object): unknown =>
-  JSON.parse(JSON.stringify(input, (_key, value: unknown) => value ?? undefined));
+interface SetupTool<Input extends z.ZodObject> extends Omit<DeclaredTool<Input>, 'run'> {
+  lanes?: string[];
+  run(
+    turn: SetupTurn,
+    input: z.output<Input>,
+    task: AgentTask,
+  ): Record<string, unknown> | Promise<Record<string, unknown>>;
+}
 
-function setupTool<Input>({
-  lanes,
-  schema,
-  run,
-  ...tool
-}: Pick<ToolDefinition, 'name' | 'description' | 'inputSchema' | 'mockResponse' | 'endsTurn'> &
-  Partial<Pick<ToolDefinition, 'reliability' | 'requiredInputSources'>> & {
-    lanes?: string[];
-    schema: z.ZodType<Input>;
-    run: (
-      turn: SetupTurn,
-      input: Input,
-      task: AgentTask,
-    ) => Record<string, unknown> | Promise<Record<string, unknown>>;
-  }): ToolDefinition {
-  return {
+const setupTool = <Input extends z.ZodObject>({ lanes, run, ...tool }: SetupTool<Input>): ToolDefinition =>
+  defineTool({
     sideEffects: 'internal_write',
-    sideEffectClass: 'write',
     permissionCategory: 'write_artifacts',
     reliability: 'non_idempotent',
     parallelSafe: false,
     riskLevel: 'low',
     complianceLevel: 'complete',
     ...tool,
-    async execute(input, { workspaceId, task }) {
+    async run(input, { workspaceId, task }) {
       try {
-        const turn = setupTurn(workspaceId, task, lanes);
-        const parsed = schema.safeParse(withoutNulls(input));
-        return parsed.success
-          ? await run(turn, parsed.data, task)
-          : { error: describeIssues(parsed.error.issues) };
+        return await run(setupTurn(workspaceId, task, lanes), input, task);
       } catch (error) {
         if (error instanceof ServiceError) return { error: error.message };
         throw error;
       }
     },
-  };
-}
+  });
 
 /** The owner reads the card, whether or not something stands above it. */
 const cardSaysIt = (words: string): string => words;
 
-const text = (description: string) => ({ type: 'string', description });
-const flag = (description: string) => ({ type: 'boolean', description });
-const texts = (description: string, maxItems?: number) => ({
-  type: 'array',
-  items: { type: 'string' },
-  description,
-  ...(maxItems && { maxItems }),
-});
+const { question, options, multiple } = setupQuestionSchema.shape;
 
 const askSetupQuestion = setupTool({
   name: 'ask_setup_question',
   description:
     "Room setup only. Ask the owner one question on a card, with 2 to 4 short answers to click, or with none for a question that they answer in their own words (they can always type). Ask only what the Room setup block and the owner's description do not already answer.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      question: text('One short question, max 300 characters.'),
-      options: texts('2-4 short answers, max 80 characters each; omit for a free-text question.', 4),
-      multiple: flag('True when the owner may pick more than one answer.'),
-    },
-    required: ['question'],
-  },
+  input: z.object({
+    question: question.describe('One short question.'),
+    options: options.describe('2-4 answers; omit for a free-text question.'),
+    multiple: multiple.describe('The owner may pick more than one.'),
+  }),
   requiredInputSources: { question: 'derived' },
   mockResponse: { itemId: 'mock-setup-question', next: END_TURN },
   endsTurn: cardSaysIt,
-  schema: setupQuestionSchema,
   run(turn, { question, multiple, ...input }) {
     const posted = listRoomSetupItems(turn.workspaceId, turn.roomId, [turn.runId]);
     if (posted.some(({ kind, state }) => kind === 'question' && state === 'open')) {
@@ -149,15 +121,12 @@ const requestRoomConnection = setupTool({
   name: 'request_room_connection',
   description:
     'Room setup only. Show a card on which the owner connects the account this room reads from: the source that the Room setup block lists as open. The room decides which account; you only give the reason in one sentence.',
-  inputSchema: {
-    type: 'object',
-    properties: { reason: text('One sentence on why the room needs this account.') },
-    required: ['reason'],
-  },
+  input: z.object({
+    reason: setupConnectionSchema.shape.reason.describe('One sentence: why the room needs it.'),
+  }),
   requiredInputSources: { reason: 'derived' },
   mockResponse: { itemId: 'mock-setup-connection', label: 'Gmail', next: END_TURN },
   endsTurn: cardSaysIt,
-  schema: setupConnectionSchema.pick({ reason: true }),
   run(turn, { reason }) {
     const payload = { ...accountToConnect(turn), reason };
     return {
@@ -172,29 +141,7 @@ const proposeSettings = setupTool({
   name: 'propose_room_settings',
   description:
     'Show one card with settings of this room, which the owner accepts with "Looks good"; nothing is saved before that, so say no more than that beside it. During setup, propose everything together; later, only what is to change. Calling again replaces the open card.',
-  inputSchema: {
-    type: 'object',
-    properties: {
-      goal: text('What winning looks like for this room, one sentence (max 300 characters).'),
-      rules: texts("Standing rules in the owner's own words.", 5),
-      checks: {
-        type: 'object',
-        description: 'Only when the Room setup block says that they can be set.',
-        properties: {
-          mode: { type: 'string', enum: ['off', 'interval', 'daily'] },
-          intervalMinutes: { type: 'number', description: '15, 30, 60 or 240' },
-          dailyAt: text('24-hour local time, for example "08:00"'),
-        },
-        required: ['mode'],
-      },
-      crewAdd: texts('Ids of existing agents to add to this room, only when clearly useful.', 3),
-      firstPass: flag(
-        "The room's first piece of work starts when the owner accepts. False only when they want to wait with it.",
-      ),
-      company: { type: 'object', description: 'RFP room only: see the Room setup block.' },
-      dailyScan: flag('RFP room only: turn on the morning scan.'),
-    },
-  },
+  input: settingsProposalSchema,
   mockResponse: { itemId: 'mock-setup-settings', notes: [], next: END_TURN },
   lanes: ALSO_LATER,
   endsTurn: (words, { output }) =>
@@ -202,7 +149,6 @@ const proposeSettings = setupTool({
     isRecord(output) && output.notes instanceof Array && output.notes.length > 0
       ? undefined
       : words || 'Nothing is saved until you choose Looks good.',
-  schema: settingsProposalSchema,
   run: (turn, proposal, { roomRequestKind }) => ({
     ...proposeRoomSettings(turn, roomRequestKind === 'setup', proposal),
     next: END_TURN,
@@ -213,10 +159,9 @@ const endRoomSetup = setupTool({
   name: 'end_room_setup',
   description:
     'Room setup only. The owner wants to stop setting up. This ends the interview and starts nothing. Acknowledge it in one short sentence, and repeat the note of the answer, if it has one.',
-  inputSchema: { type: 'object', properties: {} },
+  input: z.object({}),
   reliability: 'idempotent_write',
   mockResponse: { ended: true },
-  schema: z.object({}),
   run({ workspaceId, programId }) {
     skipRoomSetup(workspaceId, programId);
     const drafted = listDraftedRoomJobs(workspaceId, programId).length;
@@ -233,15 +178,15 @@ const proposeFacts = setupTool({
   name: 'propose_company_facts',
   description:
     "RFP room only. Show one card on which the owner confirms company facts and the Profile (what the company sells and to whom). Only this card makes them official, and suggestions appear nowhere else, so never send the owner to Settings to review them. With readKnowledge (the default) the project's knowledge documents are read for facts, which appear on the card as they are found.",
-  inputSchema: {
-    type: 'object',
-    properties: {
-      profile: text(
-        'What the company sells and to whom, 2-3 sentences (max 600 characters), from the project knowledge.',
-      ),
-      readKnowledge: flag("Read the project's knowledge documents for facts (default true)."),
-    },
-  },
+  input: z.object({
+    profile: z
+      .string()
+      .trim()
+      .max(MAX_SETUP_PROFILE_CHARS)
+      .optional()
+      .describe('What the company sells and to whom, 2-3 sentences, from the project knowledge.'),
+    readKnowledge: z.boolean().default(true).describe("Read the project's knowledge documents for facts."),
+  }),
   mockResponse: {
     itemId: 'mock-facts-card',
     reading: ['Company overview'],
@@ -251,10 +196,6 @@ const proposeFacts = setupTool({
   },
   lanes: ALSO_LATER,
   endsTurn: (words) => words || 'Nothing is saved until you choose Confirm.',
-  schema: z.object({
-    profile: z.string().trim().max(MAX_SETUP_PROFILE_CHARS).optional(),
-    readKnowledge: z.boolean().default(true),
-  }),
   async run(turn, input) {
     if (!programOwnsRfpPipeline(turn.programId))
       throw refusal('A company facts card belongs to the RFP room.');

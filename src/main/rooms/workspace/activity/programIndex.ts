@@ -14,12 +14,14 @@ import {
   programWorkDeliverableProgress,
   type ProgramDefinition,
   type ProgramIndexEntry,
+  type ProgramWorkSession,
 } from '#shared/rooms/index.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { RunStatusSchema } from '#shared/schemas/workflowRun.ts';
 import { cardField, cardsOf } from '../../cards/store/records.ts';
-import { registeredProgramModules } from '../../definitions/programModules.ts';
+import { programModule, registeredProgramModules } from '../../definitions/programModules.ts';
 import { programForRoomSession } from '../../definitions/roomBinding.ts';
+import { getRoomBackground } from '../../jobs/background/view.ts';
 import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
 import { recentSessions } from '../../reviews/sessionRows.ts';
 import { hubStatusOf } from './scans.ts';
@@ -150,6 +152,37 @@ function scheduleWithJobs(workspaceId: string, program: ProgramDefinition): Sche
   };
 }
 
+type Review = ProgramIndexEntry['lastReview'];
+
+/** The newest review by an agent, or the last check of the program's own module. */
+function lastReviewOf(
+  workspaceId: string,
+  { id, workContract }: ProgramDefinition,
+  session: ProgramWorkSession | undefined,
+): Review {
+  const check = programModule(workspaceId, id)?.lastCheck?.(workspaceId);
+  if (check) return { ...check, sourceLabel: workContract?.sourceLabel ?? '', status: 'completed' };
+  if (!session) return null;
+  const { completedAt, startedAt, sourceLabel, status, coverage } = session;
+  return { at: completedAt ?? startedAt, sourceLabel, status, reviewed: coverage.reviewed };
+}
+
+/** Checks in the background, where the room reviews a source. */
+function nextCheckOf(workspaceId: string, programId: string): Schedule['nextSchedule'] {
+  const { enabled, nextCheckAt } = getRoomBackground(workspaceId, programId);
+  return enabled ? { enabled, nextRunEstimate: nextCheckAt } : null;
+}
+
+/** The longest held first. */
+function heldOf(workspaceId: string, programId: string): ProgramIndexEntry['held'] {
+  const { held: checks } = getRoomBackground(workspaceId, programId);
+  const jobs = listProgramRoomResponsibilities(workspaceId, programId).map(({ held }) => held);
+  const [first] = [checks, ...jobs]
+    .filter((held) => held !== null)
+    .toSorted((one, other) => one.since.localeCompare(other.since));
+  return first ? { reason: first.reason, since: first.since } : null;
+}
+
 function entryFor(
   workspaceId: string,
   program: ProgramDefinition,
@@ -159,11 +192,13 @@ function entryFor(
 ): ProgramIndexEntry {
   const { id } = program;
   const kind = programIndexKind(program);
-  const { lastRun, nextSchedule } = guarded(id, () => scheduleWithJobs(workspaceId, program)) ?? {};
+  const { lastRun, nextSchedule: ofWork } = guarded(id, () => scheduleWithJobs(workspaceId, program)) ?? {};
+  const nextSchedule = (kind === 'work' && guarded(id, () => nextCheckOf(workspaceId, id))) || ofWork;
   const review =
     kind === 'work'
       ? guarded(id, () => recentSessions(workspaceId, id).take(1).toArray()[0]?.session)
       : undefined;
+  const lastReview = guarded(id, () => lastReviewOf(workspaceId, program, review)) ?? null;
   // A room that reviews a source may have been given only single tasks so far.
   const room = kind === 'pipeline' || review ? undefined : tally;
 
@@ -173,7 +208,7 @@ function entryFor(
   else if (room?.results) counts = labelled(CARD_COUNTS, room);
 
   const hasActivity =
-    Boolean(lastRun ?? review ?? room?.hasRequests) || counts.some(({ value }) => value > 0);
+    Boolean(lastRun ?? lastReview ?? room?.hasRequests) || counts.some(({ value }) => value > 0);
   const atRest = nextSchedule?.enabled ? 'watching' : hasActivity ? 'idle' : 'setup';
   return {
     id,
@@ -190,15 +225,9 @@ function entryFor(
     nextSchedule: nextSchedule
       ? { enabled: nextSchedule.enabled, nextRunEstimate: nextSchedule.nextRunEstimate }
       : null,
-    lastReview: review
-      ? {
-          at: review.completedAt ?? review.startedAt,
-          sourceLabel: review.sourceLabel,
-          status: review.status,
-          reviewed: review.coverage.reviewed,
-        }
-      : null,
+    lastReview,
     counts,
+    held: guarded(id, () => heldOf(workspaceId, id)) ?? null,
     needsInput: gates,
     attention: attentionOf(
       gates,

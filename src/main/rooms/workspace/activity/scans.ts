@@ -20,7 +20,7 @@ export function newestRuns(
   limit: number,
   condition?: SQL,
 ) {
-  const { id, playbookName, status, triggerKind, triggeredBy, startTime, endTime, error, mode } = runs;
+  const { id, playbookName, status, triggerKind, triggeredBy, startTime, endTime, cost, error, mode } = runs;
   // Drafting a proposal and answering a mail are among the program's workflows, but they look for nothing.
   const isReal = and(
     or(isNull(mode), ne(mode, 'rehearsal')),
@@ -30,7 +30,7 @@ export function newestRuns(
   return playbookIds
     .flatMap((playbookId) =>
       getDb()
-        .select({ id, playbookName, status, triggerKind, triggeredBy, startTime, endTime, error })
+        .select({ id, playbookName, status, triggerKind, triggeredBy, startTime, endTime, cost, error })
         .from(runs)
         .where(
           and(eq(runs.playbookId, playbookId), sql`+${runs.workspaceId} = ${workspaceId}`, isReal, condition),

@@ -87,6 +87,8 @@ export function DraftField({ panel: { view, edits, host, stale, acceptDraft } }:
   const issues = [
     ...new Set(view.issues.map((issue) => (questions.has(issue) ? 'Answer the question above.' : issue))),
   ];
+  // An empty field says by itself that there is nothing to send yet.
+  const isWritten = edits.draft.trim() !== '';
   return (
     <div className="space-y-1.5">
       <p className="text-small wrap-anywhere text-ink-3">
@@ -105,7 +107,7 @@ export function DraftField({ panel: { view, edits, host, stale, acceptDraft } }:
         onChange={({ target }) => edits.change({ draft: target.value })}
       />
       <div id={issuesId} aria-live="polite">
-        {issues.length > 0 && (
+        {isWritten && issues.length > 0 && (
           <div className="rounded-2 bg-needs-tint px-3 py-2 text-ui text-needs-ink">
             <p className="font-medium">Before this can go out</p>
             <ul className="list-disc pl-4">
@@ -113,11 +115,9 @@ export function DraftField({ panel: { view, edits, host, stale, acceptDraft } }:
                 <li key={issue}>{issue}</li>
               ))}
             </ul>
-            {edits.draft.trim() !== '' && (
-              <Button size="sm" className="mt-2" disabled={stale} onClick={() => void acceptDraft()}>
-                {view.canSend ? 'Send anyway' : 'Use it anyway'}
-              </Button>
-            )}
+            <Button size="sm" className="mt-2" disabled={stale} onClick={() => void acceptDraft()}>
+              {view.canSend ? 'Send anyway' : 'Use it anyway'}
+            </Button>
           </div>
         )}
       </div>

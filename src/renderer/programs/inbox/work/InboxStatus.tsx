@@ -30,7 +30,7 @@ interface FirstRunProps extends ReviewMore {
 export function InboxFirstRun({ firstRun, account, reviewPending, onReviewMore }: FirstRunProps) {
   const [dismissed, setDismissed] = useState(() => localStorage.getItem(DISMISSED_KEY));
   const now = useMinute();
-  const { phase, finishedAt, reviewed } = firstRun;
+  const { phase, finishedAt, reviewed, joined } = firstRun;
   if (phase === 'running') {
     return (
       <p role="status" className={BANNER}>
@@ -44,8 +44,9 @@ export function InboxFirstRun({ firstRun, account, reviewPending, onReviewMore }
   return (
     <div className={BANNER}>
       <p role="status" className="min-w-0 flex-1 wrap-anywhere">
-        Reviewed your {reviewed.toLocaleString('en-US')} newest unread{account && ` at ${account}`} ·{' '}
-        {olderLeftText(firstRun)}
+        Reviewed your {reviewed.toLocaleString('en-US')} newest unread
+        {joined > 0 && ` in ${(reviewed - joined).toLocaleString('en-US')} conversations`}
+        {account && ` at ${account}`} · {olderLeftText(firstRun)}
         {firstRun.canReviewMore && (
           <>
             {' · '}

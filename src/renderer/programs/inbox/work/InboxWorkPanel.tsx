@@ -58,17 +58,18 @@ function NoMail({ work: { account, connection, firstRun, running } }: { work: In
   if (firstRun.phase === 'running' || (running && firstRun.phase === 'waiting'))
     return <LoadingRows rows={3} />;
   if (!account || firstRun.phase === 'waiting') {
-    const choose = (
-      <Button size="sm" onClick={openSources}>
-        Choose the inbox
-      </Button>
-    );
+    if (account || connection.connected)
+      return <EmptyState icon={Inbox} title="No email yet" text={firstRun.message} />;
     return (
       <EmptyState
         icon={Inbox}
-        title="No email yet"
-        text={firstRun.message}
-        action={!account && !connection.connected && choose}
+        title="No inbox is connected"
+        text="Choose the Gmail inbox that this room reads."
+        action={
+          <Button size="sm" onClick={openSources}>
+            Choose the inbox
+          </Button>
+        }
       />
     );
   }

@@ -152,7 +152,20 @@ export function RfpWall() {
         {bucket === 'new' && <LastScanReport />}
         <div>{cards}</div>
         {shown.length === 0 && (
-          <EmptyState icon={Telescope} title={BUCKET_WORDS[bucket].empty} text={BUCKET_WORDS[bucket].until} />
+          <EmptyState
+            icon={Telescope}
+            title={BUCKET_WORDS[bucket].empty}
+            text={BUCKET_WORDS[bucket].until}
+            action={
+              // Whoever has just pursued the last one finds its next step there.
+              bucket === 'new' &&
+              byBucket.has('inprogress') && (
+                <Button onClick={() => writeParams({ bucket: 'inprogress' })}>
+                  Go to the bids in progress
+                </Button>
+              )
+            }
+          />
         )}
         {list.data.length > 0 && (
           <div className="flex flex-wrap items-center gap-1 border-t border-line px-1.5 py-2">

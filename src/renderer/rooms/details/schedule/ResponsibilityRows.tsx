@@ -16,15 +16,17 @@ import { useRoom } from '../../screen/roomContext.ts';
 import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
 import type { Machinery } from '../crewRows.ts';
 import { Note, Problem, Row, RowMenu, Rows, Section, Warning, WATCHED } from '../paneParts.tsx';
+import { HeldWarning } from './HeldWarning.tsx';
 import { RoomJobRecordView } from './RoomJobRecord.tsx';
 
 function stateOf(
-  { status, scheduleStopped }: Job,
+  { status, scheduleStopped, held }: Job,
   isRoomPaused: boolean,
 ): { variant: StatusVariant; label: string } {
   if (status === 'blocked') return { variant: 'destructive', label: 'Blocked' };
   if (scheduleStopped) return { variant: 'destructive', label: 'Stopped' };
   if (status === 'paused') return { variant: 'neutral', label: 'Paused' };
+  if (held) return { variant: 'warning', label: 'Waiting' };
   return isRoomPaused ? { variant: 'warning', label: 'On hold' } : { variant: 'success', label: 'Active' };
 }
 
@@ -121,6 +123,7 @@ function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | u
       below={
         <>
           {job.blockedReason && <Warning>{job.blockedReason}</Warning>}
+          {job.held && <HeldWarning hold={job.held} />}
           {latestRun?.error && latestRun.error !== job.blockedReason && (
             <p className="line-clamp-3 wrap-anywhere text-failed-ink">Last run: {latestRun.error}</p>
           )}

@@ -22,6 +22,7 @@ import {
   Warning,
   WATCHED,
 } from '../paneParts.tsx';
+import { HeldWarning } from './HeldWarning.tsx';
 
 const INTERVALS = {
   15: 'Every 15 minutes',
@@ -36,9 +37,10 @@ const OPTIONS = ROOM_BACKGROUND_INTERVALS.map((minutes) => ({
 }));
 
 /** Why no check will come, with the way to go on where the owner's word is all that is missing. */
-export function BackgroundHold({ view: { reason, scopeChanged, stop } }: { view: RoomBackgroundView }) {
+export function BackgroundHold({ view: { reason, scopeChanged, stop, held } }: { view: RoomBackgroundView }) {
   const { key } = useRoom();
   const resume = api.programs.configureRoomBackground.useMutation({ onSettled: useRefreshRoom() });
+  if (held) return <HeldWarning hold={held} />;
   const text = reason ?? (stop?.kind === 'off' ? undefined : stop?.reason);
   if (!text) return null;
   return (
