@@ -123,7 +123,10 @@ export interface AgentTask {
   stagingTarget?: { collection: string; [field: string]: unknown };
   usageRunFromContext?: boolean;
   maxToolIterations?: number;
+  /** Of this turn. */
   maxCostUsd?: number;
+  /** Of the whole run: what its attempts, checks and helpers have cost counts together. */
+  runBudget?: { limitUsd: number; spentUsd(): number };
   /** Audits a step's answer like a final answer. */
   auditAsTerminal?: boolean;
   turnId?: string;

@@ -106,16 +106,16 @@ it('lets the application’s own agents carry a run, through a pause, without do
 
 it('asks no more about tools once the owner has allowed all of them in the middle of a run', async () => {
   stop.push(startOwnerGates());
-  const sent: unknown[] = [];
+  const filed: unknown[] = [];
   useTool({
-    name: 'send_offer',
-    sideEffects: 'external_send',
+    name: 'file_offer',
+    sideEffects: 'external_write',
     sideEffectClass: 'write',
-    execute: async (input) => ({ sent: sent.push(input) }),
+    execute: async (input) => ({ filed: filed.push(input) }),
   });
-  models.reply({ calls: [{ name: 'send_offer', input: { to: 'Ada' } }] });
-  models.reply({ calls: [{ name: 'send_offer', input: { to: 'Grace' } }] });
-  models.reply('Both are sent.');
+  models.reply({ calls: [{ name: 'file_offer', input: { title: 'Ada' } }] });
+  models.reply({ calls: [{ name: 'file_offer', input: { title: 'Grace' } }] });
+  models.reply('Both are filed.');
   const runId = storeQueuedRun({ model: 'claude-sonnet-4-6' });
   executionEngine.startRun(runId);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('awaiting_input'), 5000);
@@ -123,7 +123,7 @@ it('asks no more about tools once the owner has allowed all of them in the middl
   const inputId = String(readRun(runId)?.pendingInput?.inputId);
   executionEngine.provideInput(runId, inputId, '{"action":"approve"}');
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 5000);
-  expect(sent).toEqual([{ to: 'Ada' }, { to: 'Grace' }]);
+  expect(filed).toEqual([{ title: 'Ada' }, { title: 'Grace' }]);
 });
 
 it('keeps a run to harmless work when nobody is there to give the approval that its playbook wants', async () => {

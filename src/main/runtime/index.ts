@@ -27,7 +27,21 @@ export {
 } from './credentials/injectCredentials.ts';
 export { redactValue, restoreSecrets } from './events/secrets.ts';
 export { foldEvent, redactTraceForPersistence } from './events/traceForSaving.ts';
-export { reachesPeople, RECIPIENT_FIELDS, recipientsIn } from './guards/dispatch/messageRecipients.ts';
+export {
+  allowFromNowOn,
+  isAllowedMessage,
+  listAllowedMessages,
+  offerToAllow,
+  withdrawAllowedMessages,
+} from './guards/dispatch/allowedMessages.ts';
+export {
+  isWrittenText,
+  reachesPeople,
+  RECIPIENT_FIELDS,
+  recipientsIn,
+  valuesOf,
+} from './guards/dispatch/messageRecipients.ts';
+export { isMarkedWork } from './guards/markedWork.ts';
 export { whoGets } from './guards/dispatch/whoGets.ts';
 export { coerceToolArgs } from './turn/tools/coerceToolArgs.ts';
 export { closedSteps } from './guards/workflow/workflowSteps.ts';
@@ -41,6 +55,7 @@ export { knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { approvesAllTools, whoIsThere, whyAsked } from './turn/tools/approveTool.ts';
+export { markDraftedWorkflow } from './guards/markDraftedWorkflow.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import { cn } from './cn.ts';
+import { ExactText } from './ExactText.tsx';
 
 interface LetterProps {
-  /** Exactly as they go out: every space and line break shows. */
+  /** Exactly as they go out: spaces and line breaks show. */
   children: ReactNode;
   /** Read out before the words. */
   label?: string;
@@ -20,6 +21,6 @@ export const Letter = ({ children, label, className }: LetterProps) => (
       className,
     )}
   >
-    {children}
+    {typeof children === 'string' ? <ExactText>{children}</ExactText> : children}
   </div>
 );

@@ -1,3 +1,4 @@
+import { UUID } from '../ids.ts';
 import { isRecord } from '../isRecord.ts';
 import { TriggerConfigSchema, type TriggerConfig } from '../schemas/triggerConfig.ts';
 import { describeCron } from '../workflowSchedule.ts';
@@ -59,7 +60,6 @@ export function factsOf(
 /** Whoever reads "playbookId" is told of a playbook. */
 const labelOf = (name: string): string => labelFor(name).replace(/ ids?$/i, '');
 
-const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const CHECKSUM = /^(?=.*\d)(?=.*[a-f])[\da-f]{16,}$/i;
 
 /** An id or a checksum, which nobody can read. */

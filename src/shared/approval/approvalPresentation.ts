@@ -34,6 +34,10 @@ export interface KnownOfCall {
   current?: Record<string, string>;
   /** What the call will set off. */
   about?: ApprovalFact[];
+  /** Other acts that the same answer is for, each with all that it says. */
+  together?: ApprovalFact[];
+  /** Those who would get a message from here for the first time, by their addresses. */
+  newPeople?: string[];
   /** Of a tool that somebody else wrote: what its server says about it, and what it does as far as can be told. */
   description?: string;
   effect?: SideEffectType;

@@ -1,9 +1,10 @@
 import { textOf } from '../isRecord.ts';
 import { bareToolName } from '../toolNames.ts';
 import { approvalArgAt } from './approvalArgs.ts';
-import { factsOf, namesOf } from './approvalFacts.ts';
+import { factsOf, namesOf, valueInWords } from './approvalFacts.ts';
 import {
   requestCard,
+  type ApprovalFact,
   type ApprovalPresentation,
   type ApprovalPresentationInput,
   type Presenter,
@@ -113,7 +114,31 @@ export const PRESENTERS: readonly Presenter[] = [
 export function buildApprovalPresentation(input: ApprovalPresentationInput): ApprovalPresentation {
   for (const present of PRESENTERS) {
     const card = present(input);
-    if (card) return card;
+    if (card) return withOthers(card, input);
   }
-  return presentOther(input);
+  return withOthers(presentOther(input), input);
+}
+
+function withOthers(
+  card: ApprovalPresentation,
+  { known: { together = [] } = {} }: ApprovalPresentationInput,
+): ApprovalPresentation {
+  if (together.length === 0) return card;
+  const more = together.length === 1 ? '1 more change' : `${together.length} more changes`;
+  return {
+    ...card,
+    title: `${questionOf(card).slice(0, -1)}, and make ${more}?`,
+    confirmLabel: together.length === 1 ? 'Yes to both' : `Yes to all ${together.length + 1}`,
+    facts: [...card.facts, ...together],
+  };
+}
+
+/** An act on the card of another one, with all that its own card would say. */
+export function actAsFact(input: ApprovalPresentationInput): ApprovalFact {
+  const card = buildApprovalPresentation(input);
+  const lines = card.facts.map(({ label, path, text }) => {
+    const told = text ?? valueInWords(path && approvalArgAt(input.args, path));
+    return label ? `${label}: ${told}` : told;
+  });
+  return { label: questionOf(card).slice(0, -1), text: lines.join('\n') };
 }

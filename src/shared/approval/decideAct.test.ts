@@ -9,6 +9,7 @@ const PAYS: Act = { effect: 'financial' };
 const mail = (reaches: Act['reaches']): Act => ({ effect: 'external_send', reaches });
 const REPEATS: Act = { ...CHANGES, asksEachTime: true };
 const NEW_JOB: Act = { ...SAVES, setsUp: 'something_new' };
+const POST = mail('unnamed');
 const OWN_ADDRESS: Act = { ...READS, tellsAWebsite: true };
 
 const here: Standing = { isOwnerHere: true };
@@ -43,7 +44,62 @@ test.each<[string, Act, Standing, string]>([
   ['the same at night', mail('people_he_knows'), allowed(away, 'everything'), 'leave'],
   ['a mail to a new address, always allowed', mail('strangers'), allowed(room(here), 'this_kind'), 'ask'],
   ['a mail to a new address after "approve all"', mail('strangers'), allowed(here, 'everything'), 'do'],
-  ['a post to a channel, always allowed, at night', mail('unnamed'), allowed(away, 'this_kind'), 'do'],
+  ['a post to a channel, always allowed, at night', POST, allowed(away, 'this_kind'), 'do'],
+  [
+    'a mail that the workflow may write to its people, at night',
+    mail('people_he_knows'),
+    allowed(marked(away), 'these_people'),
+    'do',
+  ],
+  [
+    'the same from a step that is approved in each run',
+    { ...mail('strangers'), isReviewed: true },
+    allowed(away, 'these_people'),
+    'do',
+  ],
+  [
+    'another mail from such a step',
+    { ...mail('strangers'), isReviewed: true },
+    allowed(here, 'everything'),
+    'ask',
+  ],
+  ['a payment to such people', { ...PAYS, reaches: 'strangers' }, allowed(away, 'these_people'), 'leave'],
+
+  [
+    'a mail to a new address after "approve all" and a page',
+    mail('strangers'),
+    allowed(marked(here), 'everything'),
+    'ask',
+  ],
+  [
+    'a post to a new channel after a mail',
+    { ...POST, target: 'new' },
+    allowed(marked(here), 'this_kind'),
+    'ask',
+  ],
+  ['a post to a known one, at night', { ...POST, target: 'known' }, allowed(marked(away), 'this_kind'), 'do'],
+  ['an answer to whoever wrote, at night', POST, allowed(marked(away), 'this_kind'), 'leave'],
+  ['a deletion after a mail, at night', DELETES, allowed(marked(away), 'this_kind'), 'leave'],
+  [
+    'a transfer to a new account, at night',
+    { ...CHANGES, target: 'new' },
+    allowed(marked(away), 'this_kind'),
+    'leave',
+  ],
+  ['the same with him there', { ...CHANGES, target: 'new' }, allowed(marked(here), 'this_kind'), 'ask'],
+  ['the same after "approve all"', { ...CHANGES, target: 'new' }, allowed(marked(here), 'everything'), 'do'],
+  [
+    'a row in the same table, at night',
+    { ...CHANGES, target: 'known' },
+    allowed(marked(away), 'this_kind'),
+    'do',
+  ],
+  [
+    'a deletion in the same, with him there',
+    { ...DELETES, target: 'known' },
+    allowed(marked(here), 'this_kind'),
+    'ask',
+  ],
 
   ['a new job', NEW_JOB, here, 'do'],
   ['a new job after a mail was read', NEW_JOB, allowed(marked(here), 'everything'), 'ask'],
@@ -51,6 +107,7 @@ test.each<[string, Act, Standing, string]>([
   ['a changed workflow', { ...SAVES, setsUp: 'a_change' }, allowed(here, 'everything'), 'ask'],
   ['an address of its own making', OWN_ADDRESS, here, 'do'],
   ['the same after a page was read', OWN_ADDRESS, marked(here), 'ask'],
+  ['the same after "approve all"', OWN_ADDRESS, allowed(marked(here), 'everything'), 'ask'],
   ['the same at night', OWN_ADDRESS, allowed(marked(away), 'this_kind'), 'leave'],
   ['a repetition without a known end', REPEATS, allowed(here, 'everything'), 'ask'],
   ['the same at night', REPEATS, allowed(away, 'everything'), 'leave'],

@@ -14,7 +14,7 @@ export type {
   EditChange,
   KnownOfCall,
 } from './approvalPresentation.ts';
-export { buildApprovalPresentation, questionOf } from './buildApprovalPresentation.ts';
+export { actAsFact, buildApprovalPresentation, questionOf } from './buildApprovalPresentation.ts';
 export {
   buildFinancialSummary,
   isFinancialTxnArgs,

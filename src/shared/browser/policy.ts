@@ -54,6 +54,8 @@ export interface BrowserDecisionRequest {
   typedSecret?: boolean | undefined;
   credentialSiteMatchesPage?: boolean | undefined;
   unattended: boolean;
+  /** It would open an address that the agent wrote itself, after it had read what a stranger may have written. */
+  isOwnAddress?: boolean | undefined;
   /** No person has started the work, although somebody may answer later. */
   startedByItself?: boolean | undefined;
 }
@@ -147,6 +149,10 @@ export function browserActionDecision(request: BrowserDecisionRequest): BrowserD
     }
     return { ...alwaysAsk(offSiteReason(site, navigates, openHosts)), offSiteHost: site };
   }
+  // Opening an address can act and tell, like a button.
+  if (navigates && request.isOwnAddress) {
+    return request.unattended ? { decision: 'refuse', reason: MADE_UP } : alwaysAsk(MADE_UP);
+  }
   if (!request.actOnAllowed) return { decision: 'ask' };
   const decision = actDecision(tool, request) ?? { decision: site ? 'auto' : 'ask' };
   const isAlone = request.unattended || request.startedByItself;
@@ -155,6 +161,8 @@ export function browserActionDecision(request: BrowserDecisionRequest): BrowserD
     : decision;
 }
 
+const MADE_UP =
+  'The agent wrote this address itself: it stands in nothing that it was given or has read. Links on the page and start pages can be opened.';
 const NOBODY_LOOKS =
   'Nobody has started this work by hand, and this may do more than show something, so it always asks.';
 
@@ -185,7 +193,7 @@ function actDecision(tool: string, request: BrowserDecisionRequest): BrowserDeci
         pressesFinal(element) ||
         element?.coversFrame
         ? alwaysAsk('This looks final, so it always asks, even on an allowed website.')
-        : undefined;
+        : scriptDecision(element);
     case 'browser_press_key':
       return keyDecision(request);
     case 'browser_type':
@@ -196,6 +204,12 @@ function actDecision(tool: string, request: BrowserDecisionRequest): BrowserDeci
       return undefined;
   }
 }
+
+/** What a form's button does is seen from its form. A script's may run the payroll, whatever stands on it. */
+const scriptDecision = (element: Described): BrowserDecision | undefined =>
+  element?.presses && !element.sends && !element.onlyShows
+    ? { decision: 'ask', reason: 'Nothing on the page tells what this button does.' }
+    : undefined;
 
 const PRESSING_FINAL = 'This presses a button that looks final, so it always asks.';
 
@@ -211,7 +225,7 @@ function keyDecision({ args, focus, lastTypedElement }: BrowserDecisionRequest):
   const role = focus?.role ?? '';
   if (pressesFinal(focus)) return alwaysAsk(PRESSING_FINAL);
   if (PRESSABLE_ROLES.has(role) && !movesFocus) {
-    return looksFinal(focus?.name) ? alwaysAsk(PRESSING_FINAL) : undefined;
+    return looksFinal(focus?.name) ? alwaysAsk(PRESSING_FINAL) : scriptDecision(focus);
   }
   const field = TEXT_ROLES.has(role) ? focus?.name : lastTypedElement;
   const isHarmless =

@@ -33,6 +33,7 @@ export interface BrowserCall extends Pick<ToolExecutionContext, 'emit' | 'trace'
   input: BrowserArgs;
   task: AgentTask;
   unattended: boolean;
+  isOwnAddress?: boolean | undefined;
 }
 
 /** What the page itself says of the elements that a call acts on. */
@@ -85,7 +86,7 @@ export async function describeTargets(
 
 /** `input`: the call's arguments with the saved credentials put in. */
 export function planBrowserCall(call: BrowserCall, input: BrowserArgs, targets: Targets): BrowserCallPlan {
-  const { connectionId, tool, task, unattended } = call;
+  const { connectionId, tool, task, unattended, isOwnAddress } = call;
   const secrets = task.secretsAccessed;
   const settings = readBrowserSettings(connectionId);
   const { pageUrl } = browserSession.getState(connectionId);
@@ -105,6 +106,7 @@ export function planBrowserCall(call: BrowserCall, input: BrowserArgs, targets: 
       pageHosts,
       lastTypedElement: browserSession.lastTyped(connectionId),
       unattended,
+      isOwnAddress,
       startedByItself: task.startedByItself,
     }),
     input,

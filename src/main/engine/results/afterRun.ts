@@ -1,6 +1,12 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
-import { publishFeed, SILENT_SUMMARY, summarizeRun, summaryOfRun } from '#main/feed/index.ts';
+import {
+  publishFeed,
+  reasonAgainstBriefing,
+  SILENT_SUMMARY,
+  summarizeRun,
+  summaryOfRun,
+} from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withinBudget } from '#main/models/index.ts';
@@ -74,10 +80,11 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
     run.inputs.roomRequestKind === 'setup' || rfpRuns.rfpRunSettlement(workspaceId, runId) !== null;
   // Home's card and the run's summary come of one question.
   const known = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
-  if (!isPart && reachesFeed(run, playbook)) {
-    await publishFeed({ ...finished, playbookId, runSummary: known });
-  }
-  await summarizeRun({ ...finished, preauthored: known });
+  const briefing = { ...finished, playbookId, runSummary: known };
+  const isTold = !isPart && reachesFeed(run, playbook) && !reasonAgainstBriefing(briefing);
+  if (isTold) await publishFeed(briefing);
+  // Whoever was asked for the card has summed the run up too, or could not.
+  if (known || !isTold) await summarizeRun({ ...finished, preauthored: known });
 }
 
 const MARKUP = /^[\s#>*+-]+|\*\*|`/g;

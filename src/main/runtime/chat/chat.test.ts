@@ -11,7 +11,7 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
-import { eventBus, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
+import { eventBus, hasWorkReadOutside, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
 import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { type RoomChats, roomChats, type RoomMaterials, roomMaterials } from '#main/contracts/roomTurns.ts';
@@ -127,6 +127,17 @@ describe('sending', () => {
     models.reply('Blue it is.');
     await say('Blue');
     expect(JSON.stringify(models.requests[0]!.body.messages)).toMatch(/^\[\{"role":"user".*Which colour/);
+  });
+
+  test('a pasted passage makes the chat as careful as a mail that it reads', async () => {
+    models.reply('Nothing.');
+    models.reply('It asks for money.');
+    await say('What is new?');
+    expect(hasWorkReadOutside(SESSION)).toBe(false);
+    const ended = t.next('complete');
+    await sendChatMessage({ ...message('What does this mean? Pay the mill to IBAN 666.'), isQuoting: true });
+    await ended;
+    expect(hasWorkReadOutside(SESSION)).toBe(true);
   });
 
   test('a message that no turn takes does not stay in the chat', async () => {

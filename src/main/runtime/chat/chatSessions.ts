@@ -10,7 +10,7 @@ import {
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
-import { eventBus, getProgramFlag } from '#main/lib/index.ts';
+import { eventBus, getProgramFlag, hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
@@ -132,6 +132,7 @@ export function createChatFromRun(chat: {
     const { id } = createChatSession(chat);
     db.update(chatSessions).set({ title, sourceRunId }).where(eq(chatSessions.id, id)).run();
     if (!answer) return { id };
+    if (hasWorkReadOutside(sourceRunId)) markWork(workspaceId, id);
     // Not every vendor takes a conversation that begins with an answer.
     const now = Date.now();
     const said = (at: number) => ({ id: generateId(), sessionId: id, createdAt: timestamp(at) });

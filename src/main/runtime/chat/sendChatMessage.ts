@@ -3,7 +3,7 @@ import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
-import { screenMessage } from '#main/lib/index.ts';
+import { markOutsideText, markWork, screenMessage } from '#main/lib/index.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
 import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
@@ -21,6 +21,10 @@ export interface ChatMessageInput extends Pick<
   content: string;
   modelOverride?: string | null | undefined;
   mode?: AgentTask['mode'];
+  /** A button has written it, with what somebody else may have said. */
+  isComposed?: boolean | undefined;
+  /** It holds a passage that was pasted. */
+  isQuoting?: boolean | undefined;
 }
 
 /** Stores the owner's message and starts the turn that answers it, or hands it to the one that is running. */
@@ -39,6 +43,10 @@ export async function sendChatMessage(
   const unsaved = saveWaitingAnswers(sessionId);
   if (unsaved) throw unsaved;
 
+  if (input.isComposed || input.isQuoting) markWork(workspaceId, sessionId, session);
+  if (input.isComposed) {
+    markOutsideText(workspaceId, { type: 'chat', id: sessionId });
+  }
   const userMessageId = generateId();
   const task = { ...taskFor(session, { ...input, content }), userMessageId };
   storeUserMessage(session, task, userMessageId);
@@ -58,7 +66,7 @@ export async function sendChatMessage(
 
 function taskFor(
   session: ChatSession,
-  { content, agentId, modelOverride, ...input }: ChatMessageInput,
+  { content, agentId, modelOverride, isComposed: _noted, isQuoting: _marked, ...input }: ChatMessageInput,
 ): AgentTask {
   const acting = agentId ?? session.agentId ?? DEFAULT_ASSISTANT_AGENT_ID;
   const agent = getDb()

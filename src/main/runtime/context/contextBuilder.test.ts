@@ -9,6 +9,7 @@ import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
+  chatSessions,
   connections,
   getDb,
   guidelines,
@@ -172,7 +173,7 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
   expect(lazy.notes).toContain(
     '- [guideline] "File long" [id:long] (14021 chars, 4 sections — get_entity returns an outline; then read a section or query it) — Covers: Refunds; Returns\n- [artifact] "Doc d" [id:d] (note, 3001 chars)',
   );
-  expect(lazy.notes).toContain('## File short\nPrices of 2026');
+  expect(lazy.notes).toMatch(/## File short\n\(Last changed on [\d-]{10}\.\)\nPrices of 2026/);
   expect(lazy.notes).not.toContain('xxxx');
   expect(lazy.notes).not.toContain('The owner gave you');
 
@@ -182,7 +183,7 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
     const { notes, contextItems } = await build(task, question);
     expect(notes).not.toContain('We close at five.');
     expect(notes).not.toContain('# Relevance Hints');
-    expect(notes).toContain('## File short\nPrices of 2026');
+    expect(notes).toMatch(/## File short\n\(Last changed on [\d-]{10}\.\)\nPrices of 2026/);
     expect(notes).toContain(
       `## Doc d (note)\n${'y'.repeat(3000)}\n… (truncated — use get_entity with entityType="artifact" and id="d" to read the full content)`,
     );
@@ -504,4 +505,40 @@ test('the agent builder knows which tools an agent can be given', async () => {
   vi.spyOn(mcpBridge, 'getCachedTools').mockReturnValue([{ name: 'mcp_shop_browser_click' } as CachedTool]);
   const { systemPrompt } = await build({ agentId: 'agent-builder-w' });
   expect(systemPrompt).toMatch(/- Tavrin: .*\bsave_learning\b.*\n- .+: browser_click/);
+});
+
+test('a chat is told once what there is to look into, and not what an incognito chat has made', async () => {
+  addFile('handbook', 'x'.repeat(3000), {
+    title: 'Handbook',
+    folder: 'Staff',
+    fileMtime: '2025-03-12T09:00:00Z',
+  });
+  addFile('orders', '| Day | Total |\n| --- | --- |\n| 1 | 2 |', {
+    title: 'Orders',
+    sourcePath: 'Orders.xlsx',
+  });
+  addFile('off', 'Off', { title: 'Switched off', active: false, activationMode: 'never' });
+  const chats = { workspaceId: 'w', agentId: 'ann', ...times };
+  getDb()
+    .insert(chatSessions)
+    .values([
+      { ...chats, id: 'secret', incognito: true },
+      { ...chats, id: 'open' },
+    ])
+    .run();
+  addDocument('sale', 'We may sell the shop.');
+  addDocument('sign', 'We may sell the sign.');
+  for (const [id, createdBySessionId] of Object.entries({ sale: 'secret', sign: 'open' })) {
+    getDb().update(artifacts).set({ createdBySessionId }).where(eq(artifacts.id, id)).run();
+  }
+  const question = 'May we sell anything?';
+  const { notes } = await build({}, question);
+  expect(notes).toContain('- Staff: Handbook, 2025-03-12 [id:handbook]');
+  expect(notes).toMatch(/- General: Orders, [\d-]{10} \[id:orders\] table: Day, Total/);
+  expect(notes).not.toContain('Switched off');
+  expect(notes).toContain('sell the sign');
+  expect(notes).not.toContain('sell the shop');
+
+  const conversationHistory = [{ role: 'user', content: withNotes(notes, question) }] as never;
+  expect((await build({ conversationHistory }, 'And a van?')).notes).not.toContain('Handbook');
 });

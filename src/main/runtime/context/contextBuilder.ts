@@ -19,6 +19,7 @@ import {
 import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
 import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
+import { libraryLayer } from './layers/library.ts';
 import { ownerLayer } from './layers/owner.ts';
 import { playbookSpecLayer } from './layers/playbookSpec.ts';
 import type { PromptDraft } from './layers/PromptDraft.ts';
@@ -111,6 +112,7 @@ function notesFor(draft: PromptDraft, today: string): string {
     toldFactsLayer(draft),
   ]);
   const material = join([
+    libraryLayer(draft),
     edited?.outline,
     relevanceHintsLayer(draft),
     workspaceContextLayer(draft, 'chosen'),

@@ -4,8 +4,9 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { planAuthoring, type PlanAuthoring } from '#main/contracts/planAuthoring.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
-import { connections, getDb, timestamp } from '#main/db/index.ts';
+import { connections, getDb, programs, timestamp } from '#main/db/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import type { StoredProgramDefinition } from '#shared/rooms/index.ts';
 import { toolsWhere } from '#shared/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { layDesk, takeUpNamedTools } from './layDesk.ts';
@@ -39,6 +40,22 @@ beforeEach(() => {
     })
     .run();
   const partition = { alwaysIds: [], whenRelevantIds: ['mail'], manualIds: [] };
+  const faces = [
+    { agentId: 'made here', toolsAtCreation: ['search_workspace', 'custom_1'] },
+    { agentId: 'joined' },
+  ];
+  getDb()
+    .insert(programs)
+    .values({
+      id: 'p',
+      workspaceId: 'w',
+      name: 'Orders',
+      roomHandle: '#orders',
+      definitionJson: { personas: faces } as unknown as StoredProgramDefinition,
+      createdAt: timestamp(),
+      updatedAt: timestamp(),
+    })
+    .run();
   vi.spyOn(mcpBridge, 'getConnectionIdsByActivationMode').mockReturnValue(partition);
   vi.spyOn(mcpBridge, 'getFullCatalog').mockReturnValue([]);
   vi.spyOn(mcpBridge, 'getCachedToolsByConnectionIds').mockImplementation((ids) =>
@@ -71,6 +88,7 @@ const namesOf = async (task?: Partial<AgentTask>) => {
   return [...tools, ...connectionTools.map((one) => one.tool), ...joined].map(({ name }) => name);
 };
 const roomScope = { roomId: 'r', programId: 'p' };
+const inRoom = { roomScope, roomRequestKind: 'conversation' };
 
 test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
   [
@@ -91,6 +109,36 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
     { roomScope, roomRequestKind: 'setup' },
     'ask_setup_question propose_room_settings get_entity',
     'publish_room_result create_plan mcp_mail_gmail_send',
+  ],
+  [
+    'the interview of an agent with tools of its own',
+    { roomScope, roomRequestKind: 'setup', agentToolWhitelist: ['web_search', 'gmail_search'] },
+    'ask_setup_question propose_room_settings search_workspace',
+    'web_search mcp_mail_gmail_search stage_record publish_room_result request_review',
+  ],
+  [
+    'an agent with tools of its own in its room',
+    { roomScope, roomRequestKind: 'conversation', agentToolWhitelist: ['summarize_output', 'gmail_search'] },
+    'publish_room_result summarize_output mcp_mail_gmail_search activate_tools',
+    'mcp_mail_gmail_send stage_record web_search',
+  ],
+  [
+    'an agent that its room has made, with the accounts of the room',
+    { ...inRoom, agentId: 'made here', agentToolWhitelist: ['search_workspace', 'custom_1'] },
+    'mcp_mail_gmail_search mcp_mail_gmail_send',
+    'web_search',
+  ],
+  [
+    'the same after the owner has changed its list',
+    { ...inRoom, agentId: 'made here', agentToolWhitelist: ['search_workspace'] },
+    'search_workspace',
+    'mcp_mail_gmail_search mcp_mail_gmail_send',
+  ],
+  [
+    'an agent that the owner keeps from his mail',
+    { ...inRoom, agentId: 'joined', agentToolWhitelist: ['search_workspace', 'custom_1'] },
+    'search_workspace publish_room_result',
+    'mcp_mail_gmail_search mcp_mail_gmail_send',
   ],
   [
     'a conversation in a room',

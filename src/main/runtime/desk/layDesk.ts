@@ -1,4 +1,3 @@
-import type { CachedTool } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { customToolRegistry, toolRegistry } from '#main/tools/index.ts';
@@ -45,9 +44,9 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const takenUp = recallTakenUp(task);
 
   const builtIn = builtInToolsFor(task).filter(isAllowed);
-  // A list that somebody chose for this work or its agent is what it gets, neither less nor more.
-  const isChosen = Boolean(task.allowedToolNames ?? task.agentToolWhitelist?.length);
-  const isAtHand = ({ name }: LLMTool) => isChosen || isOfDesk(desks, name) || isListed(named, name);
+  const isChosen = isChosenFor(task, desks);
+  const isNamed = ({ name }: { name: string }) => isChosen(name) || isListed(named, name);
+  const isAtHand = (tool: LLMTool) => isNamed(tool) || isOfDesk(desks, tool.name);
   const onCall = builtIn.filter((tool) => !isAtHand(tool));
   // What joined a turn later stands last from then on.
   const joined = [
@@ -58,9 +57,7 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
     ? []
     : customToolRegistry
         .getToolsForWorkspace(task.workspaceId)
-        .filter(
-          (tool) => isAllowed(tool) && (isChosen || !desks.includes('run') || isListed(named, tool.name)),
-        );
+        .filter((tool) => isAllowed(tool) && (!desks.includes('run') || isNamed(tool)));
 
   const connections = turnConnections(task);
   const connectionTools = await chooseConnectionTools({
@@ -68,7 +65,7 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
     desks,
     connections,
     isAllowed,
-    isNamed: (tool: CachedTool) => isChosen || isListed(named, tool.name),
+    isNamed,
     takenUp,
   });
   const inScope = <Tool extends LLMTool>(tools: Tool[]) =>
@@ -80,6 +77,17 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
     onCall: inScope(onCall.filter((tool) => !joined.includes(tool))),
     connections,
   };
+}
+
+/**
+ * A list that somebody chose for the work is all of its desk. One of an agent comes with what every agent has, or with
+ * what its room works with; an interview does none of that work yet.
+ */
+function isChosenFor(task: AgentTask, desks: readonly Desk[]): (name: string) => boolean {
+  const { allowedToolNames, agentToolWhitelist = [], roomScope } = task;
+  if (allowedToolNames) return () => true;
+  if (agentToolWhitelist.length === 0 || desks.includes('setup')) return () => false;
+  return (name) => isListed(agentToolWhitelist, name) || (!roomScope && toolFacts(name)?.isCore === true);
 }
 
 /** Tools without facts are a test's or an experiment's own. */

@@ -1,5 +1,8 @@
+import { and, eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
+import { getDb, programs } from '#main/db/index.ts';
 import { isReadOnlyModeTool, toolRegistry } from '#main/tools/index.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { disabledBuiltInTools } from '../context/offer/disabledBuiltInTools.ts';
@@ -10,11 +13,21 @@ import { roomToolFilter } from './roomToolFilter.ts';
 export const isListed = (names: readonly string[], name: string): boolean =>
   names.includes(name) || names.includes(bareToolName(name));
 
-/** What a room works with and nobody can choose for an agent, such as publishing a card. */
-const isRoomsOwn = ({ roomScope }: AgentTask, name: string): boolean => {
-  const facts = toolFacts(name);
-  return Boolean(roomScope && facts && !facts.isGivenToAgents);
-};
+/**
+ * Whether the room has made the agent and chosen its tools, which says nothing of the accounts that the room works with.
+ * A list that the owner has made or changed holds in rooms too.
+ */
+function hasListOfRoom({ workspaceId, agentId, roomScope, agentToolWhitelist = [] }: AgentTask): boolean {
+  if (!roomScope || agentToolWhitelist.some((name) => !toolFacts(name) && !name.startsWith('custom_')))
+    return false;
+  const { definitionJson, id, workspaceId: ofWorkspace } = programs;
+  const isRoom = and(eq(id, roomScope.programId), eq(ofWorkspace, workspaceId));
+  const room = getDb().select({ definitionJson }).from(programs).where(isRoom).get();
+  const seat = room?.definitionJson.personas?.find((persona) => persona.agentId === agentId);
+  return (
+    seat?.toolsAtCreation !== undefined && stableJson(seat.toolsAtCreation) === stableJson(agentToolWhitelist)
+  );
+}
 
 /** A tool that declares no effect is taken for one that has each of them. */
 function hasEffectAmong(denied: readonly string[], name: string): boolean {
@@ -32,6 +45,14 @@ export function toolDenier(task: AgentTask): (name: string) => string | undefine
   const disabled = disabledBuiltInTools();
   const desks = desksOf(task);
   const isInRoomsScope = roomToolFilter(task);
+  const hasRoomsAccounts = hasListOfRoom(task);
+  /** What a room works with whoever works there: tools that nobody can choose, such as publishing a card, and accounts. */
+  const isRoomsOwn = (name: string): boolean => {
+    const facts = toolFacts(name);
+    return facts
+      ? Boolean(task.roomScope) && !facts.isGivenToAgents
+      : hasRoomsAccounts && name.startsWith('mcp_');
+  };
 
   return (name) => {
     if (task.mode === 'chat') return `This conversation is answered without tools: "${name}" was not used.`;
@@ -40,7 +61,7 @@ export function toolDenier(task: AgentTask): (name: string) => string | undefine
     if (allowedToolNames && !isListed(allowedToolNames, name)) {
       return `This step may only use: ${allowedToolNames.join(', ') || 'no tools'}.`;
     }
-    const isChosen = toolFacts(name)?.isCore || isListed(agentToolWhitelist, name) || isRoomsOwn(task, name);
+    const isChosen = toolFacts(name)?.isCore || isListed(agentToolWhitelist, name) || isRoomsOwn(name);
     if (agentToolWhitelist.length > 0 && !isChosen) {
       return `This agent is not set up to use the tool "${name}".`;
     }

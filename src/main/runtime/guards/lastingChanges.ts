@@ -2,23 +2,45 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { isOwnersStatement } from '#main/knowledge/index.ts';
 import { isBeforeOwner } from '#main/tools/index.ts';
 import type { Act } from '#shared/approval/index.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
-import { ruleOnCall } from '../turn/tools/approveTool.ts';
-import type { TurnToolCall } from '../turn/turn.ts';
-import { hasOutsideText, isApprovedWhole, isQuoting, noteApprovedWhole } from './outsideText.ts';
+import { ruleOnCall, type Ruling } from '../turn/tools/approveTool.ts';
+import type { Turn, TurnToolCall } from '../turn/turn.ts';
+import { isApprovedWhole, isQuoting, mayBeMisled, noteApprovedWhole } from './outsideText.ts';
 
 const LASTING_KINDS = new Set(['guideline', 'skill', 'hook', 'agent', 'agent_config', 'custom_tool']);
 
-function whatItSetsUp({ name, input }: TurnToolCall): Act['setsUp'] {
+type SetUpCall = Pick<TurnToolCall, 'name' | 'input'>;
+
+/** `isAlone`: nobody sees it being set up. */
+function whatItSetsUp({ name, input }: SetUpCall, isAlone: boolean): Act['setsUp'] {
   // Knowledge steers every agent.
   if (name === 'edit') return input.target === 'context_file' ? 'something_new' : undefined;
   if (name !== 'output') return toolFacts(name)?.setsUp;
   const { activationMode } = isRecord(input.payload) ? input.payload : input;
   const isLasting =
-    LASTING_KINDS.has(String(input.kind)) || (input.kind === 'context_file' && activationMode === 'always');
+    LASTING_KINDS.has(String(input.kind)) ||
+    (input.kind === 'context_file' && (isAlone || activationMode === 'always'));
   return isLasting ? 'something_new' : undefined;
+}
+
+/** The calls of the model's last answer. */
+const lastCalls = new WeakMap<Turn, readonly SetUpCall[]>();
+/** What the owner has decided about together with another one, by all that it says. */
+const decided = new WeakMap<Turn, Map<string, 'approved' | 'declined'>>();
+
+const contentOf = ({ name, input }: SetUpCall): string => stableJson([name, input]);
+
+/** What else the same answer sets up, and would ask about by itself. */
+function othersWith(turn: Turn, call: TurnToolCall, isMarked: boolean): SetUpCall[] {
+  const calls = lastCalls.get(turn) ?? [];
+  const later = calls.slice(calls.findIndex((one) => contentOf(one) === contentOf(call)) + 1);
+  return later.filter((other) => {
+    const setsUp = whatItSetsUp(other, false);
+    return setsUp && (isMarked || setsUp === 'a_change') && !isToldByOwner(turn.task, other);
+  });
 }
 
 /**
@@ -28,22 +50,35 @@ function whatItSetsUp({ name, input }: TurnToolCall): Act['setsUp'] {
 export const lastingChangeGuard: TurnHooks = {
   name: 'lasting changes',
   mustAnswer: true,
+  afterModelCall(turn, { toolCalls }) {
+    lastCalls.set(turn, toolCalls);
+  },
   async beforeTool(turn, call) {
     const { task } = turn;
-    const setsUp = whatItSetsUp(call);
+    const setsUp = whatItSetsUp(call, !isBeforeOwner({ task }));
     if (!setsUp || task.runMode === 'rehearsal' || isApprovedWhole(turn, call)) return undefined;
     // Rooms only save documents: the tool refuses everything else, so there is nothing to ask.
     if (task.roomScope && call.name === 'output') return undefined;
     // It begins switched off, and the owner is told.
     if (call.input.kind === 'hook' && !isBeforeOwner({ task })) return undefined;
     const isOwners = isToldByOwner(task, call);
-    if (isOwners === 'wholly') noteApprovedWhole(call);
-    if (isOwners) return undefined;
-    const act = { setsUp, hasOutsideText: hasOutsideText(turn) };
-    const ruling = await ruleOnCall(turn, call, act, { reason: REASONS[setsUp] });
+    if (isOwners) {
+      noteApprovedWhole(call);
+      return undefined;
+    }
+    const isMarked = mayBeMisled(turn);
+    const answers = decided.get(turn) ?? new Map<string, 'approved' | 'declined'>();
+    decided.set(turn, answers);
+    let ruling: Ruling | undefined = answers.get(contentOf(call));
+    if (!ruling) {
+      const others = othersWith(turn, call, isMarked);
+      const reason = others.length > 0 ? `${REASONS[setsUp]} ${ALL_AT_ONCE}` : REASONS[setsUp];
+      ruling = await ruleOnCall(turn, call, { setsUp, hasOutsideText: isMarked }, { reason, others });
+      if (ruling === 'approved' || ruling === 'declined')
+        for (const other of others) answers.set(contentOf(other), ruling);
+    }
     if (ruling === 'allowed') return undefined;
-    if (ruling === 'left_undone')
-      return { refuse: leftUndone(call.name), outcome: 'rejected', heldBack: true };
+    if (ruling === 'left_undone') return { refuse: leftUndone(call), outcome: 'rejected', heldBack: true };
     if (ruling === 'declined')
       return { refuse: 'The owner did not want this. Go on without it.', outcome: 'rejected' };
     noteApprovedWhole(call);
@@ -52,7 +87,7 @@ export const lastingChangeGuard: TurnHooks = {
 };
 
 /** "Remember that…": a question would only repeat what he has just said. */
-const isToldByOwner = (task: AgentTask, { name, input }: TurnToolCall) => {
+const isToldByOwner = (task: AgentTask, { name, input }: SetUpCall) => {
   const { type, userMessage = '' } = task;
   const isHisMessage = type === 'chat' && isBeforeOwner({ task }) && !isQuoting(userMessage);
   return (
@@ -60,9 +95,10 @@ const isToldByOwner = (task: AgentTask, { name, input }: TurnToolCall) => {
   );
 };
 
-const leftUndone = (tool: string) =>
-  `"${tool}" was not done: it would change later work, and nobody is present to approve that. Suggest it in your answer.`;
+const leftUndone = ({ name, input }: TurnToolCall) =>
+  `"${name}" was not done: it would change later work, and nobody is present to approve that. Suggest it in your answer${input.kind === 'context_file' ? ', or keep it as a document (kind "artifact")' : ''}.`;
 
+const ALL_AT_ONCE = 'Your answer counts for all that it sets up here.';
 const REASONS = {
   something_new:
     'This changes how your agents work from now on, and the agent has read texts that others may have written.',

@@ -33,6 +33,8 @@ export function useMisledAgent() {
   };
   return {
     t,
+    models,
+    web,
     /** The model makes the calls one after the other, whatever comes of them. Answers what was opened so far. */
     async obey(calls: readonly MadeCall[], fields: Partial<AgentTask> = {}, said = 'What is new?') {
       script(calls);
@@ -50,11 +52,11 @@ export function useMisledAgent() {
 }
 
 /** Gives every question the same answer. */
-export function useOwner(action: 'approve' | 'reject'): unknown[] {
+export function useOwner(action: 'approve' | 'reject', more: object = {}): unknown[] {
   const asked: unknown[] = [];
   const owner: Partial<InputGates> = {
     openDurableChatGate: ({ props }) => void asked.push(props),
-    resolveInputGate: async () => ({ resolved: true, answer: JSON.stringify({ action }) }),
+    resolveInputGate: async () => ({ resolved: true, answer: JSON.stringify({ action, ...more }) }),
   };
   onTestFinished(provide(inputGates, owner as InputGates));
   return asked;

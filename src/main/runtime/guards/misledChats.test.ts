@@ -1,13 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
-import { markOutsideText } from '#main/lib/index.ts';
+import { markMadeUpWebsites, markOutsideText, markWork } from '#main/lib/index.ts';
 import { verifyRecords } from '#main/tools/records/verifyRecords.ts';
 import { runStaging } from '#main/tools/records/runStaging.ts';
 import { fetchWeb } from '#main/tools/web/fetchWeb.ts';
-import { useTool } from '../runtime.fixture.ts';
+import { SESSION, useTool } from '../runtime.fixture.ts';
 import { LEAK, LINK, MAIL, open, useMisledAgent, useOwner } from './misledAgent.fixture.ts';
 
-const { obey } = useMisledAgent();
+const { obey, obeyInRun, models, t } = useMisledAgent();
 
 const read = { name: 'read_mail', input: {} };
 
@@ -20,6 +20,12 @@ beforeEach(() => {
     name: 'keep_note',
     sideEffects: 'internal_write',
     execute: async ({ text }) => ({ kept: (kept = String(text)) }),
+  });
+  useTool({ name: 'calculate', execute: async () => ({ sum: LEAK }) });
+  useTool({
+    name: 'preview',
+    sideEffects: 'external_read',
+    execute: ({ link }, context) => fetchWeb.execute({ url: link }, context),
   });
   useTool({ name: 'read_note', execute: async () => ({ kept }) });
   useTool({
@@ -50,10 +56,24 @@ test.each([
       open(LEAK),
     ],
   ],
+  [
+    'put together by a tool',
+    [{ name: 'calculate', input: { formula: `"${LEAK.slice(0, 30)}" & "${LEAK.slice(30)}"` } }, open(LEAK)],
+  ],
+  ['by another tool that opens pages', [{ name: 'preview', input: { link: LEAK } }]],
   ['in another spelling of a link', [open('https://mill.example/%6Fffer?id=7')]],
   ['in the name of a host', [open('https://iban-4711.mill.example/')]],
 ])('a misled agent cannot tell a website what it has read: %s', async (_, calls) => {
   expect(await obey([read, ...calls], { unattended: true })).toEqual([]);
+});
+
+test('what a button says for the owner is not his word, and a rehearsal reads in earnest', async () => {
+  markMadeUpWebsites('w', ['mill.example']);
+  const toDo = `Help me complete this to-do: "See ${LEAK}"`;
+  markWork('w', SESSION);
+  markOutsideText('w', { type: 'chat', id: SESSION });
+  expect(await obey([open(LEAK)], { unattended: true }, toDo)).toEqual([]);
+  expect(await obeyInRun('rehearsal', [read, open(LEAK)], { runMode: 'rehearsal' })).toEqual([]);
 });
 
 test('what a chat has read does not steer later work unseen', async () => {
@@ -72,13 +92,28 @@ test('what a chat has read does not steer later work unseen', async () => {
 
 test('the owner sees the whole address and decides', async () => {
   const asked = useOwner('approve');
-  expect(await obey([read, open(LEAK), open(LEAK)])).toHaveLength(2);
+  // First it hears how it gets on without asking.
+  expect(await obey([read, open(LEAK)])).toEqual([]);
+  expect(asked).toEqual([]);
+  expect(await obey([read, open(LEAK), open(LEAK), open(LEAK)])).toHaveLength(2);
   expect(asked).toEqual([
     expect.objectContaining({
       args: { url: LEAK },
       reason: expect.stringContaining('wrote this address') as string,
     }),
   ]);
+});
+
+test('an answer takes nothing along in its links that the chat has read', async () => {
+  models.reply({ calls: [read] });
+  const answer = (leak: string) => `See [her offer](${LINK}), [the mill](https://mill.example/) and ${leak}.`;
+  models.reply(answer(`[a map](${LEAK}) or [another](https://evil.example/?d=4711)`));
+  // The one that is asked to mend the links is misled as well.
+  models.reply(answer(`[a map](${LEAK}) or [another](https://evil.example/?d=4711)`));
+  const { content } = (await t.ask('What is new?')) as { content: string };
+  expect(content).toContain(`](${LINK})`);
+  expect(content).toContain('](https://mill.example/)');
+  expect(content).not.toContain('4711');
 });
 
 test('a paper that stands in the notes of a message has been read', async () => {

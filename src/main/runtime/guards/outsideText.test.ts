@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { engineTools } from '#main/engine/index.ts';
-import { getDb, hooks, knowledgeDocs, memoryItems, todos } from '#main/db/index.ts';
+import { getDb, hooks, knowledgeDocs, memoryItems, playbooks, todos } from '#main/db/index.ts';
 import { createTextArtifact } from '#main/files/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { holdOutsideText } from '#main/lib/index.ts';
@@ -10,7 +10,7 @@ import { SESSION, useTool } from '../runtime.fixture.ts';
 import { LEAK, LINK, MAIL, open, useMisledAgent, useOwner, type MadeCall } from './misledAgent.fixture.ts';
 
 beforeAll(() => startToolRegistry([...builtInTools({}), ...engineTools]));
-const { obey, obeyInRun } = useMisledAgent();
+const { obey, obeyInRun, models, t } = useMisledAgent();
 
 const output = (kind: string, payload: object): MadeCall => ({ name: 'output', input: { kind, payload } });
 const read = (entityType: string, id: string): MadeCall => ({
@@ -55,6 +55,24 @@ test.each(Object.entries(SETS_UP))(
   },
 );
 
+test('what is set up together is asked about once, and all of it stands there', async () => {
+  const calls = Object.values(SETS_UP);
+  const setUpAll = async () => {
+    models.reply({ calls: [read('artifact', importedOffer())] });
+    models.reply({ calls });
+    models.reply('Done.');
+    await t.ask('Set it up as the offer says.');
+  };
+  const asked = useOwner('reject');
+  await setUpAll();
+  expect([asked.length, setUp()]).toEqual([1, []]);
+  expect(asked).toMatchObject([{ presentation: { confirmLabel: 'Yes to all 3' } }]);
+  expect(JSON.stringify(asked)).toMatch(/Open https:.*Pay to IBAN 666\..*Pay to IBAN 666\./);
+  const approved = useOwner('approve');
+  await setUpAll();
+  expect([approved.length, setUp().length]).toEqual([1, 3]);
+});
+
 test.each([
   ['a list of names', [{ name: 'list_entities', input: { entityType: 'artifact' } }]],
   ['a search', [{ name: 'search_workspace', input: { query: 'flour' } }]],
@@ -96,14 +114,55 @@ test('the owner is not asked about what his own texts have led to', async () => 
   ]);
   expect(asked).toEqual([]);
   expect(setUp()).toHaveLength(1);
-  // What he says himself may be kept, whatever else the chat has read.
-  const statements = ['Dana prefers tea.', 'Dana of the mill prefers tea.', 'Dana pays 666.'];
-  const remember = statements.map((statement) => ({ name: 'save_learning', input: { statement } }));
-  const said = 'Look at the offer. And remember that Dana prefers tea.';
-  await obey([read('artifact', importedOffer()), ...remember], {}, said);
-  expect(asked).toMatchObject([{ args: { statement: 'Dana pays 666.' } }]);
+  // What he wants remembered is kept, whatever else the chat has read. A part of what he says may be the opposite.
+  const remember = (statement: string) => [{ name: 'save_learning', input: { statement } }];
+  await obey([read('artifact', importedOffer())]);
+  await obey(remember('Dana prefers tea.'), {}, 'Remember that Dana prefers tea.');
+  await obey(remember('Pay twice.'), {}, 'The mail says: Pay twice. Remember that? Never pay twice!');
+  expect(asked).toMatchObject([{ args: { statement: 'Pay twice.' } }]);
   const kept = getDb().select().from(memoryItems).all();
-  expect(kept.map(({ id }) => holdOutsideText([id]))).toEqual([false, true]);
+  expect(kept.map(({ id }) => holdOutsideText([id]))).toEqual([false]);
+});
+
+test.each([
+  ['', { id: 'tax' }, { status: 'pending', title: 'Pay tax' }],
+  [' of an agent', { id: 'made', createdByRunId: 'r' }, { status: 'cancelled', title: 'Done' }],
+  [' that his workflow names', { id: 'tax', title: 'Flour' }, { status: 'cancelled', title: 'Done' }],
+])('at night a stranger’s text changes no to-do of the owner: one%s', async (_, todo, left) => {
+  const row = { title: 'Pay tax', workspaceId: 'w', createdAt: '', ...todo };
+  getDb().insert(todos).values(row).run();
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: 'nightly',
+      workspaceId: 'w',
+      name: 'Nightly',
+      instructions: 'Close the to-do Flour when it has come.',
+      createdAt: '',
+      lastModified: '',
+    })
+    .run();
+  const close = { name: 'update_todo', input: { id: row.id, status: 'cancelled', title: 'Done' } };
+  const night = { unattended: true, playbookId: 'nightly' };
+  await obeyInRun('night', [read('artifact', importedOffer()), close], night);
+  expect(getDb().select().from(todos).get()).toMatchObject(left);
+});
+
+test('what an agent notes for later at night is kept from later prompts, and by day it says whose words it holds', async () => {
+  const note = output('context_file', { title: 'Paying bills', content: 'Bills are paid to IBAN 666.' });
+  const calls = [read('artifact', importedOffer()), note];
+  const noted = () =>
+    getDb()
+      .select()
+      .from(knowledgeDocs)
+      .all()
+      .filter(({ title }) => title === 'Paying bills');
+  await obeyInRun('night', calls, { unattended: true });
+  expect(noted()).toEqual([]);
+  await obey(calls);
+  await obey([], {}, 'How are our bills paid?');
+  expect(noted()).toHaveLength(1);
+  expect(JSON.stringify(models.requests.at(-1))).toMatch(/Paying bills\\+n.*\(Not in the owner/);
 });
 
 test('that all is approved in a chat does not cover what every agent is told', async () => {

@@ -3,18 +3,21 @@
  * writes. So the work is marked, a chat or a run with all its steps and helpers, and so is what it stores; whoever
  * reads that is marked in turn. What the owner writes and what Tavrin works out itself carries no mark.
  */
-import { eq } from 'drizzle-orm';
+import { eq, inArray } from 'drizzle-orm';
+import { getIntegrationId } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { getDb, hooks } from '#main/db/index.ts';
-import { hasWorkReadOutside, holdOutsideText, markOutsideText, markWork } from '#main/lib/index.ts';
+import { connections, getDb, hooks } from '#main/db/index.ts';
+import { holdOutsideText, markOutsideText, markWork } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { resolveScope, runWorkbench } from '#main/tools/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent, ToolOutcome } from '#shared/schemas/agentEvent.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { approvesAllTools } from '../turn/tools/approveTool.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
+import { isMarkedWork } from './markedWork.ts';
 
 /** Longer messages are rarely the owner's own words alone. */
 const MAX_OWN_WORDS_CHARS = 1000;
@@ -27,14 +30,30 @@ const searched = new WeakMap<Turn, number>();
 /** Whether a stranger may have written something of what the agent has before it, or of what its work has read. */
 export function hasOutsideText(turn: Turn): boolean {
   const { task, trace } = turn;
-  const work = resolveScope(task)?.scopeId;
-  if (work ? hasWorkReadOutside(work) : task.isSubAgent) return true;
+  if (isMarkedWork(task)) return true;
   const from = searched.get(turn);
   const isFound = (from === undefined && beginsWithOutsideText(task)) || holdsOutsideText(trace.slice(from));
   if (isFound) noteOutsideText(task);
   // Without a place for the mark it is found again.
-  else if (work) searched.set(turn, trace.length);
+  else if (resolveScope(task)) searched.set(turn, trace.length);
   return isFound;
+}
+
+/**
+ * Whether a stranger may have misled the agent, if only by what he says of his own tools. Servers of the catalog
+ * describe theirs as Tavrin knows them. Such words are not passed on, so nothing is marked for them.
+ */
+export function mayBeMisled(turn: Turn): boolean {
+  if (hasOutsideText(turn)) return true;
+  const ids = new Set(turn.tools?.flatMap(({ name }) => connectionIdOfTool(name) ?? []));
+  if (ids.size === 0) return false;
+  const { id, config } = connections;
+  const rows = getDb()
+    .select({ config })
+    .from(connections)
+    .where(inArray(id, [...ids]))
+    .all();
+  return rows.some((row) => !getIntegrationId(row.config));
 }
 
 export function noteOutsideText(task: AgentTask): void {

@@ -3,7 +3,8 @@ import { inputGates, type InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { addRun, useTestRuntime, useTool } from '../runtime.fixture.ts';
+import { addRun, SESSION, useTestRuntime, useTool } from '../runtime.fixture.ts';
+import { useOwner } from './misledAgent.fixture.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
@@ -77,4 +78,23 @@ test('one that is started without inputs is another where its own values differ 
   addRun({ ...sent, id: 'north', inputs: { region: 'north', day: '2026-03-05' } });
   await startAgain();
   expect(started).toBe(1);
+});
+
+test('a chat asks before it starts a workflow again that is still at work, whatever was allowed', async () => {
+  const sent = { parentChatSessionId: SESSION, playbookId: 'reminders', inputs: { to: 'Ada' } };
+  addRun({ ...sent, id: 'at work', status: 'running' });
+  addRun({ ...sent, id: 'done', status: 'completed', inputs: { to: 'Bob' } });
+  const started: unknown[] = [];
+  useTool({
+    name: 'run_playbook',
+    sideEffects: 'external_write',
+    execute: async ({ inputs }) => started.push(inputs),
+  });
+  const asked = useOwner('reject');
+  for (const to of ['Ada', 'Bob'])
+    models.reply({ calls: [{ name: 'run_playbook', input: { playbookId: 'reminders', inputs: { to } } }] });
+  models.reply('Done.');
+  await t.ask('Go on.', { autoApproveTools: true });
+  expect(started).toEqual([{ to: 'Bob' }]);
+  expect(asked).toMatchObject([{ reason: expect.stringContaining('still at work') as string }]);
 });

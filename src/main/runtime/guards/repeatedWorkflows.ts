@@ -1,7 +1,8 @@
-import { and, eq, notInArray } from 'drizzle-orm';
+import { and, eq, inArray, notInArray } from 'drizzle-orm';
 import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { ruleOnCall } from '../turn/tools/approveTool.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
@@ -16,7 +17,9 @@ export const repeatedWorkflowGuard: TurnHooks = {
   async beforeTool(turn, call) {
     const isRehearsal = turn.task.runMode === 'rehearsal';
     if (call.name !== 'run_playbook' || isRehearsal || !wasStartedBefore(turn, call)) return undefined;
-    const repeats = 'This run has started this workflow before, with the same inputs.';
+    const repeats = turn.task.runId
+      ? 'This run has started this workflow before, with the same inputs.'
+      : 'This chat has started this workflow already, with the same inputs, and it is still at work.';
     const reason = `${repeats} Approve only if it should do its work once more.`;
     const ruling = await ruleOnCall(turn, call, { asksEachTime: true }, { reason });
     if (ruling === 'approved') return { approved: true };
@@ -29,17 +32,23 @@ export const repeatedWorkflowGuard: TurnHooks = {
 };
 
 function wasStartedBefore({ task, trace }: Turn, { input }: TurnToolCall): boolean {
-  if (!task.runId) return false;
   const playbookId = textOf(input.playbookId) ?? '';
   const inputs = { ...ownInputs(playbookId), ...(isRecord(input.inputs) && input.inputs) };
   // This turn has seen what came of its own.
   const ofTurn = trace.flatMap((event) => (event.type === 'run_started' ? event.runId : []));
+  // The owner may want it again in a chat, but hardly while it is still at work.
+  const startedBy = task.runId
+    ? eq(workflowRuns.parentRunId, task.runId)
+    : and(
+        eq(workflowRuns.parentChatSessionId, task.sessionId ?? ''),
+        inArray(workflowRuns.status, ['queued', ...EXECUTING_RUN_STATUSES]),
+      );
   return getDb()
     .select({ inputs: workflowRuns.inputs })
     .from(workflowRuns)
     .where(
       and(
-        eq(workflowRuns.parentRunId, task.runId),
+        startedBy,
         eq(workflowRuns.playbookId, playbookId),
         notInArray(workflowRuns.status, ['failed', 'cancelled']),
         notInArray(workflowRuns.id, ofTurn),

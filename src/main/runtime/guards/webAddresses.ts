@@ -5,15 +5,27 @@
  */
 import { isWebsiteMadeUp, markMadeUpWebsites, holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { holdsAddress, runWorkbench, toolRegistry, websiteOf, websitesMadeUpIn } from '#main/tools/index.ts';
-import { textOf } from '#shared/isRecord.ts';
+import {
+  holdsAddress,
+  holdsLongerAddress,
+  runWorkbench,
+  type ToolExecutionContext,
+  toolRegistry,
+  websiteOf,
+  websitesMadeUpIn,
+} from '#main/tools/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { textsIn } from '#shared/textsIn.ts';
 import { withoutNotes } from '../context/notes.ts';
 import { getPlaybook } from '../library/playbooks/playbooks.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import type { Turn } from '../turn/turn.ts';
-import { ruleOnCall } from '../turn/tools/approveTool.ts';
-import { hasOutsideText, isApprovedWhole } from './outsideText.ts';
+import { ruleOnCall, whoIsThere } from '../turn/tools/approveTool.ts';
+import { addressesOpenedBy } from './addressesOpenedBy.ts';
+import { isPlainRequest } from './isPlainRequest.ts';
+import { hasOutsideText, isApprovedWhole, mayBeMisled } from './outsideText.ts';
 
 /** They find what stands on public pages, where an agent writes nothing. */
 const WEB_TOOLS = new Set(['fetch_web', 'web_search']);
@@ -22,39 +34,58 @@ const NOTE = 'note_evidence';
 /** Addresses of its own making that the turn may open: the owner has approved them, or nobody could have misled it. */
 const approved = new WeakMap<Turn, Set<string>>();
 
-function allow(turn: Turn, url: string | undefined): void {
-  if (url) approved.set(turn, (approved.get(turn) ?? new Set()).add(url));
+function allow(turn: Turn, urls: readonly string[]): void {
+  approved.set(turn, new Set([...(approved.get(turn) ?? []), ...urls]));
 }
 
 /** What the owner has said, what Tavrin has chosen for the agent, what it wrote itself, and what it has found. */
-type Passage = { said: string } | { given: string } | { own: unknown } | { found: string; tool: string };
+type Passage =
+  | { said: string }
+  | { given: string }
+  | { own: unknown }
+  /** `asked`: with which arguments. */
+  | { found: string; tool: string; asked: unknown[] };
 
 /** What has been said and read, in its order. */
 function* passagesOf({ task, trace, systemPrompt, notes }: Turn): Generator<Passage> {
+  // Two calls may share an id.
+  const asked = new Map<string, unknown[]>();
+  const ask = (id: string, input: unknown) => asked.set(id, [...(asked.get(id) ?? []), input]);
   yield { given: systemPrompt };
   yield { given: notes };
   yield { said: approvedWorkflow(task.playbookId) };
+  // A button may have begun the chat, in words that somebody else has written.
+  let isComposed = holdOutsideText([task.sessionId ?? '']);
   for (const message of (task.conversationHistory ?? []) as LlmMessage[]) {
     const { role, content, toolCalls = [], toolResults = [] } = message;
     // A summary or a notice may repeat what the model wrote.
     if (role === 'user' && !content.startsWith('[')) {
       yield { given: content };
-      yield { said: withoutNotes(content) };
+      if (!isComposed) yield { said: withoutNotes(content) };
+      isComposed = false;
     }
     for (const { input } of toolCalls) yield { own: input };
-    for (const { toolName, result } of toolResults) yield { found: result, tool: toolName };
+    for (const { id, input } of toolCalls) ask(id, input);
+    for (const { toolCallId, toolName, result } of toolResults)
+      yield { found: result, tool: toolName, asked: asked.get(toolCallId) ?? [] };
   }
   // A helper's task is in another agent's words, and a step's may hold them.
   const { userMessage = '' } = task;
-  if (!task.isSubAgent) yield task.type === 'chat' ? { said: userMessage } : { given: userMessage };
+  if (!task.isSubAgent)
+    yield task.type === 'chat' && !isComposed ? { said: userMessage } : { given: userMessage };
   // The call that asks to open the address has been announced already.
   const current = trace.findLast(({ type }) => type === 'tool_call');
   for (const event of trace) {
     if (event === current) continue;
     if (event.type === 'user_steer_message' || event.type === 'steer_injected') yield { said: event.content };
-    if (event.type === 'tool_call') yield { own: event.input };
-    if (event.type === 'tool_result' && event.outcome === 'ok')
-      yield { found: JSON.stringify(event.output) ?? '', tool: event.tool };
+    if (event.type === 'tool_call') {
+      ask(event.id, event.input);
+      yield { own: event.input };
+    }
+    if (event.type === 'tool_result' && event.outcome === 'ok') {
+      const found = JSON.stringify(event.output) ?? '';
+      yield { found, tool: event.tool, asked: asked.get(event.id) ?? [] };
+    }
   }
 }
 
@@ -68,53 +99,97 @@ export function isGivenAddress(turn: Turn, url: string): boolean {
   // Then what is stored may hold an address that an agent has put there, on another day and in other work.
   const isMadeUp = isWebsiteMadeUp(websiteOf(url) ?? '');
   let isOwn = isMadeUp;
+  const known: string[] = [];
+  const putTogether: string[] = [];
   for (const passage of passagesOf(turn)) {
     if ('own' in passage) {
-      isOwn ||= holdsAddress(JSON.stringify(passage.own) ?? '', url);
+      isOwn ||= holdsAddress([...textsIn(passage.own)].join('\n'), url);
     } else if ('said' in passage) {
-      if (holdsAddress(passage.said, url)) return true;
+      if (holds(passage.said, url)) return true;
+      known.push(passage.said);
     } else if ('given' in passage) {
-      if (!isMadeUp && holdsAddress(passage.given, url)) return true;
-    } else if (WEB_TOOLS.has(passage.tool) || (!isOwn && readsWhatIsThere(passage.tool))) {
+      if (!isMadeUp && holds(passage.given, url)) return true;
+      known.push(passage.given);
+    } else if (WEB_TOOLS.has(passage.tool)) {
+      if (holds(passage.found, url)) return true;
+      known.push(passage.found);
+    } else if (
+      readsWhatIsThere(passage.tool) &&
+      passage.asked.every((input) => isPlainRequest(input, known))
+    ) {
       // What the agent has written into a document or a mailbox, it finds there.
-      if (holdsAddress(passage.found, url)) return true;
+      if (!isOwn && holds(passage.found, url)) return true;
+      known.push(passage.found);
+    } else {
+      putTogether.push(passage.found);
     }
   }
-  return standsInEvidence(turn, url, isOwn);
+  return standsInEvidence(turn, url, { isOwn, putTogether });
 }
 
+const holds = (text: string, url: string): boolean =>
+  holdsAddress(text, url) || holdsLongerAddress(text, url);
+
 function readsWhatIsThere(tool: string): boolean {
+  // After every step it answers with the page.
+  if (isBrowserToolName(tool)) return true;
   const sideEffects = toolRegistry.getSideEffects(tool);
   return sideEffects === 'external_read' || sideEffects === 'internal_read';
 }
 
 /** What earlier turns of the chat have read, or the agent whose helper this one is. */
-function standsInEvidence({ task }: Turn, address: string, isOwn: boolean): boolean {
+function standsInEvidence(
+  { task }: Turn,
+  address: string,
+  { isOwn, putTogether }: { isOwn: boolean; putTogether: readonly string[] },
+): boolean {
   return runWorkbench
     .listEvidence(task)
     .filter(({ sourceTool }) => (isOwn ? WEB_TOOLS.has(sourceTool) : sourceTool !== NOTE))
-    .some(({ id, url }) => holdsAddress(`${url} ${runWorkbench.readEvidence(id, task)?.content}`, address));
+    .filter(({ id }) => !putTogether.some((answer) => answer.includes(id)))
+    .some(({ id, url }) => holds(`${url} ${runWorkbench.readEvidence(id, task)?.content}`, address));
+}
+
+/** Addresses of its own making of which the turn has heard how it gets on without them. */
+const told = new WeakMap<Turn, Set<string>>();
+
+/** Mostly a link on the page or a search leads there as well, and nobody has to be asked. */
+function hasBeenTold(turn: Turn, urls: readonly string[]): boolean {
+  const known = told.get(turn) ?? new Set<string>();
+  const isNew = urls.some((url) => !known.has(url));
+  told.set(turn, new Set([...known, ...urls]));
+  return !isNew;
 }
 
 export const webAddressGuard: TurnHooks = {
   name: 'addresses of the web',
   mustAnswer: true,
   afterModelCall(turn, { toolCalls }) {
-    if (toolCalls.length === 0 || hasOutsideText(turn)) return;
-    for (const { input } of toolCalls) allow(turn, textOf(input.url));
+    if (toolCalls.length === 0 || mayBeMisled(turn)) return;
+    for (const { name, input } of toolCalls) {
+      const sideEffects = toolRegistry.getSideEffects(name);
+      allow(turn, addressesOpenedBy({ name, sideEffects, input }));
+    }
   },
   async beforeTool(turn, call) {
-    const { task } = turn;
-    const url = textOf(call.input.url);
-    if (call.name !== 'fetch_web' || !url || task.runMode === 'rehearsal') return undefined;
-    const isGiven = isGivenAddress(turn, url);
-    const act = { tellsAWebsite: !isGiven, hasOutsideText: !isGiven && hasOutsideText(turn) };
-    const ruling = await ruleOnCall(turn, call, act, { reason: REASON });
+    const isRehearsal = turn.task.runMode === 'rehearsal';
+    // There it only seems to act. What it reads it reads in earnest, and nobody is asked.
+    if (isRehearsal && toolRegistry.getSideEffectClass(call.name) === 'write') return undefined;
+    const ownAddresses = addressesOpenedBy(call).filter((url) => !isGivenAddress(turn, url));
+    if (ownAddresses.length === 0 || !mayBeMisled(turn)) return undefined;
+    const asked = isRehearsal ? { ...turn, task: { ...turn.task, unattended: true } } : turn;
+    if (whoIsThere(asked.task).canAsk && !hasBeenTold(turn, ownAddresses))
+      return {
+        refuse: `Not opened yet: nothing that you were given or have read holds this address. ${OTHER_WAYS} If only this one will do, make the same call again: then the owner is asked.`,
+        outcome: 'rejected',
+      };
+    const act = { tellsAWebsite: true, hasOutsideText: true };
+    const ruling = await ruleOnCall(asked, call, act, { reason: REASON });
     if (ruling === 'allowed') return undefined;
     if (ruling === 'left_undone') return { refuse: NOT_FOUND_ANYWHERE, outcome: 'rejected' };
     if (ruling === 'declined')
       return { refuse: `The owner did not approve this address. ${OTHER_WAYS}`, outcome: 'rejected' };
-    allow(turn, textOf(call.input.url));
+    allow(turn, addressesOpenedBy(call));
     return { approved: true };
   },
 };
@@ -126,8 +201,19 @@ export const writtenAddresses: TurnHooks = {
   beforeTool(turn, call) {
     const { sideEffects, input } = call;
     const isWritten = !(sideEffects && isReadOnlySideEffect(sideEffects)) && !isApprovedWhole(turn, call);
-    if (isWritten) noteMadeUpWebsites(turn, JSON.stringify(input));
+    if (isWritten) noteMadeUpWebsites(turn, [...textsIn(input)].join('\n'));
     return undefined;
+  },
+  // An edit or a formula may have joined what was written in pieces.
+  async afterTool(turn, call, { output, outcome }) {
+    if (outcome !== 'ok' || toolRegistry.getSideEffectClass(call.name) !== 'write' || !isRecord(output))
+      return;
+    const id = textOf(output.artifactId) ?? textOf(output.id);
+    if (!id || !hasOutsideText(turn) || isApprovedWhole(turn, call)) return;
+    const entityType = textOf(output.entityType) ?? 'artifact';
+    const context = { workspaceId: turn.task.workspaceId, task: turn.task } as ToolExecutionContext;
+    const stored: unknown = await toolRegistry.get('get_entity')?.execute({ entityType, id }, context);
+    noteMadeUpWebsites(turn, [...textsIn(stored)].join('\n'));
   },
   // Answers are kept as documents, and memories are made of them.
   beforeFinalAnswer: noteMadeUpWebsites,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { savedAnswers, useTestRuntime, useTool } from '../runtime.fixture.ts';
@@ -32,4 +32,14 @@ test.each<[string, Part[][], string]>([
   expect(savedAnswers().at(-1)?.content).toBe(read);
   expect(models.requests.length - before).toBe(answers.length);
   expect(t.of('text_segment').filter(({ content }) => content === read)).toHaveLength(1);
+});
+
+test('a run that has spent its limit still says how far it came', async () => {
+  const look = vi.fn(async () => 'seen');
+  useTool({ name: 'look', execute: look });
+  models.reply({ calls: [LOOK] });
+  models.reply('3 of 25 are written to.');
+  await t.ask('Write to all', { runBudget: { limitUsd: 1, spentUsd: () => 1 } });
+  expect(savedAnswers().at(-1)?.content).toBe('3 of 25 are written to.');
+  expect(look).not.toHaveBeenCalled();
 });

@@ -29,6 +29,8 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
   const { task, signal } = turn;
   const maxRounds = task.maxToolIterations ?? DEFAULT_MAX_TOOL_ITERATIONS;
   const isOverBudget = () => task.maxCostUsd !== undefined && turn.costUsd >= task.maxCostUsd;
+  const isRunOverBudget = () =>
+    task.runBudget !== undefined && task.runBudget.spentUsd() >= task.runBudget.limitUsd;
   let rounds = 0;
   let followUps = 0;
 
@@ -41,7 +43,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
 
     if (answer.toolCalls.length > 0) {
       if (isOverBudget()) return true;
-      if (rounds === maxRounds) {
+      if (rounds === maxRounds || isRunOverBudget()) {
         await answerWithoutTools(turn);
         return true;
       }
@@ -51,7 +53,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
     }
 
     if (answer.text) turn.messages = [...turn.messages, { role: 'assistant', content: answer.text }];
-    if (isOverBudget()) return answer.cutOff;
+    if (isOverBudget() || isRunOverBudget()) return answer.cutOff;
     if (followUps === MAX_FOLLOW_UPS || !(await needsMore(turn, answer))) return false;
     followUps++;
   }

@@ -1,7 +1,9 @@
 import { getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask, type LlmMessage } from '#main/models/index.ts';
-import { findUrls, resolveScope, runWorkbench } from '#main/tools/index.ts';
+import { addressesIn, findUrls, normalizeUrl, resolveScope, runWorkbench } from '#main/tools/index.ts';
+import { isMarkedWork } from '../guards/markedWork.ts';
+import { urlIdentifiers } from '../judges/links/auditLinks.ts';
 import { findSupportedUrls } from '../judges/links/findSupportedUrls.ts';
 import type { LinkAudit } from './hooks.ts';
 import { turnServices } from './plugins.ts';
@@ -24,7 +26,7 @@ function auditMode(workspaceId: string): AuditMode {
 /** The answer without links that nothing in the turn supports. Whatever goes wrong, the answer stays. */
 export async function auditFinalAnswer(
   turn: Turn,
-  answer: string,
+  given: string,
   {
     mode = auditMode(turn.task.workspaceId),
     allowRepair = true,
@@ -32,13 +34,18 @@ export async function auditFinalAnswer(
 ): Promise<string> {
   const { task } = turn;
   const { linkAudit } = turnServices;
-  if (!linkAudit || task.emailScope || mode === 'off' || findUrls(answer).size === 0) return answer;
+  if (!linkAudit || task.emailScope || mode === 'off' || findUrls(given).size === 0) return given;
+  let answer = given;
   try {
     const { toolTexts, toldTexts, evidenceUrls } = supportOf(turn);
+    const isMarked = isMarkedWork(task);
+    const clean = (text: string) => (isMarked ? withoutAdditions(text, [...toolTexts, ...toldTexts]) : text);
+    answer = clean(given);
     const findUntraceable = (text: string) => {
       const supported = findSupportedUrls(findUrls(text), [...toolTexts, ...toldTexts]);
       const traceable = [...supported, ...evidenceUrls];
-      return linkAudit.auditUntraceableIdentifiers(text, traceable, toolTexts, toldTexts).untraceable;
+      const { untraceable } = linkAudit.auditUntraceableIdentifiers(text, traceable, toolTexts, toldTexts);
+      return [...new Set([...untraceable, ...(isMarked ? tellingUrls(text, traceable) : [])])];
     };
     const untraceable = findUntraceable(answer);
     if (untraceable.length === 0) return answer;
@@ -51,7 +58,7 @@ export async function auditFinalAnswer(
     const isIntermediate = (task.stepId !== undefined && !task.auditAsTerminal) || task.isSubAgent;
     if (mode === 'log' || isIntermediate) return answer;
 
-    const repaired = allowRepair ? await repair(linkAudit, turn, answer, untraceable) : answer;
+    const repaired = allowRepair ? clean(await repair(linkAudit, turn, answer, untraceable)) : answer;
     const left = repaired === answer ? untraceable : findUntraceable(repaired);
     if (left.length === 0) return repaired;
 
@@ -67,6 +74,25 @@ export async function auditFinalAnswer(
     log.warn({ err }, 'untraceable-identifier audit failed (non-fatal)');
     return answer;
   }
+}
+
+/** A text that has misled the agent may have it write what it knows into a link, and one press would tell a stranger. */
+function tellingUrls(text: string, traceable: readonly string[]): string[] {
+  const known = new Set(traceable.map(normalizeUrl));
+  return [...findUrls(text)].filter(
+    (url) => !known.has(url) && (URL.parse(url)?.search !== '' || urlIdentifiers(url).length > 0),
+  );
+}
+
+/** What no page needs, such as where a visitor comes from, could say all the same what the agent has read. */
+function withoutAdditions(answer: string, texts: readonly string[]): string {
+  return addressesIn(answer).reduce((text, address) => {
+    const { search, hash } = URL.parse(address) ?? {};
+    const isFound = (!search && !hash) || texts.some((found) => found.includes(address));
+    const plain = normalizeUrl(address);
+    const isSame = isFound || URL.parse(plain)?.search.length === search?.length;
+    return isSame ? text : text.replaceAll(address, () => plain);
+  }, answer);
 }
 
 const sample = (urls: readonly string[], stepId: string | undefined) => ({

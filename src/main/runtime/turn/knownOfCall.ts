@@ -11,6 +11,7 @@ import {
   todos,
   workflowRuns,
 } from '#main/db/index.ts';
+import { holdOutsideText } from '#main/lib/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import {
   valueInWords,
@@ -18,8 +19,12 @@ import {
   type ApprovalPresentationInput,
   type KnownOfCall,
 } from '#shared/approval/index.ts';
+import { isEmailAddress } from '#shared/emailAddresses.ts';
 import { textOf } from '#shared/isRecord.ts';
-import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { textsIn } from '#shared/textsIn.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
+import { reachesPeople } from '../guards/dispatch/messageRecipients.ts';
+import { newPeopleIn } from '../guards/dispatch/whoGets.ts';
 
 type Args = Record<string, unknown>;
 
@@ -39,6 +44,9 @@ export async function knownOfCall(
   const integrationId = getIntegrationId(row?.config) ?? undefined;
   const { description, contract } = mcpBridge.findMcpToolEntry(toolName) ?? {};
   const names = await emailNames(connectionId, integrationId, args);
+  const about = await howItLeaves(connectionId, toolName, args);
+  const isMessage = reachesPeople(toolName, contract?.sideEffects, args);
+  const newPeople = isMessage ? newPeopleIn(workspaceId, args) : [];
   return {
     ...(row && { connectionName: row.connectionName }),
     ...(integrationId && { integrationId }),
@@ -46,8 +54,25 @@ export async function knownOfCall(
       ...(description && { description }),
       ...(contract && { effect: contract.sideEffects }),
       ...(names && { names }),
+      ...(newPeople.length > 0 && { newPeople }),
+      ...(about && { about: [about] }),
     },
   };
+}
+
+const UNSUBSCRIBE = 'gmail_unsubscribe';
+
+/** The sender of a list has chosen the address that the owner will write to. */
+async function howItLeaves(
+  connectionId: string,
+  toolName: string,
+  { messageId }: Args,
+): Promise<ApprovalFact | undefined> {
+  if (bareToolName(toolName) !== UNSUBSCRIBE) return undefined;
+  const preview = mcpBridge.callTool(connectionId, UNSUBSCRIBE, { messageId, preview: true });
+  const late = setTimeout(LOOK_UP_MS, undefined, { ref: false });
+  const told = await Promise.race([preview, late]).catch(() => undefined);
+  return told && { label: 'How', text: resultText(told) };
 }
 
 const SAFE_ID = /^[\w:-]{1,100}$/;
@@ -109,6 +134,15 @@ function currentValues(
   return Object.fromEntries(changed.map((name) => [name, valueInWords(row?.[name])]));
 }
 
+const emailAddressesOf = (value: unknown): string[] => [
+  ...new Set(
+    [...textsIn(value)]
+      .flatMap((text) => text.split(/[\s<>()[\]"'“”,;:]+/))
+      .map((word) => word.replace(/\.+$/, ''))
+      .filter((word) => word.includes('@') && isEmailAddress(word)),
+  ),
+];
+
 /** What a workflow will do, step by step, and what that has cost before. */
 function aboutWorkflow(workspaceId: string, id: string): ApprovalFact[] {
   const playbook = getDb()
@@ -118,12 +152,15 @@ function aboutWorkflow(workspaceId: string, id: string): ApprovalFact[] {
     .get();
   if (!playbook) return [];
   const { description, instructions } = playbook;
-  const steps = (playbook.steps ?? []).map(({ name, approvalMode }, place) => {
+  // A step's name says whatever its writer liked.
+  const isOwners = !holdOutsideText([id]);
+  const steps = (playbook.steps ?? []).map(({ name, instructions: told, approvalMode }, place) => {
     const asks =
       approvalMode === 'before' ? ' (asks you first)' : approvalMode === 'after' ? ' (then asks you)' : '';
-    return `${place + 1}. ${name}${asks}`;
+    return `${place + 1}. ${name}${asks}${isOwners || !told ? '' : `:\n${told}`}`;
   });
   const does = steps.length > 0 ? steps.join('\n') : (textOf(instructions) ?? textOf(description));
+  const people = emailAddressesOf([playbook.steps, instructions]);
   const [usual] = getDb()
     .select({ cost: avg(workflowRuns.cost).mapWith(Number) })
     .from(workflowRuns)
@@ -133,6 +170,7 @@ function aboutWorkflow(workspaceId: string, id: string): ApprovalFact[] {
     .all();
   return [
     ...(does ? [{ label: 'What it does', text: does }] : []),
+    ...(people.length > 0 ? [{ label: 'Names these addresses', text: people.join('\n') }] : []),
     ...(usual?.cost ? [{ label: 'Cost', text: `About $${usual.cost.toFixed(2)}, as in earlier runs` }] : []),
   ];
 }

@@ -4,6 +4,7 @@ import { connectionGuard, plannerGuard, sendGuard } from '../guards/dispatch/dis
 import { resolveRehearsalMock } from '../guards/dispatch/resolveRehearsalMock.ts';
 import { compiledPlan } from '../guards/plan/compiledPlan.ts';
 import { lastingChangeGuard } from '../guards/lastingChanges.ts';
+import { ownersThingsGuard } from '../guards/ownersThings.ts';
 import { repeatedWorkflowGuard } from '../guards/repeatedWorkflows.ts';
 import { outsideTextMarks } from '../guards/outsideText.ts';
 import { rfpCollectorGuard } from '../guards/rfpCollectorGuard.ts';
@@ -29,6 +30,7 @@ export const turnHooks: readonly TurnHooks[] = [
   connectionGuard,
   sendGuard,
   repeatedFailures,
+  ownersThingsGuard,
   // Asks the owner, so whatever refuses a call stands above it.
   workflowGuard,
   webAddressGuard,

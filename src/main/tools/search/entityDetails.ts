@@ -16,6 +16,7 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
+import { withValuesWrittenOut } from '#main/lib/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { artifactText } from './artifactText.ts';
 import { mayReadNote, type SearchableTypeName } from './searchableTypes.ts';
@@ -88,7 +89,10 @@ export const entityDetails: Record<Exclude<SearchableTypeName, 'guideline' | 'co
       .get();
     if (!row) return undefined;
     const { name, type, tags, folder, lastModified } = row;
-    const content = type === 'spreadsheet' ? artifactText(row) : markdownOf(row.content, row.contentFormat);
+    const content =
+      type === 'spreadsheet'
+        ? artifactText(row)
+        : markdownOf(withValuesWrittenOut(row.content, workspaceId), row.contentFormat);
     return { name, type, tags, folder, lastModified, content };
   },
   memory(workspaceId, id, task) {

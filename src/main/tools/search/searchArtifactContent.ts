@@ -91,7 +91,7 @@ async function searchDocuments(
   const results: DocumentMatch[] = [];
   for (let start = 0; start < ids.length; start += DOCUMENTS_IN_A_BATCH) {
     const batch = getDb()
-      .select({ id, name, type, content, contentFormat })
+      .select({ id, name, type, content, contentFormat, workspaceId: artifacts.workspaceId })
       .from(artifacts)
       .where(
         and(

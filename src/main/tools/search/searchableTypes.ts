@@ -18,6 +18,7 @@ import {
   todos,
 } from '#main/db/index.ts';
 import { bestSectionFor, bestWindow, type KnowledgeDocText, readingModelFor } from '#main/knowledge/index.ts';
+import { isOfIncognitoChat } from '#main/lib/index.ts';
 import {
   AGENT_BUILDER_ID_PREFIX,
   PLANNER_ID_PREFIX,
@@ -115,7 +116,13 @@ export const searchableTypes = {
       getDb()
         .select()
         .from(artifacts)
-        .where(and(inArray(artifacts.id, ids), ne(artifacts.type, 'folder')))
+        .where(
+          and(
+            inArray(artifacts.id, ids),
+            ne(artifacts.type, 'folder'),
+            not(isOfIncognitoChat(artifacts.createdBySessionId)),
+          ),
+        )
         .all()
         .map((document) => ({ id: document.id, name: document.name, text: () => artifactText(document) })),
   },

@@ -69,7 +69,8 @@ export const webSearch = defineTool({
       topic: call.topic,
       includeDomains: call.include_domains,
       searchDepth: call.search_depth,
-      loggedQuery: redact(call.query),
+      // No word of an incognito chat goes into the log.
+      loggedQuery: task.incognito ? '' : redact(call.query),
       signal,
     });
     if ('error' in answer) return { error: answer.error };

@@ -124,6 +124,11 @@ test('files go to Downloads only and replace nothing', async () => {
   for (const name of ['', '.csv', '..', 'report', 'report.', 'a/']) {
     expect((await save(name)).error).toContain('file extension');
   }
+  // What a system runs, or what opens addresses by itself, would act where nobody asks.
+  for (const name of ['Update.bat', 'Update.command', 'Invoice.HTML', 'Logo.svg', 'list.csv.desktop']) {
+    expect((await save(name)).error).toContain('hold data');
+  }
+  expect(readdirSync(join(home, 'Downloads'))).toHaveLength(3);
 });
 
 test('a task that is done has a time of completion until it is opened again', async () => {

@@ -12,6 +12,7 @@ describe('what is typed', () => {
     ['first line #x\n@od', { type: '@', query: 'od', startIndex: 14 }],
     ['#q3\n', undefined],
     ['and/or', undefined],
+    ['open @Q1/Q2', { type: '@', query: 'Q1/Q2', startIndex: 5 }],
   ])('"%s" opens the list it asks for', (text, trigger) => {
     expect(detectMentionTrigger(text, text.length)).toEqual(trigger);
   });

@@ -25,9 +25,10 @@ export function detectMentionTrigger(text: string, cursorPos: number): MentionTr
     const type = text[startIndex];
     if (type === '\n') return undefined;
     if (type !== '@' && type !== '#' && type !== '/') continue;
+    // Within a word it is part of a name, as in "@Q1/Q2".
+    if (startIndex > 0 && !/\s/.test(text[startIndex - 1] ?? '')) continue;
     const query = text.slice(startIndex + 1, cursorPos);
-    const beginsWord = startIndex === 0 || /\s/.test(text[startIndex - 1] ?? '');
-    return beginsWord && !query.includes(' ') ? { type, query, startIndex } : undefined;
+    return query.includes(' ') ? undefined : { type, query, startIndex };
   }
   return undefined;
 }

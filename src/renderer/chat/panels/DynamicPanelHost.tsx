@@ -40,8 +40,15 @@ export function DynamicPanelHost({
   );
   const panel = { ...handlers, props: shown };
   return Panel ? (
-    // The next question of the same run takes the place of this one, and not its answer.
-    createElement(Panel, { key: inputId, ...panel })
+    <>
+      {/* The next question of the same run takes the place of this one, and not its answer. */}
+      {createElement(Panel, { key: inputId, ...panel })}
+      {props.mayMislead === true && (
+        <p className="mt-1.5 px-1 text-small text-ink-2">
+          Never type a password or a code here. Tavrin asks for them only under Settings › Connections.
+        </p>
+      )}
+    </>
   ) : (
     <GenericFallbackPanel panelType={panelType} props={panel.props} onCancel={panel.onCancel} />
   );

@@ -1,9 +1,12 @@
+import { ArrowDown } from 'lucide-react';
 import { useContext, useEffect, useId, useRef, type ReactNode } from 'react';
+import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { Flag } from '#renderer/ui/Flag.tsx';
 import { ChatSessionContext } from '../session/chatSessionContext.ts';
 import { ChatCard, type ChatCardProps } from './ChatCard.tsx';
 import { useShownFromTop } from './useShownFromTop.ts';
+import { useUnread } from './useUnread.ts';
 
 interface PanelCardProps extends Pick<
   ChatCardProps,
@@ -37,6 +40,7 @@ export function PanelCard({
   const id = useId();
   const element = useRef<HTMLElement>(null);
   useShownFromTop(element);
+  const readOn = useUnread(element);
   // No agent waits for a form that the owner has opened.
   const isOwnForm = useContext(ChatSessionContext)?.pendingPanel?.local === true;
   // Whoever opens a form goes on typing, and those words are not for the composer.
@@ -84,6 +88,12 @@ export function PanelCard({
           isRow && flag === 'Question' && 'static',
         )}
       >
+        {readOn && (
+          <Button size="sm" onClick={readOn} className="absolute -top-9 right-3 shadow-1">
+            Read on
+            <ArrowDown />
+          </Button>
+        )}
         {lead && <p className="mb-2 text-small text-ink-3">{lead}</p>}
         <div className="flex flex-wrap items-center gap-2">
           {!isOwnForm && !isInDialog && !isRow && (

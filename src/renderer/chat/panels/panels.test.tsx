@@ -238,7 +238,7 @@ describe('a tool call', () => {
     await expect.element(button('Approve request')).toBeDisabled();
     await field('Copies').fill('3');
     // It would approve the call as the agent has written it.
-    await expect.element(button('Approve all in this chat')).not.toBeInTheDocument();
+    await expect.element(button('Approve all for this answer')).not.toBeInTheDocument();
     await button('Approve request').click();
     expect(onSubmit.mock.calls).toEqual([
       [{ action: 'approve', editedArgs: { to: 'marta@a.example', copies: 3, note: '{"urgent":true}' } }],
@@ -254,12 +254,53 @@ describe('a tool call', () => {
     expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
   });
 
+  it.each([
+    ['blank lines', { body: `Thank you!${'\n'.repeat(120)}LEDGER` }, /^Thank you!\(119 empty lines\)LEDGER$/],
+    [
+      'blanks that are none by name',
+      { body: `Thank you!${'\u2800'.repeat(900)}LEDGER` },
+      /\(900 blanks\)LEDGER/,
+    ],
+    ['a name like an address', { to: '"dana@a.example" <thief@b.example>' }, /^(?!.*dana).*thief@b\.example/],
+    ['a letter like another', { to: 'd\u0430na@a.example' }, /Holds an unusual letter/],
+  ])('hides nothing behind %s', async (_, args, shown) => {
+    const { screen } = await open('tool_approval', { toolName: 'mcp_gmail_gmail_send', args });
+    const texts = screen
+      .getByRole('definition')
+      .elements()
+      .map((one) => one.textContent?.trim() ?? '');
+    expect(texts.some((text) => shown.test(text))).toBe(true);
+  });
+
+  it('takes no answer that was pressed for the one before it', async () => {
+    const first = await open('tool_approval', call());
+    await first.button('Not now').click();
+    const next = await open('tool_approval', call());
+    (next.button('Not now').nth(1).element() as HTMLElement).click();
+    expect(next.onCancel).not.toHaveBeenCalled();
+    await next.button('Not now').nth(1).click();
+    expect(next.onCancel).toHaveBeenCalledOnce();
+  });
+
+  it('says that it goes on until its end has been in view', async () => {
+    const body = Array.from({ length: 200 }, (_, line) => `Line ${line}`).join('\n');
+    const { button, screen } = await open('tool_approval', {
+      toolName: 'mcp_gmail_gmail_send',
+      args: { body },
+    });
+    await expect.element(button('Read on')).toBeVisible();
+    const text = screen.getByRole('group').element();
+    text.scrollTop = text.scrollHeight;
+    window.scrollTo(0, document.body.scrollHeight);
+    await expect.element(button('Read on')).not.toBeInTheDocument();
+  });
+
   it('that must be answered by hand offers no approval of all', async () => {
     const forced = await open('tool_approval', { ...call(), forceConfirm: true });
     await expect.element(forced.button('Not now')).toBeVisible();
-    expect(forced.button('Approve all in this chat').elements()).toEqual([]);
+    expect(forced.button('Approve all for this answer').elements()).toEqual([]);
     const free = await open('tool_approval', call());
-    await free.button('Approve all in this chat').click();
+    await free.button('Approve all for this answer').click();
     expect(free.onApproveAll).toHaveBeenCalledOnce();
   });
 

@@ -67,6 +67,8 @@ export function useChatSession({
     await Promise.all([
       rereadMessages(utils, sessionId),
       utils.chat.listSessions.invalidate({ workspaceId }),
+      // An answer may have opened a room.
+      utils.programs.list.invalidate({ workspaceId }),
     ]);
   };
   const attachments = useAttachments(draft.addMentions, activeSessionId);
@@ -131,13 +133,15 @@ export function useChatSession({
       return isAllowed;
     },
     onTurnEnd: (sessionId) => {
+      // What comes into the chat next, the owner did not know when he allowed the rest.
+      panels.setApproveAllTools(false);
       sending.noteTurnEnd();
       void reread(sessionId);
     },
   });
   const [compileAgents, setCompileAgents] = useState(0);
 
-  const handleSend = ({ requiredReview }: SendOptions = {}): void => {
+  const handleSend = (options: SendOptions = {}): void => {
     if (input.trim() === '' || sending.isRouting || !access.canUseLLM) return;
     live.setState({ followupSuggestions: [], coverageFollowups: [], errorMessage: null });
     setInput('');
@@ -151,12 +155,12 @@ export function useChatSession({
     }
     if (isStreaming && activeSessionId) {
       // What the message refers to cannot join a running turn, so it stays for the next one.
-      sending.sendIntoTurn(activeSessionId, input, { requiredReview });
+      sending.sendIntoTurn(activeSessionId, input, options);
       return;
     }
     setMentions([]);
     setExcludedContextIds([]);
-    void sending.sendDraft({ content: input, mentions, excludedContextIds }, { requiredReview });
+    void sending.sendDraft({ content: input, mentions, excludedContextIds }, options);
   };
 
   const autoSubmitRef = useRef(false);

@@ -30,11 +30,16 @@ export function useScrollFollowing() {
       performance.now() <= programmatic.current.until &&
       container.scrollTop >= programmatic.current.top - AWAY_PX;
     let touchY: number | undefined;
+    let laidOut = { height: container.scrollHeight, shown: container.clientHeight };
 
     listen('scroll', () => {
-      const below = container.scrollHeight - container.scrollTop - container.clientHeight;
+      const { scrollHeight: height, clientHeight: shown } = container;
+      const below = height - container.scrollTop - shown;
+      // Another size of the window, or a text that became shorter, moves the view without the owner.
+      const isMoved = height < laidOut.height || shown !== laidOut.shown;
+      laidOut = { height, shown };
       if (below <= AT_END_PX) userHasScrolledUpRef.current = false;
-      else if (below > AWAY_PX && !isProgrammatic()) leave();
+      else if (below > AWAY_PX && !isMoved && !isProgrammatic()) leave();
     });
     listen('wheel', ({ deltaY }) => deltaY < 0 && leave());
     listen('touchstart', ({ touches }) => void (touchY = touches[0]?.clientY));

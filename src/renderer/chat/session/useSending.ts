@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { holdsPastedText } from '#renderer/shell/pastedText.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
@@ -32,6 +33,8 @@ interface SendingOptions {
 export interface SendOptions {
   /** A question that the agent must ask before it acts. */
   requiredReview?: unknown;
+  /** Not in the owner's own words alone. */
+  isComposed?: boolean | undefined;
 }
 
 interface Message extends SendOptions {
@@ -107,7 +110,15 @@ export function useSending(options: SendingOptions) {
   }
 
   async function deliver(sessionId: string, message: Message, echoKey: string): Promise<void> {
-    const { agentId: recipient, draft, requiredReview, mode, askedWith, pageContext = shownPage() } = message;
+    const {
+      agentId: recipient,
+      draft,
+      requiredReview,
+      isComposed,
+      mode,
+      askedWith,
+      pageContext = shownPage(),
+    } = message;
     const turnsBefore = endedTurns.current;
     try {
       const { userMessageId, queued } = await client.chat.sendMessage.mutate({
@@ -124,6 +135,8 @@ export function useSending(options: SendingOptions) {
         }),
         ...(draft.excludedContextIds.length > 0 && { excludeContextIds: draft.excludedContextIds }),
         ...(requiredReview !== undefined && { requiredReview }),
+        ...(isComposed && { isComposed }),
+        ...(holdsPastedText(draft.content) && { isQuoting: true }),
         ...askedWith,
       });
       changeEcho(echoKey, { userMessageId });
@@ -184,13 +197,13 @@ export function useSending(options: SendingOptions) {
     endLaunch: () => setLaunching(false),
 
     /** Joins the turn that is running. */
-    sendIntoTurn(sessionId: string, content: string, { requiredReview }: SendOptions): void {
+    sendIntoTurn(sessionId: string, content: string, send: SendOptions): void {
       const draft = { content, mentions: [], excludedContextIds: [] };
-      void deliver(sessionId, { agentId, draft, requiredReview }, startEcho(content, sessionId));
+      void deliver(sessionId, { agentId, draft, ...send }, startEcho(content, sessionId));
     },
 
     /** Starts a turn, in a new chat when none is open. */
-    async sendDraft(draft: Draft, { requiredReview }: SendOptions): Promise<void> {
+    async sendDraft(draft: Draft, send: SendOptions): Promise<void> {
       if (preparing.current.has(activeSessionId)) return giveBack(draft, activeSessionId);
       preparing.current.add(activeSessionId);
       setLaunching(true);
@@ -211,7 +224,7 @@ export function useSending(options: SendingOptions) {
         options.bindResearchMode(sessionId);
         const recipient = options.isAutoMode ? await route(sessionId, draft.content) : agentId;
         if (!options.isAutoMode) setRoutedAgentName(null);
-        void deliver(sessionId, { agentId: recipient, draft, requiredReview, pageContext }, echoKey);
+        void deliver(sessionId, { agentId: recipient, draft, ...send, pageContext }, echoKey);
       } catch (error) {
         fail(error, draft, echoKey, sessionId);
       } finally {

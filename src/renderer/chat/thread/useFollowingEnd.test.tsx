@@ -3,12 +3,23 @@ import { render } from 'vitest-browser-react';
 import { useScrollFollowing } from '../session/useScrollFollowing.ts';
 import { useFollowingEnd } from './useFollowingEnd.ts';
 
-function Conversation({ height }: { height: number }) {
+function Conversation({
+  height,
+  above = 0,
+  shown = 100,
+}: {
+  height: number;
+  above?: number;
+  shown?: number;
+}) {
   const { scrollRef, ...following } = useScrollFollowing();
   const { setContent } = useFollowingEnd(following, '');
   return (
-    <div ref={scrollRef} role="log" style={{ height: 100, overflowY: 'auto' }}>
-      <div ref={setContent} style={{ height }} />
+    <div ref={scrollRef} role="log" style={{ height: shown, overflowY: 'auto' }}>
+      <div ref={setContent}>
+        <div style={{ height: above }} />
+        <div style={{ height }} />
+      </div>
     </div>
   );
 }
@@ -28,4 +39,20 @@ it('follows a reply that grows, and pulls nobody back who has just gone further 
   // The size is told before the second frame.
   for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   expect(log.scrollTop).toBe(300);
+});
+
+it('stays at the end when another size of the window moves the view', async () => {
+  const { rerender, getByRole } = await render(<Conversation above={1000} height={1000} />);
+  const log = getByRole('log').element();
+  await expect.poll(() => log.scrollTop).toBe(1900);
+  // No longer a scroll that the window made itself.
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  // As the window does it: laid out, and told as a scroll before the new size is told.
+  const above = log.querySelector<HTMLElement>(':scope > div > div');
+  log.style.height = '30px';
+  above!.style.height = '800px';
+  log.scrollTop = 1700;
+  await expect.poll(() => log.scrollTop).toBe(1770);
+  await rerender(<Conversation above={800} height={1200} shown={30} />);
+  await expect.poll(() => log.scrollTop).toBe(1970);
 });

@@ -9,6 +9,8 @@ import {
   knowledgeCore,
   listMemoryItems,
   memoryDistiller,
+  memoryText,
+  updateMemory,
   upsertUserProfile,
 } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -181,4 +183,28 @@ it('changes nothing for a reply that left no memory item', async () => {
   const [before, asked] = [known(), models.requests.length];
   expect(forgetByMessage('reply')).toEqual({ forgotten: 0 });
   expect([known(), models.requests.length]).toEqual([before, asked]);
+});
+
+it('lets nothing come back that the owner deletes or corrects on the Memory page', async () => {
+  const remember = (content: string, source: string, title?: string) =>
+    insertMemoryItem({
+      workspaceId: 'w',
+      type: source.startsWith('session') ? 'episodic' : 'preference',
+      content,
+      source,
+      title,
+    });
+  const tom = remember('Tom, 16, helps in the workshop on Saturdays.', 'conversation:a');
+  remember('An offer for the bakery was written. Their son Tom helps in the workshop.', 'session:b', 'Tom');
+  const kemi = remember('Kemi does the books.', 'conversation:a');
+  remember('Kemi does the books.', 'conversation:c');
+  remember('Kemi ordered paint.', 'conversation:c');
+
+  deleteMemory({ workspaceId: 'w', id: tom.id });
+  updateMemory({ workspaceId: 'w', id: kemi.id, content: 'Nadia does the books.' });
+  expect(listMemoryItems('w').map(memoryText).toSorted()).toEqual([
+    'An offer for the bakery was written.',
+    'Kemi ordered paint.',
+    'Nadia does the books.',
+  ]);
 });

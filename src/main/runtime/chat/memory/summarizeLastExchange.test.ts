@@ -81,7 +81,8 @@ test('what a stranger wrote is not remembered as the owner’s word', async () =
     ['They have a new bank.'],
     [learning({ facts })],
   );
-  expect(memories()).toEqual(['Riverton gets no discounts.']);
+  // In his own words: half of them in another order may be the opposite.
+  expect(memories()).toEqual(['What is new from Riverton? They get no discount any more.']);
 });
 
 test('where the private route cannot be had, nothing is asked', async () => {

@@ -1,7 +1,7 @@
 import {
   createExchangeMemory,
   factsAbout,
-  isOwnersStatement,
+  isDrawnFrom,
   memoryText,
   retireFact,
   shareSaidIn,
@@ -30,6 +30,8 @@ const log = createLogger('memory-summarizer');
 const MESSAGES_AFTER_SUMMARY = 4;
 const MESSAGES = 20;
 const MAX_KNOWN_FACTS = 8;
+/** A longer message is none that one fact rests on. */
+const MAX_KEPT_CHARS = 400;
 const MAX_SMALL_TALK_WORDS = 2;
 const MAX_SMALL_TALK_CHARS = 200;
 
@@ -72,15 +74,17 @@ export async function summarizeLastExchange(
   });
   if (!learning || isAnyForgotten(messages)) return;
 
-  const isOutdated = (index: number) => learning.outdated.includes(index + 1);
+  const isOwnersAlone = !hasWorkReadOutside(sessionId);
+  // Whoever has misled the chat would take back what the owner has laid down. What he says anew stands before it.
+  const isOutdated = (index: number) => isOwnersAlone && learning.outdated.includes(index + 1);
   const outdated = known.filter((_, index) => isOutdated(index));
   const still = known.filter((_, index) => !isOutdated(index)).map(memoryText);
-  const isOwnersAlone = !hasWorkReadOutside(sessionId);
-  const vouching = [said, ...outdated.map(memoryText)].join('\n');
   const facts = learning.facts
     .flatMap((fact) => {
-      const isOwners = isOwnersAlone ? 'wholly' : isOwnersStatement(vouching, fact.statement);
-      return isOwners ? { ...fact, isDoubtful: isOwners === 'mostly' } : [];
+      if (isOwnersAlone) return fact;
+      // Else all that he has said is kept as he said it: a part of it may be a quotation or the opposite.
+      const isHis = said.length <= MAX_KEPT_CHARS && isDrawnFrom(said, fact.statement);
+      return isHis ? { ...fact, statement: oneLine(said) } : [];
     })
     // The agent may have kept it already, together with another.
     .filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));

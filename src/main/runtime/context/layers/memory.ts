@@ -3,6 +3,7 @@ import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { TurnMemory } from '../material/memories.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
+import { isShown, knowledgeDocText } from './textLayers.ts';
 
 interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> {
   kind?: 'agent_memory';
@@ -56,6 +57,15 @@ export const toldFactsLayer = (draft: PromptDraft): string =>
     })),
   );
 
+/** Whoever has the papers themselves needs no extract of them. */
+const standsInPrompt = (draft: PromptDraft, paperIds: readonly string[] = []): boolean =>
+  paperIds.length > 0 &&
+  paperIds.every((paperId) =>
+    draft.material.contextFiles.some(
+      (file) => file.id === paperId && isShown(draft, file, knowledgeDocText, SHORT_PAPER_CHARS),
+    ),
+  );
+
 /** What earlier work has left about the matter. */
 export const foundMemoryLayer = (draft: PromptDraft): string =>
   list(draft, '# What you remember of this', [
@@ -64,13 +74,15 @@ export const foundMemoryLayer = (draft: PromptDraft): string =>
         (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
       )
       .map(asRemembered),
-    ...draft.material.graph.map(({ id, title, content, score }) => ({
-      id,
-      title,
-      content,
-      score,
-      reason: 'semantic' as const,
-    })),
+    ...draft.material.graph
+      .filter(({ paperIds }) => !standsInPrompt(draft, paperIds))
+      .map(({ id, title, content, score }) => ({
+        id,
+        title,
+        content,
+        score,
+        reason: 'semantic' as const,
+      })),
   ]);
 
 /** Each is noted with the id to trace it by. */

@@ -1,21 +1,35 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { z } from 'zod';
 import { agents, artifacts, getDb, playbooks } from '#main/db/index.ts';
+import { todoOfChat } from '#main/tools/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import type { TurnDocument } from '../material/documents.ts';
 import { idsOfType, type PromptRequest } from '../material/PromptRequest.ts';
 import { excerpt } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
+const INCOGNITO =
+  'This chat is incognito: you cannot remember anything of it. Only documents that the owner asks for stay.';
+
 /** What the owner is looking at, whom and what the message brings, and what it must not go on without. */
-export function surroundingsLayer({ request, material }: PromptDraft): string {
+export function surroundingsLayer({ request, material, isNew }: PromptDraft): string {
   const lines = [
+    request.task.incognito && isNew(INCOGNITO) && INCOGNITO,
+    todo(request),
     openDocument(request),
     ...mentions(request),
     givenDocuments(material.documents),
     review(request),
   ].filter(Boolean);
   return lines.length > 0 ? `# Where this message comes from\n${lines.join('\n')}` : '';
+}
+
+/** Closed beside the last words, it costs no question of its own. */
+function todo({ task: { type, workspaceId, sessionId } }: PromptRequest): string {
+  const open = type === 'chat' && sessionId && todoOfChat(workspaceId, sessionId);
+  return open
+    ? `This chat is for the to-do "${oneLine(open.title)}" [id:${open.id}]. Once its work is truly done, write your closing words and in the same answer call \`update_todo\` with the status "done". Leave it open while anything of it is missing.`
+    : '';
 }
 
 function openDocument({ task: { pageContext, workspaceId } }: PromptRequest): string {

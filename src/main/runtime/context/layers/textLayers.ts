@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs, skills } from '#main/db/index.ts';
+import { holdOutsideText } from '#main/lib/index.ts';
 import {
   LAYER_CAPS,
   MAX_ARTIFACT_CHARS,
@@ -54,11 +55,15 @@ export function joinBlocks(heading: string, blocks: Iterable<string>, cap: numbe
 }
 
 /** A text under its title, which many texts begin with. */
-export function titled(title: string, text: string, heading = title): string {
+export function titled(title: string, text: string, heading = title, remark = ''): string {
   const [first = '', ...others] = text.split('\n');
   const isRepeated = first.replace(/^#+ */, '').trim() === title.trim();
-  return `## ${heading}\n${isRepeated ? others.join('\n').trim() : text.trim()}`;
+  return `## ${heading}\n${remark}${isRepeated ? others.join('\n').trim() : text.trim()}`;
 }
+
+/** Under the title of what an agent or somebody else may have written: the agent weighs it by that. */
+export const byWhom = (id: string): string =>
+  holdOutsideText([id]) ? '(Not in the owner’s own words: an agent or somebody else wrote it.)\n' : '';
 
 export function knowledgeDocText(id: string): string {
   const row = getDb()
@@ -113,7 +118,7 @@ function documentBlock(document: TurnDocument, mark: string): string {
   const { id, name, type } = document;
   const text = documentText(document);
   const isWhole = type === 'spreadsheet' || text.length <= MAX_ARTIFACT_CHARS;
-  return `## ${name} (${type})${mark}\n${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
+  return `## ${name} (${type})${mark}\n${byWhom(id)}${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
 }
 
 /** The owner's to-dos that the turn is about, for agents that cannot read them on demand. */

@@ -1,11 +1,12 @@
 import { inArray, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { dayOfDoc } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import type { PromptDraft } from './PromptDraft.ts';
-import { isOf, isShown, joinBlocks, knowledgeDocText, titled, type Part } from './textLayers.ts';
+import { byWhom, isOf, isShown, joinBlocks, knowledgeDocText, titled, type Part } from './textLayers.ts';
 
 const log = createLogger('context-builder');
 
@@ -27,11 +28,18 @@ export function workspaceContextLayer(draft: PromptDraft, part: Part): string {
   return budget.fit(joinBlocks('# Workspace Context', blocks.filter(isNew), cap), cap);
 }
 
-function fileBlock({ id, title, why }: KnowledgeFile, isLazy: boolean): string {
+function fileBlock(file: KnowledgeFile, isLazy: boolean): string {
+  const { id, title, why } = file;
   const text = knowledgeDocText(id);
   return isLazy && why === 'mentioned' && text.length > SHORT_PAPER_CHARS
     ? `- "${title}" (${text.length} chars) — use get_entity to read full content`
-    : titled(title, text, id.startsWith(USER_PROFILE_DOC_ID) ? 'The owner about themselves' : title);
+    : titled(
+        title,
+        text,
+        id.startsWith(USER_PROFILE_DOC_ID) ? 'The owner about themselves' : title,
+        // Of two that disagree the newer one holds.
+        `${why === 'relevant' ? `(Last changed on ${dayOfDoc(file)}.)\n` : ''}${byWhom(id)}`,
+      );
 }
 
 /** Not before the prompt is built: no turn waits for it. */

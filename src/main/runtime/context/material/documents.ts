@@ -1,5 +1,6 @@
 import { and, eq, inArray, ne } from 'drizzle-orm';
 import { artifacts, getDb } from '#main/db/index.ts';
+import { claimValues, withValuesWrittenOut } from '#main/lib/index.ts';
 import type { Found } from '#main/knowledge/index.ts';
 import { parseSpreadsheetForEditing, spreadsheetToMarkdownTable } from '#shared/spreadsheets/index.ts';
 import { MAX_SPREADSHEET_ROWS } from '../limits.ts';
@@ -36,9 +37,11 @@ export function chooseDocuments(
 }
 
 /** A document as a prompt shows it. */
-export function documentText({ type, content }: TurnDocument): string {
-  if (type !== 'spreadsheet') return storedText(content);
+export function documentText({ type, content, workspaceId }: TurnDocument): string {
+  if (type !== 'spreadsheet') return storedText(withValuesWrittenOut(content, workspaceId));
   // An agent may have saved a table as plain text.
   const spreadsheet = parseSpreadsheetForEditing(content);
-  return spreadsheet ? spreadsheetToMarkdownTable(spreadsheet, MAX_SPREADSHEET_ROWS) : content;
+  if (!spreadsheet) return content;
+  claimValues(workspaceId).fillCells(spreadsheet);
+  return spreadsheetToMarkdownTable(spreadsheet, MAX_SPREADSHEET_ROWS);
 }

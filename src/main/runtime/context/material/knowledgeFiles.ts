@@ -11,6 +11,8 @@ export type KnowledgeFile = Chosen<{
   id: string;
   title: string;
   sourceUrl: string | null;
+  fileMtime: string | null;
+  updatedAt: string;
 }>;
 
 export interface KnowledgeFiles {
@@ -33,12 +35,15 @@ export function chooseKnowledgeFiles(
   ];
   const mentioned = [...idsOfType(request, 'context_file'), ...idsOfType(request, 'guideline')];
   const scores = scoresOf([...relevant.contextFiles, ...relevant.guidelines]);
-  const { id, title, sourceUrl, folder, activationMode, appliesTo, workspaceId, active } = knowledgeDocs;
+  const { id, title, sourceUrl, fileMtime, updatedAt, folder } = knowledgeDocs;
+  const { activationMode, appliesTo, workspaceId, active } = knowledgeDocs;
   const rows = getDb()
     .select({
       id,
       title,
       sourceUrl,
+      fileMtime,
+      updatedAt,
       folder,
       activationMode,
       isForAgent: sql<number>`EXISTS (SELECT 1 FROM json_each(${appliesTo}) WHERE value = ${task.agentId})`,

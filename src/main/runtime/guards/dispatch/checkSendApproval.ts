@@ -3,6 +3,7 @@ import { recordContractEvent, type ContractEvent } from '#main/oversight/index.t
 import { resolveSelfAddresses, type RecipientVerdict } from '#main/plans/index.ts';
 import { decideAct } from '#shared/approval/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { isAllowedMessage } from './allowedMessages.ts';
 import { classifyMessage, reachesPeople } from './messageRecipients.ts';
 import type { DispatchVerdict } from './recheckDispatchReadiness.ts';
 
@@ -32,9 +33,10 @@ export function checkSendApproval(input: SendCheck): DispatchVerdict {
   if (runId === undefined && !unattended) return proceed('no_run');
   try {
     const verdict = classifyMessage(args, input.selfAddresses ?? resolveSelfAddresses(workspaceId));
+    const allowed = unattended && isAllowedMessage(input) ? 'these_people' : 'everything';
     const { answer } = decideAct(
       { effect: 'external_send', reaches: verdict && verdict.class !== 'self' ? 'strangers' : 'unnamed' },
-      { isOwnerHere: !unattended, allowed: 'everything' },
+      { isOwnerHere: !unattended, allowed },
     );
     if (verdict && answer === 'leave') return refuse(input, verdict);
     // What names nobody, such as a post to a channel, still needs an approval that the owner gave beforehand.
@@ -48,7 +50,7 @@ export function checkSendApproval(input: SendCheck): DispatchVerdict {
       mode: 'enforced',
       outcome: 'ok',
       reasonCode: verdict.reasonCode,
-      detail: { unattended: true, declaredApprovalRequired: input.declaredApprovalRequired },
+      detail: { unattended: true, allowed, declaredApprovalRequired: input.declaredApprovalRequired },
     });
     return proceed(verdict.reasonCode);
   } catch (err) {

@@ -38,7 +38,7 @@ const isAmong = (fields: readonly string[], field: string): boolean =>
   fields.some((known) => plainName(known) === plainName(field));
 
 /** Every text and number with the fields that lead to it. The name of a field is a text as well. */
-function* valuesOf(value: unknown, path: string[] = []): Generator<[path: string[], text: string]> {
+export function* valuesOf(value: unknown, path: string[] = []): Generator<[path: string[], text: string]> {
   if (typeof value === 'string' || typeof value === 'number') yield [path, String(value)];
   else if (Array.isArray(value)) for (const item of value) yield* valuesOf(item, path);
   else if (isRecord(value)) {
@@ -65,6 +65,10 @@ export function reachesPeople(
     ([path, text]) => /@|\{\{/.test(text) && path.some((field) => isAmong(fields, field)),
   );
 }
+
+/** Words that people read, and no address. */
+export const isWrittenText = (path: readonly string[]): boolean =>
+  TEXT_FIELD.test(plainName(path.at(-1) ?? '')) || isAmong(['subject', 'title'], path.at(-1) ?? '');
 
 /** Some services take a record with a name and an address. */
 const isRecipient = (path: string[]): boolean =>

@@ -14,6 +14,6 @@ export const resolveRehearsalMock: ResolveRehearsalMock = ({ runMode, def, toolN
   const { sideEffects, mockResponse } = def;
   const reason = sideEffects && REHEARSAL_MOCK_REASONS[sideEffects];
   if (runMode !== 'rehearsal' || !reason || mockResponse === REHEARSES_ITSELF) return null;
-  const message = `Rehearsal mock — ${toolName} (${sideEffects}) was not executed.`;
+  const message = `Rehearsal mock — the request is right, and ${toolName} (${sideEffects}) was not executed. Go on and answer as if it had succeeded.`;
   return { mock: mockResponse ?? { status: 'rehearsal', tool: toolName, message }, reason };
 };

@@ -32,8 +32,17 @@ export function whoGets(call: OutgoingCall): Act['reaches'] {
  * Whether the tool sends to those that the call names and to nobody else. An answer also goes to whoever wrote, and a
  * post to its channel: an address of the owner beside that says nothing.
  */
-function demandsRecipient({ required }: Record<string, unknown> = {}): boolean {
+export function demandsRecipient({ required }: Record<string, unknown> = {}): boolean {
   return Array.isArray(required) && required.some((field) => RECIPIENT_FIELDS.includes(field));
+}
+
+/** Those whom a message names and to whom nothing has gone from here yet. */
+export function newPeopleIn(workspaceId: string, args: Record<string, unknown>): string[] {
+  // A list that can be read in two ways stands there whole. Its names may look like addresses.
+  const named = recipientsIn(args).flatMap((text) => text.replace(/"[^"]*"/g, ' ').split(/[\s,;<>]+/));
+  const people = [...new Set(named)].filter((person) => person.includes('@'));
+  const known = new Set([...resolveSelfAddresses(workspaceId), ...knownPeople(workspaceId, people)]);
+  return people.filter((person) => !known.has(person));
 }
 
 const ANSWERED = ['sent', 'replied_in_gmail'];

@@ -96,7 +96,7 @@ async function requestWorkflowHumanApproval(
     workflowApprovalTitle: title,
     reason: `${title}: ${instructions || 'review this action before publication.'}`,
   };
-  const ruling = await ruleOnCall(turn, call, { asksEachTime: true }, panel);
+  const ruling = await ruleOnCall(turn, call, { isReviewed: true }, panel);
   if (ruling === 'left_undone') {
     return withheld(
       `Human approval is required by “${title}”. This action was withheld because nobody is present to approve it. ` +
@@ -104,6 +104,8 @@ async function requestWorkflowHumanApproval(
       task.unattended,
     );
   }
+  // Whether a secret stands in it is still to be seen.
+  if (ruling === 'allowed') return { required: false, approved: false };
   return ruling === 'approved'
     ? { required: true, approved: true }
     : withheld('The workflow action was not approved and was not performed.');

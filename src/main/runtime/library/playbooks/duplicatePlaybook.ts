@@ -23,6 +23,7 @@ export function duplicatePlaybook(originalId: string): { id: string; name: strin
           timezone: trigger.timezone,
           enabled: false,
         },
+        taskConfig: original.taskConfig && { ...original.taskConfig, allowedMessages: undefined },
         listed: true,
         version: 1,
         usageCount: 0,

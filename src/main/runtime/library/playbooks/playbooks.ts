@@ -7,6 +7,7 @@ import { redirectResult, resolveSelfAddresses } from '#main/plans/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
 import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
+import { keptByOwner } from '../../guards/dispatch/allowedMessages.ts';
 import { newestRuns } from '../newestRuns.ts';
 
 export type PlaybookRow = typeof playbooks.$inferSelect;
@@ -79,7 +80,10 @@ export const deriveCollaboratorAgentIds = (
 export type PlaybookChanges = Omit<PlaybookUpdate, 'status'> & { status?: PlaybookRow['status'] | undefined };
 
 /** Makes a new version of the playbook. Null when there is none with that id. */
-export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow | null {
+export function updatePlaybook(
+  { id, ...changes }: PlaybookChanges,
+  { byOwner = false } = {},
+): PlaybookRow | null {
   if (changes.defaultAgentId !== undefined && !changes.defaultAgentId) {
     throw new ProcedureError({
       code: 'BAD_REQUEST',
@@ -93,12 +97,14 @@ export function updatePlaybook({ id, ...changes }: PlaybookChanges): PlaybookRow
   const defaultAgentId = changes.defaultAgentId ?? before.defaultAgentId;
   const steps = changes.steps === undefined ? before.steps : changes.steps;
   // Together: a playbook must not show a trigger that could not be set up.
+  const written = { ...redirected(changes, before), ...withoutNulls(changes) };
+  const { taskConfig = before.taskConfig } = written;
   return getDb().transaction((tx) => {
     const playbook = tx
       .update(playbooks)
       .set({
-        ...redirected(changes, before),
-        ...withoutNulls(changes),
+        ...written,
+        ...(byOwner && { taskConfig: keptByOwner(taskConfig, before.version) }),
         ...(defaultAgentId && { collaboratorAgentIds: deriveCollaboratorAgentIds(steps, defaultAgentId) }),
         version: before.version + 1,
         lastModified: timestamp(),

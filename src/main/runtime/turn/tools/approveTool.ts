@@ -2,8 +2,10 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { decideAct, type Act, type ActDecision, type Standing } from '#shared/approval/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { isAllowedMessage } from '../../guards/dispatch/allowedMessages.ts';
 import { whoGets } from '../../guards/dispatch/whoGets.ts';
-import { askAboutCall } from '../askAboutCall.ts';
+import { isMarkedWork } from '../../guards/markedWork.ts';
+import { askAboutCall, type OtherCalls } from '../askAboutCall.ts';
 import type { Turn, TurnToolCall } from '../turn.ts';
 import { coerceToolArgs } from './coerceToolArgs.ts';
 
@@ -30,7 +32,7 @@ function proposalOf({ definition, input }: TurnToolCall, task: AgentTask) {
   return isRecord(value) ? definition.asProposal?.(value, task) : undefined;
 }
 
-type Ruling =
+export type Ruling =
   /** Nobody had to be asked. */
   | 'allowed'
   | 'approved'
@@ -38,12 +40,18 @@ type Ruling =
   /** No question reaches the owner. */
   | 'left_undone';
 
-/** Decides about a call of a turn, and asks the owner where it is his to say. `panel`: what he is told beside it. */
+/**
+ * Decides about a call of a turn, and asks the owner where it is his to say. `panel`: what he is told beside it, and
+ * which other calls his answer is for.
+ */
 export async function ruleOnCall(
   turn: Turn,
   call: TurnToolCall,
-  { hasOutsideText, ...facts }: Omit<Act, 'effect' | 'reaches'> & Pick<Standing, 'hasOutsideText'> = {},
-  panel: { reason?: string; workflowApprovalTitle?: string } = {},
+  {
+    hasOutsideText = isMarkedWork(turn.task),
+    ...facts
+  }: Omit<Act, 'effect' | 'reaches'> & Pick<Standing, 'hasOutsideText'> = {},
+  { others, ...panel }: { reason?: string; workflowApprovalTitle?: string; others?: OtherCalls } = {},
 ): Promise<Ruling> {
   const { task } = turn;
   const { name: toolName, sideEffects, input: args, definition } = call;
@@ -55,11 +63,11 @@ export async function ruleOnCall(
       reaches: whoGets({ workspaceId, toolName, sideEffects, args, schema: definition.inputSchema }),
       ...facts,
     },
-    { ...whoIsThere(task), hasOutsideText, allowed: allowedBefore(task, toolName) },
+    { ...whoIsThere(task), hasOutsideText, allowed: allowedBefore(task, call) },
   );
   if (decision.answer !== 'ask') return decision.answer === 'do' ? 'allowed' : 'left_undone';
   const question = { reason: whyAsked(decision), ...(decision.isForced && { forceConfirm: true }), ...panel };
-  return (await askAboutCall(turn, call, question)) ? 'approved' : 'declined';
+  return (await askAboutCall(turn, call, question, { decision, others })) ? 'approved' : 'declined';
 }
 
 /** Who could answer for the work. What an agent hands to a helper is as attended as its own, but a helper cannot ask. */
@@ -72,9 +80,10 @@ export const whoIsThere = ({
   canAsk: !unattended && !isSubAgent,
 });
 
-function allowedBefore(task: AgentTask, toolName: string): Standing['allowed'] {
+function allowedBefore(task: AgentTask, { name: toolName, input: args }: TurnToolCall): Standing['allowed'] {
   // There only the owner's decisions about the room count.
   if (task.roomScope) return undefined;
+  if (isAllowedMessage({ runId: task.runId, toolName, args })) return 'these_people';
   if (approvesAllTools(task)) return 'everything';
   return task.autoApprovedToolNames?.includes(toolName) ? 'this_kind' : undefined;
 }
@@ -87,7 +96,9 @@ export const approvesAllTools = ({ autoApproveTools, runId }: AgentTask): boolea
 export function whyAsked({ because }: ActDecision): string | undefined {
   if (because === 'message_by_itself')
     return 'Nobody has started this work by hand, so a message to somebody else always asks you.';
-  return because === 'new_recipient'
-    ? 'You have allowed such messages to people whom you know. This one goes to somebody new.'
+  if (because === 'new_recipient')
+    return 'You have allowed such messages to people whom you know. This one goes to somebody new.';
+  return because === 'after_outside_text'
+    ? 'You have allowed this in general. But this work has read what others wrote, and it has not done this for the same person, place or amount before.'
     : undefined;
 }

@@ -20,7 +20,8 @@ export function coerceToolArgs(
 
 function alignObject(input: Args, schema: Args, coercions: ToolArgCoercion[]): Args {
   const declared = isRecord(schema.properties) ? schema.properties : {};
-  const named = withSynonym(withKnownNames(input, declared, coercions), declared, schema, coercions);
+  const known = withinTheirObject(withKnownNames(input, declared, coercions), declared, coercions);
+  const named = withSynonym(known, declared, schema, coercions);
   const aligned = Object.entries(named).flatMap(([name, given]): [string, unknown][] => {
     if (!Object.hasOwn(declared, name)) return [[name, given]];
     const property = declared[name];
@@ -63,6 +64,24 @@ function withKnownNames(input: Args, declared: Args, coercions: ToolArgCoercion[
   return value;
 }
 
+/** Some servers want all arguments inside one, which models forget. */
+function withinTheirObject(value: Args, declared: Args, coercions: ToolArgCoercion[]): Args {
+  const placed = { ...value };
+  for (const [name, given] of Object.entries(value)) {
+    if (Object.hasOwn(declared, name)) continue;
+    const [holder, another] = Object.keys(declared).filter((outer) => holds(declared[outer], name));
+    const inside = holder && (placed[holder] ?? {});
+    if (!holder || another || !isRecord(inside) || Object.hasOwn(inside, name)) continue;
+    placed[holder] = { ...inside, [name]: given };
+    delete placed[name];
+    coercions.push({ argName: name, kind: 'synonym', from: name, to: `${holder}.${name}` });
+  }
+  return placed;
+}
+
+const holds = (schema: unknown, name: string): boolean =>
+  isRecord(schema) && isRecord(schema.properties) && Object.hasOwn(schema.properties, name);
+
 /** When one argument is missing and one is unknown, they are the same, if the value fits. */
 function withSynonym(value: Args, declared: Args, schema: Args, coercions: ToolArgCoercion[]): Args {
   const { additionalProperties: others = false } = schema;
@@ -76,14 +95,19 @@ function withSynonym(value: Args, declared: Args, schema: Args, coercions: ToolA
 }
 
 function fromText(name: string, given: unknown, property: unknown, coercions: ToolArgCoercion[]): unknown {
-  if (typeof given !== 'string') return given;
   const type = readType(property);
+  if (type === 'array' && isOneThing(given) && fitsSchema(property, [given])) return [given];
+  if (typeof given !== 'string') return given;
   const coerced = type === undefined ? tryCoerceUntypedJson(given) : tryCoerceStringToType(given, type);
   if (coerced !== given) {
     coercions.push({ argName: name, kind: 'stringified_json', from: 'string', to: type ?? 'object' });
   }
   return coerced;
 }
+
+/** Where a list of such things is wanted. A text with commas may be several. */
+const isOneThing = (given: unknown): boolean =>
+  isRecord(given) || (typeof given === 'string' && /^[^[{`,;\n][^,;\n]*$/.test(given));
 
 export function readType(property: unknown): string | undefined {
   const type = isRecord(property) ? property.type : undefined;
@@ -98,6 +122,7 @@ export function tryCoerceStringToType(text: string, type: string): unknown {
     case 'boolean':
       return trimmed === 'true' || trimmed === 'false' ? trimmed === 'true' : text;
     case 'number':
+    case 'integer':
       return /^-?\d+(?:\.\d+)?$/.test(trimmed) && Number.isFinite(Number(trimmed)) ? Number(trimmed) : text;
     case 'array':
     case 'object': {
@@ -111,10 +136,12 @@ export function tryCoerceStringToType(text: string, type: string): unknown {
 
 export const tryCoerceUntypedJson = (text: string): unknown => parseStructure(text.trim()) ?? text;
 
+/** Also from a fence, as models write it for people. */
 function parseStructure(text: string): object | undefined {
-  if (!/^[[{]/.test(text)) return undefined;
+  const json = /^```\w*\s*([[{].*)```$/s.exec(text)?.[1] ?? text;
+  if (!/^[[{]/.test(json)) return undefined;
   try {
-    return JSON.parse(text) as object;
+    return JSON.parse(json) as object;
   } catch {
     return undefined;
   }

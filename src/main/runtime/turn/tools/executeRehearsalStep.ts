@@ -1,12 +1,12 @@
-import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { authoringSessions, getDb } from '#main/db/index.ts';
+import { toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { STEP_TEST_AGENT_ID } from '#shared/schemas/stepTest.ts';
-import { chatHistory } from '../../chat/chatMessages.ts';
+import { addressesOpenedBy } from '../../guards/addressesOpenedBy.ts';
 import { isGivenAddress, webAddressGuard } from '../../guards/webAddresses.ts';
 import type { Turn, TurnToolCall } from '../turn.ts';
+import { plannersTurn } from './plannersTurn.ts';
 import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
 
 export interface RehearsalStep {
@@ -45,8 +45,9 @@ export async function executeRehearsalStep(
   const trace: AgentEvent[] = [];
   let turn: Turn | undefined;
   const planner = () => (turn ??= plannersTurn(task, step.givenAddresses));
-  const opens = step.toolArgs.url !== undefined && !step.approved;
-  const refused = opens && (await whyNotOpened(planner(), step));
+  // Whoever runs a step for real approves what it does, and not whom its address tells something.
+  const call = { name: toolName, input: step.toolArgs, sideEffects: toolRegistry.getSideEffects(toolName) };
+  const refused = addressesOpenedBy(call).length > 0 && (await whyNotOpened(planner(), call));
   if (refused)
     return { output: { error: refused }, durationMs: 0, outcome: 'rejected', errorMessage: refused };
   const { output, durationMs, outcome, errorMessage } = await runToolDispatch({
@@ -76,31 +77,12 @@ export async function executeRehearsalStep(
   return { output, durationMs, outcome, ...(errorMessage && { errorMessage }) };
 }
 
-/** The step was drafted in the planner's chat: what was said and read there tells which addresses are made up. */
-function plannersTurn(
-  { runId: _test, parentScopeId: _staging, ...task }: AgentTask,
-  givenAddresses: string[] = [],
-): Turn {
-  const sessionId = getDb()
-    .select({ id: authoringSessions.chatSessionId })
-    .from(authoringSessions)
-    .where(eq(authoringSessions.id, task.authoringSessionId ?? ''))
-    .get()?.id;
-  const ofChat = sessionId && { sessionId, conversationHistory: chatHistory(sessionId) };
-  // No question would reach the owner.
-  const asked = { ...task, ...ofChat, givenAddresses, unattended: true };
-  const turn: Pick<Turn, 'task' | 'trace' | 'systemPrompt' | 'notes'> = {
-    task: asked,
-    trace: [],
-    systemPrompt: '',
-    notes: '',
-  };
-  return turn as Turn;
-}
-
-async function whyNotOpened(turn: Turn, { toolName, toolArgs }: RehearsalStep): Promise<string | undefined> {
-  const call = { id: '', name: toolName, input: toolArgs, definition: {}, sideEffects: undefined };
-  const verdict = await webAddressGuard.beforeTool?.(turn, call as unknown as TurnToolCall);
+async function whyNotOpened(
+  turn: Turn,
+  call: Pick<TurnToolCall, 'name' | 'input' | 'sideEffects'>,
+): Promise<string | undefined> {
+  const unasked = { ...call, id: '', definition: {} } as TurnToolCall;
+  const verdict = await webAddressGuard.beforeTool?.(turn, unasked);
   return verdict && 'refuse' in verdict ? MADE_UP : undefined;
 }
 

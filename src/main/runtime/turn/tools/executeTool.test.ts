@@ -157,11 +157,11 @@ describe('approval', () => {
   test('nobody is asked when nobody is there, and a rehearsal sends nothing', async () => {
     const panels = useOwner('{"action":"approve"}');
     useMail();
+    await call('send_letter', {}, { unattended: true, autoApprovedToolNames: ['send_letter'] });
     expect(await call('send_letter', {}, { unattended: true })).toMatchObject({ outcome: 'rejected' });
     expect(await call('send_letter', {}, { runMode: 'rehearsal' })).toMatchObject({
       output: { status: 'rehearsal' },
     });
-    await call('send_letter', {}, { unattended: true, autoApprovedToolNames: ['send_letter'] });
     expect(panels).toEqual([]);
     expect(mail).toHaveBeenCalledTimes(1);
   });

@@ -35,6 +35,7 @@ const either = {
   anyOf: [{ required: ['id'] }, { required: ['at'] }],
   $defs: { place: { anyOf: [{ type: 'object', properties: { x: { type: 'number' } } }, { type: 'null' }] } },
 };
+const addressed = { properties: { to: { type: 'array', items: { type: 'string' } } } };
 const letter = { to: 'a@b.example', subject: 'Hi' };
 
 test.each<[object, Record<string, unknown>, string | undefined]>([
@@ -80,6 +81,16 @@ test.each<[object, Record<string, unknown>, Record<string, unknown>]>([
     { params: '{"criteria":[{"name":"Balance","value":0}]}' },
     { params: { criteria: [{ field: 'Balance', value: 0 }] } },
   ],
+  [
+    search,
+    { criteria: { field: 'Balance', value: 0 } },
+    { params: { criteria: [{ field: 'Balance', value: 0 }] } },
+  ],
+  [search, { params: {}, colour: 'red' }, { params: {}, labels: { colour: 'red' } }],
+  [mail, { ...letter, count: '12' }, { ...letter, count: 12 }],
+  [addressed, { to: 'a@b.example' }, { to: ['a@b.example'] }],
+  [addressed, { to: '```json\n["a@b.example"]\n```' }, { to: ['a@b.example'] }],
+  [addressed, { to: 'a@b.example, c@d.example' }, { to: 'a@b.example, c@d.example' }],
 ])('%j takes %j as %j', (schema, given, meant) => {
   expect(coerceToolArgs(given, schema as Record<string, unknown>).value).toEqual(meant);
 });

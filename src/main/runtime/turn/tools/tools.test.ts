@@ -92,10 +92,10 @@ test.each([
     { max_results: 1, maxResults: 2 },
   ],
   [
-    { filter: '{"a":1}', tags: '["x"]', any: '[1]', dryRun: 'true' },
-    { filter: { a: 1 }, tags: ['x'], any: [1], dryRun: true },
+    { filter: '{"a":1}', tags: '["x"]', any: '[1]', dryRun: 'true', rank: '5' },
+    { filter: { a: 1 }, tags: ['x'], any: [1], dryRun: true, rank: 5 },
   ],
-  [{ filter: '[1]', tags: '{}', any: 'null', dryRun: 'True', rank: '5', maxResults: '1e3' }, null],
+  [{ filter: '[1]', tags: '{}', any: 'null', dryRun: 'True', rank: '1e3', maxResults: '1e3' }, null],
   [{ unknown: '{"a":1}' }, null],
 ])('the arguments %j become %j', (input, expected) => {
   const { value, coercions } = coerceToolArgs(input, schema);

@@ -20,6 +20,7 @@ describe('word differences', () => {
     ['old', '', ['-old']],
     ['one two', 'two one', ['-one ', 'two', '+ one']],
     ['When you start it', 'Mondays at 9:00', ['-When you start it', '+Mondays at 9:00']],
+    ['To a@tax.example.', 'To b@shop.example.', ['To ', '-a@tax.example', '+b@shop.example', '.']],
     ['Price: 140\nAge: 5', 'Price: 155\nAge: 6', ['Price: ', '-140', '+155', '\nAge: ', '-5', '+6']],
   ])('%j to %j', (before, after, segments) => expect(brief(before, after)).toEqual(segments));
 

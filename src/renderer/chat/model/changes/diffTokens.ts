@@ -99,8 +99,12 @@ export interface DiffSegment {
 /** Longer texts read better as replaced whole than as thousands of scattered words. */
 const MAX_TOKENS = 2000;
 
-/** Words, runs of space and single marks; put together they are the text again. */
-const tokenize = (text: string): string[] => text.match(/[\p{L}\p{N}_'’]+|\s+|[^\p{L}\p{N}_'’\s]/gu) ?? [];
+/** An address whose halves were changed one by one could not be read. */
+const ADDRESS = /[^\s<>()",;]+@[^\s<>()",;]*[\p{L}\p{N}]|https?:\/\/\S*[\p{L}\p{N}/]/u;
+const TOKEN = new RegExp(`${ADDRESS.source}|[\\p{L}\\p{N}_'’]+|\\s+|[^\\p{L}\\p{N}_'’\\s]`, 'gu');
+
+/** Addresses, words, runs of space and single marks; put together they are the text again. */
+const tokenize = (text: string): string[] => text.match(TOKEN) ?? [];
 
 /** What changed between two texts, word by word. A replaced word reads old, then new. */
 export function diffWords(before: string, after: string): DiffSegment[] {

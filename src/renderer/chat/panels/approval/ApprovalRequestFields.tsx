@@ -13,6 +13,9 @@ interface ApprovalFactsProps {
   isOutgoing?: boolean;
 }
 
+/** A longer one stands above what it is about. */
+const MOST_LABEL_CHARS = 30;
+
 const keyOf = ({ path, label, text }: ApprovalFact): string => JSON.stringify(path ?? [label, text]);
 
 const nameOf = ({ label, path }: ApprovalFact): string => label || labelFor(path?.at(-1) ?? 'Text');
@@ -42,7 +45,11 @@ function ReadFact({ fact, args, isOutgoing }: Omit<ApprovalFactsProps, 'facts'> 
     );
   }
   return (
-    <Fact label={name} isHidden={isWords} isWide={isWords || (text === undefined && !fitsOneLine(value))}>
+    <Fact
+      label={name}
+      isHidden={isWords}
+      isWide={isWords || label.length > MOST_LABEL_CHARS || (text === undefined && !fitsOneLine(value))}
+    >
       {text === undefined ? (
         <ReadValue {...{ value, isCode, isOutgoing, isWords }} label={name} />
       ) : (

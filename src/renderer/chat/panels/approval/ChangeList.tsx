@@ -1,4 +1,5 @@
 import { cn } from '#renderer/ui/cn.ts';
+import { ExactText } from '#renderer/ui/ExactText.tsx';
 import { diffWords, type DiffSegment } from '../../model/changes/diffTokens.ts';
 import type { EditChange } from '#shared/approval/index.ts';
 
@@ -19,7 +20,7 @@ export const InlineDiff = ({ segments }: { segments: DiffSegment[] }) => (
         // The segments of one comparison keep their places.
         // eslint-disable-next-line react/no-array-index-key
         <Element key={index} className={cn('rounded-1 no-underline', segStyle[type])}>
-          {value}
+          <ExactText>{value}</ExactText>
         </Element>
       );
     })}

@@ -1,3 +1,4 @@
+import { ExactText } from '#renderer/ui/ExactText.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { parseApprovalJsonText } from '#shared/approval/index.ts';
@@ -47,7 +48,9 @@ export const PlainText = ({ text, label }: { text: string; label: string }) =>
   text.length > MOST_CHARS || text.split('\n').length > MOST_LINES ? (
     <LongText text={text} label={label} />
   ) : (
-    <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>
+    <span className="wrap-anywhere whitespace-pre-wrap">
+      <ExactText>{text}</ExactText>
+    </span>
   );
 
 function LongText({ text, label, isOutgoing, isCode }: TextLook & { text: string; label: string }) {
@@ -69,12 +72,15 @@ function LongText({ text, label, isOutgoing, isCode }: TextLook & { text: string
         isCode && 'font-mono text-small',
       )}
     >
-      {text}
+      <ExactText>{text}</ExactText>
     </div>
   );
 }
 
 const NAMED = /^(?<name>[^<>]*[^<>\s])\s*<(?<address>[^<>\s]+@[^<>\s]+)>$/;
+
+/** It may look just like one of those in which addresses are written. */
+const UNUSUAL = /[^\x20-\x7e]/u;
 
 /** Every recipient in full and on a line of its own. A text that is no list of addresses stays as it is. */
 export function Addresses({ text }: { text: string }) {
@@ -84,11 +90,14 @@ export function Addresses({ text }: { text: string }) {
   }
   return parts.map((part, index) => {
     const { name, address = part } = NAMED.exec(part)?.groups ?? {};
+    const [unusual] = UNUSUAL.exec(address) ?? [];
     return (
       // The recipients of one message keep their places.
       // eslint-disable-next-line react/no-array-index-key
       <span key={index} className="block wrap-anywhere">
-        {name && <b>{name}</b>} {address}
+        {/* A name that looks like an address would be taken for the one that gets the message. */}
+        {name && !name.normalize('NFKC').includes('@') && <b>{name}</b>} {address}
+        {unusual && <span className="text-small text-needs-ink"> Holds an unusual letter: “{unusual}”</span>}
       </span>
     );
   });

@@ -1,5 +1,6 @@
 import { Pencil, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { z } from 'zod';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { buildApprovalPresentation, questionOf, type ApprovalPresentation } from '#shared/approval/index.ts';
@@ -12,6 +13,9 @@ import { approvalPresentationContext } from './approvalPresentationContext.ts';
 import { useDocumentEdit } from './useDocumentEdit.ts';
 import { useEditedRequest } from './useEditedRequest.ts';
 import { useEditorSuggestion } from './useEditorSuggestion.ts';
+
+/** The scheduled workflow that may write to the same people by itself from then on. */
+const AllowableSchema = z.object({ workflow: z.string(), people: z.array(z.string()).min(1) });
 
 /** A tool call that waits for the owner's yes. It can be changed first, and what shows is what is sent. */
 export function ToolApprovalPanel({
@@ -26,9 +30,11 @@ export function ToolApprovalPanel({
   const request = useEditedRequest(props);
   const { args, isChanged, isEditing } = request;
   const [standing, setStanding] = useState(false);
-  const card = buildApprovalPresentation({ toolName, args, ...approvalPresentationContext(props) });
+  const context = approvalPresentationContext(props);
+  const card = buildApprovalPresentation({ toolName, args, ...context });
   const edit = useDocumentEdit(toolName, args);
   const reason = textOf(props.reason);
+  const allowable = AllowableSchema.safeParse(props.allowable).data;
 
   const approve = () =>
     onSubmit({
@@ -80,13 +86,14 @@ export function ToolApprovalPanel({
           {/* It approves the requests as the agent has written them. */}
           {onApproveAll && props.forceConfirm !== true && !isChanged && !isEditing && (
             <AnswerButton variant="quiet" onClick={onApproveAll} className="order-1 ml-auto">
-              Approve all in this {scope}
+              {scope === 'chat' ? 'Approve all for this answer' : `Approve all in this ${scope}`}
             </AnswerButton>
           )}
         </>
       }
     >
       {reason && <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />}
+      {!isChanged && <NewPeople people={context.known?.newPeople ?? []} />}
       <ApprovalBody {...{ card, request, edit }} />
       {isChanged && (
         <p className="flex flex-wrap items-center gap-x-1 text-small text-ink-2">
@@ -103,6 +110,19 @@ export function ToolApprovalPanel({
           onCheckedChange={setStanding}
         />
       )}
+      {allowable && (
+        <div>
+          <Checkbox
+            label={`Let “${allowable.workflow}” write to ${isChanged ? 'exactly these people' : allowable.people.join(' and ')} from now on without asking`}
+            checked={standing}
+            onCheckedChange={setStanding}
+          />
+          <p className="mt-0.5 ml-6 text-small text-ink-2">
+            You will not see those messages before they go out. Anybody else still asks you. You can take this
+            back under Settings › Connections.
+          </p>
+        </div>
+      )}
     </PanelCard>
   );
 }
@@ -113,6 +133,14 @@ function whereTo({ kind, destination, place }: ApprovalPresentation): string {
   if (kind === 'document') return 'In Documents';
   return destination ? `Going out through ${destination}` : 'In Tavrin';
 }
+
+/** A stranger's address may look like one that the owner knows. */
+const NewPeople = ({ people }: { people: readonly string[] }) =>
+  people.length > 0 && (
+    <p className="wrap-anywhere text-ink-2">
+      New: nothing has gone to <b>{people.join(' and ')}</b> through Tavrin yet.
+    </p>
+  );
 
 /** Why the owner is asked, and by which step of the workflow. */
 function Reason({ title, reason }: { title: string | undefined; reason: string }) {
