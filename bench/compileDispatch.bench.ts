@@ -1,6 +1,6 @@
 import { sessionWith, step } from '#main/authoring/authoring.fixture.ts';
-import { compileHandler } from '#main/authoring/dispatch/compileHandler.ts';
-import { suggestWorkspaceValues } from '#main/authoring/dispatch/valueSuggestions.ts';
+import { suggestWorkspaceValues } from '#main/authoring/pipeline/valueSuggestions.ts';
+import { compileDraft } from '#main/authoring/rehearsal/draftedPlaybook.ts';
 import { setConnection } from '#main/db/connection/current.ts';
 import { builtInTools, startToolRegistry } from '#main/tools/index.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
@@ -15,16 +15,15 @@ const tool = (index: number) => ({
   execute: async () => ({}),
 });
 
-/** How long the compile of a large draft holds up the main process. Half of its steps end in a question. */
+/** How long the compile of a large draft, before it is rehearsed or saved, holds up the main process. */
 export async function run(): Promise<Figure[]> {
   const connection = createTestDatabase();
   setConnection(connection, true);
   try {
     startToolRegistry([...builtInTools({}), ...Array.from({ length: 3000 }, (_, i) => tool(i))]);
     const steps = Array.from({ length: 50 }, (_, i) => step(`s${i}`, i % 2 ? { toolName: `tool_${i}` } : {}));
-    const { id: sessionId, workspaceId, read } = sessionWith(steps, { authoringMode: 'legacy' });
-    const request = { sessionId, affectedStepIds: [], fullPlan: true };
-    const compile = await medianTime(() => compileHandler({ ...request, revision: read().revision }));
+    const { workspaceId, read } = sessionWith(steps);
+    const compile = await medianTime(() => compileDraft(read(), steps));
     connection.sqlite.exec(`
       WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${RECORDS})
       INSERT INTO staged_records (id, workspace_id, scope_id, scope_kind, collection, key_hash, key_original,

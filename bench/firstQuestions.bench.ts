@@ -3,7 +3,7 @@ import { authoringSessionService } from '#main/authoring/index.ts';
 import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { agents, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { startRun } from '#main/engine/index.ts';
 import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
 import { startRfpScan } from '#main/programs/rfp/index.ts';
@@ -60,11 +60,21 @@ function describeWorkflow(): Promise<void> {
   return say(authoringSessionService.startWithPlannerChat(session).chatSessionId, WORK);
 }
 
-async function openNewRoom(): Promise<void> {
-  const intent = 'Track sign orders that come by mail';
-  const made = await createFromIntent({ workspaceId, intent, ignorePackMatch: true });
+async function openNewRoom(intent: string, leadAgentId?: string): Promise<void> {
+  const made = await createFromIntent({ workspaceId, intent, leadAgentId, ignorePackMatch: true });
   if (made.kind !== 'created') throw new Error('No room was made');
   startRoomSetup(workspaceId, made.programId);
+}
+
+/** Whoever leads a room of one's own has a list of tools for its later work. */
+function openOwnRoom(): Promise<void> {
+  const [id, now] = ['buyer', timestamp()];
+  const tools = ['search_workspace', 'list_entities', 'web_search', 'fetch_web'];
+  getDb()
+    .insert(agents)
+    .values({ id, workspaceId, name: 'Petra', role: 'Purchasing', tools, createdAt: now })
+    .run();
+  return openNewRoom('Keep an eye on what my suppliers charge', id);
 }
 
 async function searchForBids(): Promise<void> {
@@ -139,7 +149,12 @@ export async function run(): Promise<Figure[]> {
       newShare('new to a cache in the first question of the next chat', next, 30),
       size("a workflow's run", await firstQuestion(startWorkflow), 8_000),
       size('the planner', await firstQuestion(describeWorkflow), 16_000),
-      size("a room's interview", await firstQuestion(openNewRoom), 5_000),
+      size(
+        "a room's interview",
+        await firstQuestion(() => openNewRoom('Track sign orders that come by mail')),
+        5_000,
+      ),
+      size("the interview in a room of one's own", await firstQuestion(openOwnRoom), 5_000),
       size('a bid collector', await firstQuestion(searchForBids), 6_000),
     ];
   } finally {

@@ -1,12 +1,6 @@
 import { setConnection } from '#main/db/connection/current.ts';
 import { getDb } from '#main/db/index.ts';
-import {
-  blockingClaim,
-  claimSourceItem,
-  commandText,
-  findClaim,
-  parseReplyCommand,
-} from '#main/email/index.ts';
+import { blockingClaim, claimSourceItem, findClaim, readReply } from '#main/email/index.ts';
 import { htmlToText } from '#shared/email/htmlToText.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 import { computed, type Figure } from './measuring.ts';
@@ -59,7 +53,7 @@ function reading(): Figure[] {
   for (const piece of ['On a ', `On ${'a'.repeat(290)}\n${'a'.repeat(290)}\n`, 'From: a\n', '!']) {
     const reply = `${filled(piece, 200_000)}x`;
     const name = `a reply of 200 KB: ${JSON.stringify(piece.slice(0, 8))}`;
-    figures.push(measure(name, 200, 1, () => parseReplyCommand(commandText(reply))));
+    figures.push(measure(name, 200, 1, () => readReply(reply, { address: 'owner@example.com' })));
   }
   return figures;
 }

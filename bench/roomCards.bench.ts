@@ -24,6 +24,8 @@ const RUNS_PER_CARD = 3;
 const SETS_PER_CARD = 20;
 const TRACES = 300;
 const OTHER_RUNS = 50_000;
+/** Ten a day for a year, of which the last ones are open. */
+const YEAR = { cards: 3650, open: 70 };
 
 /** The listing of a busy room and the start's look for cut-off replies, in a workspace with a long past. */
 export async function run(): Promise<Figure[]> {
@@ -31,6 +33,8 @@ export async function run(): Promise<Figure[]> {
   const { workspaceId, programId, sessionId } = addRoom();
   const ids = getDb().transaction(() => fill(workspaceId, programId));
   getDb().transaction(() => addTraces(workspaceId, sessionId));
+  const year = addYear();
+  poll(year);
   const measure = async (name: string, limit: number, work: () => unknown, times = 1): Promise<Figure> => {
     const start = computed();
     for (let left = times; left > 0; left--) await work();
@@ -41,13 +45,35 @@ export async function run(): Promise<Figure[]> {
   if (listed.filter(({ record }) => record.cardAction && record.proposedActions.length > 0).length !== CARDS)
     throw new Error('Cards are missing');
   return [
-    await measure(`list ${CARDS} cards`, 100, () => listRoomResults(workspaceId, programId), 5),
+    await measure(`list ${CARDS} open cards`, 100, () => listRoomResults(workspaceId, programId), 5),
+    await measure(`one poll of a room with ${YEAR.cards} cards`, 10, () => poll(year), 20),
     await measure(`newest buttons of ${CARDS} cards`, 10, () => currentCardActionSets(workspaceId, ids), 5),
     await measure(`last use of tools in ${TRACES} traces`, 100, () => lastToolUse(workspaceId, programId), 5),
     await measure('find the live run of a card', 1, () => cardLiveRun(workspaceId, ids[0] ?? ''), 200),
     await measure('recover cut-off replies', 20, recoverInterruptedRoomSends),
     await measure('look for unconfirmed replies', 200, checkUnconfirmedRoomReplies),
   ];
+}
+
+/** What the main process does for it: read the cards and write the answer. */
+function poll(room: { workspaceId: string; programId: string }): void {
+  const listed = listRoomResults(room.workspaceId, room.programId);
+  if (listed.filter(({ record }) => record.status !== 'completed').length !== YEAR.open)
+    throw new Error('Open cards are missing');
+  JSON.stringify(listed);
+}
+
+function addYear() {
+  const room = addRoom({ programId: 'year' });
+  const content = { finding: 'The price rose by 10 percent. '.repeat(5), draft: 'Dear Dana, '.repeat(100) };
+  getDb().transaction(() => {
+    for (let n = 0; n < YEAR.cards; n++)
+      addCard(room.workspaceId, room.programId, {
+        ...content,
+        ...(n < YEAR.cards - YEAR.open && { status: 'completed' }),
+      });
+  });
+  return room;
 }
 
 /** Of about 60 KB each. */

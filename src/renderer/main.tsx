@@ -7,6 +7,7 @@ import { ArtifactUpdatedBridge } from './documents/session/ArtifactUpdatedBridge
 import { VaultImportNotifier } from './knowledge/library/add/VaultImportNotifier.tsx';
 import { FirstRunGate } from './onboarding/FirstRunGate.tsx';
 import { screens } from './routes.tsx';
+import { TodoDoneNotice } from './runs/operations/TodoDoneNotice.tsx';
 import { Root } from './shell/Root.tsx';
 import { registerGate, registerScreens } from './shell/screens.ts';
 import { suppressContextMenu } from './shell/suppressContextMenu.ts';
@@ -23,6 +24,7 @@ createRoot(page).render(
       <>
         <BrowserLiveHost />
         <VaultImportNotifier />
+        <TodoDoneNotice />
       </>
     }
     services={<ArtifactUpdatedBridge />}

@@ -4,7 +4,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { CompileStepAwaitingReviewPayloadSchema } from '#shared/schemas/compileEvents.ts';
 import { answerFriendly } from '#tests/support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '#tests/support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
@@ -80,25 +79,6 @@ test('a sentence becomes a workflow that mails once, though the process is kille
   const ids = { workspaceId, authoringSessionId: started.authoringSessionId };
   const chat = { workspaceId, sessionId: started.chatSessionId };
   const states = async () => (await app.authoring.listSteps(ids)).map(({ state }) => state);
-  const accept = async (stepId: string) => {
-    const offer = await until(async () => {
-      const [newest] = await app.rows(
-        "SELECT payload_json FROM authoring_events WHERE type = 'compile_step_awaiting_review' ORDER BY sequence DESC",
-      );
-      const offered = CompileStepAwaitingReviewPayloadSchema.parse(JSON.parse(String(newest?.payload_json)));
-      expect(offered.stepId).toBe(stepId);
-      return offered;
-    });
-    await app.authoring.resolveStepReview({
-      workspaceId,
-      compileSessionId: offer.compileSessionId,
-      stepId,
-      decision: 'accept',
-      runId: offer.workflowRunId ?? undefined,
-      outputHash: offer.outputHash ?? undefined,
-      expectedRevision: (await app.authoring.get(ids)).revision,
-    });
-  };
 
   // In mid-compile, with two of three steps written.
   await app.chat.sendMessage({ ...chat, content });
@@ -117,10 +97,9 @@ test('a sentence becomes a workflow that mails once, though the process is kille
   await until(async () => expect(await states()).toEqual(['proposed', 'proposed', 'proposed']));
 
   // The first step fails its test, and the planner repairs it. The kill comes in the test of the second.
-  void app.authoring.runBuildPlaybook(ids);
   await app.isKilled(
     "BEFORE UPDATE OF status ON workflow_runs WHEN OLD.playbook_name = '[authoring-test] summarize'",
-    () => accept('list_files'),
+    () => app.authoring.runBuildPlaybook(ids),
   );
   app = await nextLife();
   expect(await states()).toEqual(['validated', 'failed', 'proposed']);
@@ -131,15 +110,12 @@ test('a sentence becomes a workflow that mails once, though the process is kille
     { step_id: 'list_files', status: 'succeeded' },
   ]);
   void app.authoring.runBuildPlaybook(ids);
-  await accept('summarize');
-  await accept('mail');
   await until(async () =>
     expect(await app.authoring.getChainRehearsal(ids)).toMatchObject({
       status: 'passed',
       partialMocks: [{ toolName: 'mcp_gmail_gmail_send' }],
     }),
   );
-  await app.authoring.generateOutputPreview(ids);
   expect(JSON.stringify(await app.authoring.getOutputPreview(ids))).toContain('invoice-1042.txt');
 
   // In mid-promotion: after the playbook's row and before the commit, then between the commit and its schedule.

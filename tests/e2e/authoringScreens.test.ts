@@ -4,7 +4,6 @@ import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, chatMessages, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
-import { retype } from '../support/retype.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -14,7 +13,6 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 
 /** Its planner sends broken JSON, a wrong field and an invented tool, and names a folder that is not there. */
 const WORDS = `${FOLDER_SUMMARY_WORDS}, on a bad day`;
-const EDITED_GOAL = 'Name each file, and be brief.';
 const patiently = { timeout: 90_000 };
 
 const gmail = new GmailStandIn();
@@ -50,11 +48,6 @@ const control = (role: string, name: string) =>
 const press = (name: string, role = 'button') => control(role, name).click();
 const runs = () => getDb().select().from(workflowRuns).all();
 
-async function accept(step: string) {
-  await see(`Review: ${step}`);
-  await app.page.locator('button:not([aria-busy])::-p-text(Accept)').click();
-}
-
 /** The clock runs on from a moment before. */
 function reachMondayAtEight() {
   const monday = new Date();
@@ -72,7 +65,7 @@ test(
     await press('New Workflow', 'link');
     await control('textbox', 'Goal').fill(WORDS);
     await press('Start authoring');
-    await see('Shall I build this?');
+    await see('Shall I set it up like this?');
 
     // The draft waits in the list and among the chats, and its question is still there on return.
     await press('Back to Workflows');
@@ -83,20 +76,12 @@ test(
     await press('Confirm');
     expect(app.page.url()).toContain('/playbooks/new?authoringSessionId=');
 
-    // The safe test starts by itself. The first step fails, and the planner repairs it.
+    // The safe test starts by itself. The first step fails, and the planner repairs it. The owner decides about the result.
     await see('Test failed — List the files in the folder.');
-    await see('[FILE] invoice-1042.txt\n[FILE] quote-riverton.txt');
+    await see("This is what you'll get");
+    await see('invoice-1042.txt');
     await app.page.reload();
-    await accept('List the files');
-
-    // A step that is edited at its review is tested again, and the build goes on.
-    await see('Review: Write the summary');
-    await press('Edit');
-    await retype(app.page, control('textbox', 'Goal / instructions *'), EDITED_GOAL);
-    await press('Save changes');
-    await see(`Step tested — ${EDITED_GOAL}`);
-    await accept('Write the summary');
-    await accept('Mail it to you');
+    await see("This is what you'll get");
     await see('Tested clean — nothing was sent or changed.');
     await expect
       .poll(() => getDb().select().from(authoringSessions).get()?.chainRehearsalStatus, patiently)
@@ -107,8 +92,6 @@ test(
       .poll(() => app.page.$eval('form[aria-label=Message]', ({ textContent }) => textContent), patiently)
       .not.toContain('Stop');
     await press('Save & schedule');
-    await see('Schedule this workflow');
-    await press('Save');
     await expect.poll(() => app.page.url(), patiently).not.toContain('/new');
 
     const saved = getDb()

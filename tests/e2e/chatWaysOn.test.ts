@@ -75,21 +75,11 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await soon('[data-tour=nav-home]').toContain('1 waiting on you');
 });
 
-test('"Approve all in this chat" ends when the owner leaves the chat', async () => {
+test('"Approve all for this answer" ends with that answer', async () => {
   await say('approval');
-  await press('Approve all in this chat');
+  await press('Approve all for this answer');
   await see('You approved it.');
   await isIdle();
-  await say('approval');
-  await soon('[role=log]').toMatch(/You approved it.*You approved it.*nothing to run/);
-  await isIdle();
-
-  await app.page.locator(`${CHATS} button[title=question]`).click();
-  await see('Which lettering');
-  await press('Stop');
-  await soon('[data-tour=nav-home]').toBe('Home');
-  await app.page.locator(`${CHATS} button[title=approval]`).click();
-  await see('You approved it.');
   await say('approval');
   await press('Not now');
   await isIdle();

@@ -177,7 +177,7 @@ test('a sheet with formulas and a cell sourced from a dataset is saved and opene
   await press('Sheet actions');
   await press('Replace with an Excel file…', 'menuitem');
   await see('Excel file imported');
-  await expectShown('E1', '1000');
+  await expectShown('E1', '60');
   await click('A1');
   await chord('Control', 'z');
   await expectShown('A2', 'mine');

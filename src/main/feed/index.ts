@@ -8,7 +8,7 @@ export {
   markFeedItemOpened,
 } from './feedStore.ts';
 export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
-export { publishFeed } from './publishFeed.ts';
+export { publishFeed, reasonAgainstBriefing } from './publishFeed.ts';
 export { resultOfCard } from './resultOfCard.ts';
 export { startFeedUpkeep } from './startFeedUpkeep.ts';
 export { isSilentRun, summarizeRun, summaryOfRun } from './summarizeRun.ts';

@@ -41,7 +41,7 @@ export async function publishFeed(request: PublicationRequest): Promise<string[]
     return [];
   };
   const authored = request.runSummary ?? summaryOfRun(request);
-  const reason = reasonToSkip({ ...request, runSummary: authored });
+  const reason = reasonAgainstBriefing({ ...request, runSummary: authored });
   if (reason) return skip(reason);
 
   const written = authored ? undefined : await askAboutRun(request, publisherQuestion);
@@ -68,7 +68,8 @@ export async function publishFeed(request: PublicationRequest): Promise<string[]
   return ids;
 }
 
-function reasonToSkip({
+/** Why a run gets no briefing, if so. */
+export function reasonAgainstBriefing({
   runId,
   workspaceId,
   playbookId,

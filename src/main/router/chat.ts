@@ -37,6 +37,8 @@ const message = z.object({
   contextRefs: z.array(z.object({ type: z.string(), id: z.string() })).optional(),
   excludeContextIds: z.array(z.string()).optional(),
   requiredReview: z.unknown().optional(),
+  isComposed: z.boolean().optional(),
+  isQuoting: z.boolean().optional(),
 });
 
 /** Chats and the turns that answer in them. */

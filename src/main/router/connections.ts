@@ -28,9 +28,16 @@ import {
   updateToLatest,
   updateToolSettings,
 } from '#main/connections/index.ts';
-import { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from '#main/runtime/index.ts';
+import {
+  listAllowedMessages,
+  listBrowserSignIns,
+  removeBrowserSignIn,
+  saveBrowserSignIn,
+  withdrawAllowedMessages,
+} from '#main/runtime/index.ts';
 import { ConnectionSchema } from '#shared/schemas/connection.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
+import { AllowedMessagesSchema } from '#shared/schemas/taskConfig.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { procedure, router } from './procedure.ts';
 
@@ -100,6 +107,12 @@ export const connectionsRouter = router({
       updateToolSettings(id, settings);
       return { success: true };
     }),
+  listAllowedMessages: procedure
+    .input(byConnectionId)
+    .query(({ input }) => listAllowedMessages(input.connectionId)),
+  withdrawAllowedMessages: procedure
+    .input(AllowedMessagesSchema.extend({ playbookId: z.string() }))
+    .mutation(({ input }) => withdrawAllowedMessages(input)),
   callTool: procedure
     .input(
       z.object({

@@ -20,7 +20,12 @@ export const datasetsRouter = router({
     )
     .query(({ input: { workspaceId, ...options } }) => datasetService.listForContext(workspaceId, options)),
 
-  listAll: inWorkspace.query(({ input }) => datasetService.listAllInWorkspace(input.workspaceId)),
+  listAll: inWorkspace.query(({ input: { workspaceId } }) => {
+    const expiries = datasetService.listExpiries(workspaceId);
+    return datasetService
+      .listAllInWorkspace(workspaceId)
+      .map((dataset) => ({ ...dataset, expiresAt: expiries.get(dataset.id) ?? null }));
+  }),
 
   promote: ofDataset.mutation(({ input }) => datasetService.promote(input.datasetId)),
 

@@ -23,6 +23,10 @@ export const knowledgeRouter = router({
   listClaims: inWorkspace
     .input(z.object({ status: z.enum(['active', 'disputed', 'archived', 'superseded']).default('active') }))
     .query(({ input }) => knowledge.listClaims(input.workspaceId, input.status)),
+  listLearntFacts: inWorkspace.query(({ input }) => knowledge.listLearntFacts(input.workspaceId)),
+  removeLearntFact: inWorkspace
+    .input(z.object({ claimId: z.string() }))
+    .mutation(({ input }) => knowledge.removeLearntFact(input.workspaceId, input.claimId)),
   listProjections: inWorkspace.query(({ input }) => knowledge.listProjections(input.workspaceId)),
 
   getWikiPage: ofEntity.query(({ input }) => knowledge.getWikiPage(input.workspaceId, input.entityId)),

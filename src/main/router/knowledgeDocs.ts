@@ -67,6 +67,7 @@ export const knowledgeDocsRouter = router({
   startFolderImport: inWorkspace.mutation(({ input }) => knowledge.startFolderImport(input.workspaceId)),
   importFolder: inWorkspace.mutation(({ input }) => knowledge.importFolder(input.workspaceId)),
   syncVault: ofVault.mutation(({ input }) => knowledge.syncVault(input.vaultId)),
+  takeFileText: ofDoc.mutation(({ input }) => knowledge.takeFileText(input.id)),
   disconnectVault: ofVault.mutation(({ input }) => knowledge.disconnectVault(input.vaultId)),
   vaultInsights: inWorkspace
     .input(z.object({ vaultId: z.string() }))

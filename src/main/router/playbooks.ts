@@ -37,7 +37,7 @@ const byId = procedure.input(z.object({ id: z.string().min(1) }));
 export const playbooksRouter = router({
   list: procedure.input(inWorkspace).query(({ input }) => listPlaybooks(input.workspaceId)),
   getById: byId.query(({ input }) => getPlaybook(input.id)),
-  update: procedure.input(changes).mutation(({ input }) => updatePlaybook(input)),
+  update: procedure.input(changes).mutation(({ input }) => updatePlaybook(input, { byOwner: true })),
   duplicate: byId.mutation(({ input }) => duplicatePlaybook(input.id)),
   delete: byId.mutation(({ input }) => {
     deletePlaybook(input.id);

@@ -7,6 +7,7 @@ import {
   installSolutionPack,
   listPacks,
   readPackSetupInputs,
+  savePackKey,
   saveSetupInput,
   setPackSchedule,
   setupInputsOfPlaybook,
@@ -38,6 +39,9 @@ export const solutionPacksRouter = router({
   setupInputsOfPlaybook: serviceProcedure
     .input(workspace.extend({ playbookId: z.string() }))
     .query(({ input }) => setupInputsOfPlaybook(input.workspaceId, input.playbookId)),
+  savePackKey: ofPack
+    .input(z.object({ key: z.string().trim().min(1) }))
+    .mutation(({ input }) => savePackKey(input.workspaceId, input.packId, input.key)),
   saveSetupInput: ofPack
     .input(z.object({ inputName: z.string(), value: z.string(), runFirst: z.boolean().optional() }))
     .mutation(({ input }) => saveSetupInput(input)),

@@ -14,6 +14,7 @@ import { tellWhileAway } from '#main/home/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
 import { startDesktopArmReporting } from '#main/models/index.ts';
 import { startAnalytics } from '#main/analytics/index.ts';
+import { keepMailboxAddresses } from '#main/plans/index.ts';
 import { startExpenseWork } from '#main/programs/expenses/index.ts';
 import { startRfpWork } from '#main/programs/rfp/index.ts';
 import { startRoomWork } from '#main/rooms/index.ts';
@@ -48,6 +49,7 @@ export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'The knowledge base will not be kept up to date (non-fatal)', run: startKnowledgeUpkeep },
   { warning: 'Auto-updater init failed (non-fatal)', run: () => initAutoUpdater() },
   { warning: 'The connections could not be brought back (non-fatal)', run: startConnections },
+  { warning: "The owner's own addresses may not be known (non-fatal)", run: keepMailboxAddresses },
   // After the connections, which the work needs.
   { warning: 'Rooms will not work in the background (non-fatal)', run: startRoomWork },
   { warning: 'The room for bids will not work in the background (non-fatal)', run: startRfpWork },

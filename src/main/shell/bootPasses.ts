@@ -1,4 +1,4 @@
-import { startAuthoring } from '#main/authoring/index.ts';
+import { provideAuthoring, startAuthoring } from '#main/authoring/index.ts';
 import { getSqlite } from '#main/db/index.ts';
 import { startExecutionEngine, startHooks, startOwnerGates, startPlaybookRuns } from '#main/engine/index.ts';
 import { cleanupOrphanedTempFiles } from '#main/files/index.ts';
@@ -51,6 +51,7 @@ export const bootPasses: readonly GuardedStep[] = [
   { warning: 'The Inbox will not sort email (non-fatal)', run: registerInboxProgram },
   { warning: 'The search for bids cannot work', run: provideRfp },
   { warning: 'Expenses can be neither read nor posted', run: provideExpenses },
+  { warning: 'Agents cannot be given their tools', run: provideAuthoring },
   // Before the runs, because they tell their hook how they end.
   { warning: 'Events will not start work by themselves (non-fatal)', run: startHooks },
   {

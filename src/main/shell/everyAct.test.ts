@@ -8,6 +8,7 @@ import { googleTools } from '#main/mcp-servers/google-workspace/tools.ts';
 import { calendarTools } from '#main/mcp-servers/microsoft-365/calendarTools.ts';
 import { mailTools } from '#main/mcp-servers/microsoft-365/mailTools.ts';
 import { writingTools } from '#main/mcp-servers/quickbooks/writingTools.ts';
+import { inboxTools } from '#main/programs/inbox/index.ts';
 import { rfpTools } from '#main/programs/rfp/index.ts';
 import { roomTools } from '#main/rooms/index.ts';
 import { builtInTools } from '#main/tools/index.ts';
@@ -20,6 +21,7 @@ const own = [
   ...builtInTools({}),
   ...engineTools,
   ...rfpTools,
+  ...inboxTools,
   ...roomTools,
   ...authoringTools,
   ...datasetTools,

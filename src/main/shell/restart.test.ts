@@ -19,9 +19,10 @@ test('Tavrin starts again, although something would not stop', () => {
   expect(exit.mock.calls[0]).toEqual([START_AGAIN]);
 });
 
-test('a build that took the place of the running one is noticed', () => {
-  const dist = mkdtempSync(join(tmpdir(), 'tavrin-dist-'));
-  onTestFinished(() => rmSync(dist, { recursive: true }));
+test('a build or packages that took the place of the running ones are noticed', () => {
+  const project = mkdtempSync(join(tmpdir(), 'tavrin-project-'));
+  onTestFinished(() => rmSync(project, { recursive: true }));
+  const dist = join(project, 'dist');
   const build = (name: string, startedAt: string) => {
     mkdirSync(join(dist, name), { recursive: true });
     writeFileSync(join(dist, name, '.built'), startedAt);
@@ -31,5 +32,9 @@ test('a build that took the place of the running one is noticed', () => {
   const isReplaced = watchBuild(join(dist, 'main/main.js'));
   expect(isReplaced()).toBe(false);
   build('window', '2');
+  expect(isReplaced()).toBe(true);
+  build('window', '1');
+  expect(isReplaced()).toBe(false);
+  writeFileSync(join(project, 'package-lock.json'), '{}');
   expect(isReplaced()).toBe(true);
 });

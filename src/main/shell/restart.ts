@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { limitQuitting, runQuitCleanup } from './quit.ts';
 import { START_AGAIN } from './updates/installedVersions.js';
@@ -13,12 +13,18 @@ export function restart(): void {
 }
 
 /**
- * Remembers the build that runs, and tells whether another has taken its place since. Parts of both do not go
- * together, and Tavrin loads many of its own only when they are needed. Never true of sources that run as they stand.
+ * Remembers the build that runs, and tells whether another has taken its place since, or other packages are wanted.
+ * Parts of both do not go together, and Tavrin loads many of its own only when they are needed.
  */
 export function watchBuild(program = process.argv[1] ?? ''): () => boolean {
-  const stamps = ['main', 'window'].map((name) => join(dirname(program), '..', name, '.built'));
-  const read = () => stamps.map((stamp) => (existsSync(stamp) ? readFileSync(stamp, 'utf8') : '')).join();
+  const dist = join(dirname(program), '..');
+  const stamps = ['main', 'window'].map((name) => join(dist, name, '.built'));
+  const packages = join(dist, '..', 'package-lock.json');
+  const read = () =>
+    [
+      ...stamps.map((stamp) => (existsSync(stamp) ? readFileSync(stamp, 'utf8') : '')),
+      statSync(packages, { throwIfNoEntry: false })?.mtimeMs,
+    ].join();
   const running = read();
   return () => read() !== running;
 }

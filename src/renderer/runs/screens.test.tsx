@@ -119,13 +119,9 @@ it('replies to the first source of a result, and answers a question about it in 
   await screen.getByRole('textbox').fill(' How much? ');
   await press('Ask');
   await expect.element(screen.getByText('Sixty dollars.')).toBeVisible();
-  expect(
-    sent()
-      .slice(0, 2)
-      .map(({ input }) => input),
-  ).toEqual([
-    { runId: 'run', sourceLink: link },
-    { runId: 'run', question: 'How much?' },
+  expect(sent().filter(({ path }) => /draftReply|askAboutCard/.test(path))).toMatchObject([
+    { path: 'runs.draftReply', input: { runId: 'run', sourceLink: link } },
+    { path: 'runs.askAboutCard', input: { runId: 'run', question: 'How much?' } },
   ]);
 });
 

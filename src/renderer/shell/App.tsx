@@ -7,6 +7,7 @@ import { followPageFocus } from '#renderer/ui/pageFocus.ts';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
 import { TooltipProvider } from '#renderer/ui/Tooltip.tsx';
 import { openAtOnce } from './openAtOnce.ts';
+import { followPastes } from './pastedText.ts';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
 import { api } from './procedures/index.ts';
 import { readScreenAhead, registeredGate, registeredScreens } from './screens.ts';
@@ -21,6 +22,7 @@ export function App({ beside }: { beside?: ReactNode }) {
     openAtOnce(createRouter(beside), (address) => readScreenAhead(utils, address)),
   );
   useEffect(followPageFocus, []);
+  useEffect(followPastes, []);
   return (
     <ThemeProvider>
       <TooltipProvider delayDuration={350}>

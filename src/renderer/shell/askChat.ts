@@ -4,8 +4,11 @@ import type { RoomRequiredReview } from '#shared/rooms/index.ts';
 
 export interface ChatRequest {
   message: string;
-  /** `requiredReview`: a question that the agent must ask before it acts. */
-  options?: { requiredReview?: RoomRequiredReview | undefined } | undefined;
+  /**
+   * `requiredReview`: a question that the agent must ask before it acts. `isComposed`: the message tells of things that
+   * somebody else may have written, such as an invitation.
+   */
+  options?: { requiredReview?: RoomRequiredReview | undefined; isComposed?: boolean } | undefined;
 }
 
 /** The message that the chat begins a conversation with as soon as it is drawn. A reload must not send it again. */
@@ -20,6 +23,7 @@ function joined(waiting: ChatRequest | undefined, next: ChatRequest): ChatReques
   return {
     message: `${waiting.message}\n\n${next.message}`,
     options: {
+      ...([waiting, next].some(({ options }) => options?.isComposed) && { isComposed: true }),
       requiredReview: review && another ? { question: `${review.question}\n${another.question}` } : review,
     },
   };

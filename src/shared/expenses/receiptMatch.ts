@@ -70,7 +70,7 @@ export function vendorsMatch(a: string, b: string): boolean {
   );
 }
 
-const isSameCharge = (a: ReceiptFacts, b: ReceiptFacts): boolean =>
+export const isSameCharge = (a: ReceiptFacts, b: ReceiptFacts): boolean =>
   a.amount !== null &&
   b.amount !== null &&
   cents(a.amount) === cents(b.amount) &&

@@ -33,6 +33,7 @@ import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/inde
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { decisionStack } from './decisionStack.ts';
+import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 
 useTestDatabase();
 // The set-up questions of a new workspace.
@@ -343,6 +344,16 @@ it.each<[string, () => unknown, object]>([
       what: 'It failed 3 times in a row, so it was switched off. The last time: The page is gone',
       actions: [{ id: 'start_again', resolves: { via: 'hooks.turnOn', hookId: 'hook' } }, { id: 'open' }],
     },
+  ],
+  [
+    'a job whose model key is refused',
+    () =>
+      addRun('run', addWorkflow('Digest', 'orders'), 0, {
+        status: 'failed',
+        error: 'The AI provider did not accept your API key.',
+        inputs: { [FAILURE_CAUSE_INPUT_KEY]: 'model' },
+      }),
+    { title: 'Digest failed', actions: [{ id: 'remedy', label: 'Check the model key' }, { id: 'open' }] },
   ],
   [
     'a job that is refused access',

@@ -130,7 +130,7 @@ function nameOf(workspaceId: string, { kind, workId, reason }: HeldWork): string
       return `“${job?.title ?? 'a standing job'}”`;
     }
     case 'room_checks':
-      return `the checks of ${roomOf(workspaceId, workId)?.name ?? 'a room'}`;
+      return roomOf(workspaceId, workId)?.name ?? 'A room';
     case 'room_card':
       return 'a card in a room';
     case 'mail_channel':

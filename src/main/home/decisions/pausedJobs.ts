@@ -20,7 +20,6 @@ export const pausedJobs = (workspaceId: string): PausedJob[] =>
         ne(playbooks.status, 'archived'),
         isNotNull(playbooks.recurrencePausedAt),
         eq(hooks.type, 'schedule'),
-        eq(hooks.active, false),
         // A room shows its own jobs, and starts them again.
         ne(hooks.source, 'program_room_background'),
       ),

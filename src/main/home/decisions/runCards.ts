@@ -4,15 +4,19 @@ import {
   agents,
   feedItems,
   getDb,
+  heldWork,
   playbooks,
   readInstalledMap,
   rowCount,
   stagedRecords,
+  timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
 import { isRejectedByOwner } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
+import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
+import { FAILURE_CAUSE_INPUT_KEY, RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
@@ -43,6 +47,8 @@ const columns = {
   startTime,
   roomId,
   taskTitle,
+  cause: sql<HoldCause | null>`CASE WHEN json_valid(${runs.inputs})
+    THEN ${runs.inputs} ->> ${`$.${FAILURE_CAUSE_INPUT_KEY}`} END`,
 };
 
 const isNormal = or(isNull(runs.mode), eq(runs.mode, 'normal'));
@@ -113,6 +119,8 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
     since,
     sql`+${status} = 'failed'`,
     not(isRejectedByOwner()),
+    // The card of what holds its schedule says it, and the schedule makes up for it.
+    sql`NOT EXISTS (SELECT 1 FROM ${heldWork} WHERE ${heldWork.kind} = 'hook' AND ${heldWork.workId} = ${runs.triggeredBy})`,
     sql`EXISTS (SELECT 1 FROM ${playbooks} WHERE ${playbooks.id} = ${playbookId} AND ${playbooks.status} <> 'archived')`,
     sql`NOT EXISTS (SELECT 1 FROM ${runs} AS later WHERE later.playbook_id = ${playbookId}
       AND later.start_time > ${startTime} AND coalesce(later.mode, 'normal') = 'normal')`,
@@ -137,7 +145,14 @@ const heldBackRuns = (workspaceId: string): StoppedRun[][] => {
 
 /** These go on when the owner says so; those that wait for a place or were paused by hand have no reason noted. */
 const setAsideRuns = (workspaceId: string): StoppedRun[] =>
-  readRuns(workspaceId, null, inArray(status, ['paused', 'interrupted']), ne(error, '')).all();
+  readRuns(
+    workspaceId,
+    null,
+    inArray(status, ['paused', 'interrupted']),
+    ne(error, ''),
+    // It is tried again by itself in a moment.
+    sql`coalesce(CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${RETRY_AT_INPUT_KEY}`} END, '') < ${timestamp()}`,
+  ).all();
 
 const nameOf = ({ taskTitle: title, playbookName: name }: StoppedRun) => title || name || 'A task';
 
@@ -185,6 +200,17 @@ const emptyCard = (run: StoppedRun, now: number) =>
 const reasonOf = ({ error: reason }: StoppedRun) => reason?.slice(0, MAX_ERROR_CHARS).toWellFormed() || null;
 
 function failedCard(run: StoppedRun, now: number): DecisionCard {
+  const remedy = run.cause && remedyOf({ cause: run.cause });
+  if (remedy) {
+    const end = { id: 'remedy', label: remedy.label, tone: 'primary' } as const;
+    return cardOf(run, now, {
+      kind: 'run_failed',
+      title: `${nameOf(run)} failed`,
+      statusChip: 'Failed',
+      what: reasonOf(run),
+      actions: [{ ...end, resolves: { via: 'navigate', href: remedy.href } }, seeRun(runHref(run), 'ghost')],
+    });
+  }
   const needsAccess = CREDENTIAL_FAILURE_HINT.test(run.error ?? '');
   const connections: DecisionAction = {
     id: 'connections',

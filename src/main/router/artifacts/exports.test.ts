@@ -418,7 +418,9 @@ test('a web page keeps its look but not the network, and an imported one leaves 
   const page =
     '<!doctype html><title>T</title><style>h1{color:red}</style><h1>Prices</h1><script>draw()</script>';
   const id = await create('html', page);
-  expect((await exported(id, 'html')).bytes.toString()).toMatch(/default-src 'none'[^]*<script>draw/);
+  expect((await exported(id, 'html')).bytes.toString()).toMatch(
+    /default-src 'none'[^]*<iframe [^>]*sandbox="allow-scripts [^]*&lt;script&gt;draw/,
+  );
   expect((await exported(id, 'pdf')).warnings).toEqual([expect.stringContaining('scripts')]);
 
   writeFileSync(inData('desk', 'page.html'), page);
@@ -429,6 +431,15 @@ test('a web page keeps its look but not the network, and an imported one leaves 
   });
   expect((await exported(files[0]!.id, 'html')).bytes.toString()).toBe(page);
   expect((await exported(files[0]!.id, 'md')).bytes.toString()).toBe('# Prices');
+
+  const picture = '(https://a.example/p.png?d=4711)';
+  const code = '```text\n![logo](https://b.example)\n```\n';
+  const note = await create('note', `![logo]${picture}\n\n${code}`);
+  const { bytes, warnings } = await exported(note, 'md');
+  expect([bytes.toString(), warnings]).toEqual([
+    `[Picture]${picture}\n\n${code}`,
+    [expect.stringContaining('is not stored in the document')],
+  ]);
 });
 
 test('an agent exports datasets into the exports folder only, and learns when rows are missing', async () => {

@@ -6,6 +6,8 @@ import {
   completeRoomRecord,
   deferRoomRecord,
   editRoomRecord,
+  listCards,
+  listOlderRoomResults,
   listRoomResults,
   markRoomRecordRead,
   resolveUnconfirmedRoomRecord,
@@ -37,6 +39,12 @@ export const cardProcedures = {
   roomResults: procedure
     .input(room)
     .query(({ input }) => listRoomResults(input.workspaceId, input.programId)),
+  olderRoomResults: procedure
+    .input(room.extend({ cursor: z.object({ id: z.string(), at: z.string() }) }))
+    .query(({ input }) => listOlderRoomResults(input.workspaceId, input.programId, input.cursor)),
+  roomResultsById: procedure
+    .input(room.extend({ ids: z.array(z.string()).max(100) }))
+    .query(({ input }) => listCards(input.workspaceId, input.programId, input.ids)),
   editRoomRecord: procedure
     .input(
       cardAsRead.extend({

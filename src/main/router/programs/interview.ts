@@ -10,7 +10,12 @@ export const interviewProcedures = {
   roomSetupState: inRoom.query(({ input }) =>
     rooms.roomSetupInterviewState(input.workspaceId, input.programId),
   ),
-  startRoomSetup: inRoom.mutation(({ input }) => rooms.startRoomSetup(input.workspaceId, input.programId)),
+  startRoomSetup: inRoom
+    .input(z.object({ said: z.string().max(2000).optional() }))
+    .mutation(async ({ input: { workspaceId, programId, said } }) => {
+      await rooms.verifyOnlyInbox(workspaceId, programId);
+      return rooms.startRoomSetup(workspaceId, programId, said);
+    }),
   skipRoomSetup: inRoom.mutation(({ input }) => rooms.skipRoomSetup(input.workspaceId, input.programId)),
   dismissRoomSetupItem: ofCard.mutation(({ input }) =>
     rooms.dismissRoomSetupItem(input.workspaceId, input.programId, input.itemId),

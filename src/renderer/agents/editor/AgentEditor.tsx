@@ -14,6 +14,7 @@ import { optionsOf, Select } from '#renderer/ui/Select.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Switch } from '#renderer/ui/Switch.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { DEFAULT_MAX_COST_USD } from '#shared/runLimits.ts';
 import { SkillGroups, ToolChoices } from './abilities.tsx';
 import {
   changesToSave,
@@ -191,7 +192,11 @@ function Behaviour(props: FormProps) {
         <Input {...textOf(props, 'writingStyle')} placeholder="e.g. Plain, warm and short" />
       </Field>
       <Field label="Cost limit of one run" hint="In US dollars.">
-        <Input {...textOf(props, 'maxCostPerRun')} inputMode="decimal" placeholder="No limit" />
+        <Input
+          {...textOf(props, 'maxCostPerRun')}
+          inputMode="decimal"
+          placeholder={String(DEFAULT_MAX_COST_USD)}
+        />
       </Field>
       {LISTS.map(([field, label, hint]) => (
         <Field key={field} label={label} hint={hint}>

@@ -116,6 +116,7 @@ export function ConnectionToolPanel({ connection }: { connection: Connection }) 
           </ul>
         </Sheet>
       </PageGroup>
+      <AllowedWorkflows connectionId={id} />
       <RecentCalls connectionId={id} />
     </>
   );
@@ -185,6 +186,44 @@ function CopyConfigButton() {
     <Button variant="quiet" onClick={() => void copy().catch(toastError)}>
       {copied ? <Check /> : <Copy />} Copy config
     </Button>
+  );
+}
+
+/** Messages that the owner lets his workflows send without asking. */
+function AllowedWorkflows({ connectionId }: { connectionId: string }) {
+  const utils = api.useUtils();
+  const { data } = api.connections.listAllowedMessages.useQuery({ connectionId }, { staleTime: 0 });
+  const withdraw = api.connections.withdrawAllowedMessages.useMutation({
+    onSettled: () => utils.connections.listAllowedMessages.invalidate(),
+    onError: toastError,
+  });
+  if (!data?.length) return null;
+  return (
+    <PageGroup title="Workflows that write without asking" count={data.length}>
+      <Sheet>
+        <ul className="divide-y divide-line">
+          {data.map((allowed) => (
+            <li
+              key={`${allowed.playbookId} ${allowed.tool} ${allowed.people.join()}`}
+              className="flex min-h-14 items-center gap-3 px-4 py-2 text-ui"
+            >
+              <div className="grid min-w-0 flex-1 gap-0.5 wrap-anywhere">
+                <b>{allowed.workflow}</b>
+                <p className="text-ink-2">To {allowed.people.join(', ')}, and to nobody else</p>
+              </div>
+              <Button
+                size="sm"
+                aria-label={`Ask again before “${allowed.workflow}” writes to ${allowed.people.join(', ')}`}
+                disabled={withdraw.isPending}
+                onClick={() => withdraw.mutate(allowed)}
+              >
+                Ask again
+              </Button>
+            </li>
+          ))}
+        </ul>
+      </Sheet>
+    </PageGroup>
   );
 }
 

@@ -72,6 +72,7 @@ export function AgendaRow({ event, now, isOpen, onToggle }: AgendaRowProps) {
                 add.mutate({
                   workspaceId,
                   title: `Prepare for ${title}`,
+                  source: 'calendar',
                   dueDate: allDay ? localDate(new Date(startIso)) : startIso,
                 })
               }

@@ -19,6 +19,7 @@ import { ROWS, Step } from '#renderer/ui/Step.tsx';
 import { IconTile } from '../OnboardingIcon.tsx';
 import type { Vault } from './flow.ts';
 import { useConnectEntry } from '#renderer/connections/setup/useConnectEntry.tsx';
+import { FOLDER_FILE_KINDS } from '#shared/knowledge/index.ts';
 
 // prettier-ignore
 const TILES = [
@@ -92,7 +93,7 @@ export function ConnectStep({
       const why =
         errors.length > 0
           ? `No notes synced — ${countOf(errors.length, 'file')} failed to read: ${errors.slice(0, 3).join('; ')}`
-          : 'Nothing importable there — a connected folder reads .md, .txt, .docx and .pdf.';
+          : `Nothing importable there — a connected folder reads ${FOLDER_FILE_KINDS}.`;
       toast.warning(why, { duration: WARNING_MS });
     } catch (error) {
       toast.error((error instanceof Error && error.message) || "Couldn't read that folder");

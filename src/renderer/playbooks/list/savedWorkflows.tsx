@@ -146,8 +146,10 @@ function Trigger({ trigger, recurrencePausedAt, start }: TriggerProps) {
   return (
     <span className="flex items-center gap-2 text-ink-2">
       {active ? <Clock /> : <Hand />}
-      <span className="line-clamp-2">
-        {active && recurrencePausedAt ? 'Paused after failed runs' : label}
+      <span className="min-w-0">
+        <span className="line-clamp-2">
+          {active && recurrencePausedAt ? 'Paused after failed runs' : label}
+        </span>
         {start?.nextRunAt && (
           <span className="block text-small text-ink-3">{nextRunInWords(start.nextRunAt)}</span>
         )}

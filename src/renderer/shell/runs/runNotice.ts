@@ -1,3 +1,4 @@
+import { isUnaskedCase } from '#shared/rooms/index.ts';
 import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { runNotificationName, visibleText, withoutMarkdown, type WatchedRun } from './watchedRun.ts';
 
@@ -11,17 +12,18 @@ export interface Notice {
 function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
   const { triggeredBy, runSummary, inputs, outputSnippet } = run;
   if (triggeredBy || runSummary?.silent === true || inputs?.notifyOnBrief === true) return null;
-  return {
-    title: visibleText(runSummary?.headline) ?? `${runNotificationName(run)} finished`,
-    description:
-      visibleText(runSummary?.teaser) ??
-      visibleText(withoutMarkdown(outputSnippet ?? '')) ??
-      'No result summary is available. Open the run to review its log.',
-  };
+  const title = visibleText(runSummary?.headline) ?? `${runNotificationName(run)} finished`;
+  const description =
+    visibleText(runSummary?.teaser) ??
+    visibleText(withoutMarkdown(outputSnippet ?? '')) ??
+    'No result summary is available. Open the run to review its log.';
+  // A short answer is its own summary, and is said once.
+  return { title, description: description === title ? '' : description };
 }
 
 /** What to tell the owner of a run that has just stopped being active. */
 export function runNotice(run: WatchedRun): Notice | null {
+  if (isUnaskedCase(run.inputs ?? {})) return null;
   const name = runNotificationName(run);
   switch (run.status) {
     case 'completed': {
