@@ -147,7 +147,7 @@ test('the owner switches on the mail pilot, gets a digest and is answered, and a
     .all()
     .filter(({ fieldsJson }) => fieldsJson.title === SIGNS);
   expect(new Set(signs.map(({ sourceId }) => sourceId))).toEqual(new Set(['govcon.api', 'highergov.api']));
-  expect(digest.text.split(SIGNS)).toHaveLength(2);
+  expect(digest.text.split(`: ${SIGNS} (`)).toHaveLength(2);
   await press('Emails from Tavrin');
   await press(`Read ${digest.subject}`);
   const frame = await page.waitForSelector('[role=dialog] iframe');

@@ -15,10 +15,11 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 
 const workspaceId = 'default';
 const [SIGNS, BANNERS] = ['Wayfinding signs for the county parks', 'Street banners for the harbour festival'];
+const SUMMARY = 'Signs are wanted for the trailheads of the parks, made and installed.';
 const DEMAND = 'The contractor shall make and install forty signs at the trailheads of nine parks.';
 const listed = { dueIn: 30, naics: '339950', state: 'TX' };
 const NOTICES = [
-  { ...listed, id: '201', title: SIGNS, text: `${DEMAND} Each sign must last ten years outdoors.` },
+  { ...listed, id: '201', title: SIGNS, text: SUMMARY },
   { ...listed, id: '202', title: BANNERS, text: 'The contractor shall print sixty banners.' },
 ];
 
@@ -97,7 +98,7 @@ test('from a search with a failing source to a proposal that is submitted and wo
 
   await press('More', card(SIGNS));
   await press('Open details', '[role=menu]');
-  await see(DEMAND, '[aria-label="Why it was picked"] blockquote');
+  await see(SUMMARY, '[aria-label="Why it was picked"] blockquote');
   await expectAccessible(page);
   await press('Pursue', 'main');
   await see('Draft for me', 'main');
@@ -121,7 +122,7 @@ test('from a search with a failing source to a proposal that is submitted and wo
   await see('Last search', `${WALL} [aria-label=Searches]`);
   await see('Past activity');
   expect(await textOf(WALL)).not.toContain('**');
-  // The notice's page cannot be reached, so the owner is asked for its text.
+  // The notice's page cannot be reached, and its listing states no demand, so the owner is asked for its text.
   const answer = await page.waitForSelector('[role=log] [placeholder^="Type your answer"]');
   await answer?.focus();
   await page.keyboard.sendCharacter(`${DEMAND} Each sign must last ten years outdoors.`);

@@ -67,13 +67,11 @@ test('a standing job checks a shop’s prices, and its next run repeats that wit
     integrationId: 'browser',
     credentials: { ALLOWED_HOSTS: shop.host },
   });
-  const intent = 'Watch toner prices in the shop';
+  const intent = `Watch toner prices in the shop at ${shop.url}/catalog`;
   const made = await createFromIntent({ workspaceId, intent, ignorePackMatch: true });
   if (made.kind !== 'created') throw new Error('No room was made');
   await page.goto(new URL(`/programs/${made.programId}`, page.url()).href);
   await press('The largest amounts');
-  await see('Choose an account.');
-  await page.locator('[role=log] section[aria-label^=Connect] li button').click();
   await press('Looks good');
   await see('All set.');
 

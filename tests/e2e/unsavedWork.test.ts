@@ -102,10 +102,10 @@ test('an agent writes in the middle of a sentence, and a knowledge document keep
   writeKnowledgeDocContent(getDb(), id, { content: content().replace('Delivery', 'Delivery costs 5') });
   await app.page.keyboard.type(', polished');
   await save();
-  await expect.poll(text, patiently).toBe('Letters of brass, polished\nDelivery costs 5');
+  await expect.poll(text, patiently).toBe('Letters of brass, polished\n\nDelivery costs 5');
   await see('Delivery costs 5');
   await app.page.keyboard.type(' twice');
-  await expect.poll(text, patiently).toBe('Letters of brass, polished twice\nDelivery costs 5');
+  await expect.poll(text, patiently).toBe('Letters of brass, polished twice\n\nDelivery costs 5');
 });
 
 test('on a full disk neither the tab nor the window closes unasked, and the text is stored once there is room', async () => {

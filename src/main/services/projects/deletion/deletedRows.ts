@@ -92,6 +92,7 @@ export const deletedRows: readonly DeletedRows[] = [
     tables.programSourceClaims,
     tables.emailChannels,
     tables.rfpEmailPilots,
+    tables.heldWork,
     tables.outsideTexts,
     tables.seenItems,
     tables.runWorkbenchEvidence,
