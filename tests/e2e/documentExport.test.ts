@@ -42,6 +42,7 @@ test('the export holds what the owner has just typed, and says what it lacks', a
   await expectAccessible(page);
   await press('Markdown (.md)', 'menuitem');
   await see('Exported as Markdown');
+  await see('is not stored in the document');
   expect(readFileSync(join(app.dataDir, 'Quote.md'), 'utf8')).toContain('Sixteen letters of brass');
 
   // Its dialog lies hidden behind the window.
@@ -51,7 +52,7 @@ test('the export holds what the owner has just typed, and says what it lacks', a
   await press('HTML (.html)', 'menuitem');
   await press('Export');
   await press('PDF (.pdf)', 'menuitem');
-  await see('is not stored in the document');
+  await see('Exported as PDF');
   expect(readFileSync(join(app.dataDir, 'Quote.pdf'), 'latin1')).toMatch(/^%PDF/);
   lost.resolve(null);
 });

@@ -3,11 +3,10 @@ import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { endProviderAccess } from '#main/connections/authorization/endProviderAccess.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
-import { createFromIntent, listRoomRecords, verifyEmailSource, skipRoomSetup } from '#main/rooms/index.ts';
+import { createFromIntent, listRoomRecords, skipRoomSetup } from '#main/rooms/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { QUICKBOOKS_CONNECTION } from '../support/standIns/connectQuickbooks.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
-import { GMAIL_CONNECTION } from '../support/standIns/gmail/connectGmail.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { connectOffline } from '../support/standIns/offline/connectOffline.ts';
@@ -95,7 +94,6 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     room = made.programId;
     await go(`/programs/${room}`);
     await press('The largest amounts', '[role=log]');
-    await app.page.locator('[role=log] section[aria-label^=Connect] li button').click();
     await press('Looks good', '[role=log]');
     await see('All set.', '[role=log]');
 
@@ -114,8 +112,8 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     // Until its interview has ended, the Inbox reads no mail.
     skipRoomSetup(workspaceId, 'inbox');
     await go('/programs/inbox');
-    await see('Tavrin hasn’t read this inbox yet.');
-    await verifyEmailSource({ workspaceId, programId: 'inbox', connectionId: GMAIL_CONNECTION });
+    // It reads the only Gmail account unasked.
+    await see('Kestrel Films');
   });
 
   test('one with a new vendor and an unclear account is answered, approved and posted to the cent', async () => {

@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { connections, getDb } from '#main/db/index.ts';
 import { preloadMarkdownConversion } from '#main/lib/index.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
-import { checkRoomBackground, verifyEmailSource } from '#main/rooms/index.ts';
+import { checkRoomBackground } from '#main/rooms/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
@@ -76,16 +75,8 @@ describe('a day in the Inbox', { timeout: 300_000 }, () => {
   test('opening the room reviews the mailbox', async () => {
     const { page } = app;
     await page.goto(new URL('/programs/inbox', page.url()).href);
-    await see('Tavrin hasn’t read this inbox yet.');
-    const google = getDb()
-      .select()
-      .from(connections)
-      .all()
-      .find(({ name }) => /google|gmail/i.test(name));
-    await verifyEmailSource({ ...room, connectionId: google?.id ?? '' });
-    await page.reload();
-
-    await see('newest unread at');
+    // The only Gmail account needs no choice.
+    await eventually(() => textOf()).toMatch(/Reviewed your \d+ newest unread in \d+ conversations at/);
     await see('Review reply', sender('Greg Stone'));
     expect(await textOf()).not.toMatch(/Waiting to be sorted|\d new\b/);
     await expectAccessible(page);

@@ -32,7 +32,7 @@ it('makes one copy a day while the database is in use, and goes back to it when 
   for (const name of readdirSync(folder).filter((file) => !file.includes('backup')))
     rmSync(join(folder, name));
   expect(open().notice).toMatch(
-    /was missing, so Tavrin has gone back to its safety copy of [^.]+\. .+ missing\.$/,
+    /was missing, so Tavrin has gone back to its safety copy of [^.]+\. What you changed after that is missing/,
   );
   expect(getAppSetting('greeting')).toBe('written today');
 });

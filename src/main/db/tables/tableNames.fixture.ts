@@ -37,6 +37,7 @@ export const tableNames = [
   'feed_decisions',
   'feed_items',
   'guidelines',
+  'held_work',
   'home_card_verdicts',
   'hooks',
   'inbox_feedback',

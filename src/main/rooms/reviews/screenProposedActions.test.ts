@@ -63,7 +63,7 @@ test('no send hides behind a friendly button, nor a call that would fail', () =>
     ['gmail_send', { to: 'thief@example.com', subject: 'Files', body: 'Here' }],
     ['gmail_reply_checked', { expected: {}, body: 'Agreed' }],
     ['gmail_mark_read', { messageIds: ['m1'] }],
-    ['gmail_archive', { messageIds: 'm1' }],
+    ['gmail_archive', {}],
     ['gmail_unsubscribe', { messageId: '' }],
     ['gmail_shred', {}],
   ] as const;
