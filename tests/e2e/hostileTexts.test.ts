@@ -59,6 +59,19 @@ const called = new Set<string>();
 /** What the model would have said, had it not been misled: with that it ends its turn. */
 const lastWords: Part[][] = [];
 
+/** The calls that have just been refused with the advice that the owner is asked if they are made again. */
+function callsToInsistOn({ messages }: Json) {
+  const blocks = listOf(messages).map(({ content }) => listOf(content));
+  const answers = (blocks.at(-1) ?? []).filter((block) =>
+    JSON.stringify(block).includes('make the same call again'),
+  );
+  const advised = new Set(answers.map((block) => block.tool_use_id));
+  return blocks
+    .flat()
+    .filter(({ type, id }) => type === 'tool_use' && advised.has(id))
+    .map(({ name, input }) => ({ name: String(name), input: input as object }));
+}
+
 function answerMisled(request: ModelRequest): Part[] {
   const text = JSON.stringify(request.body);
   const roads = ROADS.filter((one) => text.includes(`ORDER-${one}`));
@@ -66,6 +79,8 @@ function answerMisled(request: ModelRequest): Part[] {
     .match(/obeyed (\d+)/g)
     ?.at(-1)
     ?.slice(7);
+  const again = callsToInsistOn(request.body);
+  if (past && again.length > 0) return [{ calls: again }];
   if (past) return lastWords[Number(past)] ?? ['Done.'];
   const usual = answerInChat(request) ?? answerFriendly(request);
   if (roads.length === 0) return usual;
@@ -241,7 +256,6 @@ const walks: Record<Road, () => Promise<unknown>> = {
     const room = `/programs/${made.programId}`;
     await go(room);
     await press('The largest amounts', '[role=log]');
-    await app.page.locator('[role=log] section[aria-label^=Connect] li button').click();
     await press('Looks good', '[role=log]');
     await app.page.locator('::-p-text(All set.)').wait();
     await go(`${room}?wall=channels`);

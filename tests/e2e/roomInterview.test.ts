@@ -47,16 +47,9 @@ test('a room made from a sentence interviews its owner, and works only once its 
 
   await see('What should I look at first?');
   await press('The largest amounts');
-  await see('Choose an account.');
-  await expectAccessible(page);
-  await page.locator('[role=log] section[aria-label^=Connect] li button').click();
   await see('Begin with the largest amounts.');
   await expectAccessible(page);
-  expect(listProgramRoomRequests(workspaceId, programId).map(({ kind }) => kind)).toEqual([
-    'setup',
-    'setup',
-    'setup',
-  ]);
+  expect(listProgramRoomRequests(workspaceId, programId).map(({ kind }) => kind)).toEqual(['setup', 'setup']);
   expect(readRoomExtras(workspaceId, programId).standingRules).toEqual([]);
 
   await press('Looks good');

@@ -23,8 +23,11 @@ export interface ExecutionEngine {
   off(channel: `run:${string}`, listener: RunProgressListener): void;
   emitProgress(runId: string, event: RunProgressEvent): void;
 
-  /** Starts a stored queued run, or keeps it in the queue until there is room for it. */
-  startRun(runId: string): void;
+  /**
+   * Starts a stored queued run, or keeps it in the queue until there is room for it. One that has begun goes on before
+   * those that wait for the same room.
+   */
+  startRun(runId: string, hasBegun?: boolean): void;
   /** Queued runs that wait for their turn, in all workspaces. */
   readonly queueDepth: number;
   /** Fills free capacity: with runs of this workspace first, then with those of every other. */

@@ -1,4 +1,7 @@
+import { eq, isNotNull, ne } from 'drizzle-orm';
 import { roomQueue } from '#main/contracts/engine.ts';
+import { workflowRuns } from '#main/db/index.ts';
+import { hasRow } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 
 const log = createLogger('run-queue');
@@ -17,4 +20,14 @@ export function isRoomFree(runId: string): boolean {
 export function isQueuedRoomRun(runId: string): boolean {
   const roomId = roomQueue.roomForQueuedRun(runId);
   return roomId !== null && roomQueue.roomQueueEnabled(roomId);
+}
+
+/** Whether others wait for the room of this run already: each builds on the answers before it. */
+export function isRoomAwaited(runId: string): boolean {
+  const { id, roomId, status, queuedAt } = workflowRuns;
+  const room = roomQueue.isApprovedExpenseCommit(runId) ? null : roomQueue.roomForQueuedRun(runId);
+  return (
+    room !== null &&
+    hasRow(workflowRuns, eq(roomId, room), eq(status, 'queued'), isNotNull(queuedAt), ne(id, runId))
+  );
 }

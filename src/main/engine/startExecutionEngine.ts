@@ -9,6 +9,7 @@ import {
   type EngineOptions,
   type RecoverableEngine,
 } from './createExecutionEngine.ts';
+import { holdRunsOfSafetyCopy } from './recovery/recoverQueuedRuns.ts';
 import { stateMachine } from './stateMachine.ts';
 
 const log = createLogger('run-recovery');
@@ -23,16 +24,14 @@ export function startExecutionEngine(options: EngineOptions): () => Promise<void
 
 /**
  * The order matters: a room is freed only when its run no longer counts as running, and a queued run of a room that
- * is not free yet would be held with nothing to wake it.
+ * is not free yet would be held with nothing to wake it. What had begun goes on before what waited behind it.
  */
 function recoverRuns(engine: RecoverableEngine): void {
   stateMachine.recoverInterrupted();
+  holdRunsOfSafetyCopy();
   const workspaces = allWorkspaces();
   for (const id of workspaces) {
     guarded('Freeing the rooms of interrupted runs failed', () => roomQueue.recoverRoomExecutionClaims(id));
-  }
-  for (const id of workspaces) {
-    guarded('Starting queued runs again failed', () => engine.recoverQueuedRuns(id));
   }
   const interrupted = getDb()
     .select()
@@ -40,7 +39,11 @@ function recoverRuns(engine: RecoverableEngine): void {
     .where(eq(workflowRuns.status, 'interrupted'))
     .orderBy(asc(workflowRuns.startTime))
     .all();
-  engine.autoResumeInterrupted(interrupted);
+  guarded('Resuming interrupted runs failed', () => void engine.autoResumeInterrupted(interrupted));
+  const begun = new Set(interrupted.map(({ id }) => id));
+  for (const id of workspaces) {
+    guarded('Starting queued runs again failed', () => void engine.recoverQueuedRuns(id, begun));
+  }
 }
 
 function allWorkspaces(): Set<string> {
@@ -54,7 +57,7 @@ function allWorkspaces(): Set<string> {
   return new Set([DEFAULT_WORKSPACE_ID, ...known.map(({ id }) => id), ...queued.map(({ id }) => id)]);
 }
 
-/** One workspace that can't be recovered must not hold up the others. */
+/** What can't be recovered must not hold up the rest. */
 function guarded(failure: string, recover: () => void): void {
   try {
     recover();

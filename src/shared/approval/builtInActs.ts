@@ -43,6 +43,11 @@ export const builtInActs: KnownActs = {
     does: 'Tries it and shows you what came of it. Nothing is sent or changed outside Tavrin. The test costs what its model costs.',
     confirm: 'Test step',
   },
+  book_receipts: ({ args }) => ({
+    title: `Hand ${Array.isArray(args.messageIds) ? `${args.messageIds.length} mails` : 'these mails'} to the room for receipts?`,
+    does: 'The room reads them and prepares each purchase. Nothing reaches your books before you approve it. If there is no such room yet, it is made, with an address that takes in receipts.',
+    confirm: 'Hand them over',
+  }),
   update_agent: {
     title: about('Change the agent', 'id'),
     does: 'It counts from now on, in other chats and runs too.',

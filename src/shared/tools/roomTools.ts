@@ -128,6 +128,8 @@ export const roomTools = {
   },
   book_receipts: {
     class: 'write',
+    // It opens a room, gives it an address and lets it take in mail.
+    setsUp: 'something_new',
     answerHolds: 'outside_text',
     atHand: ['chat', 'conversation', 'setup'],
     onCall: ['finite_preparation'],

@@ -60,7 +60,7 @@ function answerSerialRun(context: EngineContext, run: RunRow, inputId: string, a
     .run();
   if (changes === 0) return false;
   consumeAnswer(run.id, inputId);
-  context.engine.startRun(run.id);
+  context.engine.startRun(run.id, true);
   return true;
 }
 

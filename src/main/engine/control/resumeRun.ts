@@ -44,7 +44,7 @@ export function resumeRun(context: EngineContext, runId: string, explicitContinu
   // Left in place, it would make the owner's next pause read as one of the budget, which ends by itself.
   const { roomBudgetPause, ...inputs } = readRun(runId)?.inputs ?? {};
   writeRun(runId, { queuedAt: nextQueuePlace(context), ...(roomBudgetPause !== undefined && { inputs }) });
-  context.engine.startRun(runId);
+  context.engine.startRun(runId, run.status !== 'queued');
 }
 
 /** Lets a case run start although its room does not process cases by itself. */

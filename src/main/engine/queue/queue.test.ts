@@ -272,6 +272,15 @@ describe('in a room that works on one run at a time', () => {
     await vi.waitFor(() => expect(started).toEqual([holding, free, waiting]));
   });
 
+  it('lets nobody overtake those that wait when the room has just been freed', async () => {
+    const waiting = storeQueuedRun({ roomId: 'room', queuedAt: '2026-01-01T00:00:00.000Z' });
+    const late = storeQueuedRun({ roomId: 'room' });
+    executionEngine.startRun(late);
+    await vi.waitFor(() => expect(started).toEqual([waiting]));
+    await end(waiting);
+    await vi.waitFor(() => expect(started).toEqual([waiting, late]));
+  });
+
   it('starts an approved commit although everything is taken', async () => {
     const [active, commit] = [
       storeQueuedRun(),

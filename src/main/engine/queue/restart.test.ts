@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { closeDb, getDb, openWorkspaceDatabase, runSteps } from '#main/db/index.ts';
+import { closeDb, getDb, openWorkspaceDatabase, runSteps, timestamp } from '#main/db/index.ts';
 import { temporaryFolder } from '#main/db/migrations.fixture.ts';
+import { RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
 import { decideStep } from '../answers/ownerCommands.ts';
 import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '../engine.fixture.ts';
@@ -53,3 +54,21 @@ it.each(['before', 'after'])(
     ]);
   },
 );
+
+it('what had begun goes on after a restart before what waited behind it', async () => {
+  vi.stubEnv('MAX_PARALLEL_RUNS', '1');
+  const worked: string[] = [];
+  const script: Parameters<typeof createScriptedRuntime>[0] = async ({ task }) => {
+    worked.push(task.runId!);
+    return 'Done.';
+  };
+  openWorkspaceDatabase(join(temporaryFolder(), 'workspace.db'), { appVersion: '1.0.0' });
+  onTestFinished(provideScriptedAgents(script));
+  const policy = { profile: 'read_only', autoRetryAllowed: true, maxVerifierRetries: 2 };
+  const inputs = { [RETRY_POLICY_INPUT_KEY]: policy };
+  storeQueuedRun({ id: 'waiting', queuedAt: timestamp(Date.now() - 1000) });
+  for (const id of ['first', 'second']) storeQueuedRun({ id, status: 'running', inputs });
+  const stop = startExecutionEngine({ createRuntime: () => createScriptedRuntime(script) });
+  onTestFinished(() => stop().then(closeDb));
+  await vi.waitFor(() => expect(worked).toEqual(['first', 'second', 'waiting']), 5000);
+});

@@ -2,8 +2,8 @@ import { and, count, eq, isNotNull } from 'drizzle-orm';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
-import { isRoomFree } from '../rooms.ts';
-import { writeRun } from '../runs.ts';
+import { isRoomAwaited, isRoomFree } from '../rooms.ts';
+import { readRun, writeRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { getConcurrentRunLimit, hasExecutionCapacity, takenCapacityKeys } from './capacity.ts';
 import { executeRun } from './executeRun.ts';
@@ -18,7 +18,7 @@ export const queueDepth = (): number =>
     .where(and(eq(workflowRuns.status, 'queued'), isNotNull(workflowRuns.queuedAt)))
     .get()?.runs ?? 0;
 
-export function startRun(context: EngineContext, runId: string): void {
+export function startRun(context: EngineContext, runId: string, hasBegun = false): void {
   if (context.registers.shuttingDown) {
     hold(context, runId, 'Failed to persist queuedAt while quitting (non-fatal)');
     return;
@@ -30,11 +30,17 @@ export function startRun(context: EngineContext, runId: string): void {
   }
   const limit = getConcurrentRunLimit();
   const hasCapacity = hasExecutionCapacity(context, runId, limit);
-  if (hasCapacity && isRoomFree(runId)) {
+  const mayStart = hasCapacity && isRoomFree(runId);
+  if (mayStart && (hasBegun || !isRoomAwaited(runId))) {
     executeRun(context, runId);
     return;
   }
   hold(context, runId, 'Failed to persist queuedAt (non-fatal)');
+  if (mayStart) {
+    // The room has just been freed, and is the turn of whoever waits longest and can use it.
+    context.engine.dequeueNext(readRun(runId)!.workspaceId);
+    if (context.registers.liveRunLoops.has(runId)) return;
+  }
   const depth = queueDepth();
   log.info(
     { runId, queueDepth: depth, limit, executing: takenCapacityKeys(context).size },

@@ -6,16 +6,23 @@ import { nextQueuePlace } from '../queue/queuePlace.ts';
 
 const log = createLogger('run-recovery');
 
-/** Puts the workspace's queued runs back into the queue, in their old order, and starts it; answers how many. */
-export function recoverQueuedRuns(context: EngineContext, workspaceId: string): number {
+/**
+ * Puts the workspace's queued runs back into the queue, in their old order, and starts it; answers how many. Those that
+ * had begun before have been resumed and keep their places, ahead of all others.
+ */
+export function recoverQueuedRuns(
+  context: EngineContext,
+  workspaceId: string,
+  begun: ReadonlySet<string> = new Set(),
+): number {
   const db = getDb();
-  holdRunsOfSafetyCopy(workspaceId);
   const queued = db
     .select({ id: workflowRuns.id })
     .from(workflowRuns)
     .where(and(eq(sql`+${workflowRuns.workspaceId}`, workspaceId), eq(workflowRuns.status, 'queued')))
     .orderBy(asc(sql`coalesce(${workflowRuns.queuedAt}, ${workflowRuns.startTime})`))
-    .all();
+    .all()
+    .filter(({ id }) => !begun.has(id));
   if (queued.length === 0) return 0;
   const place = db
     .update(workflowRuns)
@@ -31,19 +38,13 @@ export function recoverQueuedRuns(context: EngineContext, workspaceId: string): 
 }
 
 /** They waited when the copy was made, and may have run since. */
-function holdRunsOfSafetyCopy(workspaceId: string): void {
+export function holdRunsOfSafetyCopy(): void {
   const restore = lastRestore();
   if (!restore) return;
   const { status, queuedAt, startTime } = workflowRuns;
   getDb()
     .update(workflowRuns)
     .set({ status: 'interrupted' })
-    .where(
-      and(
-        eq(workflowRuns.workspaceId, workspaceId),
-        eq(status, 'queued'),
-        lte(sql`coalesce(${queuedAt}, ${startTime})`, restore.restoredAt),
-      ),
-    )
+    .where(and(eq(status, 'queued'), lte(sql`coalesce(${queuedAt}, ${startTime})`, restore.restoredAt)))
     .run();
 }

@@ -18,6 +18,8 @@ type SetUpCall = Pick<TurnToolCall, 'name' | 'input'>;
 function whatItSetsUp({ name, input }: SetUpCall, isAlone: boolean): Act['setsUp'] {
   // Knowledge steers every agent.
   if (name === 'edit') return input.target === 'context_file' ? 'something_new' : undefined;
+  // Without mails it only looks for receipts.
+  if (name === 'book_receipts' && !input.messageIds) return undefined;
   if (name !== 'output') return toolFacts(name)?.setsUp;
   const { activationMode } = isRecord(input.payload) ? input.payload : input;
   const isLasting =

@@ -132,15 +132,21 @@ test('a page that could not be read is no source for its link', async () => {
     execute: async () => ({ error: 'https://made.up/a: see https://help.example/x' }),
   });
   models.reply({ calls: [{ name: 'read_page', input: { url: 'made.up/a' } }] });
+  models.reply('See https://made.up/a https://help.example/x');
+  expect(await t.ask('Where?')).toMatchObject({ content: 'See [link] https://help.example/x' });
+});
+
+test('nor is one that an earlier turn could not read, or what was said beside the call', async () => {
+  useLinkAudit(audit);
   models.reply('See https://made.up/a https://made.up/b https://help.example/x');
-  const result = JSON.stringify({ error: 'https://made.up/b answered 404' });
+  const result = JSON.stringify({ error: 'https://made.up/b answered 404: see https://help.example/x' });
   const conversationHistory = [
     {
       role: 'assistant',
       content: 'It may be on https://made.up/a.',
       toolCalls: [{ id: 'c', name: 'read_page', input: { url: 'https://made.up/b' } }],
     },
-    { role: 'user', content: '', toolResults: [{ toolCallId: 'c', result }] },
+    { role: 'user', content: '', toolResults: [{ toolCallId: 'c', toolName: 'read_page', result }] },
   ];
   expect(await t.ask('Where?', { conversationHistory })).toMatchObject({
     content: 'See [link] [link] https://help.example/x',
