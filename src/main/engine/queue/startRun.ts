@@ -36,9 +36,10 @@ export function startRun(context: EngineContext, runId: string, hasBegun = false
     return;
   }
   hold(context, runId, 'Failed to persist queuedAt (non-fatal)');
-  if (mayStart) {
+  const { workspaceId } = readRun(runId) ?? {};
+  if (mayStart && workspaceId !== undefined) {
     // The room has just been freed, and is the turn of whoever waits longest and can use it.
-    context.engine.dequeueNext(readRun(runId)!.workspaceId);
+    context.engine.dequeueNext(workspaceId);
     if (context.registers.liveRunLoops.has(runId)) return;
   }
   const depth = queueDepth();
