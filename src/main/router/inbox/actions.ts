@@ -15,6 +15,8 @@ import {
   undoInboxArchive,
   undoInboxSenderRead,
 } from '#main/programs/inbox/index.ts';
+import { verifyOnlyInbox } from '#main/rooms/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { ProcedureError } from '../procedure.ts';
 import { inboxProcedure, onRow } from './guard.ts';
 
@@ -55,6 +57,10 @@ export const actionProcedures = {
   undoFinish: onRows.mutation(({ input }) => undoInboxFinish(input.workspaceId, input.rowIds)),
   check: inboxProcedure
     .input(z.object({ kind: z.enum(['open', 'cycle']).default('cycle') }))
-    .mutation(({ input }) => kickInbox(input.workspaceId, input.kind)),
+    .mutation(async ({ input: { workspaceId, kind } }) => {
+      // Opened for the first time, the room takes its only account before it looks for mail there.
+      if (kind === 'open') await verifyOnlyInbox(workspaceId, INBOX_PROGRAM_ID);
+      kickInbox(workspaceId, kind);
+    }),
   reviewNext: inboxProcedure.mutation(({ input }) => kickInbox(input.workspaceId, 'review_next')),
 };
