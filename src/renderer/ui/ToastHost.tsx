@@ -1,4 +1,5 @@
 import { CircleCheck, Info, OctagonAlert, TriangleAlert } from 'lucide-react';
+import type { MouseEvent } from 'react';
 import { Toaster } from 'sonner';
 import { buttonStyles } from './buttonStyles.ts';
 import { Spinner } from './Spinner.tsx';
@@ -9,6 +10,11 @@ import { Spinner } from './Spinner.tsx';
  */
 export const TOASTS = '[data-toasts]';
 
+/** The cursor stays where the owner is writing, and a menu that is opened right after stays open. */
+const keepFocus = (event: MouseEvent<HTMLElement>) => {
+  if ((event.target as Element).closest('button')) event.preventDefault();
+};
+
 /** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
 export function ToastHost({
   theme = 'system',
@@ -18,7 +24,7 @@ export function ToastHost({
   duration?: number;
 }) {
   return (
-    <div data-toasts className="contents">
+    <div data-toasts className="contents" onMouseDown={keepFocus}>
       <Toaster
         theme={theme}
         duration={duration}

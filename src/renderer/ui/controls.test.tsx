@@ -322,3 +322,12 @@ test('a toast covers no menu that is open', async () => {
     expect(menu.contains(there[0] ?? null)).toBe(true);
   });
 });
+
+test('whoever closes a toast goes on writing', async () => {
+  const leave = vi.fn();
+  const { screen } = await renderInWindow(<Input aria-label="Subject" autoFocus onBlur={leave} />);
+  toast.warning('Picture left out', { duration: Infinity, closeButton: true });
+  await screen.getByRole('button', { name: 'Close toast' }).click();
+  await expect.element(screen.getByText('Picture left out')).not.toBeInTheDocument();
+  expect(leave).not.toHaveBeenCalled();
+});

@@ -26,9 +26,13 @@ export function useScrollFollowing() {
     ) => container.addEventListener(type, listener, { passive: true, signal: listeners.signal });
     const leave = () => void (userHasScrolledUpRef.current = true);
     // While a reply grows, the window scrolls all the time. Whoever goes further up in between is not pulled back.
-    const isProgrammatic = () =>
-      performance.now() <= programmatic.current.until &&
-      container.scrollTop >= programmatic.current.top - AWAY_PX;
+    // A slow window may tell late of its own scroll: the view is then still where it was put.
+    const isProgrammatic = () => {
+      const { until, top } = programmatic.current;
+      return (
+        container.scrollTop === top || (performance.now() <= until && container.scrollTop >= top - AWAY_PX)
+      );
+    };
     let touchY: number | undefined;
     let laidOut = { height: container.scrollHeight, shown: container.clientHeight };
 
