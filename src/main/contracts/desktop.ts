@@ -47,6 +47,7 @@ export interface PageMessage {
 }
 
 export interface WindowOptions {
+  /** Until its owner places it otherwise. */
   width: number;
   height: number;
   minWidth: number;

@@ -74,7 +74,7 @@ export async function openAppWindow(
     // Else the page notes where each of its errors arises, and reads its whole script again for the first.
     session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
     session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(options.title)}` }),
-    changeWindow(session, { width: options.width, height: options.height }),
+    browser.isHeadless && changeWindow(session, { width: options.width, height: options.height }),
   ]);
   prepared.catch(() => {});
   /** Asked for first, so the page's own request is seen although nobody has waited for the answer. */

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { WINDOW_CLASS } from '../desktop/windowClass.ts';
 
 type Settings = Record<string, unknown>;
 
@@ -26,6 +27,13 @@ const profileSettings: Settings = {
   'spellcheck.dictionaries': [],
   'spellcheck.dictionary': '',
 };
+
+/**
+ * Where a window stands that the owner has not placed yet; from then on the browser keeps its place. It fits it to a
+ * smaller screen.
+ */
+const FIRST_PLACE = { left: 0, top: 0, right: 1400, bottom: 900, maximized: false };
+const PLACE = ['browser', 'app_window_placement', `_${WINDOW_CLASS}`];
 
 /** The stores of passwords and of what was typed into forms, with their journals. */
 const TYPED_TEXTS = /^(Login Data|Web Data|Account Web Data)/;
@@ -58,12 +66,16 @@ function missingSettings(file: string): string | null {
   const settings = readSettings(file);
   const before = JSON.stringify(settings);
   for (const [path, value] of Object.entries(profileSettings)) setAt(settings, path.split('.'), value);
+  if (!isSettings(PLACE.reduce(memberOf, settings))) setAt(settings, PLACE, FIRST_PLACE);
   const after = JSON.stringify(settings);
   return after === before ? null : after;
 }
 
 const isSettings = (value: unknown): value is Settings =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const memberOf = (settings: unknown, name: string): unknown =>
+  isSettings(settings) ? settings[name] : undefined;
 
 /** The browser, too, begins anew where its file is missing or damaged. */
 function readSettings(file: string): Settings {

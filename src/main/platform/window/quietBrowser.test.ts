@@ -62,8 +62,11 @@ async function visit(
   }
 }
 
+const PLACED = { browser: { app_window_placement: { _Tavrin: { left: 50, maximized: true } } } };
+
 test.each([
   ['in use', '{"credentials_enable_service":true,"autofill":{"other":1}}', { autofill: { other: 1 } }],
+  ['placed by its owner', JSON.stringify(PLACED), PLACED],
   ['damaged', '{"autofill":', {}],
 ])('a profile that is %s loses what was typed and offers nothing any more', (_, settings, kept) => {
   writeFileSync(inProfile('Preferences'), settings);

@@ -30,6 +30,8 @@ export interface WindowBrowser extends Pick<
   readonly page: Protocol.Target.TargetInfo;
   /** The window is gone: its owner closed it, or the browser died. */
   readonly closed: Moment;
+  /** Nobody sees the window, or places it. */
+  readonly isHeadless: boolean;
 }
 
 /**
@@ -47,7 +49,7 @@ const EARLY_WINDOW_MS = 3_000;
 
 const withWindow = (options: WindowBrowserOptions): WindowBrowserOptions => ({
   ...options,
-  args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, '--window-size=1400,900', ...options.args],
+  args: [`--app=${START_ADDRESS}`, `--class=${WINDOW_CLASS}`, ...options.args],
 });
 
 export const windowBrowserStart = (options: WindowBrowserOptions): BrowserStart => ({
@@ -113,7 +115,7 @@ async function openBrowser(options: WindowBrowserOptions, browser?: BrowserProgr
   // The page may take its place at any moment.
   if (!options.headless) dressEmptyWindow(connection, page, options.icon).catch(() => {});
   const { transport, hasCrashed, end } = process;
-  return { connection, transport, page, closed, hasCrashed, end };
+  return { connection, transport, page, closed, isHeadless: options.headless, hasCrashed, end };
 }
 
 /**
