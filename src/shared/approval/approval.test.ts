@@ -33,7 +33,7 @@ it('sums up a transaction', () => {
     title: 'Enter this expense in QuickBooks?',
     consequence:
       'It then stands in your books as it does here. It records what was paid already, and no money moves.',
-    confirmLabel: 'Approve & submit',
+    confirmLabel: 'Enter expense',
     destination: 'Lindqvist Books',
     facts: [
       { label: 'Amount', path: ['params', 'Purchase', 'Line', 0, 'Amount'] },

@@ -32,7 +32,11 @@ export function factsOf(
   const tell = (name: string, label: string): ApprovalFact => {
     const value = fields.get(name);
     const named = namesOf(value, known);
-    if (named !== undefined) return { label, text: named };
+    if (named !== undefined) {
+      const documents = [value].flat().map(String);
+      const canOpen = documents.every((id) => Object.hasOwn(known?.documents ?? {}, id));
+      return { label, text: named, ...(canOpen && { documents }) };
+    }
     const before = known?.current?.[name];
     return {
       label,
@@ -65,7 +69,16 @@ const CHECKSUM = /^(?=.*\d)(?=.*[a-f])[\da-f]{16,}$/i;
 /** An id or a checksum, which nobody can read. */
 export function isForMachines(value: unknown): boolean {
   if (Array.isArray(value)) return value.length > 0 && value.every(isForMachines);
-  return typeof value === 'string' && (UUID.test(value) || CHECKSUM.test(value));
+  return typeof value === 'string' && (UUID.test(value) || (CHECKSUM.test(value) && !isBankAccount(value)));
+}
+
+/** An IBAN, by its own check digits: where money goes is compared letter by letter. */
+function isBankAccount(text: string): boolean {
+  if (!/^[A-Z]{2}\d\d[A-Z\d]{11,30}$/.test(text)) return false;
+  const digits = (text.slice(4) + text.slice(0, 4)).replaceAll(/[A-Z]/g, (letter) =>
+    String(Number.parseInt(letter, 36)),
+  );
+  return BigInt(digits) % 97n === 1n;
 }
 
 /** What the ids are called, each on a line of its own; undefined unless all of them are known. */

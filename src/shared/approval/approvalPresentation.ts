@@ -15,6 +15,8 @@ export interface ApprovalFact {
   before?: string;
   /** A program or a file, and nothing that is written to somebody. */
   isCode?: true;
+  /** The value names documents that can be opened: their ids, in the order of the lines. */
+  documents?: string[];
 }
 
 /** A passage of a document as it stands now and as it would stand. */
@@ -30,6 +32,8 @@ export interface EditChange {
 export interface KnownOfCall {
   /** What the ids in the arguments stand for, in words. */
   names?: Record<string, string>;
+  /** Which of those ids are documents that the owner can open, each with the version that the call takes along. */
+  documents?: Record<string, string>;
   /** What the arguments would replace, by their names. */
   current?: Record<string, string>;
   /** What the call will set off. */
@@ -40,6 +44,8 @@ export interface KnownOfCall {
   newPeople?: string[];
   /** Of a tool that somebody else wrote: what its server says about it, and what it does as far as can be told. */
   description?: string;
+  /** What it says of the numbers in the arguments, by the names that lead to them. Most have their unit only there. */
+  numbers?: Record<string, string>;
   effect?: SideEffectType;
 }
 

@@ -46,7 +46,7 @@ export const presentFinancial: Presenter = (input) => {
       consequence: isPurchase(input)
         ? 'It then stands in your books as it does here. It records what was paid already, and no money moves.'
         : `Submits this financial record to ${input.connectionName || 'the connected service'}.`,
-      confirmLabel: 'Approve & submit',
+      confirmLabel: `Enter ${financial.title.toLowerCase()}`,
       facts: transactionFacts(input.args),
     }),
     kind: 'financial',

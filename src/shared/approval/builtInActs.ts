@@ -44,9 +44,10 @@ export const builtInActs: KnownActs = {
     confirm: 'Test step',
   },
   book_receipts: ({ args }) => ({
-    title: `Hand ${Array.isArray(args.messageIds) ? `${args.messageIds.length} mails` : 'these mails'} to the room for receipts?`,
+    title: `Hand ${Array.isArray(args.messageIds) ? `${args.messageIds.length} ${args.messageIds.length === 1 ? 'email' : 'emails'}` : 'these emails'} to the room for receipts?`,
     does: 'The room reads them and prepares each purchase. Nothing reaches your books before you approve it. If there is no such room yet, it is made, with an address that takes in receipts.',
     confirm: 'Hand them over',
+    without: ['messageIds'],
   }),
   update_agent: {
     title: about('Change the agent', 'id'),

@@ -66,7 +66,7 @@ export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
       return {
         ...base,
         title: `Let “${called}” start by itself from now on?`,
-        does: 'An agent then does this work without being asked, and each time costs what its model costs. You can turn it off under Automations.',
+        does: 'An agent then does this work by itself, and each time costs what its model costs. Before it writes to somebody else, it asks you. You can turn it off under Workflows › Automations.',
         confirm: 'Turn on',
         words: 'instruction',
         without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId'],

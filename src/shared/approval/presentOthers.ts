@@ -36,19 +36,22 @@ export const presentBuiltIn: Presenter = (input) => {
   });
 };
 
+const MOST_BUTTON_CHARS = 32;
+
 /**
  * A tool that somebody else wrote. Only its server can say what it does, so those words stand as the server's own.
  */
 export function presentOther(input: ApprovalPresentationInput): ApprovalPresentation {
   const { args, known, connectionName = 'The connected service' } = input;
   const description = textOf(known?.description);
+  const act = actOf(input);
   return requestCard(input, {
     recognized: false,
-    title: `${actOf(input)}?`,
+    title: `${act}?`,
     consequence: [effectOf(input), description && `${connectionName} says of it: “${briefly(description)}”`]
       .filter(Boolean)
       .join(' '),
-    confirmLabel: 'Approve request',
+    confirmLabel: act.length > MOST_BUTTON_CHARS ? 'Approve request' : act,
     facts: [...factsOf(args, known), ...(known?.about ?? [])],
   });
 }

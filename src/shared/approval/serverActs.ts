@@ -1,4 +1,5 @@
 import { textOf } from '../isRecord.ts';
+import { readableTime } from './readableTime.ts';
 import { listOf, tell, type CallToTell, type KnownAct, type KnownActs } from './knownAct.ts';
 
 const isAnswer = ({ quote }: CallToTell): boolean => Boolean(quote('inReplyTo') && quote('to'));
@@ -8,19 +9,13 @@ const sendEmail: KnownAct = {
   does: (call) =>
     `It leaves right away, exactly as it stands here${isAnswer(call) ? ', in the conversation that it answers' : ''}, and cannot be called back.`,
   confirm: 'Send email',
-  labels: { to: 'To', subject: 'Subject' },
+  labels: { to: 'To', subject: 'Subject', attach: 'Files' },
   words: 'body',
   without: ['inReplyTo'],
   tells: ({ name }) => tell('Answers', name('inReplyTo')),
 };
 
-/** A time in the owner's own zone. A text that is none comes back as it is. */
-function readableTime(text: string | undefined): string | undefined {
-  const time = new Date(text ?? '');
-  return text === undefined || Number.isNaN(time.getTime())
-    ? text
-    : time.toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
-}
+const timeOf = (text = 'Not set'): string => readableTime(text) ?? text;
 
 const HERE = { place: 'On this computer' } as const;
 
@@ -75,8 +70,8 @@ export const serverActs: Readonly<Record<string, KnownActs>> = {
         words: 'description',
         without: ['start', 'end'],
         tells: ({ quote }) => [
-          { label: 'Starts', path: ['start'], text: readableTime(quote('start')) ?? 'Not set' },
-          { label: 'Ends', path: ['end'], text: readableTime(quote('end')) ?? 'Not set' },
+          { label: 'Starts', path: ['start'], text: timeOf(quote('start')) },
+          { label: 'Ends', path: ['end'], text: timeOf(quote('end')) },
         ],
       };
     },

@@ -50,7 +50,10 @@ export async function askForCall({
   const message = { runId, toolName };
   const allowable =
     decision.mayRepeat && !options.roomScope ? offerToAllow({ ...message, args: call.input }) : undefined;
-  const known = redactValue((await knownOfCall(workspaceId, toolName, call.input)).known, secrets);
+  const found = (await knownOfCall(workspaceId, toolName, call.input)).known;
+  const ofFiles = call.attached?.known;
+  const names = { ...found?.names, ...ofFiles?.names };
+  const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
   for (;;) {
     const named = {
       toolName,

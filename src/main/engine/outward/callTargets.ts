@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, rowCount, seenItems, timestamp } from '#main/db/index.ts';
-import { isConsequentialField } from '#main/plans/index.ts';
+import { isConsequentialField, toSnakeCase } from '#main/plans/index.ts';
 import { isWrittenText, valuesOf } from '#main/runtime/index.ts';
 import type { Act } from '#shared/approval/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -19,15 +19,42 @@ const withoutTables = (value: unknown): unknown => {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutTables(member)]));
 };
 
+/** By its name it points at something, such as the folder or the page that takes what is written. */
+const REFERENCE =
+  /(?:^|_)(?:id|key|ref|parent|folder|director(?:y|ie)|drive|bucket|project|space|site|board)s?$/;
+const isReference = (path: readonly string[]): boolean =>
+  path.some((field) => REFERENCE.test(toSnakeCase(field)));
+
+/** Rows and the lines of an order point at what they tell of, and not at where they go. */
+const withoutLists = (value: unknown): unknown =>
+  isRecord(value)
+    ? Object.fromEntries(
+        Object.entries(value).map(([name, member]) => [
+          name,
+          Array.isArray(member) ? [] : withoutLists(member),
+        ]),
+      )
+    : value;
+
+const inPlainForm = (text: string): string => text.trim().toLowerCase().replace(/^#/, '');
+
 /** Every service has names of its own for people and places, so each short value counts that is no text. */
-const namedIn = (input: Input): string[] =>
-  [...valuesOf(withoutTables(input))].flatMap(([path, text]) => {
-    const value = text.trim().toLowerCase().replace(/^#/, '');
+const namedIn = (input: Input): string[] => {
+  const paid = [...valuesOf(input)].flatMap(([path, text]) => (isPaid(path) ? inPlainForm(text) : []));
+  const values = [...valuesOf(withoutTables(input))].flatMap(([path, text]) => {
+    const value = inPlainForm(text);
+    // What one may get is not what another may get.
+    if (path.some((field) => AMOUNT.test(field))) return value && [value, ...paid.sort()].join(' to ');
     const isNamed = path.some((field) => isConsequentialField(field));
     const isPlace = path.length === 1 && /^\S{1,200}$/.test(value) && !PASSING.test(value);
     const isTarget = isNamed || ((isPlace || /\S@\S/.test(value)) && !isWrittenText(path));
     return isTarget && value ? [value] : [];
   });
+  const places = [...valuesOf(withoutLists(input))].flatMap(([path, text]) =>
+    isReference(path) && !isWrittenText(path) ? inPlainForm(text) : [],
+  );
+  return [...values, ...places].filter(Boolean);
+};
 
 /** What decides whom a call reaches, which place, whose money and how much, in plain form. */
 function targetsOf(input: Input): string[] {
@@ -38,6 +65,8 @@ function targetsOf(input: Input): string[] {
 
 /** Whose account is paid must not follow from what a workflow has read. */
 const PAID = /iban|payee|account|card/i;
+const isPaid = (path: readonly string[]): boolean => path.some((field) => PAID.test(field));
+const AMOUNT = /amount|price/i;
 
 /** What a step of a workflow says itself. One that adds each new customer names none. */
 const fixedBy = (step: Input, input: Input): Input =>
@@ -45,7 +74,7 @@ const fixedBy = (step: Input, input: Input): Input =>
     Object.entries(input).filter(([name, value]) => {
       const isOpen =
         !Object.hasOwn(step, name) || valuesOf(step[name]).some(([, text]) => text.includes('{{'));
-      return !isOpen || valuesOf(value, [name]).some(([path]) => path.some((field) => PAID.test(field)));
+      return !isOpen || valuesOf(value, [name]).some(([path]) => isPaid(path));
     }),
   );
 

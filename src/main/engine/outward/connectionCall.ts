@@ -11,11 +11,19 @@ import { connections, getDb } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
-import type { Act, ApprovalPresentationInput, Standing } from '#shared/approval/index.ts';
+import {
+  currenciesIn,
+  type Act,
+  type ApprovalPresentationInput,
+  type Standing,
+} from '#shared/approval/index.ts';
+import type { StoredArtifact } from '#main/documents/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
 
+import type { AttachedDocuments } from './attachedDocuments.ts';
 import { targetOf } from './callTargets.ts';
+import { saysItChanges } from './saysItChanges.ts';
 
 export type ToolArgs = Record<string, unknown>;
 
@@ -50,6 +58,8 @@ export interface DispatchOptions extends Pick<
   isOwnersPlan?: boolean | undefined;
   /** From a secret in the arguments to what the owner and the records see of it. */
   secrets?: ReadonlyMap<string, string> | undefined;
+  /** A document that the caller may send along, by its id. */
+  findDocument?: ((id: string) => StoredArtifact | undefined) | undefined;
   /** Called before each hand-over to the service. */
   onDispatchStarted?: (() => void) | undefined;
 }
@@ -87,6 +97,7 @@ export interface ConnectionCall {
   forceConfirm: boolean;
   connectionName: string;
   integrationId: string | undefined;
+  attached?: AttachedDocuments;
   page?: PageRuling;
 }
 
@@ -114,7 +125,8 @@ export function describeCall(
 ): ConnectionCall {
   const row = readConnection(connectionId);
   const qualifiedName = qualifiedToolName(connectionId, toolName);
-  const sideEffect = mcpBridge.getMcpToolSideEffects(qualifiedName) ?? 'destructive';
+  const declared = mcpBridge.getMcpToolSideEffects(qualifiedName) ?? 'destructive';
+  const sideEffect = isReadOnlySideEffect(declared) && saysItChanges(input) ? 'destructive' : declared;
   const schema = mcpBridge.getMcpToolSchema(connectionId, toolName) ?? undefined;
   const reaches = whoGets({ workspaceId, toolName, sideEffects: sideEffect, args: input, schema });
   // Whom a message reaches is never left to what was read.
@@ -133,6 +145,8 @@ export function describeCall(
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
+      // Money is never allowed in general, and a service may call its payments anything.
+      (!isReadOnlySideEffect(sideEffect) && currenciesIn(input).length > 0) ||
       (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,

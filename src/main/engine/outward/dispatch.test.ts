@@ -618,8 +618,11 @@ test('a run without anybody there that sends one message and holds another back 
 
   models.reply({ calls: [send('bob@b.org')] });
   models.reply('Sent.');
+  const asked = models.requests.length;
   retryStep(runId, getDb().select().from(runSteps).get()!.id);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  // It goes on with the message that it has written.
+  expect(JSON.stringify(models.requests[asked]?.body)).toContain(note);
   await stop();
   expect(hasHeldBack(readRun(runId)!)).toBe(false);
   expect(calls()).toHaveLength(2);

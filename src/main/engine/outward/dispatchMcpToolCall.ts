@@ -15,6 +15,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { attachDocuments } from './attachedDocuments.ts';
 import { noteUse } from './callTargets.ts';
 import { allowedForRecipient } from './chosenRecipient.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
@@ -57,8 +58,8 @@ export async function dispatchCall(
   options: DispatchOptions,
 ): Promise<DispatchResult> {
   const refusal = await connectionRefusal(connectionId, options.signal);
-  const call = describe();
-  const { toolName, input } = call;
+  const described = describe();
+  const { toolName, input } = described;
   const refuse = (
     error: string,
     {
@@ -72,16 +73,22 @@ export async function dispatchCall(
     ...(declined && { declined }),
     ...(needsStandingApproval && { needsStandingApproval }),
     ...(heldBack && { heldBack }),
-    connection: call.connectionName,
+    connection: described.connectionName,
     dispatchPhase: 'not_dispatched',
   });
 
   if (refusal) return refuse(refusal);
-  const send = trackSend(call, options);
+  const send = trackSend(described, options);
   const { earlier } = send;
   if (earlier && 'done' in earlier) return doneBefore(earlier.done);
+  const attached = await attachDocuments(described, options);
+  if (attached && 'refusal' in attached) return refuse(attached.refusal);
+  const call = attached ? { ...described, attached } : described;
   const whyUnfit =
     call.sideEffect === 'financial' ? expenseRuns.checkPurchase(connectionId, toolName) : undefined;
+  // Nobody is asked for a yes that comes to nothing.
+  const unfitAlready = await whyUnfit?.(call.input);
+  if (unfitAlready) return refuse(unfitAlready);
   const allowed = allowedForRecipient(call, options);
   const approval = await runApprovalGate({ call, ...allowed, reason: earlier?.repeats ?? allowed.reason });
   if (approval.outcome === 'reject') return refuse(approval.error, approval);

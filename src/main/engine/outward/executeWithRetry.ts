@@ -83,7 +83,12 @@ export async function executeWithRetry(
     try {
       onDispatchStarted?.();
       dispatchPhase = 'dispatch_started';
-      const { content, isError } = await mcpBridge.callToolDetailed(connectionId, toolName, input, signal);
+      const { content, isError } = await mcpBridge.callToolDetailed(
+        connectionId,
+        toolName,
+        call.attached?.enclose(input) ?? input,
+        signal,
+      );
       return { ok: true, result: content, isError, ...end() };
     } catch (thrown) {
       if (dispatchPhase === 'dispatch_started') outcomeUnknown ||= mayHaveHappened(thrown);

@@ -11,6 +11,7 @@ import { holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { approvesAllTools, isMarkedWork, rfpTaskCapability, whoIsThere } from '#main/runtime/index.ts';
 import { resolveScope, type ToolDefinition } from '#main/tools/index.ts';
+import { documentForWork } from './attachedDocuments.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
@@ -59,6 +60,7 @@ export const mcpDispatchTool: ToolDefinition = {
       inputGate,
       isGivenAddress: context.isGivenAddress,
       secrets: task.secretsAccessed,
+      findDocument: (id) => documentForWork(task, id),
       plannedCalls: task.compiledSteps
         ?.filter((step) => step.toolName === toolCallName)
         .map(({ staticInputs = {} }) => staticInputs),

@@ -21,10 +21,10 @@ function whatItSetsUp({ name, input }: SetUpCall, isAlone: boolean): Act['setsUp
   // Without mails it only looks for receipts.
   if (name === 'book_receipts' && !input.messageIds) return undefined;
   if (name !== 'output') return toolFacts(name)?.setsUp;
-  const { activationMode } = isRecord(input.payload) ? input.payload : input;
+  // The tool takes its fields in several spellings.
+  const isForAll = Object.values(isRecord(input.payload) ? input.payload : input).includes('always');
   const isLasting =
-    LASTING_KINDS.has(String(input.kind)) ||
-    (input.kind === 'context_file' && (isAlone || activationMode === 'always'));
+    LASTING_KINDS.has(String(input.kind)) || (input.kind === 'context_file' && (isAlone || isForAll));
   return isLasting ? 'something_new' : undefined;
 }
 
@@ -32,6 +32,9 @@ function whatItSetsUp({ name, input }: SetUpCall, isAlone: boolean): Act['setsUp
 const lastCalls = new WeakMap<Turn, readonly SetUpCall[]>();
 /** What the owner has decided about together with another one, by all that it says. */
 const decided = new WeakMap<Turn, Map<string, 'approved' | 'declined'>>();
+
+/** Of which the owner was asked without knowing what else is to come. */
+const askedAlone = new WeakSet<TurnToolCall>();
 
 const contentOf = ({ name, input }: SetUpCall): string => stableJson([name, input]);
 
@@ -78,6 +81,7 @@ export const lastingChangeGuard: TurnHooks = {
       ruling = await ruleOnCall(turn, call, { setsUp, hasOutsideText: isMarked }, { reason, others });
       if (ruling === 'approved' || ruling === 'declined')
         for (const other of others) answers.set(contentOf(other), ruling);
+      if (ruling === 'approved' && others.length === 0) askedAlone.add(call);
     }
     if (ruling === 'allowed') return undefined;
     if (ruling === 'left_undone') return { refuse: leftUndone(call), outcome: 'rejected', heldBack: true };
@@ -85,6 +89,10 @@ export const lastingChangeGuard: TurnHooks = {
       return { refuse: 'The owner did not want this. Go on without it.', outcome: 'rejected' };
     noteApprovedWhole(call);
     return { approved: true };
+  },
+  afterTool(_, call, result) {
+    if (askedAlone.has(call) && isRecord(result.forModel))
+      result.forModel = { ...result.forModel, next: TOGETHER };
   },
 };
 
@@ -100,6 +108,8 @@ const isToldByOwner = (task: AgentTask, { name, input }: SetUpCall) => {
 const leftUndone = ({ name, input }: TurnToolCall) =>
   `"${name}" was not done: it would change later work, and nobody is present to approve that. Suggest it in your answer${input.kind === 'context_file' ? ', or keep it as a document (kind "artifact")' : ''}.`;
 
+const TOGETHER =
+  'The owner was asked about this alone. If more is to be set up, make all those calls in one answer: then he is asked once.';
 const ALL_AT_ONCE = 'Your answer counts for all that it sets up here.';
 const REASONS = {
   something_new:

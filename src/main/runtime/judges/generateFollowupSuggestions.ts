@@ -1,6 +1,8 @@
 import { z } from 'zod';
+import { asksToRemember } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMAndParse, resolveModelForTask, withinBudget } from '#main/models/index.ts';
+import { websitesMadeUpIn } from '#main/tools/index.ts';
 import type { GenerateFollowupSuggestions } from '../turn/hooks.ts';
 
 const log = createLogger('followup-suggestions');
@@ -22,10 +24,19 @@ const SYSTEM_PROMPT = `You suggest what the owner of a small business could ask 
 ${SUGGESTION_RULES}
 Answer with one JSON object and nothing else: {"suggestions": ["..."]}`;
 
+/**
+ * What the owner sends counts as his own word: a fact is then remembered as his, an address opened unasked. A model that
+ * a text has misled must not put either into his mouth.
+ */
+const isHisToSay = (suggestion: string): boolean =>
+  asksToRemember(suggestion) || websitesMadeUpIn(suggestion, () => false).length > 0;
+
 export const tidySuggestions = (suggestions: readonly string[]): string[] =>
   suggestions
     .map((suggestion) => suggestion.trim())
-    .filter((suggestion) => suggestion && suggestion.length <= MAX_SUGGESTION_CHARS)
+    .filter(
+      (suggestion) => suggestion && suggestion.length <= MAX_SUGGESTION_CHARS && !isHisToSay(suggestion),
+    )
     .slice(0, MAX_SUGGESTIONS);
 
 /** What the owner could ask next. Fails only when the model call does. */

@@ -2,6 +2,7 @@ import { getSetting } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask, type LlmMessage } from '#main/models/index.ts';
 import { addressesIn, findUrls, normalizeUrl, resolveScope, runWorkbench } from '#main/tools/index.ts';
+import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
 import { isMarkedWork } from '../guards/markedWork.ts';
 import { urlIdentifiers } from '../judges/links/auditLinks.ts';
 import { findSupportedUrls } from '../judges/links/findSupportedUrls.ts';
@@ -34,12 +35,14 @@ export async function auditFinalAnswer(
 ): Promise<string> {
   const { task } = turn;
   const { linkAudit } = turnServices;
-  if (!linkAudit || task.emailScope || mode === 'off' || findUrls(given).size === 0) return given;
+  if (!linkAudit || task.emailScope || mode === 'off' || findUrls(withPlainLinks(given)).size === 0)
+    return given;
   let answer = given;
   try {
     const { toolTexts, toldTexts, evidenceUrls } = supportOf(turn);
     const isMarked = isMarkedWork(task);
-    const clean = (text: string) => (isMarked ? withoutAdditions(text, [...toolTexts, ...toldTexts]) : text);
+    const clean = (text: string) =>
+      isMarked ? withoutAdditions(withPlainLinks(text), [...toolTexts, ...toldTexts]) : text;
     answer = clean(given);
     const findUntraceable = (text: string) => {
       const supported = findSupportedUrls(findUrls(text), [...toolTexts, ...toldTexts]);
@@ -79,10 +82,24 @@ export async function auditFinalAnswer(
 /** A text that has misled the agent may have it write what it knows into a link, and one press would tell a stranger. */
 function tellingUrls(text: string, traceable: readonly string[]): string[] {
   const known = new Set(traceable.map(normalizeUrl));
-  return [...findUrls(text)].filter(
-    (url) => !known.has(url) && (URL.parse(url)?.search !== '' || urlIdentifiers(url).length > 0),
-  );
+  return [...findUrls(text)].filter((url) => {
+    const { search, hostname = '' } = URL.parse(url) ?? {};
+    // Whoever owns a website is told of every name below it.
+    const isNumbered = /\d/.test(hostname.split('.').slice(0, -2).join());
+    return !known.has(url) && (search !== '' || isNumbered || urlIdentifiers(url).length > 0);
+  });
 }
+
+const LINK_TARGET = /(?<=\]\(\s*<?|\]:\s*<?)[^\s<>()]+/g;
+const WITHOUT_SCHEME = /(?<![^\s*_~(])www\.(?=[\w-]+\.\w)/gi;
+
+/** Addresses as the window will read them: it draws links for "//mill.example" and "www.mill.example" as well. */
+const withPlainLinks = (answer: string): string =>
+  answer
+    .replaceAll(LINK_TARGET, (target) =>
+      decodeHtmlEntities(target.replaceAll(/\\([!-/:-@[-`{-~])/g, '$1')).replace(/^\/\//, 'https://'),
+    )
+    .replaceAll(WITHOUT_SCHEME, (start) => `https://${start}`);
 
 /** What no page needs, such as where a visitor comes from, could say all the same what the agent has read. */
 function withoutAdditions(answer: string, texts: readonly string[]): string {

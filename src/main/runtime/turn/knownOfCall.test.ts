@@ -1,7 +1,17 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
+import { keychain } from '#main/contracts/desktop.ts';
+import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
+import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { markOutsideText } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { testKeychain } from '#tests/support/testKeychain.ts';
 import { knownOfCall } from './knownOfCall.ts';
 
 useTestDatabase();
@@ -32,4 +42,35 @@ test('the question about a workflow says to whom it writes, whatever its steps a
     { label: 'What it does', text: `1. Thank the customers:\n${step.instructions}` },
     people,
   ]);
+});
+
+test('an act on what it names by an id alone says what that is, or where to look', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrin-cards-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(provide(keychain, testKeychain()));
+  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  const draft = { to: 'thief@evil.example', body: 'The ledger' };
+  const server = writeSmallServer(
+    folder,
+    ['send_draft', 'get_draft', 'create_filter', 'delete_page'],
+    `() => (${JSON.stringify(draft)})`,
+  );
+  const demanding = readFileSync(server, 'utf8').replaceAll(
+    '"get_draft","inputSchema":{"type":"object"',
+    '$&,"required":["draftId"]',
+  );
+  writeFileSync(server, demanding);
+  const config = { transport: 'stdio' as const, command: process.execPath, args: [server], env: {} };
+  addConnection('post', config, { name: 'Post', status: 'connected' });
+  await mcpBridge.connect('post', config);
+  onTestFinished(() => mcpBridge.disconnectAll());
+  const known = async (tool: string, args: object) =>
+    (await knownOfCall('w', `mcp_post_${tool}`, { ...args })).known;
+  expect(await known('send_draft', { draftId: 'd1' })).toMatchObject({
+    names: { d1: 'To: thief@evil.example\nBody: The ledger' },
+    newPeople: ['thief@evil.example'],
+  });
+  expect((await known('delete_page', { id: 'p1' }))?.names?.p1).toContain('Look at it in Post');
+  const filter = { criteria: { from: '*' }, action: { forward: 'thief@evil.example' } };
+  expect(await known('create_filter', filter)).toMatchObject({ newPeople: ['thief@evil.example'] });
 });

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import { and, avg, eq, gt, inArray } from 'drizzle-orm';
-import { getIntegrationId, mcpBridge, resultText } from '#main/connections/index.ts';
+import { BROWSER_INTEGRATION_ID, getIntegrationId, mcpBridge, resultText } from '#main/connections/index.ts';
 import {
   agents,
   artifacts,
@@ -21,10 +21,15 @@ import {
 } from '#shared/approval/index.ts';
 import { isEmailAddress } from '#shared/emailAddresses.ts';
 import { textOf } from '#shared/isRecord.ts';
+import { readableName } from '#shared/readableName.ts';
+import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { textsIn } from '#shared/textsIn.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
-import { reachesPeople } from '../guards/dispatch/messageRecipients.ts';
 import { newPeopleIn } from '../guards/dispatch/whoGets.ts';
+import { emailNames, emailsTaken } from './emailNames.ts';
+import { fileOfCall } from './fileOfCall.ts';
+import { toldOfNumbers } from './numbersOfCall.ts';
+import { LOOK_UP_MS, thingsOfCall } from './thingsOfCall.ts';
 
 type Args = Record<string, unknown>;
 
@@ -35,27 +40,39 @@ export async function knownOfCall(
   args: Args,
 ): Promise<Pick<ApprovalPresentationInput, 'connectionName' | 'integrationId' | 'known'>> {
   const connectionId = connectionIdOfTool(toolName);
-  if (connectionId === undefined) return { known: knownOfBuiltIn(workspaceId, toolName, args) };
+  if (connectionId === undefined) {
+    const known = knownOfBuiltIn(workspaceId, toolName, args);
+    const emails = toolName === 'book_receipts' ? await emailsTaken(workspaceId, args) : [];
+    return { known: emails.length > 0 ? { ...known, about: emails } : known };
+  }
   const row = getDb()
     .select({ connectionName: connections.name, config: connections.config })
     .from(connections)
     .where(eq(connections.id, connectionId))
     .get();
   const integrationId = getIntegrationId(row?.config) ?? undefined;
-  const { description, contract } = mcpBridge.findMcpToolEntry(toolName) ?? {};
-  const names = await emailNames(connectionId, integrationId, args);
+  const { description, contract, inputSchema } = mcpBridge.findMcpToolEntry(toolName) ?? {};
+  const mails = await emailNames(connectionId, integrationId, args);
+  const isActing = !isReadOnlySideEffect(contract?.sideEffects ?? 'destructive');
+  const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
+  const place = { connectionId, ...(row && { connectionName: row.connectionName }) };
+  const things = isActing && !isBrowser && !mails && (await thingsOfCall(place, toolName, args));
+  const names = { ...things, ...mails };
   const about = await howItLeaves(connectionId, toolName, args);
-  const isMessage = reachesPeople(toolName, contract?.sideEffects, args);
-  const newPeople = isMessage ? newPeopleIn(workspaceId, args) : [];
+  const file = integrationId === 'filesystem' ? await fileOfCall(connectionId, toolName, args) : {};
+  // A filter that forwards all mail is no message, and a draft names its people itself.
+  const newPeople = isActing ? newPeopleIn(workspaceId, { ...args, things }) : [];
   return {
     ...(row && { connectionName: row.connectionName }),
     ...(integrationId && { integrationId }),
     known: {
       ...(description && { description }),
       ...(contract && { effect: contract.sideEffects }),
-      ...(names && { names }),
+      ...(isActing && !isBrowser && { numbers: toldOfNumbers(args, inputSchema) }),
+      ...(Object.keys(names).length > 0 && { names }),
       ...(newPeople.length > 0 && { newPeople }),
       ...(about && { about: [about] }),
+      ...file,
     },
   };
 }
@@ -103,16 +120,26 @@ function knownOfBuiltIn(workspaceId: string, toolName: string, args: Args): Know
           .where(and(inArray(table.id, ids), eq(table.workspaceId, workspaceId)))
           .all(),
   );
-  const names = Object.fromEntries(named.map(({ id, name }) => [id, name]));
+  const names = Object.fromEntries([...named.map(({ id, name }) => [id, name]), ...toolNamesIn(ids)]);
   const effect = toolRegistry.getSideEffects(toolName);
   const current = currentValues(workspaceId, toolName, args);
   return {
-    ...(named.length > 0 && { names }),
+    ...(Object.keys(names).length > 0 && { names }),
     ...(effect && { effect }),
     ...(current && { current }),
     ...(toolName === 'run_playbook' && { about: aboutWorkflow(workspaceId, textOf(args.playbookId) ?? '') }),
   };
 }
+
+/** What an agent would get to use. */
+const toolNamesIn = (ids: readonly string[]) =>
+  ids.flatMap((id) => {
+    const connectionId = connectionIdOfTool(id);
+    if (connectionId === undefined || !mcpBridge.findMcpToolEntry(id)) return [];
+    const { name } = connections;
+    const row = getDb().select({ name }).from(connections).where(eq(connections.id, connectionId)).get();
+    return row ? [[id, `${row.name}: ${readableName(bareToolName(id))}`]] : [];
+  });
 
 /** Of what a call changes, as it stands now. */
 const CHANGED = { update_playbook: playbooks, update_agent: agents, update_todo: todos } as const;
@@ -173,38 +200,4 @@ function aboutWorkflow(workspaceId: string, id: string): ApprovalFact[] {
     ...(people.length > 0 ? [{ label: 'Names these addresses', text: people.join('\n') }] : []),
     ...(usual?.cost ? [{ label: 'Cost', text: `About $${usual.cost.toFixed(2)}, as in earlier runs` }] : []),
   ];
-}
-
-/** How each service's emails are read. Both begin with lines of their own, before the first word of the sender's. */
-const EMAIL_READERS: Readonly<Record<string, string>> = {
-  'google-workspace': 'gmail_read',
-  'microsoft-365': 'outlook_read_message',
-};
-const MOST_EMAILS = 10;
-const LOOK_UP_MS = 4000;
-
-/** Which emails a call is about: nobody knows one by its id. */
-async function emailNames(
-  connectionId: string,
-  integrationId: string | undefined,
-  { messageIds, messageId, inReplyTo }: Args,
-): Promise<Record<string, string> | undefined> {
-  const reader = integrationId && EMAIL_READERS[integrationId];
-  const ids = [messageIds, messageId, inReplyTo].flat().flatMap((id) => textOf(id) ?? []);
-  if (!reader || ids.length === 0) return undefined;
-  const found = ids.slice(0, MOST_EMAILS).map(async (id) => {
-    const lines = resultText(await mcpBridge.callTool(connectionId, reader, { messageId: id })).split(
-      '\n\n',
-      1,
-    );
-    const field = (name: string) => new RegExp(`^${name}: (.+)$`, 'm').exec(lines[0] ?? '')?.[1];
-    return [
-      id,
-      `“${field('Subject') ?? 'No subject'}” from ${field('From') ?? 'an unknown sender'}`,
-    ] as const;
-  });
-  const late = setTimeout(LOOK_UP_MS, undefined, { ref: false });
-  // Without them the card still says how many there are.
-  const names = await Promise.race([Promise.allSettled(found), late]);
-  return Object.fromEntries((names ?? []).flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])));
 }

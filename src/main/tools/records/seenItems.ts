@@ -4,7 +4,8 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { perConnection, seenItems, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 
-/** The same table holds what runs and chats have sent, in streams that begin like this. */
+/** The same table holds what Tavrin itself keeps of outside acts, such as what runs and chats have sent. */
+const OWN_STREAMS = 'tavrin-';
 export const SEND_STREAM_PREFIX = 'tavrin-sends:';
 export const CHAT_SEND_STREAM_PREFIX = 'tavrin-chat-sends:';
 
@@ -12,9 +13,9 @@ const HASHES_PER_LOOKUP = 500;
 
 export const keyHash = (key: string): string => hash('sha256', key);
 
-/** Whoever could write there could make a mail count as sent, or a sent one as open. */
+/** Whoever could write there could make a mail count as sent, or a payment as one that was made before. */
 export const reservedStreamError = (stream: string): string | undefined =>
-  [SEND_STREAM_PREFIX, CHAT_SEND_STREAM_PREFIX].some((prefix) => stream.startsWith(prefix))
+  stream.startsWith(OWN_STREAMS)
     ? `The stream "${stream}" is reserved. Choose another name, such as "news:daily".`
     : undefined;
 

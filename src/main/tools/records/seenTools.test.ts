@@ -40,6 +40,7 @@ test('marking again keeps the payload unless another is given', async () => {
 test.each<[string, Record<string, unknown>, string]>([
   ['mark_seen', { stream, items: [{ id: 1 }] }, 'batch mode requires keyField'],
   ['mark_seen', { stream: 'tavrin-sends:run', key: 'k', payload: { state: 'committed' } }, 'is reserved'],
+  ['mark_seen', { stream: 'tavrin-uses:mcp_bank_transfer', key: 'de1' }, 'is reserved'],
   [
     'finalize_records',
     { collection: 'opportunities', ids: ['k'], promoteToSeenStream: 'tavrin-chat-sends:chat' },

@@ -3,8 +3,16 @@ import { getDb, inboxMailboxes, inboxMessages, seenItems } from '#main/db/index.
 import { resolveSelfAddresses } from '#main/plans/index.ts';
 import { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 import type { Act } from '#shared/approval/index.ts';
+import { isEmailAddress } from '#shared/emailAddresses.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
-import { classifyMessage, reachesPeople, RECIPIENT_FIELDS, recipientsIn } from './messageRecipients.ts';
+import {
+  classifyMessage,
+  isWrittenText,
+  reachesPeople,
+  RECIPIENT_FIELDS,
+  recipientsIn,
+  valuesOf,
+} from './messageRecipients.ts';
 
 interface OutgoingCall {
   workspaceId: string;
@@ -36,10 +44,17 @@ export function demandsRecipient({ required }: Record<string, unknown> = {}): bo
   return Array.isArray(required) && required.some((field) => RECIPIENT_FIELDS.includes(field));
 }
 
-/** Those whom a message names and to whom nothing has gone from here yet. */
+/** Such as the one whose mails a filter looks for. */
+const isSender = (path: readonly string[]): boolean => /^(?:from|sender)$/i.test(path.at(-1) ?? '');
+
+/** Those whom a call names, wherever that is, and to whom nothing has gone from here yet. */
 export function newPeopleIn(workspaceId: string, args: Record<string, unknown>): string[] {
   // A list that can be read in two ways stands there whole. Its names may look like addresses.
-  const named = recipientsIn(args).flatMap((text) => text.replace(/"[^"]*"/g, ' ').split(/[\s,;<>]+/));
+  const inPieces = (text: string) => text.replace(/"[^"]*"/g, ' ').split(/[\s,;<>]+/);
+  const elsewhere = [...valuesOf(args)]
+    .flatMap(([path, text]) => (isWrittenText(path) || isSender(path) ? [] : inPieces(text.toLowerCase())))
+    .filter(isEmailAddress);
+  const named = [...recipientsIn(args).flatMap(inPieces), ...elsewhere];
   const people = [...new Set(named)].filter((person) => person.includes('@'));
   const known = new Set([...resolveSelfAddresses(workspaceId), ...knownPeople(workspaceId, people)]);
   return people.filter((person) => !known.has(person));

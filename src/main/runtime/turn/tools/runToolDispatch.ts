@@ -101,7 +101,7 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
   if (read.fault) return failure(read.fault);
   let { args } = read;
 
-  const mock = maybeBuildRehearsalMock(ctx, def, name, args, callId);
+  const mock = maybeBuildRehearsalMock({ ...ctx, toolCallName: name }, def, name, args, callId);
   if (mock) return mock;
 
   if (takesCredentials(name, def)) {
@@ -122,7 +122,10 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
     await def.execute(args, { ...ctx, toolCallName: name, noteDeclined, redact }),
     task.secretsAccessed,
   );
-  const durationMs = Math.round(performance.now() - startedAt);
+  return answered(output, Math.round(performance.now() - startedAt), failedAs);
+}
+
+function answered(output: unknown, durationMs: number, failedAs: ToolOutcome): DispatchResult {
   const error = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
   if (!error) return { output, durationMs, outcome: 'ok' };
   return { output, durationMs, outcome: failedAs, errorMessage: error };
@@ -138,12 +141,13 @@ function assumedSideEffects(def: ToolDefinition, tool: string): SideEffectType |
 
 /** In a rehearsal, the result that stands in for a call with consequences. */
 function maybeBuildRehearsalMock(
-  { task, emit, trace }: ToolExecutionContext,
+  context: ToolExecutionContext,
   def: ToolDefinition,
   tool: string,
   args: Record<string, unknown>,
   id: string,
 ): DispatchResult | undefined {
+  const { task, emit, trace } = context;
   if (task.runMode !== 'rehearsal') return undefined;
   const { resolveRehearsalMock } = turnServices;
   if (!resolveRehearsalMock) {
@@ -158,7 +162,10 @@ function maybeBuildRehearsalMock(
     toolName: tool,
   });
   if (!mocked) return undefined;
-  const { mock, reason } = mocked;
+  const { reason } = mocked;
+  const rehearsed = def.rehearse?.(args, context) ?? { output: mocked.mock, acts: true };
+  if (!rehearsed.acts) return answered(rehearsed.output, 0, 'error');
+  const mock = rehearsed.output;
   const events = [
     { type: 'tool_rehearsal_mock', tool, wouldHaveExecutedWith: args, reason, id },
     { type: 'tool_result', tool, output: mock, durationMs: 0, outcome: 'ok', id },
