@@ -1,7 +1,7 @@
 /** The one way from a reply by mail to what it asks for, signed or not. */
 import { parseReplyCommand, type ReplyCommand } from './replyCommand.ts';
 import { unquotedEmail } from './replyText.ts';
-import { isSignOff } from './signOff.ts';
+import { isSignOff, namesWriter } from './signOff.ts';
 
 /** The lines that begin with a command and go on with something that may be a signature or not. */
 export interface MoreThanCommand {
@@ -38,13 +38,19 @@ export function replyWords(body: string, { address, signatures = [] }: Writer): 
   return said.join('\n').trim();
 }
 
+/** "Post it, thanks. Dana": the name stands in the line itself. */
+function withoutName(text: string, writer: string): string {
+  const [name = ''] = /[,.!–—-]\s*\p{Lu}[\p{L}'’-]*$/u.exec(text) ?? [];
+  return name && namesWriter(name.replace(/^\P{L}+/u, ''), writer) ? text.slice(0, -name.length) : text;
+}
+
 const isCommand = ({ kind }: ReplyCommand): boolean => kind !== 'other' && kind !== 'unclear_approval';
 
 /** A reply that begins with a command and says more is neither carried out nor taken for a correction. */
 export function readReply(body: string, writer: Writer): ReplyCommand | MoreThanCommand {
   const text = replyWords(body, writer);
   if (text.length <= MAX_COMMAND) {
-    const command = parseReplyCommand(text);
+    const command = parseReplyCommand(withoutName(text, writer.address));
     if (command.kind !== 'other') return command;
   }
   const lines = text.slice(0, MAX_COMMAND).split('\n');

@@ -59,6 +59,8 @@ test.each([
   ['skip\nDate: Tue, 6 Jan 2026\nFrom: owner@example.com\nTo: jo@example.com\n\npost', 'skip'],
   ['skip\n\nОт: Tavrin <owner@example.com>\nОтправлено: 6 января 2026 г. 8:00\nКому: Jo\n\npost', 'skip'],
   ['skip\n\nвт, 6 янв. 2026 г. в 08:00, Tavrin <owner@example.com>:\n\npost', 'skip'],
+  ['skip\n\n06.01.2026 8:00, Tavrin пишет:\n> post', 'skip'],
+  ['By 10:00 on Friday, please:\nskip', 'By 10:00 on Friday, please:\nskip'],
   [
     'Ask\nName: Jo\nMail: jo@x.example\nPhone: 555 0100',
     'Ask\nName: Jo\nMail: jo@x.example\nPhone: 555 0100',
@@ -91,6 +93,15 @@ test.each([
 ])('"post" counts above %j', (signature) => {
   for (const body of [`post\n\n${signature}`, `Post.\n${signature}\n\n${QUOTE}`])
     expect(readReply(body, DANA)).toEqual({ kind: 'approve', code: null });
+});
+
+test.each([
+  ['Post it please, Dana', 'approve'],
+  ['Skip. - Dana', 'skip'],
+  ['Post it to Dana', 'other'],
+  ['Post it, Mastercard', 'other'],
+])('%j is %s', (body, kind) => {
+  expect(readReply(body, DANA).kind).toBe(kind);
 });
 
 test.each([

@@ -25,9 +25,12 @@ const MAX_LABELS = 5;
 const WHEN = /\b(?:\d{1,2}:\d\d|20\d\d)\b/;
 const MAX_ATTRIBUTION = 400;
 
-/** "On Tuesday at 08:00, Jo <jo@example.com> wrote:", in any language. */
-const isAttribution = (line: string): boolean =>
-  line.length <= MAX_ATTRIBUTION && line.trimEnd().endsWith(':') && line.includes('@') && WHEN.test(line);
+/** "On Tuesday at 08:00, Jo <jo@example.com> wrote:", in any language. Above a marked quote the name is enough. */
+const isAttribution = (line: string, below = ''): boolean =>
+  line.length <= MAX_ATTRIBUTION &&
+  line.trimEnd().endsWith(':') &&
+  (line.includes('@') || isQuoted(below)) &&
+  WHEN.test(line);
 
 /** Where a mail program names the mail that is answered, in words that no pattern knows; -1 if it does not. */
 function namedMail(text: string): number {
@@ -41,7 +44,7 @@ function namedMail(text: string): number {
   return (
     written.find(({ line }, index) => {
       if (isQuoted(line)) return false;
-      if (isAttribution(line)) return true;
+      if (isAttribution(line, written[index + 1]?.line)) return true;
       if (!LABEL.test(line)) return false;
       const next = written.slice(index, index + MAX_LABELS).map((it) => it.line);
       const end = next.findIndex((it) => !LABEL.test(it));

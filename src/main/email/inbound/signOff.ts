@@ -22,7 +22,7 @@ function isNameLike(line: string): boolean {
 }
 
 /** Whether the line begins with a name that the writer's address holds. */
-function namesWriter(line: string, writer: string): boolean {
+export function namesWriter(line: string, writer: string): boolean {
   const [first = ''] = wordsOf(line);
   const names =
     writer

@@ -199,13 +199,14 @@ it("starts one draft from the owner's message, and tells the agent what has beco
       return first;
     },
   });
-  addOpportunity({ url: URL, solicitationNumber: 'CC-31' });
+  const id = addOpportunity({ url: URL, solicitationNumber: 'CC-31' });
   models.reply({ calls: [{ name: 'start_rfp_proposal', input: { opportunityRef: 'cc-31' } }] });
   await requestReaches(room, askRoom(room, 'Draft CC-31'));
   const [first, repeated, afterCancel] = answers as { runId: string }[];
   expect(repeated).toEqual(first);
   expect(afterCancel!.runId).not.toBe(first!.runId);
   await reaches(afterCancel!.runId, 'completed');
+  expect(requireOpportunity(id)).toMatchObject({ stage: 'drafting', bidDecision: 'bid' });
 });
 
 it("drafts from HigherGov's listing when its documents are closed, and says so in the document", async () => {

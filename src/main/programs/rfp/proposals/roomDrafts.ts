@@ -24,11 +24,11 @@ import {
   stableId,
 } from '#main/rooms/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
-import { presentRfpOpportunity } from '#shared/rfp/index.ts';
+import { presentRfpOpportunity, rfpBucketOf } from '#shared/rfp/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { requireOpportunity } from '../opportunities/opportunityRows.ts';
-import { linkProposalArtifact } from '../opportunities/stageMoves.ts';
+import { linkProposalArtifact, setBidDecision } from '../opportunities/stageMoves.ts';
 import { admitRfpProposalRun, admittedRun, type AdmittedProposal } from './admission.ts';
 import { MAX_REQUEST_REQUIREMENTS, MAX_TEMPLATE_CHARS, withOrder, type ProposalRequest } from './request.ts';
 import { companyMaterialOf } from './sources/companyMaterial.ts';
@@ -129,7 +129,7 @@ export async function startRfpProposalDraft(input: {
         .join('\n\n'),
       solicitation: { title, url, inlineText: null },
       requirements,
-      companyMaterial: withOrder(companyMaterialOf(workspaceId), order),
+      companyMaterial: withOrder(companyMaterialOf(workspaceId, order), order),
       template: templateOf(workspaceId),
       knowledgeSnapshot,
     },
@@ -146,6 +146,9 @@ export async function startRfpProposalDraft(input: {
     objective: `Draft a proposal for ${title}`,
     runId,
   });
+  // Whoever has a draft made has decided to bid: it must not wait among the new ones for "Pursue or pass".
+  if (rfpBucketOf(requireOpportunity(opportunityId).stage) === 'new')
+    setBidDecision(opportunityId, 'bid', { origin: 'room' });
   executionEngine.startRun(runId);
   return admitted;
 }

@@ -13,6 +13,7 @@ import { projectRoomProposalPackage } from './roomDrafts.ts';
 import { baseEvidence } from './sources/evidence.ts';
 import { demandsOf } from '../sources/requirements.ts';
 import { solicitationSource } from './sources/solicitation.ts';
+import { buyersWords } from './sources/sourceKinds.ts';
 import {
   loadOutputs,
   proposalDocx,
@@ -116,8 +117,7 @@ async function prepareSources({ request, signal }: Stage, answer: string): Promi
     return { question: question.filter(Boolean).join(' ') };
   }
   const known = request.requirements;
-  const told = found.source.segments.map(({ text }) => text).join('\n');
-  const requirements = known.length > 0 ? known : await demandsOf(told);
+  const requirements = known.length > 0 ? known : await demandsOf(buyersWords(found.source));
   const evidence = baseEvidence({ ...request, requirements }, found.source);
   const limitations = found.limitation ? [found.limitation] : evidence.limitations;
   const content = [

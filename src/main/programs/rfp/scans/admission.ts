@@ -1,5 +1,5 @@
 /** Every request becomes at most one scan for its key, and a workspace has at most one active scan. */
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, eq, gte, inArray, type SQL } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpScanReductions, rfpScans, rfpScanTasks, timestamp } from '#main/db/index.ts';
 import { readRun, startRun } from '#main/engine/index.ts';
@@ -17,6 +17,8 @@ import {
   getRfpScanReport,
   isReductionLive,
   reductionOfScan,
+  scanProfile,
+  scanRow,
   tasksOfScan,
   writeTask,
 } from './scanRows.ts';
@@ -28,6 +30,9 @@ const log = createLogger('rfp-scans');
 const DISCOVERY_MS = 6 * 60_000;
 /** A reducer that takes the application down each time must not do so for ever. */
 const MAX_REDUCER_EXECUTIONS = 4;
+/** The room's daily search and that of its mail have their hours, and one of them is enough for both. */
+const DAILY_SEARCH = /^(?:scheduled-rfp|rfp-email-daily):/;
+const SAME_MORNING_MS = 6 * 3_600_000;
 const NO_PRODUCTS =
   'Say what your company sells first, in a message to the Government RFP Scout, so that the search knows what to look for.';
 
@@ -61,7 +66,7 @@ interface ScanOptions extends Pick<ScanSubject, 'scheduledBy' | 'origin'> {
 
 type Scouts = ReturnType<typeof landingPlaybooks>;
 
-const scanIdsWhere = (workspaceId: string, condition: ReturnType<typeof eq>): string[] =>
+const scanIdsWhere = (workspaceId: string, condition: SQL): string[] =>
   getDb()
     .select({ id: rfpScans.id })
     .from(rfpScans)
@@ -76,6 +81,24 @@ function existingRfpScanAdmission(workspaceId: string, requestKey?: string): Rfp
   const [ofKey] = requestKey ? scanIdsWhere(workspaceId, eq(rfpScans.requestKey, requestKey)) : [];
   const scanId = ofKey ?? activeScanIds(workspaceId)[0];
   return scanId ? getRfpScanReport(workspaceId, scanId) : null;
+}
+
+/** The day's search, when another schedule has made it a short while ago and it went well. */
+function searchOfThisMorning(workspaceId: string, requestKey: string, products: string): string | undefined {
+  if (!DAILY_SEARCH.test(requestKey)) return undefined;
+  const since = gte(rfpScans.createdAt, timestamp(Date.now() - SAME_MORNING_MS));
+  return scanIdsWhere(workspaceId, since).find((scanId) => {
+    const scan = scanRow(workspaceId, scanId);
+    const report = getRfpScanReport(workspaceId, scanId);
+    return (
+      scan &&
+      DAILY_SEARCH.test(scan.requestKey) &&
+      scanProfile(scan).products === products &&
+      report?.lifecycle === 'completed' &&
+      report.accountingComplete &&
+      report.coverage !== 'none'
+    );
+  });
 }
 
 function admit(workspaceId: string, { scanId, isNew }: { scanId: string; isNew: boolean }): RfpScanAdmission {
@@ -106,6 +129,8 @@ export async function startRfpScan(
   if (!getProgramFlag(workspaceId, 'programs.unifiedRfpScan'))
     return startScouts(workspaceId, scouts, products);
 
+  const done = requestKey && searchOfThisMorning(workspaceId, requestKey, products);
+  if (done) return admit(workspaceId, { scanId: done, isNew: false });
   const subject = { ...researched, products, scheduledBy, origin };
   const reserved = reserveRfpScan({
     ...subject,

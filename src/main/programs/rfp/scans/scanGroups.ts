@@ -155,7 +155,7 @@ export function stopRfpScan(workspaceId: string, scanId: string): RfpScanReport 
   return getRfpScanReport(workspaceId, scanId);
 }
 
-/** Only a pack's own schedule, unchanged, becomes a scan: one for each time that it is due. */
+/** A pack's own daily search is a scan, at whatever hour it was put: one for each time that it is due. */
 export async function startDefaultScheduledRfp(
   firing: Parameters<ScheduledScans['startDefaultScheduledRfp']>[0],
 ): Promise<RfpScanAdmission | null> {
@@ -166,7 +166,6 @@ export async function startDefaultScheduledRfp(
     ({ name }) => name === playbookName,
   )?.trigger;
   if (trigger?.type !== 'schedule') return null;
-  if (trigger.schedule !== cron || (trigger.timezone ?? 'UTC') !== timezone) return null;
   const schedule = parseSchedule({ cron, timezone });
   const due = schedule && prevFireAt(schedule, now.getTime());
   if (!due) return null;

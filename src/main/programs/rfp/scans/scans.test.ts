@@ -259,25 +259,33 @@ test('a scan that is stopped between two pages keeps its cards, and neither asks
   expect(runs().filter(({ status }) => status !== 'completed')).toMatchObject([{ status: 'cancelled' }]);
 });
 
-test('the pack’s own schedule starts one unattended scan for each time that it is due', async () => {
+test('the pack’s daily search is one unattended scan for each time that it is due, at any hour', async () => {
   const daily = packPlaybooks(WORKSPACE, 'federal-rfp').find(({ trigger }) => trigger);
-  const fire = (time: string, cron = '0 13 * * *') =>
+  const fire = (time: string) =>
     scheduledScans.startDefaultScheduledRfp({
       workspaceId: WORKSPACE,
       playbookId: daily?.id ?? '',
       playbookName: daily?.name ?? '',
       hookId: 'hook',
-      cron,
+      cron: '0 7 * * 1-5',
+      timezone: 'America/Chicago',
       now: new Date(`2026-03-02T${time}Z`),
     });
   await expect(fire('13:00:00')).rejects.toThrow('Say what your company sells');
   upsertUserProfile({ workspaceId: WORKSPACE, profileText: 'signs '.repeat(1000) });
-  expect(await fire('14:00:00', '0 14 * * *')).toBeNull();
   await fire('13:00:00');
   const { scanId = '' } = latestRfpScanReport(WORKSPACE) ?? {};
   await endOf(scanId);
   expect(await fire('18:30:00')).toMatchObject({ scanId, isNew: false });
   for (const run of runs()) expect(run).toMatchObject({ triggerKind: 'schedule', triggeredBy: 'hook' });
+
+  // The mail's own daily search comes soon after it. Whoever asks for a search gets a new one.
+  const search = (requestKey: string) =>
+    startRfpScan(WORKSPACE, { requestKey, scheduledBy: 'mail', researchProductContext: false });
+  expect(await search('rfp-email-daily:pilot:2026-03-02')).toMatchObject({ groupId: scanId, isNew: false });
+  const asked = await search('rfp-email:question');
+  expect(asked.isNew).toBe(true);
+  stopRfpScan(WORKSPACE, asked.groupId);
 });
 
 test('without a reducer a collector finds what it has searched in its own collection', async () => {

@@ -1,7 +1,8 @@
 /** What the workspace knows already of what the company sells. */
-import { and, eq, inArray, sql } from 'drizzle-orm';
+import { and, eq, inArray, notInArray, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs as docs, knowledgeEntities as entities } from '#main/db/index.ts';
 import { getUserProfile, knowledgeDocText, listOrganizationFacts } from '#main/knowledge/index.ts';
+import { PRODUCT_MAP_DOC_ID, USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
 import { lettersOf } from './segments.ts';
 
 const DESCRIPTION_CHARS = 2000;
@@ -12,6 +13,8 @@ const DOCUMENTS = { read: 100, scoredChars: 3000, minScore: 2, kept: 3, keptChar
 const MAX_NAME_CHARS = 80;
 const MIN_SLUG_CHARS = 5;
 
+/** Tavrin's own page, and the profile that is told already. */
+const SEEDED = [PRODUCT_MAP_DOC_ID, USER_PROFILE_DOC_ID];
 const OF_THE_OFFER = /product|service|offering|capabilit|bid|sell/i;
 const EMPTY_WORDS = new Set(['company', 'services', 'products', 'business']);
 const COMPANY_HOST = /^(?:www\.)?([^.]+)\.(?:(?:co|com|org|gov|ac|net)\.[^.]{2}|[^.]+)$/;
@@ -82,7 +85,14 @@ function contextDocuments(workspaceId: string, about: string): CompanyEvidence[]
   return getDb()
     .select({ id: docs.id, title: docs.title, updatedAt: docs.updatedAt })
     .from(docs)
-    .where(and(eq(docs.workspaceId, workspaceId), eq(docs.active, true), eq(docs.folder, 'Context')))
+    .where(
+      and(
+        eq(docs.workspaceId, workspaceId),
+        eq(docs.active, true),
+        eq(docs.folder, 'Context'),
+        notInArray(docs.id, SEEDED),
+      ),
+    )
     .orderBy(sql`rowid`)
     .limit(DOCUMENTS.read)
     .all()

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { getDb, rfpRequirements } from '#main/db/index.ts';
+import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { plainPdf } from '#tests/support/plainPdf.ts';
 import { redirect, send } from '#tests/support/standIns/web/site.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { promoteRfpFeedItem } from '../opportunities/promotion.ts';
 import { addOpportunity } from '../proposals/proposals.fixture.ts';
-import { companyWebUrl } from './companyEvidence.ts';
+import { collectRfpCompanyEvidence, companyWebUrl } from './companyEvidence.ts';
 import { readRfpNotice } from './readRfpNotice.ts';
 import {
   autoMineRequirementsFromSolicitation,
@@ -111,4 +113,13 @@ test.each([
   ['https://acmesigns.internal/', false],
 ])("%s is the company's own site: %s", (url, isOwn) => {
   expect(companyWebUrl(url, 'Acme Signs')).toBe(isOwn ? url : undefined);
+});
+
+test('the research hears of the company, and not what Tavrin says of itself', () => {
+  const add = (id: string, title: string, content: string) =>
+    addKnowledgeDoc({ id, workspaceId: 'w', title, content, folder: 'Context' });
+  add(PRODUCT_MAP_DOC_ID, 'Tavrin Product Map', 'Signs that something waits; vehicles of work.');
+  add('brochure', 'Brochure', 'We letter vehicles and make signs.');
+  const { items } = collectRfpCompanyEvidence('w', 'signs and letters for vehicles', false);
+  expect(items.map(({ id }) => id)).toEqual(['description', 'doc:brochure']);
 });

@@ -55,6 +55,7 @@ test('an owner without any key gets a card, though one of the three open sources
     { sourceId: 'federal-register', status: 'blocked' },
     { sourceId: 'usaspending', status: 'succeeded', returnedCount: 1 },
   ]);
+  expect(report.coverageNote).toContain('State/local search did not run: it needs a HigherGov API key.');
   // No agent is paid to ask a source that wants a key.
   expect(tasksOfScan(scanId).find(({ sourceRole }) => sourceRole === 'state_local')).toMatchObject({
     runId: null,

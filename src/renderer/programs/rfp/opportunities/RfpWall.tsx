@@ -21,11 +21,13 @@ import { BriefEmail, useBriefExport } from './Brief.tsx';
 import {
   BUCKET_LABELS,
   deadlinePill,
+  hasDeadline,
   OPPORTUNITIES,
   opportunityPath,
   rfpDetailLine,
   STAGE_STATUS,
 } from './opportunityWords.ts';
+import { newestBestFirst } from './listRules.ts';
 import { RfpItemActions } from './RfpItemActions.tsx';
 import { RfpItemBody } from './RfpItemBody.tsx';
 import { useOpportunityActions, useOpportunityList, useProposalStates } from './useOpportunities.ts';
@@ -102,7 +104,8 @@ export function RfpWall() {
     );
   }
   const byBucket = Map.groupBy(list.data, ({ stage }) => rfpBucketOf(stage));
-  const shown = byBucket.get(bucket) ?? [];
+  const inPhase = byBucket.get(bucket) ?? [];
+  const shown = bucket === 'new' ? inPhase.toSorted(newestBestFirst) : inPhase;
   const buckets = RFP_BUCKETS.map(({ id }) => ({
     key: id,
     label: BUCKET_LABELS[id],
@@ -128,7 +131,9 @@ export function RfpWall() {
         status={STAGE_STATUS[stage]}
         badges={
           <>
-            {bucket === 'inprogress' && <StatusPill {...deadlinePill(opportunity)} />}
+            {(bucket === 'inprogress' || (bucket === 'new' && hasDeadline(opportunity))) && (
+              <StatusPill {...deadlinePill(opportunity)} />
+            )}
             {isJustIn && <Pill tone="running">Just in</Pill>}
           </>
         }

@@ -31,6 +31,12 @@ type ListChoices = Partial<Record<'bucket' | 'chip' | 'sort', string | null>>;
 
 export const showsClosed = (chip: ListChoices['chip']): boolean => chip === 'passed' || chip === 'decided';
 
+const dayFound = ({ createdAt }: Opportunity) => new Date(createdAt).setHours(0, 0, 0, 0);
+
+/** What a search has brought stands in the order of its fit, below what came on a later day. */
+export const newestBestFirst = (a: Opportunity, b: Opportunity): number =>
+  dayFound(b) - dayFound(a) || fitOf(b) - fitOf(a);
+
 export function listedOpportunities(all: readonly Opportunity[], { bucket, chip, sort }: ListChoices) {
   const keeps = CHIPS.find(({ id }) => id === chip)?.keeps ?? (() => true);
   const byFit = (a: Opportunity, b: Opportunity) => fitOf(b) - fitOf(a);

@@ -67,9 +67,14 @@ export function deadlineLine(opportunity: Opportunity): string {
   return reportedRfpDueLabel(opportunity) ?? 'Deadline unknown';
 }
 
+const daysToRespond = (opportunity: Opportunity) =>
+  daysLeft(opportunity.responseDeadline ?? reportedDay(opportunity) ?? null);
+
+export const hasDeadline = (opportunity: Opportunity): boolean => daysToRespond(opportunity) !== undefined;
+
 export function deadlinePill(opportunity: Opportunity): Status {
   const { responseDeadline } = opportunity;
-  const days = daysLeft(responseDeadline ?? reportedDay(opportunity) ?? null);
+  const days = daysToRespond(opportunity);
   if (days === undefined) return { label: 'No deadline', variant: 'neutral' };
   const left = days <= 0 ? 'Due' : `${countOf(days, 'day')} left`;
   const label = responseDeadline ? left : `${left}, unconfirmed`;

@@ -85,11 +85,12 @@ function publishedFields(
   const untold = LISTED_FACTS.filter((name) => !isPresent(listed[name]) && isPresent(stored[name]));
   const verified = result.status === 'qualified';
   const { officialUrl } = result;
+  const fit = result.fit ?? (verified ? result.score : result.discoveryFit);
   const link = publicRfpLink({ officialUrl, sourceUrl: listed.sourceUrl, url: listed.url });
   return {
     ...candidateView(candidate),
     ...Object.fromEntries(untold.map((name) => [name, stored[name]])),
-    score: result.fit ?? (verified ? result.score : result.discoveryFit),
+    score: fit === null ? null : Math.round(fit),
     discoveryFit: result.discoveryFit,
     relevancePolicyVersion: result.relevancePolicyVersion ?? 'rfp-relevance-v1',
     rationale: result.rationale,

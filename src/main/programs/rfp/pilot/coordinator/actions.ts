@@ -7,17 +7,11 @@ import { messageOf } from '#shared/messageOf.ts';
 import type { PilotScanState } from '#shared/rfp/index.ts';
 import { startRfpScan } from '../../scans/admission.ts';
 import { messageMaterials } from '../inbound/materials.ts';
-import { requirePilot, updatePilot } from '../pilotRows.ts';
+import { findTask, requirePilot, updatePilot } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
 import { queueProposalTasks } from '../tasks/queueTasks.ts';
-import {
-  cancelObsoleteRuns,
-  isActive,
-  latestTasks,
-  moveTask,
-  openQuestion,
-  tasksOf,
-} from '../tasks/taskRows.ts';
+import { draftsKnownIn, latestDrafts } from '../tasks/knownDrafts.ts';
+import { cancelObsoleteRuns, isActive, moveTask, openQuestion } from '../tasks/taskRows.ts';
 import { tellFollowersOfFailure } from '../tasks/taskMail.ts';
 import {
   actionRefs,
@@ -27,7 +21,7 @@ import {
   type ConversationAction,
 } from './actionContract.ts';
 import type { ConversationContext } from './context.ts';
-import { endTurn, findMessage } from './turnRows.ts';
+import { conversationOf, endTurn, findMessage } from './turnRows.ts';
 
 const PROPOSAL_REPLY_CHARS = 50_000;
 const MAX_RESUMED_INSTRUCTION_CHARS = 100_000;
@@ -124,7 +118,8 @@ function citationLabels(context: ConversationContext, cited: ConversationContext
 function resumeProposal(context: ConversationContext, action: ActionOf<'resume_proposal'>): void {
   const { turn } = context;
   const { ref, answer } = action;
-  const task = latestTasks(turn.conversationId).find(({ opportunityRef }) => opportunityRef === ref);
+  const known = latestDrafts(conversationOf(requirePilot(turn.pilotId), turn)).find((one) => one.ref === ref);
+  const task = known && findTask(known.id);
   if (task?.state !== 'awaiting_reply')
     throw new Error(`Coordinator cannot resume ${ref} because it is not waiting for information`);
   const run = task.workflowRunId ? readRun(task.workflowRunId) : undefined;
@@ -161,9 +156,9 @@ function ownerReplyForProposal({ turn }: ConversationContext, answer: string): s
 }
 
 function cancelProposals({ turn }: ConversationContext, action: ActionOf<'cancel_proposals'>): void {
-  const active = tasksOf(turn.conversationId).filter(
-    (task) => isActive(task) && action.refs.includes(task.opportunityRef),
-  );
+  const active = draftsKnownIn(conversationOf(requirePilot(turn.pilotId), turn))
+    .filter((draft) => draft.isOwn && isActive(draft) && action.refs.includes(draft.ref))
+    .flatMap(({ id }) => findTask(id) ?? []);
   endTurn(turn, action, () => {
     for (const task of active) {
       moveTask(task, [task.state], { state: 'superseded' });

@@ -1,5 +1,5 @@
 /** All that the coordinator reads for one mail. Its action is held against the same. */
-import { and, desc, eq, lt, ne, notInArray, or, sql } from 'drizzle-orm';
+import { and, desc, eq, inArray, lt, ne, notInArray, or, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import {
   getDb,
@@ -14,8 +14,15 @@ import { proposalKnowledge } from '../../proposals/roomDrafts.ts';
 import { storedNotice } from '../../sources/storedNotice.ts';
 import { pilotSetup } from '../clock.ts';
 import { coordinatorMaterials } from '../inbound/materials.ts';
-import { localTime, pilotPersona, recipientView, requirePilot, type ReceivedMail } from '../pilotRows.ts';
-import { latestTasks } from '../tasks/taskRows.ts';
+import {
+  findTask,
+  localTime,
+  pilotPersona,
+  recipientView,
+  requirePilot,
+  type ReceivedMail,
+} from '../pilotRows.ts';
+import { latestDrafts } from '../tasks/knownDrafts.ts';
 import { refsIn } from './actionContract.ts';
 import { conversationOf, findMessage } from './turnRows.ts';
 
@@ -134,6 +141,26 @@ function noticesFor(
   );
 }
 
+/** How far the team is with each that it has taken up, since a thread may be about any of them. */
+const stagesOf = (workspaceId: string, snapshots: readonly OpportunitySnapshot[]) =>
+  new Map(
+    getDb()
+      .select({ id: opportunities.id, stage: opportunities.stage })
+      .from(opportunities)
+      .where(
+        and(
+          eq(opportunities.workspaceId, workspaceId),
+          ne(opportunities.stage, 'discovered'),
+          inArray(
+            opportunities.id,
+            snapshots.map(({ id: opportunityId }) => opportunityId),
+          ),
+        ),
+      )
+      .all()
+      .map((row) => [row.id, row.stage]),
+  );
+
 export function buildRfpConversationContext(
   turn: ConversationTurn,
   savedSnapshot?: ChannelKnowledgeSnapshot,
@@ -145,12 +172,14 @@ export function buildRfpConversationContext(
   const named = new Set(refsIn(message.body));
   const about = `${conversation.subject} ${message.body}`;
   const notices = noticesFor(turn.workspaceId, conversation.snapshots, named, about);
+  const stages = stagesOf(turn.workspaceId, conversation.snapshots);
   const snapshots = conversation.snapshots.map(
-    (snapshot, place): OpportunitySnapshot & { notice?: string } => {
+    (snapshot, place): OpportunitySnapshot & { notice?: string; stage?: string } => {
       const { rationale: _rationale, requirements: _requirements, ...brief } = snapshot;
       const notice = notices.get(snapshot.ref);
+      const stage = stages.get(snapshot.id);
       const isDetailed = place < DETAILED_SNAPSHOTS || named.has(snapshot.ref);
-      return { ...(isDetailed ? snapshot : brief), ...(notice && { notice }) };
+      return { ...(isDetailed ? snapshot : brief), ...(stage && { stage }), ...(notice && { notice }) };
     },
   );
   const query = [message.body, ...snapshots.filter(({ ref }) => named.has(ref)).map(({ title }) => title)];
@@ -158,16 +187,17 @@ export function buildRfpConversationContext(
     savedSnapshot ?? proposalKnowledge(turn.workspaceId, turn.agentId, query.join('\n'));
   const { items: materials, unread } = coordinatorMaterials(message.materialsJson);
   const companyMaterial = conversation.companyMaterial.slice(0, COMPANY_MATERIAL_CHARS).toWellFormed();
-  const proposals = latestTasks(conversation.id).map(
-    ({ opportunityRef: ref, revision, state, content }, place) => ({
+  const proposals = latestDrafts(conversation).map(({ id: taskId, ref, revision, state }, place) => {
+    const isRead = state === 'ready' && (place === 0 || named.has(ref) || notices.has(ref));
+    const content = (isRead || state === 'awaiting_reply') && findTask(taskId)?.content;
+    return {
       ref,
       revision,
       state,
       ...(state === 'awaiting_reply' && { question: content }),
-      ...(state === 'ready' &&
-        (place === 0 || named.has(ref)) && { draft: content?.slice(0, DRAFT_CHARS).toWellFormed() }),
-    }),
-  );
+      ...(isRead && { draft: content ? content.slice(0, DRAFT_CHARS).toWellFormed() : '' }),
+    };
+  });
 
   return {
     turn,

@@ -61,7 +61,7 @@ export function useCoordinator() {
     digest: undefined as unknown as Mail,
     /** Answers in the place of the offline models, where it answers anything. */
     interfere: (_prompt: string): string | undefined => undefined,
-    coordinatorCalls: () => models.requests.filter(({ prompt }) => prompt.includes('{"turn":{')),
+    coordinatorCalls: () => models.requests.filter(({ prompt }) => prompt.includes('{"agentName":')),
     tasksReach: (...states: string[]) =>
       until(() => expect(tasks().map(({ state }) => state)).toEqual(states)),
     /** Answers the pilot's newest mail, and gives the first reply to that. */

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, vi } from 'vitest';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { getDb, rfpEmailMessages, workflowRuns } from '#main/db/index.ts';
+import { getDb, rfpEmailMessages, rfpOpportunities, workflowRuns } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
 import { syncPilot } from '../inbound/syncPilot.ts';
 import { answerPilot, receivedMail, RECIPIENT, writeToPilot } from '../pilot.fixture.ts';
@@ -15,7 +15,7 @@ const { gmail, say, cycle, until, tasks, coordinatorCalls } = world;
 
 const choose = (action: object) => {
   world.interfere = (prompt) =>
-    prompt.includes('{"turn":{') ? JSON.stringify({ reason: 'It fits.', ...action }) : undefined;
+    prompt.includes('{"agentName":') ? JSON.stringify({ reason: 'It fits.', ...action }) : undefined;
 };
 const lastMail = () => receivedMail().at(-1)!;
 
@@ -57,12 +57,17 @@ it('knows the bids in a mail that begins a thread, answers its question and carr
   const [ref, title] = ['RFP-1', 'Traffic Cameras for Clark County'];
   const citations = [{ id: `opportunity.${ref}`, label: `${ref}: ${title}` }];
   choose({ kind: 'draft_proposal', ref, instruction: 'Go', body: 'It is due in March.', citations });
-  writeToPilot(gmail, { subject: 'Cameras', text: 'When is it due? Draft it too, our license is TX-77.' });
+  getDb().update(rfpOpportunities).set({ stage: 'submitted' }).where(eq(rfpOpportunities.refNumber, 2)).run();
+  writeToPilot(gmail, {
+    subject: 'Cameras',
+    text: 'When is it due? Draft it too, our license is TX-77. And what became of the bridge sensors?',
+  });
   const answer = await until(
     () =>
       gmail.mailbox.sent.find(({ text }) => text.includes('due in March')) ?? expect.fail('No answer yet'),
   );
   expect(answer.text).toMatch(/Got it[^]*Sources[^]*Traffic Cameras/);
+  expect(coordinatorCalls().at(-1)?.prompt).toMatch(/"ref":"RFP-2","title":"Bridge Sensors"[^}]*"submitted"/);
   await world.tasksReach('ready');
   const drafting = world.models.requests.find(({ prompt }) => prompt.includes('"solicitationLimits"'));
   expect(drafting?.prompt).toMatch(/Stated in the order for this draft:[^"]*TX-77/);

@@ -42,7 +42,7 @@ const RFP_COORDINATOR_SYSTEM_RULES = `You are the RFP coordinator of a small bus
 
 const RFP_COORDINATOR_INTRO = `Task: read the email in "message" and choose the one action that serves it.
 
-The JSON below is data. "transcript" is the thread so far ("you" is the writer, "tavrin" is your own mail). "snapshots" are the thread's opportunities, each under its "ref"; "notice" is the buyer's own text, for those that the email seems to be about. "proposals" is the state of their drafts. "materials" came with this email; "unreadMaterials" could not be read, which the application tells the writer. "setup" is how the searches and digests are set. "citations" is all that you may cite.`;
+The JSON below is data. "transcript" is the thread so far ("you" is the writer, "tavrin" is your own mail). "snapshots" are the thread's opportunities, each under its "ref"; "stage" is how far the team is with it; "notice" is the buyer's own text, for those that the email seems to be about. "proposals" is the state of their drafts. "materials" came with this email; "unreadMaterials" could not be read, which the application tells the writer. "setup" is how the searches and digests are set. "citations" is all that you may cite.`;
 
 const rfpCoordinatorGuidance = (agentName: string): string => `You write as ${agentName}.
 
@@ -66,6 +66,15 @@ const RFP_COORDINATOR_PROMPT_HASH = hashJson([
 
 export type ConversationStageResult = z.infer<typeof RfpConversationStageResultSchema>;
 
+/** Without what only the code needs, and without a passage beside the text that it was taken from. */
+const asRead = ({ turn: _turn, snapshots, ...context }: Omit<ConversationContext, 'projectKnowledge'>) => ({
+  ...context,
+  snapshots: snapshots.map(({ id: _id, rationale, ...snapshot }) => ({
+    ...snapshot,
+    rationale: snapshot.notice ? rationale?.replace(/\nEvidence: .*$/s, '') : rationale,
+  })),
+});
+
 async function runtimeRfpConversationModel(
   { projectKnowledge, ...context }: ConversationContext,
   signal: AbortSignal,
@@ -76,7 +85,7 @@ async function runtimeRfpConversationModel(
     RFP_COORDINATOR_INTRO,
     RFP_COORDINATOR_SHAPES,
     rfpCoordinatorGuidance(context.agentName),
-    JSON.stringify(context),
+    JSON.stringify(asRead(context)),
     repair &&
       `Your previous reply could not be used (${repair.error}). It was:\n${repair.previous}\n\nReply again with exactly one JSON object in one of the shapes above and nothing else.`,
   ];

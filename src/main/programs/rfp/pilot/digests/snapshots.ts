@@ -15,11 +15,14 @@ import {
   TERMINAL_STAGES,
   type OpportunitySnapshot,
 } from '#shared/rfp/index.ts';
+import { tokensOf } from '../../discovery/screening/rankRecord.ts';
 import type { OpportunityRow } from '../../opportunities/opportunityRows.ts';
 import { findConversation, requirePilot, type Conversation, type Pilot } from '../pilotRows.ts';
 import { opportunityReason } from './reasons.ts';
 
 const MAX_OPEN_ADOPTED = 10;
+const MIN_SHARED_WORDS = 2;
+const MAX_CALLED = 3;
 
 /** The opportunity's id by its reference, within one conversation. */
 type References = Map<string, string>;
@@ -124,7 +127,18 @@ const bestOpen = (pilot: Pilot): OpportunityRow[] =>
     .toSorted((a, b) => (opportunityFit(b) ?? 0) - (opportunityFit(a) ?? 0))
     .slice(0, MAX_OPEN_ADOPTED);
 
-/** So that a person can ask about any opportunity of the workspace by its reference. */
+/** Those that a mail calls by their titles. One that is handed in, or fits less, is asked about as well. */
+function calledByTitle(pilot: Pilot, text: string): OpportunityRow[] {
+  const words = tokensOf(text);
+  return opportunitiesOf(pilot)
+    .map((row) => ({ row, shared: tokensOf(row.title).intersection(words).size }))
+    .filter(({ shared }) => shared >= MIN_SHARED_WORDS)
+    .toSorted((a, b) => b.shared - a.shared)
+    .slice(0, MAX_CALLED)
+    .map(({ row }) => row);
+}
+
+/** So that a person can ask about any opportunity of the workspace by its reference, or in a new thread by its title. */
 export function adoptNamedOpportunities(pilotId: string, conversationId: string, text: string): void {
   const pilot = requirePilot(pilotId);
   const conversation = findConversation(pilotId, conversationId);
@@ -136,7 +150,8 @@ export function adoptNamedOpportunities(pilotId: string, conversationId: string,
     .filter((number) => !taken.has(`RFP-${number}`))
     .flatMap((number) => opportunitiesOf(pilot, eq(opportunities.refNumber, number)))
     .filter(({ id }) => !listed.has(id));
-  const open = listed.size === 0 ? bestOpen(pilot) : [];
+  const open =
+    listed.size === 0 ? [...calledByTitle(pilot, `${conversation.subject} ${text}`), ...bestOpen(pilot)] : [];
   const added = [...new Map([...named, ...open].map((row) => [row.id, row])).values()];
   appendSnapshots(
     conversation,

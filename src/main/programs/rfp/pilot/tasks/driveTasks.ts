@@ -119,7 +119,9 @@ function proposalRequest(pilot: Pilot, conversation: Conversation, task: Proposa
     solicitation: { title, url, inlineText: solicitation || null },
     requirements: requirementsOf(id),
     companyMaterial: withOrder(
-      [conversation.companyMaterial, companyMaterialOf(pilot.workspaceId)].filter(Boolean).join('\n\n'),
+      [conversation.companyMaterial, companyMaterialOf(pilot.workspaceId, stated)]
+        .filter(Boolean)
+        .join('\n\n'),
       stated,
     ),
     // As a template it proves no fact, so nothing that a first draft made up becomes one.

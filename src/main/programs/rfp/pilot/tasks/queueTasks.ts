@@ -6,7 +6,7 @@ import type { ConversationAction } from '../coordinator/actionContract.ts';
 import type { ConversationContext } from '../coordinator/context.ts';
 import { conversationOf, endTurn, findMessage } from '../coordinator/turnRows.ts';
 import { draftStartedNote } from '../coordinator/wording.ts';
-import { draftAttachments, draftsAhead, draftsStartedToday, listTasks, teamDraft } from '../drafts.ts';
+import { draftAttachments, draftsAhead, draftsStartedToday, teamDraft } from '../drafts.ts';
 import {
   conversationRecipient,
   findTask,
@@ -17,7 +17,8 @@ import {
 } from '../pilotRows.ts';
 import { markdownText } from '../sending/enqueueEmail.ts';
 import { listedNotes, sendDraftToFollowers } from './taskMail.ts';
-import { addRevision, cancelObsoleteRuns, isActive, moveTask, tasksOf } from './taskRows.ts';
+import { draftsKnownIn, type KnownDraft } from './knownDrafts.ts';
+import { addRevision, cancelObsoleteRuns, isActive, moveTask } from './taskRows.ts';
 import { sourcesFor } from './taskSources.ts';
 
 /** For each person. A draft is several model calls, and a mail can ask for ten. */
@@ -38,15 +39,18 @@ export function queueProposalTasks(
 ): void {
   const { turn } = context;
   const pilot = requirePilot(turn.pilotId);
-  const { snapshots } = conversationOf(pilot, turn);
+  const conversation = conversationOf(pilot, turn);
   endTurn(turn, action, () => {
     const outcomes = requests.map((request): { text: string; key?: string } => {
-      const snapshot = snapshots.find(({ ref }) => ref === request.ref);
+      const snapshot = conversation.snapshots.find(({ ref }) => ref === request.ref);
       if (!snapshot)
         throw new Error('Coordinator action referenced an opportunity outside this private conversation');
-      const earlier = draftsKnownTo(pilot, turn.conversationId, snapshot);
+      const earlier = draftsKnownIn(conversation).filter(({ ref }) => ref === request.ref);
       // Who sends material of their own wants a draft from that.
-      const mayJoin = request.mode === 'draft' && earlier.length === 0 && context.materials.length === 0;
+      const mayJoin =
+        request.mode === 'draft' &&
+        !earlier.some(({ isOfThread }) => isOfThread) &&
+        context.materials.length === 0;
       const joined = mayJoin && joinTeamDraft(pilot, turn, snapshot);
       if (joined) return { text: joined };
 
@@ -68,19 +72,6 @@ export function queueProposalTasks(
     return { text: withAnswer(told.join('\n\n')), sources };
   });
   cancelObsoleteRuns(turn.workspaceId);
-}
-
-/** The conversation's own, newest first, then those that it follows. */
-function draftsKnownTo(
-  pilot: Pilot,
-  conversationId: string,
-  { id, ref }: OpportunitySnapshot,
-): ProposalTask[] {
-  const followed = listTasks(pilot.id)
-    .filter(({ followers }) => followers?.some((follower) => follower.conversationId === conversationId))
-    .flatMap((listed) => findTask(listed.id) ?? [])
-    .filter((task) => task.opportunityId === id && (isActive(task) || task.state === 'ready'));
-  return [...tasksOf(conversationId).filter((task) => task.opportunityRef === ref), ...followed.toReversed()];
 }
 
 /** Gives what the asker is told, when there is a draft to share. */
@@ -111,12 +102,13 @@ function recordTask(
   { conversationId, messageId }: ConversationContext['turn'],
   snapshot: OpportunitySnapshot,
   { ref, instruction, mode }: TaskRequest,
-  earlier: readonly ProposalTask[],
+  earlier: readonly KnownDraft[],
 ): ProposalTask {
-  const revised =
+  const known =
     mode === 'revise'
-      ? (earlier.find((task) => isActive(task) || task.state === 'ready') ?? earlier[0])
+      ? (earlier.find((draft) => isActive(draft) || draft.state === 'ready') ?? earlier[0])
       : undefined;
+  const revised = known && findTask(known.id);
   if (mode === 'revise' && !revised) throw new Error(`${ref} has no proposal in this private conversation`);
   if (draftsStartedToday(pilot, conversationRecipient(conversationId)) >= MAX_DRAFTS_PER_DAY)
     throw new Error(
@@ -129,14 +121,15 @@ function recordTask(
       'Project knowledge retrieval failed. Retry this email reply before answering or drafting.',
     );
 
-  const replaced = earlier.filter((task) => task.conversationId === conversationId && isActive(task));
+  const replaced = earlier
+    .filter((draft) => draft.isOwn && isActive(draft))
+    .flatMap(({ id }) => findTask(id) ?? [])
+    .filter((task) => task.conversationId === conversationId || task.id === revised?.id);
   for (const task of replaced) moveTask(task, [task.state], { state: 'superseded' });
   // What another person asked for stays in their thread.
-  const wishes =
-    revised?.conversationId === conversationId
-      ? `${revised.instruction}\n\nAsked since, and decisive:\n`
-      : '';
-  return addRevision({
+  const wishes = known?.isOwn ? `${revised?.instruction}\n\nAsked since, and decisive:\n` : '';
+  const followers = replaced.flatMap((task) => task.followers ?? []);
+  const fields = {
     conversationId,
     inputId: messageId,
     opportunityRef: ref,
@@ -144,6 +137,7 @@ function recordTask(
     instruction: `${wishes}${instruction}`,
     knowledgeSnapshot,
     sourceEvidence: sourcesFor(findMessage(pilot.id, messageId), snapshot, revised),
-    followers: replaced.flatMap(({ followers }) => followers ?? []),
-  });
+    followers: followers.filter((follower) => follower.conversationId !== conversationId),
+  };
+  return addRevision(fields, revised);
 }

@@ -14,7 +14,7 @@ import { findTask, type ProposalTask } from '../pilotRows.ts';
 const REQUEST_PREFIX = 'rfp-email-task:';
 export const ACTIVE_STATES: readonly ProposalTask['state'][] = ['queued', 'preparing', 'awaiting_reply'];
 
-export const isActive = ({ state }: ProposalTask): boolean => ACTIVE_STATES.includes(state);
+export const isActive = ({ state }: Pick<ProposalTask, 'state'>): boolean => ACTIVE_STATES.includes(state);
 
 /** Admitting a task again finds its run by this. */
 export const requestIdOf = ({ id }: ProposalTask): string => `${REQUEST_PREFIX}${id}`;
@@ -48,9 +48,11 @@ export const moveTask = (
 
 export function addRevision(
   fields: Omit<typeof tasks.$inferInsert, 'id' | 'state' | 'revision' | 'createdAt'>,
+  /** The draft that it revises, which may have been asked for in another thread. */
+  revised?: ProposalTask,
 ): ProposalTask {
   const latest = tasksOf(fields.conversationId).find((task) => task.opportunityRef === fields.opportunityRef);
-  const revision = (latest?.revision ?? 0) + 1;
+  const revision = Math.max(latest?.revision ?? 0, revised?.revision ?? 0) + 1;
   return getDb()
     .insert(tasks)
     .values({ ...fields, id: generateId(), state: 'queued', revision, createdAt: timestamp() })

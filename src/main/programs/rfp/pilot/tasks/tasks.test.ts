@@ -17,6 +17,7 @@ import {
   COLLEAGUE,
   RECIPIENT,
   WORKSPACE,
+  writeToPilot,
 } from '../pilot.fixture.ts';
 import { findTask } from '../pilotRows.ts';
 import { recoverPilotTasks } from './directDraft.ts';
@@ -118,6 +119,32 @@ it('shares one draft with a colleague, who hears of its failure and gets its ret
   await say('Retry', { inReplyTo: world.digest });
   await tasksReach('superseded', 'ready');
   expect(sentWith("I've attached").map(({ to }) => to)).toEqual([RECIPIENT, COLLEAGUE]);
+});
+
+it("goes on with a person's draft in a mail that begins a thread, and shows it to nobody else", async () => {
+  await say('Draft RFP-1');
+  await tasksReach('ready');
+  const [first] = tasks();
+  const write = async (from: string, text: string) => {
+    const { messageId } = writeToPilot(gmail, { from, subject: 'The cameras', text });
+    await until(() =>
+      expect(gmail.mailbox.sent.map((mail) => mail.header('In-Reply-To'))).toContain(messageId),
+    );
+    return JSON.stringify(world.coordinatorCalls().at(-1)?.prompt);
+  };
+  await addActiveColleague(gmail, world.pilot);
+  expect(await write(COLLEAGUE, 'When is RFP-1 due?')).not.toContain('within six months');
+  expect(await write(RECIPIENT, 'Revise RFP-1: stress the night work')).toContain('within six months');
+  await tasksReach('ready', 'ready');
+  const revised = findTask(tasks()[1]!.id)!;
+  expect(revised.conversationId).not.toBe(findTask(first!.id)?.conversationId);
+  expect(stagePrompts().join()).toMatch(/This is a revision[^"]*Asked since[^"]*stress the night work/);
+  expect(sentWith('RFP-1 — revision 2')).toHaveLength(1);
+
+  hideNotice();
+  await say('Draft RFP-2');
+  await write(RECIPIENT, 'Cancel RFP-2');
+  await tasksReach('ready', 'ready', 'superseded');
 });
 
 it('goes on to the next draft while the owner has paused one', async () => {

@@ -8,7 +8,7 @@ import {
   listStateCandidates,
 } from '#main/knowledge/index.ts';
 import { getRoomSession } from '#main/rooms/index.ts';
-import { RFP_CONTEXT_CONTRACT } from '#shared/knowledge/index.ts';
+import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { MAX_COMPANY_MATERIAL_CHARS } from '../request.ts';
@@ -19,7 +19,7 @@ const MAX_MESSAGES = 200;
  * What the owner has typed of the company in the room and not confirmed yet, in just these words: a model has only
  * picked them out.
  */
-function saidByOwner(workspaceId: string): string[] {
+function saidByOwner(workspaceId: string, order: string): string[] {
   const { roomId } = getRoomSession(workspaceId, RFP_PROGRAM_ID);
   const isOwners = and(eq(requests.roomId, roomId), eq(requests.requesterKind, 'local_user'));
   const said = getDb()
@@ -34,24 +34,35 @@ function saidByOwner(workspaceId: string): string[] {
     ...listOrganizationFactCandidates(workspaceId).map(({ label, quote }) => ({ about: label, quote })),
     ...listStateCandidates(workspaceId)
       .filter(({ type }) => type !== 'bid_policy')
-      .map(({ summary }) => ({ about: 'The company', quote: /“(.+)”/s.exec(summary ?? '')?.[1] })),
+      .map(({ type, summary }) => ({ about: categoryOf(type), quote: /“(.+)”/s.exec(summary ?? '')?.[1] })),
   ];
-  return told.flatMap(({ about, quote }) =>
-    quote && said.some((text) => text.includes(oneLine(quote)))
-      ? `${about}, in the owner's words: ${oneLine(quote)}`
-      : [],
-  );
+  return told.flatMap(({ about, quote: quoted }) => {
+    const quote = oneLine(quoted ?? '');
+    const isTold = oneLine(order).includes(quote);
+    return !isTold && said.some((text) => text.includes(quote))
+      ? `${about}, in the owner's words: ${quote}`
+      : [];
+  });
 }
 
-/** What the owner has vouched for, less the bid preferences, which are not for the buyer's eyes. */
-export function companyMaterialOf(workspaceId: string): string {
+/** A quote alone does not say whether a name is a customer or a colleague. */
+const categoryOf = (type: string): string =>
+  RFP_CONTEXT_CONTRACT.requirements.find((category) =>
+    substrateTypesFor(category).some((known) => known === type),
+  )?.label ?? 'The company';
+
+/**
+ * What the owner has vouched for, less the bid preferences, which are not for the buyer's eyes. What the order for the
+ * draft says stands beside it, and is not repeated.
+ */
+export function companyMaterialOf(workspaceId: string, order = ''): string {
   const categories = RFP_CONTEXT_CONTRACT.requirements.filter(({ key }) => key !== 'bid_preferences');
   const confirmed = confirmedByCategory(
     workspaceId,
     categories.map(({ key }) => key),
   );
   const lines = [
-    ...saidByOwner(workspaceId),
+    ...saidByOwner(workspaceId, order),
     ...listOrganizationFacts(workspaceId).map(({ factKey, value }) => `${factKey}: ${value}`),
     ...categories.flatMap(({ key, label }) =>
       (confirmed.get(key) ?? []).map(({ name, note }) => `${label}: ${name}${note ? ` — ${note}` : ''}`),

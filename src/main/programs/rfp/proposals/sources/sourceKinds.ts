@@ -49,18 +49,29 @@ export function documentsSource(
   return sourceOf(solicitation.url ?? `highergov:${opportunityId}`, segments, total, complete);
 }
 
+const LISTING = 'Listing description (from the data provider, not the solicitation itself):';
+const FOUND = 'Also in this notice when it was found (where the two differ, the text above holds):';
+const OWNER_NOTE = 'owner-note';
+
+/** What may demand something of a bidder: neither our own remarks nor the owner's. */
+export const buyersWords = ({ segments }: SolicitationSource): string =>
+  segments
+    .filter(({ value }) => value !== OWNER_NOTE)
+    .map(({ text }) => text.replace(`${LISTING}\n`, '').replace(`${FOUND}\n`, ''))
+    .join('\n');
+
 export function listingSource(
   { solicitation, opportunityId }: ProposalRequest,
   description: string,
 ): SolicitationSource {
-  const text = `Listing description (from the data provider, not the solicitation itself):\n${description}`;
+  const text = `${LISTING}\n${description}`;
   const segments = cut(text.slice(0, SOURCE_CHARS), 'listing-');
   return sourceOf(solicitation.url ?? `listing:${opportunityId}`, segments, text.length, false);
 }
 
 export function withStoredNotice(source: SolicitationSource, stored: string): SolicitationSource {
   if (!stored) return source;
-  const text = `Also in this notice when it was found (where the two differ, the text above holds):\n${stored}`;
+  const text = `${FOUND}\n${stored}`;
   const room = Math.max(0, SOURCE_CHARS - source.content.length);
   const segments = [...source.segments, ...cut(text.slice(0, room), 'found-')];
   const isWhole = source.complete && text.length <= room;
@@ -70,6 +81,6 @@ export function withStoredNotice(source: SolicitationSource, stored: string): So
 export function withOwnerNote(source: SolicitationSource, note: string): SolicitationSource {
   if (!note) return source;
   const text = `Note from the company's owner (not part of the solicitation):\n${note}`;
-  const segments: Segment[] = [...source.segments, { kind: 'text_segment', value: 'owner-note', text }];
+  const segments: Segment[] = [...source.segments, { kind: 'text_segment', value: OWNER_NOTE, text }];
   return sourceOf(source.url, segments, source.totalCharacters + text.length, source.complete);
 }

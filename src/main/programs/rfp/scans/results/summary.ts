@@ -47,9 +47,13 @@ function notesOf(task: SummarizedTask): string[] {
   const skipped = receipts.filter(isSkipped);
   const ran = receipts.filter(isReached);
   const [first] = skipped;
-  const isQuota = first && skipped.every(({ reasonCode }) => reasonCode === 'source_quota_exhausted');
+  const isAll = (reason: string) =>
+    skipped.length > 0 && skipped.every(({ reasonCode }) => reasonCode === reason);
+  const isQuota = isAll('source_quota_exhausted');
   if (ran.length === 0 && (first || wasStopped(task))) {
-    return [`${label} search did not run${isQuota ? ': the daily source allowance was used up' : ''}.`];
+    const lacksKey = first && isAll('missing_key');
+    const key = lacksKey ? `: it needs a ${rfpSourceMeta(first.sourceId).label} API key` : '';
+    return [`${label} search did not run${isQuota ? ': the daily source allowance was used up' : key}.`];
   }
   const notes: string[] = [];
   if (first) {
