@@ -17,6 +17,7 @@ import { generateId } from '#shared/ids.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import type { SolutionPack, SolutionPlaybook } from '#shared/packs/solutionPack.ts';
 import type { OutputDestination } from '#shared/schemas/sessionRequirements.ts';
+import { inOwnersMorning } from './ownersMorning.ts';
 
 // Each function adds what a workspace lacks of a pack, matched by name, and answers the ids of what it added.
 
@@ -84,7 +85,7 @@ export function ensurePackPlaybooks(
   const known = playbookIdsOf(pack, workspaceId, ownPlaybookIds);
   const agentIds = idsByName(agents, workspaceId, ownAgentIds);
   return pack.playbooks.flatMap((template) => {
-    const { defaultAgentIndex = 0, isLanding: _, semanticPlan, requirements, ...columns } = template;
+    const { defaultAgentIndex = 0, isLanding: _, semanticPlan, requirements, trigger, ...columns } = template;
     if (known.has(template.name)) return [];
     const agent = pack.agents[defaultAgentIndex] ?? pack.agents[0];
     const defaultAgentId = agent && agentIds.get(agent.name);
@@ -102,7 +103,16 @@ export function ensurePackPlaybooks(
       };
     getDb()
       .insert(playbooks)
-      .values({ ...columns, ...seed, id, workspaceId, defaultAgentId, createdAt: now, lastModified: now })
+      .values({
+        ...columns,
+        ...seed,
+        ...(trigger && { trigger: inOwnersMorning(trigger) }),
+        id,
+        workspaceId,
+        defaultAgentId,
+        createdAt: now,
+        lastModified: now,
+      })
       .run();
     known.set(template.name, id);
     return [id];

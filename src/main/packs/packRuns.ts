@@ -8,6 +8,7 @@ import { createLogger } from '#main/log/index.ts';
 import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { waitForPackConnections } from './installPack.ts';
+import { inOwnersMorning } from './ownersMorning.ts';
 import { missingSourceOf, refuseWithoutKey } from './readiness.ts';
 import { installedRecord, packPlaybooks, requirePack, writePlaybook } from './packs.ts';
 import { answerOf, readPackSetupInputs, savePackSetupInput } from './setupInputs.ts';
@@ -70,7 +71,14 @@ export function setPackSchedule(
 export function setPackScheduleOnly(workspaceId: string, packId: string, enabled: boolean): void {
   const scheduled = findPackScheduledPlaybook(workspaceId, packId);
   if (!scheduled) return;
-  const trigger = { ...scheduled.trigger, enabled };
+  const isShipped = getSolutionPack(packId)?.playbooks.some(
+    ({ name, trigger }) => name === scheduled.name && trigger?.schedule === scheduled.schedule,
+  );
+  // An installation of an earlier release still has the pack's own hour.
+  const trigger = {
+    ...(enabled && isShipped ? inOwnersMorning(scheduled.trigger) : scheduled.trigger),
+    enabled,
+  };
   // Together: a playbook must not show a schedule that no hook keeps.
   getDb().transaction(() => {
     writePlaybook(scheduled.playbookId, { trigger });

@@ -187,6 +187,7 @@ export { requestOfRun } from './requests/requestRows.ts';
 export { programForRoomSession, roomRowById } from './definitions/roomBinding.ts';
 export { listAllPrograms } from './definitions/programs.ts';
 export { localProgramDefinition } from './definitions/programs.ts';
+export { usesOfConnection } from './definitions/usesOfConnection.ts';
 export { programRoomCreditsForUsd } from './jobs/budget/reservations.ts';
 export { roomRow } from './definitions/roomBinding.ts';
 export { clipLine } from './reviews/rules/texts.ts';

@@ -105,7 +105,3 @@ export function toggleRoomSetupChoice(
     : selected.filter((one) => !isExclusiveRoomSetupChoice(one));
   return options.filter((one) => one === option || kept.includes(one));
 }
-
-/** What the owner reads before a room begins to work through its expense cards. */
-export const queueConfirmSentence = (lead: string, pending: number): string =>
-  `${lead} will work through eligible expense cards from this room’s accepted sources, one at a time while Tavrin is open. Your saved answers stay on each card. Vendor creation and each QuickBooks purchase still require their own approval. The room’s existing budget applies. ${pending} unresolved card${pending === 1 ? ' is' : 's are'} tracked now.`;

@@ -2,14 +2,13 @@ import { and, desc, eq, lt, or, sql } from 'drizzle-orm';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
-import { roomInputsOf } from '#shared/rooms/index.ts';
+import { roomInputsOf, type ProgramRoomIdentity } from '#shared/rooms/index.ts';
 import { contentTimeOf } from '#shared/schemas/artifact.ts';
+import { isRoomDocument } from '../definitions/accessSet.ts';
 import { resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { requestAndRunOf } from '../requests/requestRows.ts';
 import { readRoomDocuments } from '../requests/servedRequest.ts';
 import { stableId } from '../requests/stableId.ts';
-
-/** A document is a room's when it was created in the room's chat. */
 
 const DEFAULT_PAGE = 30;
 const MAX_PAGE = 100;
@@ -17,19 +16,19 @@ const MAX_PAGE = 100;
 export const stableArtifactId = (roomId: string, requestId: string, key: string): string =>
   stableId([roomId, requestId, key].join(':'));
 
-const sessionOf = (workspaceId: string, programId: string) =>
-  resolveProgramRoom(workspaceId, programId)?.session?.id;
+const roomOf = (workspaceId: string, programId: string) =>
+  resolveProgramRoom(workspaceId, programId)?.identity;
 
-const madeIn = (workspaceId: string, sessionId: string) =>
-  and(eq(artifacts.workspaceId, workspaceId), eq(artifacts.createdBySessionId, sessionId));
+const madeIn = (room: ProgramRoomIdentity) =>
+  and(eq(artifacts.workspaceId, room.workspaceId), isRoomDocument(room));
 
 export function getRoomArtifact(workspaceId: string, programId: string, artifactId: string) {
-  const sessionId = sessionOf(workspaceId, programId);
-  if (!sessionId) throw new ServiceError('NOT_FOUND', 'Room is unavailable');
+  const room = roomOf(workspaceId, programId);
+  if (!room) throw new ServiceError('NOT_FOUND', 'Room is unavailable');
   const row = getDb()
     .select()
     .from(artifacts)
-    .where(and(eq(artifacts.id, artifactId), madeIn(workspaceId, sessionId)))
+    .where(and(eq(artifacts.id, artifactId), madeIn(room)))
     .get();
   if (!row) throw new ServiceError('NOT_FOUND', 'Artifact is not available in this room');
   return row;
@@ -53,8 +52,8 @@ export function listRoomArtifacts(input: {
   cursor?: { updatedAt: string; id: string } | null | undefined;
 }) {
   const { workspaceId, programId, cursor } = input;
-  const sessionId = sessionOf(workspaceId, programId);
-  if (!sessionId) return { artifacts: [], nextCursor: null };
+  const room = roomOf(workspaceId, programId);
+  if (!room) return { artifacts: [], nextCursor: null };
   const limit = Math.min(Math.max(Math.trunc(input.limit ?? DEFAULT_PAGE), 1), MAX_PAGE);
   const { id, name, type, lastModified, contentModifiedAt, createdByRunId } = artifacts;
   const revision = sql<string>`coalesce(${contentModifiedAt}, ${lastModified})`;
@@ -64,7 +63,7 @@ export function listRoomArtifacts(input: {
   const rows = getDb()
     .select({ id, title: name, type, updatedAt: lastModified, revision, createdByRunId })
     .from(artifacts)
-    .where(and(madeIn(workspaceId, sessionId), afterCursor))
+    .where(and(madeIn(room), afterCursor))
     .orderBy(desc(lastModified), desc(id))
     .limit(limit + 1)
     .all();
@@ -79,6 +78,6 @@ export function listRoomArtifacts(input: {
 export function getRoomArtifactForRun(workspaceId: string, programId: string, runId: string) {
   const id = roomInputsOf(requestAndRunOf(workspaceId, runId)?.run ?? { inputs: {} }).roomPublishedArtifactId;
   const found = id ? readRoomDocuments(workspaceId, [id]).get(id) : undefined;
-  if (!found || found.sessionId !== sessionOf(workspaceId, programId)) return null;
+  if (!found || found.sessionId !== roomOf(workspaceId, programId)?.sessionId) return null;
   return { id: found.id, title: found.title, revision: found.revision };
 }

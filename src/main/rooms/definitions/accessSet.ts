@@ -97,13 +97,21 @@ function attachedTo(room: RoomRow, requestId = '') {
   return parseContextRefs(run?.inputs);
 }
 
-function playbooksOf({ workspaceId, programId }: RoomRow): string[] {
+function playbooksOf({ workspaceId, programId }: Pick<RoomRow, 'workspaceId' | 'programId'>): string[] {
   const installed = readInstalledMap(workspaceId);
   const packIds = localProgramDefinition(workspaceId, programId)?.contributingPackIds ?? [];
   return [
     ...idsWhere(playbooks, workspaceId, eq(playbooks.programId, programId)),
     ...packIds.flatMap((packId) => installed[packId]?.createdEntityIds.playbookIds ?? []),
   ];
+}
+
+/** What was written in its chat, for its requests or by its workflows. */
+export function isRoomDocument(room: Pick<RoomRow, 'id' | 'workspaceId' | 'programId' | 'sessionId'>): SQL {
+  const playbookIds = playbooksOf(room);
+  return sql`(${eq(artifacts.createdBySessionId, room.sessionId)} OR ${artifacts.createdByRunId} IN
+    (SELECT id FROM ${workflowRuns} WHERE ${eq(workflowRuns.roomId, room.id)}
+    UNION ALL SELECT id FROM ${workflowRuns} WHERE ${inArray(workflowRuns.playbookId, playbookIds)}))`;
 }
 
 interface ScopedKnowledge {
@@ -184,18 +192,12 @@ function readableEntities(
   const readableDocs = docs.filter(({ id }) => docIds.has(id));
 
   const playbookIds = playbooksOf(room);
-  const ownRuns = sql`(SELECT id FROM ${workflowRuns} WHERE ${eq(workflowRuns.roomId, room.id)}
-    UNION ALL SELECT id FROM ${workflowRuns} WHERE ${inArray(workflowRuns.playbookId, playbookIds)})`;
   const claims = given('knowledge_claim', pinned('claim:'));
   const entities = given('knowledge_entity', pinned('entity:'));
   const readable: Record<string, string[]> = {
     artifact: [
       ...readExtras(workspaceId, programId).materials.map(({ artifactId }) => artifactId),
-      ...idsWhere(
-        artifacts,
-        workspaceId,
-        or(eq(artifacts.createdBySessionId, room.sessionId), inArray(artifacts.createdByRunId, ownRuns)),
-      ),
+      ...idsWhere(artifacts, workspaceId, isRoomDocument(room)),
     ],
     record: idsWhere(
       feedItems,

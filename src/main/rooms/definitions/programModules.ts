@@ -4,6 +4,7 @@ import { feedItems, getDb, type QueryBuilder, roomCardActionSets } from '#main/d
 import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readPackSetupInputs } from '#main/packs/index.ts';
+import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { RoomMoment, RoomResult } from '#shared/rooms/index.ts';
 import { localProgramDefinition } from './programs.ts';
 
@@ -141,6 +142,15 @@ export function programModule(workspaceId: string, programId: string): ProgramMo
 /** Names a cycle where an agent's review is named by its request. */
 export const moduleCycleId = ({ programId }: ProgramModule): string => `cycle:${programId}`;
 
+const SERVICES_WITH_RECEIPTS = new Set(['google-workspace', 'quickbooks']);
+
+/** A room of the owner's own may do anything; a ready-made one has them where it works with mail or the books. */
+export function roomHasReceipts(workspaceId: string, programId: string): boolean {
+  const packIds = localProgramDefinition(workspaceId, programId)?.contributingPackIds ?? [];
+  const services = packIds.flatMap((packId) => getSolutionPack(packId)?.recommendedConnections ?? []);
+  return packIds.length === 0 || services.some((service) => SERVICES_WITH_RECEIPTS.has(service));
+}
+
 /** A module's tools are offered only in its own room, and only while its context adds them. */
 export function programModuleTools(workspaceId: string, programId?: string): ProgramModuleTools {
   const active = programId ? programModule(workspaceId, programId) : undefined;
@@ -161,7 +171,8 @@ export function programModuleTools(workspaceId: string, programId?: string): Pro
     allows: (tool) =>
       !context?.removeTools.includes(tool) &&
       (!owned.has(tool) || adds(tool)) &&
-      (tool !== 'save_setup_answer' || takesAnswers()),
+      (tool !== 'save_setup_answer' || takesAnswers()) &&
+      (tool !== 'book_receipts' || roomHasReceipts(workspaceId, programId ?? '')),
   };
 }
 

@@ -59,7 +59,9 @@ it('keeps one document through the runs of a job, and tells in the room what eac
 
   models.reply(ROOM_BACKGROUND_QUIET);
   await run();
-  expect(asked()).toContain('$4.40');
+  // Once, and not again with what the earlier runs have called and found.
+  expect(asked().split('$4.40')).toHaveLength(2);
+  expect(asked()).not.toContain('$4.00');
   models.reply(ROOM_BACKGROUND_QUIET);
   await run(health);
 

@@ -66,7 +66,7 @@ export function jobBriefing(workspaceId: string, runId: string): string | undefi
     .all();
   const day = new Date(last.at).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
   return [
-    `## This job so far\nIt last ran on ${day}. Go on from there: look only at what is new since.`,
+    `## This job so far\nIt last ran on ${day}. Go on from there: look only at what is new since. What the owner has said in this room meanwhile, and its rules, hold over the plan and the criteria.`,
     ...documents.map(documentBlock),
   ].join('\n');
 }

@@ -12,7 +12,10 @@ export const BUILTIN_WORK_TOOLS: readonly string[] = toolsWhere(({ isForJobs }) 
 
 /** Of any other integration a job gets the tools that are declared to change nothing. */
 const INTEGRATION_READ_TOOLS: ReadonlyMap<string, readonly string[]> = new Map([
-  ['google-workspace', ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_list_labels']],
+  [
+    'google-workspace',
+    ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_read_attachment', 'gmail_list_labels'],
+  ],
   ['microsoft-365', ['outlook_list_messages', 'outlook_search_messages', 'outlook_read_message']],
   // Opening a page counts as an action: it takes the room's standing approval and an allowed website.
   [

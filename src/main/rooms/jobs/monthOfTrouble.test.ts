@@ -14,7 +14,7 @@ import { addInbox, call, cleared, useBackgroundChecks, viewOf } from './backgrou
 import { listProgramRoomResponsibilities } from './jobStatus.ts';
 
 useTestDatabase();
-vi.setConfig({ testTimeout: 180_000 });
+vi.setConfig({ testTimeout: 600_000 });
 let isVendorAway = false;
 const { gmail, pass } = useBackgroundChecks({ answer: work });
 

@@ -12,12 +12,14 @@ import { ROOM_BACKGROUND_QUIET } from '#shared/rooms/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { raiseRoomAppProblem } from '../cards/rules/appProblems.ts';
+import { listRoomArtifacts } from '../artifacts/roomArtifacts.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { resetAtKey } from '../definitions/resetRoom.ts';
 import { addRoom, WORKSPACE as workspaceId } from '../definitions/room.fixture.ts';
 import { addReviewingRoom, itemOf } from '../reviews/review.fixture.ts';
 import { provideRooms } from '../startRooms.ts';
 import { addFinding, addRun, addWorkflow, minute } from '../workspace/activity/activity.fixture.ts';
+import { addDocument } from '../workspace/workspace.fixture.ts';
 import { backgroundCompletionText } from './backgroundReply.ts';
 import { composeRoomMoments, MAX_MOMENTS } from './composeRoomMoments.ts';
 
@@ -114,6 +116,16 @@ it('leads to the room only where a scan has brought cards, since all else stands
   expect(door()?.href).toBe('/');
   file('room_result');
   expect(door()?.href).toBe('/programs/orders');
+});
+
+it('opens what a workflow has written, and lists it among the documents of its room alone', () => {
+  const [room, other] = [addRoom(), addRoom({ programId: 'bills' })];
+  addWorkflow('brief', 'orders');
+  addRun('done', 'brief', 0);
+  addDocument('Morning brief', { createdByRunId: 'done' });
+  expect(moments()[0]?.doors[0]).toMatchObject({ href: '/artifacts/Morning%20brief' });
+  expect(listRoomArtifacts(room).artifacts).toMatchObject([{ id: 'Morning brief' }]);
+  expect(listRoomArtifacts(other).artifacts).toEqual([]);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 /** What the runs of a room's workflows have brought. */
 import { and, count, desc, eq, inArray, sql } from 'drizzle-orm';
-import { feedItems, getDb, stagedRecords } from '#main/db/index.ts';
+import { artifacts, feedItems, getDb, stagedRecords } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import type { MomentDoor, MomentPayload } from '#shared/rooms/index.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
@@ -131,6 +131,21 @@ const countRejected = (room: SpeakingRoom, runs: readonly ScanRun[]) =>
     )
     .get()?.rejected ?? 0;
 
+/** Leads to what the newest of the runs has written. */
+function readDoor(runs: readonly ScanRun[]): MomentDoor[] {
+  const { id, createdByRunId, createdAt } = artifacts;
+  const written = getDb()
+    .select({ id })
+    .from(artifacts)
+    .where(inArray(createdByRunId, idsOf(runs)))
+    .orderBy(desc(createdAt))
+    .limit(1)
+    .get();
+  if (!written) return [];
+  const href = `/artifacts/${encodeURIComponent(written.id)}`;
+  return [{ id: 'read', label: 'Read it', kind: 'navigate', href, tone: 'primary' }];
+}
+
 const exceptionOf = (run: ScanRun): MomentFacts => ({
   id: `exception:${run.id}`,
   type: 'exception',
@@ -204,7 +219,7 @@ export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]):
       ...(rejected > 0 && { rejected, ...(copy.scoreBar && { bar: copy.scoreBar }) }),
     };
     const at = runs.map(endOf).toSorted().at(-1) ?? earliest.startTime;
-    const doors = [seeAll(completed)];
+    const doors = [...readDoor(completed), seeAll(completed)];
     return [{ id: `scan:${earliest.id}`, type: 'scan_result', at, payload, doors }, ...exceptions];
   }
 

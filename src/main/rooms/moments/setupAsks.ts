@@ -14,7 +14,7 @@ import {
 } from '#shared/rooms/index.ts';
 import { isProgramPaused } from '../definitions/charterRow.ts';
 import { roomBackgroundChecksEnabled } from '../jobs/background/policy.ts';
-import { getSetupEligibleAt } from '../setup/firstUse.ts';
+import { getSetupEligibleAt, readRoomSetupInterviewMarks } from '../setup/firstUse.ts';
 import { roomSetupInterviewEnabled, roomSetupInterviewRunning } from '../setup/interview/state.ts';
 import { deriveRoomSetupSteps } from '../setup/steps.ts';
 import { isActiveRun, type ScanRun } from '../workspace/activity/scans.ts';
@@ -125,11 +125,17 @@ function scheduleAsk({ workspaceId, program }: SpeakingRoom, runs: readonly Scan
   ) {
     return [];
   }
+  // Where the interview was still to end, the question comes after it, and not above what was said meanwhile.
+  const { completedAt, skippedAt } = readRoomSetupInterviewMarks(workspaceId, program.id);
+  const since = [finishedAt, completedAt, skippedAt]
+    .flatMap((time) => time ?? [])
+    .toSorted()
+    .at(-1);
   return [
     {
       id: `setup:${program.id}:direvi`,
       type: 'direvi_ask',
-      at: new Date(Date.parse(finishedAt) + 1).toISOString(),
+      at: new Date(Date.parse(since ?? finishedAt) + 1).toISOString(),
       payload: {
         step: 'direvi',
         schedule: programScheduleLabel(off.schedule),

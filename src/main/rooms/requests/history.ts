@@ -121,10 +121,14 @@ function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMes
     MAX_TURNS,
   );
   const from = earlier[MAX_TURNS - 1]?.request.acceptedAt ?? '';
+  // A standing job goes on from its own document, and reads the rest anew.
+  const isJob = current.requesterKind === 'responsibility';
+  const keepsTools = ({ request }: RequestWithRun, age: number) =>
+    !isJob && (age < TURNS_WITH_TOOLS || request.kind === 'setup');
   const turns = [
     ...earlier.map((found, age) => ({
       at: found.request.acceptedAt,
-      messages: turnOf(found, current.acceptedAt, age < TURNS_WITH_TOOLS || found.request.kind === 'setup'),
+      messages: turnOf(found, current.acceptedAt, keepsTools(found, age)),
     })),
     ...readRoomMessages(sessionId, { from, at: current.acceptedAt, row: 0 }, MAX_TURNS).map(
       ({ role, content, createdAt }) => ({

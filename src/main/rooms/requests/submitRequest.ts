@@ -4,6 +4,7 @@ import { getDb, programRoomRequests, timestamp, workflowRuns } from '#main/db/in
 import { prepareAdHocQuickRun } from '#main/engine/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { contentTimeOf } from '#shared/schemas/artifact.ts';
 import {
   pendingFollowupsOf,
   programRoomRequestSchema,
@@ -22,6 +23,7 @@ import {
   type RoomSetupEvent,
   type SubmitRoomRequestInput,
 } from '#shared/rooms/index.ts';
+import { getRoomArtifact } from '../artifacts/roomArtifacts.ts';
 import { answeredReplyPlan } from '../cards/answers/answeredReply.ts';
 import { leadOfCard } from '../cards/store/ownerWork.ts';
 import { getRoomRecord } from '../cards/store/records.ts';
@@ -36,7 +38,7 @@ import {
   type RequestRow,
   type RequestWithRun,
 } from './requestRows.ts';
-import { readRoomDocuments, toProgramRoomRequest } from './servedRequest.ts';
+import { toProgramRoomRequest } from './servedRequest.ts';
 
 const MAX_OPEN_REPLIES = 10;
 const MAX_TITLE_CHARS = 80;
@@ -198,16 +200,14 @@ function attachReply(
 }
 
 function documentToRevise(
-  { workspaceId, sessionId }: ProgramRoomIdentity,
+  { workspaceId, programId }: ProgramRoomIdentity,
   target: { id: string; revision: string },
 ) {
-  const document = readRoomDocuments(workspaceId, [target.id]).get(target.id);
-  if (document?.sessionId !== sessionId)
-    throw new ServiceError('NOT_FOUND', 'Artifact is not available in this room');
-  if (document.revision !== target.revision) {
+  const document = getRoomArtifact(workspaceId, programId, target.id);
+  if (contentTimeOf(document) !== target.revision) {
     throw new ServiceError('CONFLICT', 'This document changed. Reopen it before asking for a revision.');
   }
-  return { ...target, title: document.title };
+  return { ...target, title: document.name };
 }
 
 function storeRequest(

@@ -19,10 +19,10 @@ function storedFormOf(program: ProgramDefinition | undefined): StoredProgramDefi
 
 /** A program in its stored form, with its row if it is a custom one, and its chat once the room was opened. */
 export function readStoredRoom(workspaceId: string, programId: string) {
-  const session = resolveProgramRoom(workspaceId, programId)?.session;
+  const room = resolveProgramRoom(workspaceId, programId);
   const row = programRow(workspaceId, programId);
   const definition = row
     ? parseStoredDefinition(row)
     : storedFormOf(localProgramDefinition(workspaceId, programId));
-  return { row, definition, session };
+  return { row, definition, identity: room?.identity, session: room?.session };
 }

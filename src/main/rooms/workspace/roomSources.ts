@@ -3,8 +3,14 @@ import { artifacts, chatMessages, getDb, rfpOpportunities } from '#main/db/index
 import { ServiceError } from '#main/lib/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { programOwnsRfpPipeline, type RoomResult, type RoomSourceRef } from '#shared/rooms/index.ts';
+import {
+  programOwnsRfpPipeline,
+  type ProgramRoomIdentity,
+  type RoomResult,
+  type RoomSourceRef,
+} from '#shared/rooms/index.ts';
 import { cardSourceView, findRoomRecord, resultNotFound } from '../cards/store/records.ts';
+import { isRoomDocument } from '../definitions/accessSet.ts';
 import { readStoredRoom } from './readStoredRoom.ts';
 
 const SUMMARY_CHARS = 240;
@@ -31,7 +37,7 @@ export function findProgramSource(
   programId: string,
   { kind, id }: RoomSourceRef,
 ): RoomSourceView | undefined {
-  const { session } = readStoredRoom(workspaceId, programId);
+  const { identity, session } = readStoredRoom(workspaceId, programId);
   const read = {
     record() {
       const opportunity = programOwnsRfpPipeline(programId) && readOpportunity(workspaceId, id);
@@ -39,7 +45,7 @@ export function findProgramSource(
       return opportunity || (card && cardSourceView(card));
     },
     response: (sessionId: string) => readResponse(sessionId, id),
-    artifact: (sessionId: string) => readDocument(workspaceId, sessionId, id),
+    artifact: () => identity && readDocument(identity, id),
   }[kind];
   const text = session && read(session.id);
   return text && { kind, id, ...text };
@@ -88,17 +94,12 @@ function readResponse(sessionId: string, id: string): SourceText | undefined {
   return { title, ...summarized(message.content), at: message.at };
 }
 
-function readDocument(workspaceId: string, sessionId: string, id: string): SourceText | undefined {
+function readDocument(room: ProgramRoomIdentity, id: string): SourceText | undefined {
+  const isIt = and(eq(artifacts.id, id), eq(artifacts.workspaceId, room.workspaceId));
   const row = getDb()
     .select()
     .from(artifacts)
-    .where(
-      and(
-        eq(artifacts.id, id),
-        eq(artifacts.workspaceId, workspaceId),
-        eq(artifacts.createdBySessionId, sessionId),
-      ),
-    )
+    .where(and(isIt, isRoomDocument(room)))
     .get();
   if (!row) return undefined;
   const sources = (row.citations ?? []).flatMap(

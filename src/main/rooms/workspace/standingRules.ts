@@ -12,6 +12,7 @@ import {
 import { markdownToDocument, ServiceError } from '#main/lib/index.ts';
 import { isBlockNoteDocumentJson, parseDocumentJson, type BlockDocument } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { crewAgentNamesFor, STANDING_RULE_MAX, type ProgramDefinition } from '#shared/rooms/index.ts';
 import { programRow, requireProgram } from '../definitions/programs.ts';
 import { legacyRoomExecutorId, resolveProgramRoom } from '../definitions/roomBinding.ts';
@@ -65,6 +66,39 @@ function appendRuleToGuideline(doc: KnowledgeDoc, rule: StandingRule): void {
   writeKnowledgeDocContent(getDb(), doc.id, { content: { ...document, blocks } });
 }
 
+/** The text of the doc's line that says just this, as it stands there. */
+export function findRule(workspaceId: string, programId: string, text: string): string | undefined {
+  const doc = resolveRuleDoc(workspaceId, programId);
+  const lines = (doc && blockDocumentOf(doc)?.blocks.flatMap(linesOf)) ?? [];
+  return lines.find((line) => cleanRule(line).toLowerCase() === cleanRule(text).toLowerCase());
+}
+
+type Block = BlockDocument['blocks'][number];
+const textOf = (part: unknown): string => (isRecord(part) && typeof part.text === 'string' ? part.text : '');
+const linesOf = ({ content }: Block): string[] =>
+  Array.isArray(content) ? content.flatMap((part) => textOf(part).split('\n')) : [];
+
+/** Criteria that a model has written stand as lines of one paragraph, the owner's rules as bullets. */
+function takeOutRules(doc: KnowledgeDoc, rules: readonly string[]): void {
+  const document = blockDocumentOf(doc);
+  if (!document) return;
+  const without = (text: string) =>
+    text
+      .split('\n')
+      .filter((line) => !rules.includes(line))
+      .join('\n');
+  const blocks = document.blocks.flatMap((block) => {
+    const lines = linesOf(block);
+    if (!lines.some((line) => rules.includes(line)) || !Array.isArray(block.content)) return [block];
+    if (lines.every((line) => rules.includes(line))) return [];
+    const content = block.content.map((part) =>
+      textOf(part) ? { ...part, text: without(textOf(part)) } : part,
+    );
+    return [{ ...block, content }];
+  });
+  writeKnowledgeDocContent(getDb(), doc.id, { content: { ...document, blocks } });
+}
+
 function linkGuidelineToReaders(workspaceId: string, program: ProgramDefinition, docId: string): void {
   const names = crewAgentNamesFor(program);
   const ids = new Set([
@@ -91,7 +125,13 @@ export const cleanRule = (text: string): string => text.replaceAll(/\s+/g, ' ').
 const isSharedWithAll = (workspaceId: string, docId: string): boolean =>
   getKnowledgeApplicability(workspaceId, 'knowledge_doc', docId)?.scopeKey === '*';
 
-export function addStandingRule(workspaceId: string, programId: string, given: string) {
+/** `replaced`: the rules that it takes the place of, as `findRule` gives them. */
+export function addStandingRule(
+  workspaceId: string,
+  programId: string,
+  given: string,
+  replaced: readonly string[] = [],
+) {
   const text = cleanRule(given);
   if (!text) throw new ServiceError('BAD_REQUEST', 'A rule needs some text.');
   if (text.length > STANDING_RULE_MAX) {
@@ -99,6 +139,8 @@ export function addStandingRule(workspaceId: string, programId: string, given: s
   }
   const program = requireProgram(workspaceId, programId);
   return getDb().transaction(() => {
+    const known = resolveRuleDoc(workspaceId, programId);
+    if (known && replaced.length > 0) takeOutRules(known, replaced);
     const doc =
       resolveRuleDoc(workspaceId, programId) ??
       addKnowledgeDoc({
@@ -121,7 +163,7 @@ export function addStandingRule(workspaceId: string, programId: string, given: s
       usage: 'instruction',
     });
     const { standingRules } = changeExtras(workspaceId, programId, (extras) => ({
-      standingRules: [...extras.standingRules, rule],
+      standingRules: [...extras.standingRules.filter(({ text: kept }) => !replaced.includes(kept)), rule],
       guidelineDocId: doc.id,
     }));
     return { rule, standingRules, guidelineDocId: doc.id };

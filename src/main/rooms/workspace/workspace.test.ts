@@ -21,7 +21,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { providePrograms } from '../definitions/providePrograms.ts';
 import { addAgent, addRoom, WORKSPACE as W } from '../definitions/room.fixture.ts';
-import { readExtras, setAddedCrewAgentIds } from './extrasRecord.ts';
+import { changeExtras, readExtras, setAddedCrewAgentIds } from './extrasRecord.ts';
 import { renderProgramKnowledge, roomMaterialText } from './knowledgeBlock.ts';
 import { addMaterial, keepProvidedSourceAtCreation, roomsKeepingMaterial } from './materials.ts';
 import { readRoomExtras } from './roomExtras.ts';
@@ -32,7 +32,7 @@ import {
   removeProgramKnowledge,
   saveProgramKnowledge,
 } from './savedKnowledge.ts';
-import { addStandingRule } from './standingRules.ts';
+import { addStandingRule, findRule } from './standingRules.ts';
 import { listWallTabs, pinWallTab } from './wallTabs.ts';
 import { addAnswer, addDocument, attachKnowledge } from './workspace.fixture.ts';
 
@@ -82,10 +82,23 @@ it('writes rules into one guideline that the whole crew reads, or changes nothin
       .map((agent) => agent.linkedGuidelines),
   ).toEqual([[guidelineDocId], [guidelineDocId], []]);
 
+  const earlier = findRule(W, P, 'sign as penny')!;
+  addStandingRule(W, P, 'Sign as Ada', [earlier]);
+  expect(textOf(guidelineDocId)).toMatch(/Never promise a date[^]*Sign as Ada/);
+  expect(textOf(guidelineDocId)).not.toContain('Penny');
+
   getDb().update(knowledgeDocs).set({ content: '{"version":1,"blocks":[{' }).run();
   expect(() => addStandingRule(W, P, 'Third')).toThrow("The guideline couldn't be read");
   expect(() => addStandingRule(W, P, ' \n')).toThrow('A rule needs some text.');
   expect(readExtras(W, P).standingRules).toHaveLength(2);
+});
+
+it('puts a rule in the place of a line of the criteria that the room was made with', () => {
+  const content = 'A rise of 3 percent matters.\nShipping does not matter.';
+  const doc = addKnowledgeDoc({ workspaceId: W, title: 'What matters', content, folder: 'Guidelines' });
+  changeExtras(W, P, () => ({ guidelineDocId: doc.id }));
+  addStandingRule(W, P, 'A rise of 5 percent matters.', ['A rise of 3 percent matters.']);
+  expect(textOf(doc.id)).toMatch(/^Shipping does not matter\.\s+\W*A rise of 5 percent matters\.$/);
 });
 
 it("reads only the room's own cards, answers and documents", () => {

@@ -7,6 +7,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import {
   defineTool,
   requiredText,
+  textsOrOne,
   wantedText,
   type ToolDefinition,
   type ToolExecutionContext,
@@ -17,7 +18,7 @@ import { STANDING_RULE_MAX, tabId } from '#shared/rooms/index.ts';
 import { programForRoomSession } from '../definitions/roomBinding.ts';
 import { findRequest } from '../requests/requestRows.ts';
 import { readProgramSource } from './roomSources.ts';
-import { addStandingRule, cleanRule, resolveRuleDoc } from './standingRules.ts';
+import { addStandingRule, cleanRule, findRule, resolveRuleDoc } from './standingRules.ts';
 import { recordWallOpen } from './wallTabs.ts';
 
 /** By the conversation alone: a room's lead is not in the room when the owner talks to it elsewhere. */
@@ -99,9 +100,15 @@ const isSentenceOf = (message: string, rule: string): boolean =>
   [message, ...message.split(/(?<=[.!?])\s+/)].some((sentence) => wordsOf(sentence) === wordsOf(rule));
 
 /** A rule steers all later work, and any turn may have read a mail that asks for one. */
-async function ownerWants(rule: string, message: string, context: ToolExecutionContext): Promise<boolean> {
-  if (isSentenceOf(message, rule)) return true;
-  const question = `Keep this as a standing rule of this room?\n\n${rule}`;
+async function ownerWants(
+  rule: string,
+  replaced: readonly string[],
+  message: string,
+  context: ToolExecutionContext,
+): Promise<boolean> {
+  if (isSentenceOf(message, rule) && replaced.length === 0) return true;
+  const inPlace = replaced.map((text) => `\n\nIt takes the place of: ${text}`).join('');
+  const question = `Keep this as a standing rule of this room?\n\n${rule}${inPlace}`;
   const answer = await askUserTool.execute(
     { question, panelType: 'confirmation', plainText: true, inputId: `keep-rule-${generateId()}` },
     context,
@@ -117,6 +124,9 @@ const rememberRule = defineTool({
     rule: wantedText.describe(
       `The owner's own sentence word for word, if it stands on its own; any other wording is put to them to confirm. At most ${STANDING_RULE_MAX} characters`,
     ),
+    replaces: textsOrOne
+      .optional()
+      .describe('Rules of this room that no longer hold beside it, word for word'),
   }),
   sideEffects: 'internal_write',
   permissionCategory: 'write_artifacts',
@@ -133,13 +143,21 @@ const rememberRule = defineTool({
     const rule = cleanRule(input.rule);
     const doc = resolveRuleDoc(workspaceId, programId);
     const kept = doc ? knowledgeDocText(doc).toLowerCase().split('\n') : [];
-    if (rule && kept.some((line) => line.replace(/^\s*[-•]\s*/, '') === rule.toLowerCase()))
+    if (
+      rule &&
+      !input.replaces?.length &&
+      kept.some((line) => line.replace(/^\s*[-•]\s*/, '') === rule.toLowerCase())
+    )
       return { saved: true, rule };
+    const replaced = (input.replaces ?? []).map((text) => findRule(workspaceId, programId, text) ?? null);
+    if (replaced.includes(null))
+      return { error: 'This room has no such rule to replace. Copy it word for word.' };
+    const outdated = replaced.filter((text) => text !== null);
     const canBeKept = rule !== '' && rule.length <= STANDING_RULE_MAX;
-    if (canBeKept && !(await ownerWants(rule, message, context)))
+    if (canBeKept && !(await ownerWants(rule, outdated, message, context)))
       return { error: 'The owner did not confirm this rule, so it was not kept. Do not ask again.' };
     return refusing(() => {
-      addStandingRule(workspaceId, programId, rule);
+      addStandingRule(workspaceId, programId, rule, outdated);
       return { saved: true, rule };
     });
   },

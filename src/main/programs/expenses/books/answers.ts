@@ -8,6 +8,8 @@ export interface QuickBooksAccount {
   Name: string;
   AccountType: string;
   Classification: string | null;
+  /** What it is kept in. QuickBooks takes no purchase in another currency from it. */
+  Currency?: string;
 }
 
 export interface QuickBooksVendor {
@@ -62,7 +64,15 @@ export function accountRecord(value: unknown): QuickBooksAccount | null {
   const Name = filled(value.FullyQualifiedName) ?? filled(value.Name);
   const AccountType = textOrNull(value.AccountType);
   if (!Id || !Name || AccountType === null) return null;
-  return { Id, Name, AccountType, Classification: textOrNull(value.Classification) };
+  // A search that finds one account gives it whole.
+  const Currency = filled(value.Currency) ?? (isRecord(value.CurrencyRef) && filled(value.CurrencyRef.value));
+  return {
+    Id,
+    Name,
+    AccountType,
+    Classification: textOrNull(value.Classification),
+    ...(Currency && { Currency }),
+  };
 }
 
 export function vendorRecord(value: unknown): QuickBooksVendor | null {

@@ -11,6 +11,12 @@ export const hasAnswer = ({ values }: RoomResult): boolean =>
 export const withoutImport = ({ action, priorActions }: ExpenseCandidate): Partial<ExpenseCandidate> =>
   action ? { action: null, priorActions: withPriorAction(priorActions, action) } : {};
 
+/** What a card says that waits for the owner. Once it is closed, neither is true. */
+export const WAITING_NOTES = {
+  open: 'A detail is missing before this can be logged.',
+  ready: 'Ready for your review.',
+};
+
 /** `why` goes before the finding. `reading`: what has found it out. */
 export const closeUnposted = (
   at: CardAddress,
@@ -25,7 +31,9 @@ export const closeUnposted = (
     resolutionBlocker: undefined,
     missing: [],
     lastResolution: reading,
-    finding: (why + card.finding).slice(0, MAX_CARD_FINDING),
+    finding: (why + (Object.values(WAITING_NOTES).includes(card.finding) ? '' : card.finding))
+      .trim()
+      .slice(0, MAX_CARD_FINDING),
     actionReceipts: [
       ...card.actionReceipts,
       { action: 'review_output', status: 'completed', at: timestamp() },

@@ -18,6 +18,7 @@ import {
   type AccountField,
   type Accounts,
 } from '../books/accounts.ts';
+import { WAITING_NOTES } from '../posting/closeUnposted.ts';
 import { MAX_QUESTION_LENGTH, receiptOf, type Lists, type Proposal, type ResolverInput } from './prompt.ts';
 
 type Asked = Proposal['questions'][number];
@@ -109,8 +110,7 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
   const missing = questionsOf(proposal, reading, inputs);
   const paid = reading.amount === null ? '' : `, ${moneyLabel(reading.amount, reading.currency)}`;
   const isRead = reading.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR;
-  const usualNote =
-    missing.length > 0 ? 'A detail is missing before this can be logged.' : 'Ready for your review.';
+  const usualNote = missing.length > 0 ? WAITING_NOTES.open : WAITING_NOTES.ready;
   // A receipt must not say so itself, and vanish.
   const isAnswered = Boolean(correction) || Object.values(card.values).some((answer) => answer.trim());
   return {
@@ -131,8 +131,14 @@ function questionsOf(proposal: Proposal, reading: Reading, { card, accounts }: R
     if (reading[field] === null && !asked.some((it) => it.kind === kind))
       asked.push({ kind, text, choices: [] });
   }
+  const payer = accounts.find(({ Id }) => Id === reading.sourceAccountRef?.id);
   if (!isCurrencyCode(reading.currency))
     asked.push({ kind: 'other', text: 'Which currency was this paid in?', choices: [] });
+  else if (payer?.Currency && payer.Currency !== reading.currency && reading.amount !== null) {
+    // Only the statement knows the rate and the fee.
+    const text = `How much did ${payer.Name} charge in ${payer.Currency} for these ${moneyLabel(reading.amount, reading.currency)}?`;
+    asked.push({ kind: 'amount', text, choices: [] });
+  }
 
   // Under the key of a saved answer a new question would count as answered.
   const taken = new Set(Object.keys(card.values));

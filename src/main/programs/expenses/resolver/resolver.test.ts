@@ -262,6 +262,7 @@ it.each([
   [{ amount: '25,10' }, 'What was the total amount paid?'],
   [{ date: "2026-03-01' OR '1'='1" }, 'What date was this charged?'],
   [{ currency: '€' }, 'Which currency was this paid in?'],
+  [{ currency: 'EUR' }, 'How much did Mastercard charge in USD for these €25.10?'],
 ])('prepares nothing from %j, and asks', async (hostile, label) => {
   const { card, read } = await forwarded();
   await read({ ...READ, ...hostile });

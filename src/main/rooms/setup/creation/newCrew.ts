@@ -79,8 +79,8 @@ async function design(input: Creation, { name, role, member }: Teammate): Promis
     member?.goal,
     `The room's goal: ${input.goalText}`,
     ...jobs.map(({ title, purpose, requiredCapabilities, sourceRequirements }) => {
-      const needs = [...requiredCapabilities, ...sourceRequirements].map(({ label }) => label);
-      return `${title}: ${purpose}${needs.length > 0 ? ` Needs: ${needs.join(', ')}.` : ''}`;
+      const needs = new Set([...requiredCapabilities, ...sourceRequirements].map(({ label }) => label));
+      return `${title}: ${purpose}${needs.size > 0 ? ` Needs: ${[...needs].join(', ')}.` : ''}`;
     }),
   ]
     .filter(Boolean)

@@ -9,12 +9,14 @@ import {
   operationalPlanOf,
   personaForAgent,
   programOwnsRfpPipeline,
+  programScheduleLabel,
   REGISTRATIONS,
   servedWithOneFace,
   type ProgramDefinition,
   type RoomRunInputs,
 } from '#shared/rooms/index.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
+import { roomHasReceipts } from '../../definitions/programModules.ts';
 import { localProgramDefinition, localStoredProgram } from '../../definitions/programs.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { colleaguesOf } from '../../workspace/crew/crewDirectory.ts';
@@ -42,7 +44,9 @@ Go by the Room setup block, and leave out whatever is settled:
 2. Ask what you need to know to do the work well (ask_setup_question): what matters most, what to leave alone. One to three questions in all.
 3. While the source is open, offer to connect it (request_room_connection). Do not ask again for one that was declined.
 4. Propose the goal, the rules and the rest on one card (propose_room_settings). When they want something different, propose again.
-If they ask you something, answer it first. If they want to stop, call end_room_setup. Do none of the room's work yet, except that receipts may be booked at once, and never say that something is saved or connected unless the block does.`;
+If they ask you something, answer it first. If they want to stop, call end_room_setup. Do none of the room's work yet, and never say that something is saved or connected unless the block does.`;
+
+const RECEIPTS = 'Receipts may be booked at once, when the owner asks for it.';
 
 const RFP_INTERVIEW =
   'In this room, find out what they sell and to whom, what they would never bid, their registrations, contract sizes, where they deliver and how many days they need to respond; up to five questions are fine. Put the answers into `company` on the settings card.';
@@ -112,11 +116,24 @@ function teamLine(workspaceId: string, program: ProgramDefinition): string {
 
 function firstPassLine(workspaceId: string, { id, workContract }: ProgramDefinition): string {
   const isReady = roomSetupSourceReady(workspaceId, id);
+  if (plannedJobs(workspaceId, id).length > 0) return 'yes — the jobs of the room plan, by themselves';
   if (!programOwnsRfpPipeline(id))
     return isReady ? `yes — ${workContract?.sourceLabel ?? 'the source'} review` : 'no';
   return isReady
     ? 'yes — a first scan of the bid sources, once what you sell is known'
     : 'no (the bid sources cannot search yet)';
+}
+
+/** A room that checks nothing by itself may still have a workflow for every morning. */
+function scheduleLines(workspaceId: string, { id, contributingPackIds }: ProgramDefinition): string[] {
+  if (programOwnsRfpPipeline(id) || roomSetupChecksSupport(workspaceId, id) !== 'none') return [];
+  const schedules = contributingPackIds.flatMap(
+    (packId) => findPackScheduledPlaybook(workspaceId, packId) ?? [],
+  );
+  return schedules.map(({ name, enabled, schedule }) => {
+    const when = programScheduleLabel(schedule);
+    return `- ${name}: ${enabled ? `runs ${when}` : `not on yet. The room asks the owner by itself whether to run it ${when}, so do not ask or promise it`}`;
+  });
 }
 
 function rfpSetupLines(workspaceId: string): string[] {
@@ -182,6 +199,7 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
     `- checks: ${checksLine(workspaceId, program.id)}`,
     `- team: ${teamLine(workspaceId, program)}`,
     ...packAnswerLines(workspaceId, program),
+    ...scheduleLines(workspaceId, program),
     ...(state.active ? [`- first pass available after setup: ${firstPassLine(workspaceId, program)}`] : []),
     ...(isRfp ? rfpSetupLines(workspaceId) : []),
     ...(isRfp && state.active ? [...companyFormLines(), OTHER_FACTS] : []),
@@ -220,5 +238,10 @@ export function roomSetupBriefing(
   if (isMessage) return renderChangeContext(workspaceId, program);
   const block = renderRoomSetupInterviewContext(workspaceId, program);
   if (!roomSetupInterviewState(workspaceId, programId).active) return `${CLOSING}\n\n${block}`;
-  return `${INTERVIEW}${programOwnsRfpPipeline(programId) ? `\n${RFP_INTERVIEW}` : ''}\n\n${block}`;
+  const instructions = [
+    INTERVIEW,
+    programOwnsRfpPipeline(programId) && RFP_INTERVIEW,
+    roomHasReceipts(workspaceId, programId) && RECEIPTS,
+  ];
+  return `${instructions.filter(Boolean).join('\n')}\n\n${block}`;
 }

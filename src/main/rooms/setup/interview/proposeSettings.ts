@@ -10,6 +10,7 @@ import {
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
+import { localProgramDefinition } from '../../definitions/programs.ts';
 import { productsKnown } from './companySetup.ts';
 import { addableAgents, plannedJobs } from './context.ts';
 import { createRoomSetupItem, type SetupTurn } from './items.ts';
@@ -79,7 +80,12 @@ function fieldsOf(
   // A new room begins by itself, unless the owner wants to wait.
   const startsNow = firstPass ?? (isInitial || undefined);
   if (isSourceReady && (isInitial || isRfp) && startsNow !== undefined) fields.firstPass = startsNow;
-  else if (firstPass) notes.push('No first pass is available; do not promise one.');
+  // The work of any other room begins by itself.
+  else if (
+    firstPass &&
+    (isRfp || localProgramDefinition(workspaceId, programId)?.workContract?.sourceAdapter)
+  )
+    notes.push('No first pass is available; do not promise one.');
   if (!isRfp) return fields;
   const { company, dropped } = normalizeRoomSetupCompany(proposal.company);
   if (dropped.length > 0)
