@@ -36,8 +36,10 @@ export {
   isFetchTool,
   isInternalSearchTool,
   isArtifactStep,
+  isTodoStep,
   STAGING_CONSUMER_TOOLS,
 } from './rules/toolRoles.ts';
+export { judgesItself, readersOf } from './rules/judgesItself.ts';
 export {
   buildInputPorts,
   computeContractHash,

@@ -3,14 +3,15 @@ import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import { normalizeCriterion } from '#shared/schemas/successCriterion.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { CRITERIA } from './binding/stepParts.ts';
-import { isArtifactStep } from './rules/toolRoles.ts';
+import { isArtifactStep, isTodoStep } from './rules/toolRoles.ts';
 
 const readsAccount = ({ actionType, toolName = '' }: PhysicalStep): boolean =>
   (actionType === 'search' || actionType === 'read') && connectionIdOfTool(toolName) !== undefined;
 
-const savesDocument = ({ toolName, successCriteria }: PhysicalStep): boolean =>
-  isArtifactStep({ toolName }) ||
-  successCriteria.some((criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact);
+const saves = (step: PhysicalStep): boolean =>
+  isArtifactStep(step) ||
+  isTodoStep(step) ||
+  step.successCriteria.some((criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact);
 
 const sends = ({ actionType, toolName }: PhysicalStep): boolean => actionType === 'send' && Boolean(toolName);
 
@@ -20,7 +21,7 @@ export function plannedOutcomeOf(steps: readonly PhysicalStep[]): PhysicalPlan['
     steps.filter((step) => !step.optional && owes(step)).map(({ id }) => id);
   const contract = {
     requiredRetrievalStepIds: idsOf(readsAccount),
-    requiredOutputStepIds: idsOf(savesDocument),
+    requiredOutputStepIds: idsOf(saves),
     requiredDeliveryStepIds: idsOf(sends),
   };
   return Object.values(contract).some((ids) => ids.length > 0) ? contract : undefined;

@@ -18,6 +18,7 @@ const CONSUMING_TYPES: ReadonlySet<SemanticOperationType> = new Set([
   'draft_artifact',
   'write_artifact',
   'draft_message',
+  'create_todo',
 ]);
 
 /** Packs whose records may pass through the agent's context, and why nothing is lost there. */

@@ -17,6 +17,7 @@ const GUARDABLE_TYPES: ReadonlySet<SemanticOperationType> = new Set([
   'edit_artifact',
   'send_message',
   'emit_records',
+  'create_todo',
 ]);
 
 const READ_ONLY_TOOLS: ReadonlySet<string> = new Set([
@@ -38,6 +39,7 @@ const OUTPUT_KINDS: Partial<Record<SemanticOperationType, OutputContract['produc
   edit_artifact: 'artifact',
   read_artifact: 'artifact',
   draft_message: 'message',
+  create_todo: 'none',
   ask_approval: 'none',
 };
 

@@ -61,6 +61,8 @@ function cronOf(words: TimeWords): string | null {
   if (ordinals.length > 0 && days.length > 0) {
     // "Every second Friday" may be every other one.
     if (unit !== 'month' && ordinals.some((ordinal) => ordinal > 1)) return null;
+    // Which day that is differs from month to month.
+    if (days[0]?.includes('-')) return null;
     return `${at} * ${months} ${ordinals.map((ordinal) => `${days[0]}#${ordinal || 'L'}`).join()}`;
   }
   if (ordinals.length > 0) return `${at} ${ordinals.map((ordinal) => ordinal || 'L').join()} ${months} *`;

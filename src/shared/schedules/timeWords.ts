@@ -89,7 +89,7 @@ export class TimeWords {
     else if (PARTS_OF_DAY.has(singular(word))) this.part = singular(word);
     else if (unit) this.takeUnit(unit, count, Boolean(ADVERBS[word]));
     else if (parseTimeOfDay(word) && (number < 0 || this.awaitsTime(previous))) this.clock.push(word);
-    else if (ordinal >= 0) this.ordinals.push(ordinal);
+    else if (ordinal >= 0) this.takeOrdinal(ordinal);
     else return LINKS.has(word) || (RANGES.has(word) && (Boolean(DAYS[next]) || this.clock.length > 0));
     return true;
   }
@@ -112,6 +112,12 @@ export class TimeWords {
     this.isRepeated ||= isPlural;
   }
 
+  /** "Mondays and on the 1st" are two schedules, "the first Monday" is one. */
+  private takeOrdinal(ordinal: number): void {
+    this.isMixed ||= this.days.length > 0;
+    this.ordinals.push(ordinal);
+  }
+
   private takeUnit(unit: Unit, count: number, isAdverb: boolean): void {
     // "Every day at 9 and every 2 hours" is the more often of the two.
     if (this.unit && unit !== 'minute' && unit !== 'hour') return;
@@ -127,7 +133,12 @@ export class TimeWords {
 
 /** The first row of such words that says that it comes back. */
 export function findRepetition(text: string): TimeWords | undefined {
-  const plain = text.toLowerCase().replaceAll(/\b(?:week|work(?:ing)?|business) day/g, 'weekday');
+  const plain = text
+    .toLowerCase()
+    .replaceAll(/\b(?:week|work(?:ing)?|business) day/g, 'weekday')
+    .replaceAll(/\b(month|quarter|year)[- ]end\b/g, 'end of $1')
+    .replaceAll(/\bmiddle of (?=(?:the|each|every) month\b)/g, '15th of ')
+    .replaceAll(/\beveryday(?= at\b)/g, 'every day');
   const words = plain.match(TOKEN) ?? [];
   let start = 0;
   let found = new TimeWords();

@@ -48,6 +48,7 @@ const OPERATION_FIELDS: FieldDescriptions = {
     'stage_records: collect many for later operations',
     'draft_message: write a mail, reply or post',
     'send_message: send what was drafted',
+    "create_todo: put it on the owner's To-dos; behind filter_unseen once for each thing",
     'draft_artifact: write a text for a document',
     'write_artifact: make the resulting list or document',
     "read_artifact, edit_artifact: one of Tavrin's documents",

@@ -9,6 +9,7 @@ import { deriveStepName } from '#main/plans/index.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
+import { describeCron } from '#shared/workflowSchedule.ts';
 import { recordAndPublish } from '../events/eventLog.ts';
 import { stopCritiques } from '../pipeline/critique.ts';
 import { forgetCompileAttempts } from '../pipeline/loopBreaker.ts';
@@ -45,17 +46,37 @@ function compileFindings({ semanticCompileResult: result }: AuthoringSession) {
   return { status, ...Object.fromEntries(Object.entries(findings).filter(([, list]) => list.length > 0)) };
 }
 
+const EDIT_OF_SAVED =
+  'The owner changes a saved workflow, which keeps running as it was until they save. A new time goes into revise_draft_playbook. So does whatever a change makes untrue under "saved" or among the constraints: correct it in the same answer.';
+
+/** What a saved workflow says of itself, which an edit may make untrue. */
+function savedTexts({ promotedPlaybookId, playbookDraft }: AuthoringSession) {
+  if (!promotedPlaybookId || !playbookDraft) return undefined;
+  const { name, description, instructions } = playbookDraft;
+  return { name, description, ...(instructions !== description && { instructions }) };
+}
+
+/** A time that was changed after the plan wins over the plan's own. */
+function revisedCadence({ playbookDraft }: AuthoringSession) {
+  const { type, schedule: cron, timezone } = playbookDraft?.trigger ?? {};
+  if (type !== 'schedule' || !cron) return {};
+  return {
+    cadence: { kind: 'schedule', cron, humanLabel: describeCron(cron), ...(timezone && { timezone }) },
+  };
+}
+
 function formatSemanticIrSessionSnapshot(session: AuthoringSession | undefined): string | undefined {
   if (!session?.semanticPlan) return undefined;
   const { requirements, semanticPlan } = session;
+  const saved = savedTexts(session);
   const proposal = asWritten({
-    requirements: requirements && compilerRequirementsOf(requirements),
-    semanticPlan,
+    requirements: requirements && { ...compilerRequirementsOf(requirements), ...revisedCadence(session) },
+    semanticPlan: saved ? { ...semanticPlan, objective: undefined } : semanticPlan,
   });
   const edited = semanticPlan.operations.flatMap(({ id, userEditedFields = [] }) =>
     userEditedFields.length > 0 ? `${id} (${userEditedFields.join(', ')})` : [],
   );
-  const json = JSON.stringify({ ...proposal, compile: compileFindings(session) });
+  const json = JSON.stringify({ saved, ...proposal, compile: compileFindings(session) });
   const text =
     json.length > SEMANTIC_IR_SNAPSHOT_MAX_CHARS
       ? `${json.slice(0, SEMANTIC_IR_SNAPSHOT_MAX_CHARS)}\n... [snapshot truncated, ${json.length} chars total]\n`
@@ -66,6 +87,7 @@ function formatSemanticIrSessionSnapshot(session: AuthoringSession | undefined):
     ...(edited.length > 0
       ? [`The owner has changed these by hand, so keep them: ${edited.join('; ')}.`]
       : []),
+    ...(saved ? [EDIT_OF_SAVED] : []),
     '```json',
     text,
     '```',

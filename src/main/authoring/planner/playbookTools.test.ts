@@ -3,8 +3,11 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { ensurePlannerAgent, getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { getPlaybook } from '#main/runtime/index.ts';
 import type { ToolInput } from '#main/tools/index.ts';
+import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
+import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { sessionWith } from '../authoring.fixture.ts';
+import { updateSessionRow } from '../sessions/sessionRows.ts';
 import { callAsPlanner } from './planner.fixture.ts';
 
 useTestDatabase();
@@ -63,6 +66,33 @@ test('a draft takes the given fields of its own session, and only a valid whole'
   expect(session.read().playbookDraft).toMatchObject({ name: 'Bids', guardrails: ['Short', '3'] });
   expect(session.read().playbookDraft?.defaultAgentId).toBeUndefined();
   expect(other.read().playbookDraft).toBeUndefined();
+});
+
+test('a change of a draft takes along what would contradict it', async () => {
+  const session = sessionWith();
+  const revise = (input: ToolInput) => call('revise_draft_playbook', input, session.id);
+  const requirementsJson = irRequirementsToSession(
+    AuthoringRequirementsSchema.parse({
+      cadence: { kind: 'schedule', cron: '0 9 * * 1', timezone: 'Europe/Berlin', humanLabel: 'Mondays' },
+      output: { shape: 'none', destination: { kind: 'none' } },
+      constraints: ['Only open invoices.', 'Promise no date.'],
+    }),
+  );
+  const texts = { description: 'On Mondays.', instructions: 'On Mondays.' };
+  updateSessionRow(getDb(), session.id, { requirementsJson, playbookDraftJson: { name: 'Bills', ...texts } });
+
+  await revise({
+    trigger: { type: 'schedule', enabled: true, schedule: '0 9 * * 5' },
+    description: 'On Fridays.',
+    guardrails: ['Promise no date.', 'Name paid invoices too.'],
+  });
+  expect(session.read()).toMatchObject({
+    playbookDraft: { instructions: 'On Fridays.', trigger: { timezone: 'Europe/Berlin' } },
+    requirements: { constraints: ['Promise no date.'] },
+  });
+  await revise({ instructions: 'Be brief.' });
+  await revise({ description: 'On Fridays, at nine.' });
+  expect(session.read().playbookDraft?.instructions).toBe('Be brief.');
 });
 
 test('a playbook changes only in the given fields', async () => {

@@ -19,13 +19,17 @@ import {
   requiredText,
   textsOrOne,
 } from '#main/tools/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import { PlaybookDraftSchema } from '#shared/schemas/playbookDraft.ts';
 import { PlaybookOutputDefSchema } from '#shared/schemas/playbookOutput.ts';
 import { PlaybookParamSchema, promptParamsOnUnattendedTrigger } from '#shared/schemas/playbookParam.ts';
 import { ParsedStepSchema } from '#shared/schemas/playbookStep.ts';
 import { TriggerConfigSchema } from '#shared/schemas/triggerConfig.ts';
+import { triggerOf } from '../rehearsal/cadence.ts';
 import { readDraftForEditing, setPlaybookDraft } from '../sessions/playbookDraft.ts';
-import { sessionIdOf, WRITES_THE_DRAFT } from './toolAnswers.ts';
+import { getById } from '../sessions/sessionRows.ts';
+import { keepConstraints } from '../sessions/plannerWrites.ts';
+import { readinessOf, sessionIdOf, WRITES_THE_DRAFT } from './toolAnswers.ts';
 
 const log = createLogger('tool:revise-draft-playbook');
 
@@ -46,7 +50,9 @@ const PLAIN_SETTINGS = {
   description: z.string().optional(),
   instructions: z.string().optional().describe('What the agent is to do, in plain words.'),
   trigger: trigger.optional().describe('When and how it runs.'),
-  guardrails: textsOrOne.optional().describe('Criteria that the final output must meet.'),
+  guardrails: textsOrOne
+    .optional()
+    .describe('What every run must keep to. Replaces the whole list, constraints included.'),
   defaultAgentId: z.string().trim().nullable().optional().describe('The agent that runs it. Null clears it.'),
 };
 type PlainSettings = z.output<z.ZodObject<typeof PLAIN_SETTINGS>>;
@@ -69,8 +75,11 @@ const reviseDraftPlaybook = defineTool({
     ok: z.boolean(),
     authoringSessionId: z.string(),
     revisedFields: z.array(z.string()),
+    isReadyToSave: z.boolean().optional(),
   }),
   mockResponse: { ok: true, authoringSessionId: 'sess-mock', revisedFields: ['name', 'description'] },
+  // What it has said beside the change is enough, unless the plan still needs it.
+  endsTurn: (words, { output }) => (isRecord(output) && output.isReadyToSave && words ? words : undefined),
   run(input, context) {
     const id = sessionIdOf(context);
     if (!id) return { error: 'No active authoring session for this revision.' };
@@ -92,13 +101,20 @@ const reviseDraftPlaybook = defineTool({
     }
 
     const changes = givenSettings(input);
+    // Another time is meant in the zone that was agreed.
+    const timezone = changes.trigger?.timezone ?? triggerOf(getById(id))?.timezone;
+    if (changes.trigger?.type === 'schedule' && timezone) changes.trigger = { ...changes.trigger, timezone };
     const revisedFields = Object.keys(changes);
     if (revisedFields.length === 0) {
       return {
         error: `No fields to revise. Provide at least one of: ${Object.keys(PLAIN_SETTINGS).join(', ')}.`,
       };
     }
-    const { data: draft, error } = PlaybookDraftSchema.safeParse({ ...readDraftForEditing(id), ...changes });
+    const before = readDraftForEditing(id);
+    const { description = before.description } = changes;
+    // Its agent is told the same until somebody has written it something else.
+    const told = before.instructions === before.description && { instructions: description };
+    const { data: draft, error } = PlaybookDraftSchema.safeParse({ ...before, ...told, ...changes });
     if (error) {
       const issues = error.issues.slice(0, MAX_REPORTED_ISSUES);
       return {
@@ -107,8 +123,15 @@ const reviseDraftPlaybook = defineTool({
       };
     }
     setPlaybookDraft(id, draft);
+    if (changes.guardrails) keepConstraints(id, changes.guardrails);
     log.info({ sessionId: id, revisedFields }, 'authoring session draft revised');
-    const result = { ok: true, authoringSessionId: id, revisedFields };
+    const next = readinessOf(id, 'readiness after a revision failed (non-fatal)')?.recommendedNextAction;
+    const result = {
+      ok: true,
+      authoringSessionId: id,
+      revisedFields,
+      ...(next === 'promote' && { isReadyToSave: true }),
+    };
     emitTraced(context, { type: 'structured_output', entityType: 'authoring_session_draft', data: result });
     return result;
   },

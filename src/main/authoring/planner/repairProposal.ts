@@ -20,6 +20,7 @@ const OPERATION_TYPE_ALIASES = aliasesOf({
   filter_unseen: ['classify'],
   write_artifact: ['create'],
   send_message: ['send'],
+  create_todo: ['create_todos', 'add_todo', 'todo', 'create_task'],
   fetch_records: ['fetch'],
   normalize_records: ['transform'],
   rank_records: ['filter', 'filter_records', 'select_records'],

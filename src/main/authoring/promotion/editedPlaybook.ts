@@ -9,6 +9,7 @@ import { PlaybookDraftSchema } from '#shared/schemas/playbookDraft.ts';
 import { irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import type { SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { describeCron } from '#shared/workflowSchedule.ts';
 import { triggerOf } from '../rehearsal/cadence.ts';
 import { readForkedPlaybook } from '../rehearsal/draftedPlaybook.ts';
 
@@ -31,7 +32,7 @@ export function requirementsOf({
           kind: 'schedule',
           cron: trigger.schedule,
           timezone: trigger.timezone ?? ownersTimeZone(),
-          humanLabel: 'Cron schedule',
+          humanLabel: describeCron(trigger.schedule),
         }
       : { kind: 'manual' };
   const { data } = AuthoringRequirementsSchema.safeParse({ ...stored, cadence });

@@ -1,7 +1,8 @@
 import { and, eq } from 'drizzle-orm';
 import { chatMessages, getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { hasWorkReadOutside, markWork, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isTodoStep } from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { PhysicalStepSchema, type PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import {
@@ -14,6 +15,7 @@ import { startWithPlannerChat } from '../sessions/lifecycle.ts';
 import { updateSessionRow } from '../sessions/sessionRows.ts';
 import { insertStepRow, updateStepRow } from '../steps/stepRows.ts';
 import { draftOf, fingerprintsOf, requirementsOf } from './editedPlaybook.ts';
+import { earlierWorkOn } from './earlierWork.ts';
 import { buildFailureContext, buildInvestigationOpeningMessage } from './investigation.ts';
 
 const log = createLogger('authoring-fork');
@@ -41,7 +43,9 @@ function reifyPlanDataSteps(planData: Playbook['planData']): PhysicalStep[] {
   });
 }
 
-function inferOperationType({ stepType, toolName = '' }: PhysicalStep): SemanticOperation['type'] {
+function inferOperationType(step: PhysicalStep): SemanticOperation['type'] {
+  const { stepType, toolName = '' } = step;
+  if (isTodoStep(step)) return 'create_todo';
   if (stepType === 'judgment') return 'verify';
   return OPERATION_TYPES.find(([pattern]) => pattern.test(toolName.toLowerCase()))?.[1] ?? 'aggregate';
 }
@@ -118,6 +122,7 @@ export function forkPlaybook(input: {
   }
   const { name, description, approvalPolicy, trigger } = playbook;
   const steps = reifyPlanDataSteps(playbook.planData);
+  const { compiled, proven } = earlierWorkOn(playbook, steps);
   const failure = runId ? buildFailureContext(readFailedRun(playbook, runId), { name, steps }) : undefined;
 
   return writeAndPublish((tx) => {
@@ -135,6 +140,7 @@ export function forkPlaybook(input: {
       semanticPlanJson: resolveSemanticPlanForFork(playbook, steps) ?? null,
       requirementsJson: requirementsOf(playbook) ?? null,
       playbookDraftJson: draftOf(playbook) ?? null,
+      semanticCompileResultJson: compiled ?? null,
       revision: steps.length,
       sourceRunId: runId ?? null,
       failureContextJson: failure?.failureContext ?? null,
@@ -143,8 +149,10 @@ export function forkPlaybook(input: {
     steps.forEach((step, ordinal) => {
       const row = insertStepRow(tx, authoringSessionId, step, { proposedBy: 'user_edit', ordinal });
       // A copy is no edit: it follows the plan like any other step.
-      updateStepRow(tx, row, { userEdited: false });
+      updateStepRow(tx, row, { userEdited: false, ...(!failure && proven) });
     });
+    // A stranger may have written what the run tells of its failure.
+    if (runId && hasWorkReadOutside(runId)) markWork(workspaceId, chatSessionId);
     if (failure) {
       tx.insert(chatMessages)
         .values({

@@ -13,6 +13,9 @@ test('the owner is shown what a run does in the world, not how it keeps its own 
     wouldHaveExecutedWith,
   });
   const todo = { kind: 'todo', payload: { title: 'Call Mara' } };
+  const list = { kind: 'artifact', payload: { name: 'Open invoices' } };
+  // By the id that the rehearsal gave it.
+  const mail = { to: 'books@a.org', attach: ['mock-artifact'] };
   addRun({ status: 'completed' });
   getDb()
     .insert(runSteps)
@@ -23,9 +26,15 @@ test('the owner is shown what a run does in the world, not how it keeps its own 
       type: 'action',
       eventLog: [
         held('output', todo),
+        held('output', list),
+        held('mcp_c_gmail_send', mail),
         held('summarize_output', { result: 'All done', headline: 'Done' }),
       ] as never,
     })
     .run();
-  expect(heldBackActs('run')).toEqual([{ toolName: 'output', args: todo }]);
+  expect(heldBackActs('run')).toMatchObject([
+    { toolName: 'output', args: todo },
+    { toolName: 'output', args: list },
+    { toolName: 'mcp_c_gmail_send', args: mail, known: { names: { 'mock-artifact': 'Open invoices' } } },
+  ]);
 });

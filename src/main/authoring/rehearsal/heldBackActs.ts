@@ -1,7 +1,8 @@
 import { eq, sql } from 'drizzle-orm';
 import { getIntegrationId, parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb, runSteps } from '#main/db/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { mockOutputId } from '#main/tools/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { RehearsedAct } from '#shared/schemas/planView.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 
@@ -15,12 +16,18 @@ export function heldBackActs(runId: string): RehearsedAct[] {
     WHERE ${runSteps.runId} = ${runId}
       AND CASE WHEN event.type = 'object' THEN event.value ->> '$.type' END = 'tool_rehearsal_mock'
     LIMIT ${MAX_ACTS}`);
+  const names: Record<string, string> = {};
   return found.flatMap(({ tool, args }) => {
     const given: unknown = typeof args === 'string' ? JSON.parse(args) : args;
     if (typeof tool !== 'string' || !isRecord(given)) return [];
     const facts = toolFacts(tool);
     if (facts?.isQuiet || facts?.class === 'event') return [];
-    return [{ toolName: tool, args: given, ...serviceOf(tool) }];
+    const known = Object.keys(names).length > 0 && { known: { names: { ...names } } };
+    if (tool === 'output' && isRecord(given.payload)) {
+      // Later calls know it by the id that the rehearsal gave it.
+      names[mockOutputId(String(given.kind))] = textOf(given.payload.name) ?? 'The document above';
+    }
+    return [{ toolName: tool, args: given, ...known, ...serviceOf(tool) }];
   });
 }
 

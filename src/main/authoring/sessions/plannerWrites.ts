@@ -112,6 +112,18 @@ export function setRequirementsFromIR(id: string, given: AuthoringRequirements, 
   }, outer);
 }
 
+/** The others no longer hold. */
+export function keepConstraints(id: string, kept: readonly string[]): void {
+  const { requirements } = getById(id);
+  if (!requirements) return;
+  const { semanticContext: context } = requirements;
+  const constraints = requirements.constraints.filter((rule) => kept.includes(rule));
+  const semanticContext = context && { ...context, constraints };
+  writeAndPublish((tx, queue) =>
+    storeRequirements(tx, queue, id, { ...requirements, constraints, semanticContext }),
+  );
+}
+
 export function setDraftPlan(id: string, given: DraftPlan): void {
   const draftPlan = DraftPlanSchema.parse(given);
   writeAndPublish((tx, queue) => {

@@ -1,3 +1,4 @@
+import { TODO_FIELDS } from '#main/tools/index.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { CompileQuestion } from '#shared/schemas/compileQuestion.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
@@ -16,7 +17,7 @@ const forPlanner = (id: string, operationId: string | undefined, prompt: string)
 
 /** Money moves only where the owner sees each entry before it is made. */
 const BOOKS = (tool: string) =>
-  `A workflow cannot enter anything in the owner's books or pay, and "${tool}" does. Leave it out, and tell the owner which road there is: a room under Team with their accounting service reads receipts, and enters each one after their yes.`;
+  `A workflow cannot enter anything in the owner's books or pay, and "${tool}" does. Leave it out, and tell the owner which road there is: a room with their accounting service reads receipts, and enters each one after their yes.`;
 
 function lostTools(
   { id, type, inferredTools }: SemanticOperation,
@@ -47,9 +48,12 @@ function lostArguments(
   const lost = Object.keys(toolArgs).filter((name) => !isRecipientField(name) && !(name in staticInputs));
   // A pack's own records are published under names of their own.
   if (lost.length === 0 || type === 'emit_records') return [];
-  const taken = [...readFields(catalog.get(toolName)?.inputSchema).keys()].join(', ');
+  const taken =
+    type === 'create_todo' ? TODO_FIELDS : [...readFields(catalog.get(toolName)?.inputSchema).keys()];
   const advice =
-    taken && toolName !== 'llm_judgment' ? `${toolName} takes ${taken}` : 'Say it in its goal instead';
+    taken.length > 0 && toolName !== 'llm_judgment'
+      ? `${type === 'create_todo' ? 'A to-do' : toolName} takes ${taken.join(', ')}`
+      : 'Say it in its goal instead';
   return [
     forPlanner(
       'arguments_not_taken',

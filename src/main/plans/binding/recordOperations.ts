@@ -23,7 +23,7 @@ import {
   deriveJudgmentOutputSchema,
 } from './recordSteps.ts';
 import { resolveInferredTool, sourcesOf, toolDecision } from './selectTool.ts';
-import { buildDraftArtifactStep } from './singleRecordSteps.ts';
+import { buildDraftArtifactStep, buildTodoStep } from './singleRecordSteps.ts';
 import { wire, wiredFrom } from './stepParts.ts';
 
 /** One record pipeline while it is bound. */
@@ -252,6 +252,16 @@ const bindSend: Bind = (op, { feeds, draft, artifactStepId }, pipeline) => {
   return { feeds: feed ? [feed] : [] };
 };
 
+/** What an earlier run has handled comes back only after a failure, and then its to-do may be there. */
+const bindTodo: Bind = (op, { feeds, draft }, pipeline) => {
+  const { flow, collection, operations, ancestorsOf } = pipeline;
+  const feed = flow.single(op, feeds);
+  const isOnce = operations.some(({ id, type }) => type === 'filter_unseen' && ancestorsOf(op.id).has(id));
+  const step = buildTodoStep(op, isOnce ? collection.identityField : undefined);
+  flow.add(withWire({ ...step, ...wiredFrom(feed, 'records') }, draft, 'draft'));
+  return { feeds: feed ? [feed] : [] };
+};
+
 const bindOverCollection: Bind = (op, { feeds }, pipeline) => {
   const { flow, collection, requirements } = pipeline;
   const staged = staging(op, feeds, pipeline);
@@ -301,6 +311,7 @@ const BINDS: Partial<Record<SemanticOperationType, Bind>> = {
   write_artifact: bindDocument,
   draft_message: bindDraft,
   send_message: bindSend,
+  create_todo: bindTodo,
 };
 
 /** Adds the operation's step, and those that it needs before or after it. */

@@ -11,6 +11,7 @@ import {
   workspaceWith,
 } from '../compile.fixture.ts';
 import { compileInContext } from '../compileSemanticPlan.ts';
+import { plannedOutcomeOf } from '../plannedOutcome.ts';
 import { observed } from '../plans.fixture.ts';
 import type { CompileContext } from './binder.ts';
 import { alignCollectionMentions, applyPluralRules } from './collection.ts';
@@ -133,6 +134,23 @@ test.each<[string, SemanticOperation[], boolean, string[]]>([
     ],
   ],
   [
+    'a to-do takes the records and what was drafted for them',
+    [
+      search('a'),
+      op('new<a', 'filter_unseen'),
+      op('text<new', 'draft_message'),
+      op('todo<text', 'create_todo'),
+    ],
+    true,
+    [
+      'a web_search',
+      'new filter_unseen a.hits>items',
+      'text llm_judgment new.unseen>inputs.new',
+      'todo output new.unseen>records text.results>draft',
+      'mark_bids_seen mark_seen new.unseen>items',
+    ],
+  ],
+  [
     'a removed producer leaves no wire',
     [op('keep<gone', 'stage_records'), op('emit<keep', 'emit_records')],
     true,
@@ -187,6 +205,21 @@ test('records are marked only after the send, which a quiet run skips and an app
     dependsOn: ['new', 'send'],
     staticInputs: { stream: 'weekly-bids:bid', keyField: 'url' },
   });
+});
+
+test('a run owes its to-dos, each once for a record that only comes once', () => {
+  const toolArgs = { priority: 'high' };
+  const once = compile([
+    search('a'),
+    op('new<a', 'filter_unseen'),
+    op('todo<new', 'create_todo', { toolArgs }),
+  ]);
+  expect(stepOf(once, 'todo')?.staticInputs).toEqual({ kind: 'todo', about: '{{record.url}}', ...toolArgs });
+  expect(plannedOutcomeOf(once.physicalPlan?.steps ?? [])).toMatchObject({ requiredOutputStepIds: ['todo'] });
+  const weekly = compile([search('a'), op('todo<a', 'create_todo', { toolArgs })]);
+  expect(stepOf(weekly, 'todo')?.staticInputs).toEqual({ kind: 'todo', ...toolArgs });
+  const unknown = compile([search('a'), op('todo<a', 'create_todo', { toolArgs: { remindOn: 'Friday' } })]);
+  expect(unknown.questions).toMatchObject([{ prompt: expect.stringContaining('A to-do takes title, ') }]);
 });
 
 test('a judgment behind a filter does not read the collection, which still holds what was seen', () => {

@@ -15,6 +15,7 @@ const OUTPUT_TYPES: ReadonlySet<SemanticOperationType> = new Set([
   'write_artifact',
   'draft_message',
   'send_message',
+  'create_todo',
 ]);
 
 const NO_ENTITY: CompileQuestion = {

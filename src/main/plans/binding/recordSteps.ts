@@ -104,7 +104,7 @@ export function buildMergeRecordsStep(
   });
 }
 
-const ofRecord = (field: string): string => `{{record.${field}}}`;
+export const ofRecord = (field: string): string => `{{record.${field}}}`;
 
 function buildStageFields(identityField: string, fieldShape: FieldShape = []): Record<string, unknown> {
   const identity = ofRecord(identityField);
@@ -218,6 +218,7 @@ export const buildJudgmentStep = (
     },
     inputSources: upstreams.map((upstream) => wire(upstream, `inputs.${upstream.id}`)),
     outputKey: 'results',
+    ...(op.onEmpty !== 'continue' && { onEmpty: op.onEmpty }),
   });
 
 export function buildEmitRecordsStep(

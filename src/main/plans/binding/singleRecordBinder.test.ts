@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
 import {
+  DOCUMENT,
   offered,
   op,
   outline,
@@ -53,6 +54,18 @@ test('each step reads its own prerequisites, past those that hand nothing on', (
     'edit - two.draft>target',
   ]);
   expect(result).toMatchObject({ status: 'compiled', errors: [] });
+});
+
+test('a to-do comes of the text and waits for the yes before it', () => {
+  const operations = [
+    op('read', 'fetch_records'),
+    op('text<read', 'draft_message'),
+    op('ask<text', 'ask_approval'),
+    op('todo<ask', 'create_todo'),
+  ];
+  const result = compile(operations, { output: DOCUMENT });
+  expect(outline(result).at(-1)).toBe('todo output text.draft>draft');
+  expect(stepOf(result, 'todo')).toMatchObject({ approvalRequired: true, staticInputs: { kind: 'todo' } });
 });
 
 test.each<[string | undefined, string[], string, boolean]>([
@@ -124,7 +137,7 @@ test.each<[string, SemanticOperation[], object, CatalogTool[], string]>([
     [op('post', 'write_artifact', { inferredTools: ['create_purchase'] })],
     feed,
     [purchase],
-    'a room under Team with their accounting service',
+    'a room with their accounting service',
   ],
   [
     'a tool that no step takes',

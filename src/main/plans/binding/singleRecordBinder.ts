@@ -13,7 +13,7 @@ import {
 } from './binder.ts';
 import { checkBinderFit, fitDecision, fitFindingsToQuestions, type FitContract } from './binderFit.ts';
 import { buildSendStep, sendApprovalDecision } from './delivery.ts';
-import { wiredFrom } from './stepParts.ts';
+import { wire, wiredFrom } from './stepParts.ts';
 import { allowingInferredTools, resolveInferredTool, selectRecordTool } from './selectTool.ts';
 import {
   buildDraftArtifactStep,
@@ -21,6 +21,7 @@ import {
   buildEditStep,
   buildEnrichStep,
   buildReadStep,
+  buildTodoStep,
   buildVerifyStep,
 } from './singleRecordSteps.ts';
 
@@ -30,6 +31,7 @@ const ACTING_TYPES: readonly SemanticOperationType[] = [
   'write_artifact',
   'edit_artifact',
   'send_message',
+  'create_todo',
 ];
 
 /** They can come back empty, and then the plan says what follows. */
@@ -200,6 +202,10 @@ function buildStep(
       return buildEditStep(op, text, isGuarded);
     case 'send_message':
       return { ...buildSendStep(op, requirements, context, binding), ...wiredFrom(text, 'body') };
+    case 'create_todo': {
+      const inputSources = upstreams.map((from) => wire(from, from.field === 'draft' ? 'draft' : 'records'));
+      return { ...buildTodoStep(op), ...(inputSources.length > 0 && { inputSources }) };
+    }
     default:
       return buildEnrichStep(op, upstreams);
   }

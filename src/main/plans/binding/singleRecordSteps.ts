@@ -1,10 +1,11 @@
+import { TODO_FIELDS } from '#main/tools/index.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
 import type { SemanticOperation } from '#shared/schemas/semanticPlan.ts';
 import type { CatalogTool } from '../context/toolCatalog.ts';
 import type { StepOutput } from './binder.ts';
 import { inputReference } from './recipient.ts';
-import { buildSearchStaticInputs } from './recordSteps.ts';
+import { buildSearchStaticInputs, ofRecord } from './recordSteps.ts';
 import {
   agentStep,
   answerNamed,
@@ -90,6 +91,19 @@ export const buildDraftMessageStep = (
       op.goal,
     ),
   });
+
+/** By the record that a to-do is `about` its second one is known, so that it is made only once. */
+export const buildTodoStep = (op: SemanticOperation, aboutField?: string): PhysicalStep => {
+  const given = Object.entries(op.toolArgs ?? {}).filter(([name]) => TODO_FIELDS.includes(name));
+  return agentStep(op, 'create', CRITERIA.anything, {
+    ...usingTool('output'),
+    staticInputs: {
+      kind: 'todo',
+      ...(aboutField && { about: ofRecord(aboutField) }),
+      ...Object.fromEntries(given),
+    },
+  });
+};
 
 export const buildEditStep = (
   op: SemanticOperation,

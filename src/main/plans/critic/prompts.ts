@@ -1,4 +1,5 @@
 import type { CritiquedPlaybook, PlaybookAgent } from '#main/contracts/playbookChecks.ts';
+import { isEmptyValue } from '#shared/isEmptyValue.ts';
 import type { AuthoringRequirements } from '#shared/schemas/authoringRequirements.ts';
 import type { SemanticPlan } from '#shared/schemas/semanticPlan.ts';
 import { PlanCritiqueCodeSchema } from './critiqueSchemas.ts';
@@ -54,11 +55,14 @@ Rules:
 - Every target operation id must be an operation of the plan.
 - No prose outside the JSON, and no markdown fences.`;
 
-/** Of these fields only, with null for what is absent. */
 const only = <Source extends object>(source: Source, ...fields: (keyof Source)[]) =>
-  Object.fromEntries(fields.map((field) => [field, source[field] ?? null]));
+  Object.fromEntries(fields.map((field) => [field, source[field]]));
 
-const fenced = (value: unknown): string => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``;
+/** Without what is empty. */
+const fenced = (value: unknown): string => {
+  const text = JSON.stringify(value, (_, part: unknown) => (isEmptyValue(part) ? undefined : part));
+  return `\`\`\`json\n${text}\n\`\`\``;
+};
 
 function describeAgent(agent: PlaybookAgent | null): string[] {
   if (!agent) return ['_(no agent resolved — the static validator flagged this separately)_'];

@@ -48,9 +48,15 @@ export const STAGING_CONSUMER_TOOLS = toolsFor('staging_consumer');
 
 export const MERGE_TOOLS = toolsFor('merge');
 
+type SavingStep = Pick<PhysicalStep, 'toolName' | 'staticInputs'>;
+
+/** Whether the step puts something on the owner's list of to-dos. */
+export const isTodoStep = ({ toolName, staticInputs }: SavingStep): boolean =>
+  toolName === 'output' && staticInputs?.kind === 'todo';
+
 /** `output_artifact` is the name in older plans. */
-export const isArtifactStep = ({ toolName }: Pick<PhysicalStep, 'toolName'>): boolean =>
-  toolName === 'output' || toolName === 'output_artifact';
+export const isArtifactStep = (step: SavingStep): boolean =>
+  (step.toolName === 'output' || step.toolName === 'output_artifact') && !isTodoStep(step);
 
 const DELIVERY_NAME = /(?:^|_)(?:send|post_message|create_message)(?:_|$)/;
 

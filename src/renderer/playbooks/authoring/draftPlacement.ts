@@ -4,15 +4,15 @@ export const NEW_WORKFLOW = '/playbooks/new';
 export const draftPath = (authoringSessionId: string): string =>
   `${NEW_WORKFLOW}?${new URLSearchParams({ authoringSessionId })}`;
 
-const PlacementSchema = z.object({ listed: z.literal(false).optional(), programId: z.string().optional() });
-/** Where a draft goes once it is saved: a task is not listed among the workflows, and a room's belongs to the room. */
+const PlacementSchema = z.object({ programId: z.string().optional() });
+/** Where a draft goes once it is saved: a room's belongs to the room. */
 type DraftPlacement = z.infer<typeof PlacementSchema>;
 
 const keyOf = (authoringSessionId: string) => `tavrin.draftPlacement.${authoringSessionId}`;
 
 export function placementIn(query: URLSearchParams): DraftPlacement {
   const programId = query.get('programId');
-  return { ...(query.get('asTask') === '1' && { listed: false }), ...(programId && { programId }) };
+  return programId ? { programId } : {};
 }
 
 /** The session does not know it, and the owner may come back to the draft by any road. */

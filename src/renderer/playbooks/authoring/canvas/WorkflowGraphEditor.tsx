@@ -36,6 +36,7 @@ const STEP_TYPES: Record<NewStepType, string> = {
   draft_message: 'Draft a message',
   send_message: 'Send a message',
   emit_records: 'Hand on records',
+  create_todo: 'Add a to-do',
   verify: 'Check a result',
 };
 const NO_STEP = ':none';

@@ -61,11 +61,10 @@ function footerLine(authoring: Authoring, isTesting: boolean): ProofLine {
 interface AuthoringFooterProps {
   authoring: Authoring;
   build: ReturnType<typeof useMultiStepBuild>;
-  isTask: boolean;
 }
 
 /** How far the draft is proven, and the one next step. */
-export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterProps) {
+export function AuthoringFooter({ authoring, build }: AuthoringFooterProps) {
   const { session, planView, readiness, revision } = authoring;
   const { isTesting } = build;
   const navigate = useNavigate();
@@ -84,7 +83,7 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
   const cta = deriveFooterCta({ planView, isTesting, isFinalizing, riskAcked });
   if (!cta.showFooter) return null;
 
-  const placeOf = (playbookId: string) => (isTask ? '/jobs' : playbookPath(playbookId));
+  const placeOf = (playbookId: string) => playbookPath(playbookId);
   async function handleSaveOrSchedule(): Promise<void> {
     const result = await promote(session.id);
     if (!result.ok) {
@@ -131,7 +130,7 @@ export function AuthoringFooter({ authoring, build, isTask }: AuthoringFooterPro
       <>
         {runNow}
         <Link to={placeOf(session.promotedPlaybookId)} className={buttonStyles({ variant: 'accent' })}>
-          {isTask ? 'Open Jobs' : 'Open workflow'}
+          Open workflow
         </Link>
       </>
     );

@@ -17,7 +17,7 @@ import type { Authoring } from '../session/useAuthoringSession.ts';
 
 const POLICIES = { interactive: 'Asks before it acts', unattended: 'Runs unattended' };
 
-export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; isTask: boolean }) {
+export function AuthoringHeader({ authoring }: { authoring: Authoring }) {
   const { ids, session, revision, syncPending, graphRecomputing } = authoring;
   const navigate = useNavigate();
   const utils = api.useUtils();
@@ -31,7 +31,7 @@ export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; i
       toast.info('Progress is saved automatically.', {
         description: isOpen ? 'Pick it up again under Workflows, "In progress".' : undefined,
       });
-      void navigate(isTask ? '/jobs' : '/playbooks');
+      void navigate('/playbooks');
     },
   });
   const rename = api.authoring.updatePlaybookDisplayTitle.useMutation({
@@ -49,7 +49,7 @@ export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; i
     <TopStrip className="gap-1.5 pr-4 pl-3">
       <IconButton
         icon={ArrowLeft}
-        label={isTask ? 'Back to Jobs' : 'Back to Workflows'}
+        label="Back to Workflows"
         tooltipSide="bottom"
         disabled={touch.isPending}
         onClick={() => touch.mutate(ids)}
@@ -73,7 +73,6 @@ export function AuthoringHeader({ authoring, isTask }: { authoring: Authoring; i
       )}
       <span className="ml-auto flex gap-1.5">
         {(syncPending || graphRecomputing) && <SyncingPill />}
-        {isTask && <Pill className="border border-line-2">Task</Pill>}
         <Pill className="border border-line-2">
           {session.intendedApprovalPolicy === 'interactive' && <ShieldCheck />}
           {POLICIES[session.intendedApprovalPolicy]}

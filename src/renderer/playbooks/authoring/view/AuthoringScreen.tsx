@@ -7,7 +7,6 @@ import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import type { PlanStepView } from '#shared/schemas/planView.ts';
-import { placementOf } from '../draftPlacement.ts';
 import { useAuthoringSession, type Authoring, type OpenSession } from '../session/useAuthoringSession.ts';
 import { shouldAutoStartGroundedBuild, useMultiStepBuild } from '../session/useMultiStepBuild.ts';
 import { StepList } from '../steps/StepList.tsx';
@@ -35,7 +34,6 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
   const navigate = useNavigate();
   const authoring = useAuthoringSession(session);
   const { ids, chat, planView, planError } = authoring;
-  const isTask = placementOf(session.id).listed === false;
   const [tab, setTab] = useState('flow');
   const [editRequest, setEditRequest] = useState<{ stepKey: string } | null>(null);
   const [isCanvasWide, setCanvasWide] = useState(false);
@@ -95,7 +93,7 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
 
   return (
     <main className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <AuthoringHeader authoring={authoring} isTask={isTask} />
+      <AuthoringHeader authoring={authoring} />
       <div className="flex min-h-0 flex-1 gap-4 px-4 pb-4">
         <section
           ref={chatPane}
@@ -151,7 +149,7 @@ export function AuthoringScreen({ session }: { session: OpenSession }) {
                 <ResultTabBody authoring={authoring} isTesting={build.isTesting} />
               </Tabs.Content>
             </div>
-            <AuthoringFooter {...{ authoring, build, isTask }} />
+            <AuthoringFooter {...{ authoring, build }} />
           </Sheet>
         </Tabs.Root>
       </div>

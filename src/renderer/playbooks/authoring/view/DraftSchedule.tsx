@@ -31,7 +31,8 @@ export function DraftSchedule({ authoring }: { authoring: Authoring }) {
   // The draft's own trigger is the later word, and the one that is saved.
   const trigger = session.playbookDraft?.trigger;
   const cadence = trigger ? deriveCadenceFromTrigger(trigger) : requirements.cadence;
-  const scheduleLabel = cadence.kind === 'cron' ? briefly(cadence.expression) : describeCadenceLabel(cadence);
+  const expression = trigger?.schedule ?? (cadence.kind === 'cron' && cadence.expression);
+  const scheduleLabel = expression ? briefly(expression) : describeCadenceLabel(cadence);
   return (
     <>
       <Button

@@ -74,7 +74,7 @@ test('a start is sent once, and again only after it has failed', async () => {
 });
 
 test('a wish from Home is drafted without another press', async () => {
-  const sent = await open('/playbooks/new?goal=Mail+me&asTask=1&start=1', {
+  const sent = await open('/playbooks/new?goal=Mail+me&start=1', {
     'authoring.start': () => new Promise(() => {}),
   });
   await expect.poll(() => sent('authoring.start')).toMatchObject([{ goal: 'Mail me' }]);
@@ -108,7 +108,7 @@ test('the schedule that the planner has given the draft is shown in place of an 
       playbookDraft: { name: 'Mail', description: '', instructions: '', trigger },
     },
   });
-  await button('Edit trigger: Weekly on Tue').click();
+  await button('Edit trigger: Tuesdays at 9:00').click();
   await expect.element(page.getByRole('dialog').getByText('Tuesday')).toBeVisible();
 });
 
@@ -240,8 +240,8 @@ function RunButton() {
   );
 }
 
-test('running an untested task asks once, saves it as a task, and stops at errors', async () => {
-  rememberPlacement('task', { listed: false, programId: 'room' });
+test('running an untested draft asks once, saves it for its room, and stops at errors', async () => {
+  rememberPlacement('task', { programId: 'room' });
   let state = 'ready';
   const answers = {
     'authoring.promoteReadiness': () => ({ untested: [{}] }),
@@ -260,7 +260,7 @@ test('running an untested task asks once, saves it as a task, and stops at error
   await expect.element(page.getByText('2 issues block this run: No mailbox')).toBeVisible();
   await button('Run').click();
   await expect.poll(() => sent('playbooks.validate')).toHaveLength(2);
-  expect(sent('authoring.promote')).toMatchObject([{ listed: false, programId: 'room' }]);
+  expect(sent('authoring.promote')).toMatchObject([{ programId: 'room' }]);
   expect(sent('runs.start')).toEqual([]);
 });
 

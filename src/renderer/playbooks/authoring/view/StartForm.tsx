@@ -35,8 +35,6 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   // Enter and a click can both come before the button is drawn again.
   const hasStarted = useRef(false);
   const placement = placementIn(query);
-  const isTask = placement.listed === false;
-  const back = isTask ? '/jobs' : '/playbooks';
 
   const start = api.authoring.start.useMutation({
     onSuccess({ authoringSessionId }, { goal: sent }) {
@@ -69,7 +67,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   useEffect(() => void startAtOnce(), []);
 
   return (
-    <Page className="max-w-160" strip={<BackLink to={back}>{isTask ? 'Jobs' : 'Workflows'}</BackLink>}>
+    <Page className="max-w-160" strip={<BackLink to="/playbooks">Workflows</BackLink>}>
       <PageHeading
         title="Author a new workflow"
         subtitle="Describe what you want to automate. The planner will draft steps, and you can test them one at a time before promoting to a real workflow."
@@ -111,7 +109,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
             <Button type="submit" variant="accent" disabled={!goal.trim()} pending={start.isPending}>
               {start.isPending ? 'Starting…' : 'Start authoring'}
             </Button>
-            <Link to={back} className={buttonStyles({ variant: 'quiet' })}>
+            <Link to="/playbooks" className={buttonStyles({ variant: 'quiet' })}>
               Cancel
             </Link>
           </div>
