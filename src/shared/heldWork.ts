@@ -1,6 +1,6 @@
 /**
- * Why work that should go on by itself does not. Each cause but the last ends by itself or by what the owner does about
- * it, and the work goes on without being told. Only work that has failed again and again waits for the owner's word.
+ * Why work that should go on by itself does not. Each cause but the last two ends by itself or by what the owner does about
+ * it, and the work goes on without being told. What was missed, or has failed again and again, waits for the owner's word.
  */
 export type HoldCause =
   /** An account that is signed out, broken or gone. Its id is the connection's. */
@@ -13,6 +13,8 @@ export type HoldCause =
   | 'model'
   /** Something else that the work needs is missing, such as a file or an agent. */
   | 'missing'
+  /** It was due while Tavrin was closed or the computer asleep, and may no longer be wanted. */
+  | 'missed'
   | 'failures';
 
 export interface Hold {
@@ -49,6 +51,7 @@ export function endOf({ cause }: Pick<Hold, 'cause'>): string {
       return 'once a model answers again';
     case 'missing':
       return 'once that is mended';
+    case 'missed':
     case 'failures':
       return 'once you say so';
   }

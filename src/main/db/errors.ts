@@ -54,7 +54,9 @@ export const sqliteCodeOf = (error: unknown): string =>
 
 /** Whether the disk, a right or another program stopped the database, and not what it was asked to do. */
 export const isOutsideTrouble = (error: unknown): boolean =>
-  /^SQLITE_(FULL|IOERR|READONLY|CANTOPEN|PERM|BUSY|LOCKED)/.test(sqliteCodeOf(error));
+  /^SQLITE_(FULL|IOERR|READONLY|CANTOPEN|PERM|BUSY|LOCKED)/.test(sqliteCodeOf(error)) ||
+  // Such trouble ends a transaction even where the failed write was forgiven.
+  (sqliteCodeOf(error) === 'SQLITE_ERROR' && /no transaction is active/.test(String(error)));
 
 /** Whether an error says that the database file itself is damaged. */
 export const isDamage = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteCodeOf(error));

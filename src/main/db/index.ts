@@ -12,6 +12,7 @@ export { runEpisodicMigration, skipEpisodicMigration } from './dataMigrations/ep
 export {
   DatabaseOpenError,
   DbNewerThanAppError,
+  isOutsideTrouble,
   MigrationFailedError,
   PreMigrationBackupFailedError,
 } from './errors.ts';

@@ -55,6 +55,7 @@ export {
   type Hook,
   type WebhookAccess,
 } from './triggers/hooks/storedHooks.ts';
+export { settleMissed } from './triggers/hooks/settleMissed.ts';
 export { keepHeldWork } from './triggers/holds/keepHeldWork.ts';
 export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
 export { startHooks } from './triggers/startHooks.ts';

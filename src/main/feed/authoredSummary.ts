@@ -27,12 +27,13 @@ export const SILENT_SUMMARY: RunSummary = {
 
 /** Brings a summary within its limits, and gives a silent one its words. */
 export function clampSummary(summary: RunSummary): RunSummary {
-  const { headline, teaser, highlights, silent, kind, severity, sources } = summary;
+  const { headline, teaser, highlights, silent, nothingFound, kind, severity, sources } = summary;
   return {
     headline: silent && !headline.trim() ? SILENT_RUN_HEADLINE : headline.slice(0, 80),
     teaser: silent && !teaser.trim() ? SILENT_RUN_TEASER : teaser.slice(0, 280),
     highlights: cutList(highlights, 120),
     silent,
+    ...(nothingFound && { nothingFound }),
     kind,
     ...(severity && { severity }),
     ...(sources && { sources: cutList(sources, 200) }),
@@ -51,6 +52,7 @@ export function clampSummaryCandidate(value: unknown): unknown {
     teaser,
     highlights: highlights ?? [],
     silent: value.silent === true,
+    nothingFound: value.nothingFound === true,
     kind: value.kind === 'insight' ? 'insight' : 'brief',
     severity: SeveritySchema.safeParse(value.severity).data,
     sources: sources ?? undefined,

@@ -11,4 +11,4 @@ export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
 export { publishFeed, reasonAgainstBriefing } from './publishFeed.ts';
 export { resultOfCard } from './resultOfCard.ts';
 export { startFeedUpkeep } from './startFeedUpkeep.ts';
-export { isSilentRun, summarizeRun, summaryOfRun } from './summarizeRun.ts';
+export { hasFoundNothing, summarizeRun, summaryOfRun } from './summarizeRun.ts';

@@ -54,9 +54,11 @@ export function storedRunSummary(runId: string): RunSummary | undefined {
   }
 }
 
-/** Whether the run itself says that it has found nothing new. */
-export const isSilentRun = (runId: string, answer: string): boolean =>
-  (storedRunSummary(runId) ?? parseAuthoredSummaryFromText(answer))?.silent === true;
+/** Whether the run itself says that there was nothing to report: in its summary, or later in its answer. */
+export const hasFoundNothing = (runId: string, answer: string): boolean =>
+  [storedRunSummary(runId), parseAuthoredSummaryFromText(answer)].some(
+    (summary) => summary?.silent === true || summary?.nothingFound === true,
+  );
 
 export function storeRunSummary(runId: string, summary: RunSummary): RunSummary {
   const runSummary = clampSummary(summary);

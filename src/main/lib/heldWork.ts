@@ -13,7 +13,14 @@ import { eventBus } from './events/EventBus.ts';
 const log = createLogger('held-work');
 
 /** A kind's area listens to `work.released` and takes its work up again. */
-export type HeldWorkKind = 'hook' | 'room_checks' | 'room_job' | 'room_card' | 'mail_channel' | 'source_scan';
+export type HeldWorkKind =
+  | 'hook'
+  | 'missed_schedule'
+  | 'room_checks'
+  | 'room_job'
+  | 'room_card'
+  | 'mail_channel'
+  | 'source_scan';
 
 export interface Work {
   kind: HeldWorkKind;

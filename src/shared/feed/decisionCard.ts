@@ -21,6 +21,8 @@ export type DecisionResolver =
   | { via: 'rfp.acknowledgeAmendment'; opportunityId: string }
   /** A schedule that was switched off after failed runs. */
   | { via: 'hooks.turnOn'; hookId: string }
+  /** All that schedules have missed up to then: run now, or let be. */
+  | { via: 'hooks.settleMissed'; until: string; run: boolean }
   | { via: 'setup.skip'; step: SetupCardStep }
   | { via: 'navigate'; href: string };
 

@@ -10,6 +10,8 @@ export const RunSummarySchema = z.object({
   highlights: z.array(z.string().max(120)).max(5),
   /** Nothing is new or has changed. */
   silent: z.boolean(),
+  /** There was nothing to report, so no planned message or document was due. The owner may want to hear that. */
+  nothingFound: z.boolean().optional(),
   kind: FeedItemKindSchema.default('brief'),
   severity: SeveritySchema.optional(),
   sources: z.array(z.string().max(200)).max(5).optional(),

@@ -1,5 +1,6 @@
 /** The questions of a workspace's first run, in the order in which Home asks them. */
 export const STEP_ORDER = [
+  'model_key',
   'hero',
   'first_run',
   'confirm_facts',
@@ -38,6 +39,8 @@ export interface SetupCardDetails {
   step: SetupCardStep;
   firstRun?: FirstRunSnapshot;
   candidates?: CandidateFact[];
+  /** What the owner may choose to begin with: none of it is installed yet. */
+  useCases?: string[];
   /** The pack whose morning scan the card offers. */
   packId?: string;
 }

@@ -44,7 +44,7 @@ export const asksForConnection = ({ id }: Pick<CompileQuestion, 'id'>): boolean 
 /** What stands in the way, for questions that are put to the planner in its own terms. */
 const IN_THE_WAY: Partial<Record<string, string>> = {
   books:
-    'A workflow cannot enter anything in your books or pay. A room under Team with your accounting service can: it reads receipts, and enters each one after your yes.',
+    'A workflow cannot enter anything in your books or pay. A room with your accounting service can: it reads receipts, and enters each one after your yes.',
   recipient_missing: 'The plan sends a message, but not to anybody yet. Tell the planner who gets it.',
   delivery_missing: 'The plan does not send its result yet. Tell the planner who gets it.',
 };

@@ -57,6 +57,12 @@ export function cheapestSelectableModel(provider: string): ModelCatalogEntry | u
     .toSorted((one, other) => one.rate - other.rate)[0]?.entry;
 }
 
+/** Since when at least one price of a model that can be chosen may have changed; null while all hold. */
+export function pricesOutdatedSince(today: string): string | null {
+  const ends = selectableChatModels().flatMap(({ price }) => price?.holdsUntil ?? []);
+  return ends.filter((end) => end < today).sort()[0] ?? null;
+}
+
 /** Model id to context window, where it is known. */
 export function contextWindowTable(): Record<string, number> {
   return Object.fromEntries(

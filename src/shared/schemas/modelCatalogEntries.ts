@@ -11,6 +11,11 @@ export interface ModelPrice {
   longContext?: LongContextPrice;
 }
 
+interface CatalogPrice extends ModelPrice {
+  /** The last day (YYYY-MM-DD) on which it may be taken for the vendor's own. */
+  holdsUntil: string;
+}
+
 export interface LongContextPrice {
   aboveInputTokens: number;
   inputMultiplier: number;
@@ -29,7 +34,7 @@ export interface ModelCatalogEntry {
   /** Can run with the owner's own key. */
   byok: boolean;
   contextWindow?: number;
-  price?: ModelPrice;
+  price?: CatalogPrice;
   /** The shortest prefix that the provider caches. */
   cacheMinTokens?: number;
   /** The model that its provider answers with since this one is retired, at that one's price. */
@@ -48,6 +53,9 @@ export interface ModelCatalogEntry {
     cacheBreakpoints?: boolean;
   };
 }
+
+/** Vendors rarely say how long a price holds: half a year after these were read, they have to be read again. */
+const HOLDS_UNTIL = '2027-06-30';
 
 export const OPENAI_LONG_CONTEXT: LongContextPrice = {
   aboveInputTokens: 272_000,
@@ -84,8 +92,9 @@ const openaiReasoning = {
   },
 } as const;
 
-function openaiPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
+function openaiPrice(inputPer1M: number, outputPer1M: number): CatalogPrice {
   return {
+    holdsUntil: HOLDS_UNTIL,
     inputPer1M,
     outputPer1M,
     cachedInputPer1M: inputPer1M / 10,
@@ -94,8 +103,9 @@ function openaiPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
   };
 }
 
-function anthropicPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
+function anthropicPrice(inputPer1M: number, outputPer1M: number): CatalogPrice {
   return {
+    holdsUntil: HOLDS_UNTIL,
     inputPer1M,
     outputPer1M,
     cachedInputPer1M: inputPer1M / 10,
@@ -103,7 +113,12 @@ function anthropicPrice(inputPer1M: number, outputPer1M: number): ModelPrice {
   };
 }
 
-const GEMINI_FLASH_PRICE: ModelPrice = { inputPer1M: 1.5, outputPer1M: 7.5, cachedInputPer1M: 0.15 };
+const GEMINI_FLASH_PRICE: CatalogPrice = {
+  holdsUntil: HOLDS_UNTIL,
+  inputPer1M: 1.5,
+  outputPer1M: 7.5,
+  cachedInputPer1M: 0.15,
+};
 
 /** Every model that Tavrin knows, in the order in which they are offered. */
 export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
@@ -147,7 +162,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'openai',
     displayName: 'GPT-4o',
     contextWindow: 128_000,
-    price: { inputPer1M: 2.5, outputPer1M: 10, cachedInputPer1M: 1.25 },
+    price: { holdsUntil: HOLDS_UNTIL, inputPer1M: 2.5, outputPer1M: 10, cachedInputPer1M: 1.25 },
     capabilities: { thinking: false },
   },
   {
@@ -156,7 +171,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'openai',
     displayName: 'GPT-4o mini',
     contextWindow: 128_000,
-    price: { inputPer1M: 0.15, outputPer1M: 0.6, cachedInputPer1M: 0.075 },
+    price: { holdsUntil: HOLDS_UNTIL, inputPer1M: 0.15, outputPer1M: 0.6, cachedInputPer1M: 0.075 },
     capabilities: { thinking: false },
   },
   { ...offered, ...openaiReasoning, id: 'gpt-6-sol', displayName: 'GPT-6 Sol', price: openaiPrice(2, 10) },
@@ -198,6 +213,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     displayName: 'Gemini 3.1 Pro',
     contextWindow: 1_048_576,
     price: {
+      holdsUntil: HOLDS_UNTIL,
       inputPer1M: 2,
       outputPer1M: 12,
       cachedInputPer1M: 0.2,
@@ -211,7 +227,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'google',
     displayName: 'Gemini 2.5 Flash',
     contextWindow: 1_048_576,
-    price: { inputPer1M: 0.3, outputPer1M: 2.5, cachedInputPer1M: 0.03 },
+    price: { holdsUntil: HOLDS_UNTIL, inputPer1M: 0.3, outputPer1M: 2.5, cachedInputPer1M: 0.03 },
     successor: 'gemini-3.5-flash-lite',
     capabilities: { thinking: false },
   },
@@ -232,7 +248,7 @@ export const MODEL_CATALOG: readonly ModelCatalogEntry[] = [
     provider: 'fireworks',
     displayName: 'GLM 5.3',
     contextWindow: 1_048_576,
-    price: { inputPer1M: 1.4, outputPer1M: 4.4, cachedInputPer1M: 0.26 },
+    price: { holdsUntil: HOLDS_UNTIL, inputPer1M: 1.4, outputPer1M: 4.4, cachedInputPer1M: 0.26 },
     capabilities: { thinking: false },
     requestShape: { reasoningEffortNone: true },
   },

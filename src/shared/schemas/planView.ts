@@ -100,6 +100,8 @@ export interface RehearsedAct {
   args: Record<string, unknown>;
   connectionName?: string;
   integrationId?: string;
+  /** What the ids in the arguments stand for. */
+  known?: { names: Record<string, string> };
 }
 
 export type OutputPreview =

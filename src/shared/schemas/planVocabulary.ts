@@ -49,6 +49,7 @@ export const SemanticOperationTypeSchema = z.enum([
   'draft_message',
   'send_message',
   'emit_records',
+  'create_todo',
   'read_artifact',
   'edit_artifact',
   'ask_approval',

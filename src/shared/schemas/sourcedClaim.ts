@@ -22,6 +22,8 @@ export const ValueFormatSchema = z.object({
   currency: z.string().optional(),
   /** Most fraction digits. */
   precision: z.int().min(0).max(20).optional(),
+  /** Of a table, those that it is for. */
+  columns: z.array(z.string()).optional(),
 });
 
 export const ComputedValuePayloadSchema = z.object({

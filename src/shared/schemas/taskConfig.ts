@@ -21,6 +21,8 @@ export const TaskConfigSchema = z.object({
   allowedMessages: z.array(AllowedMessagesSchema).optional(),
   /** The only tools that a run may use. */
   allowedToolNames: z.array(z.string()).optional(),
+  /** Knowledge that a run has no use for. */
+  excludeContextIds: z.array(z.string()).optional(),
   readOnly: z.boolean().optional(),
   skillIds: z.array(z.string()).optional(),
   maxRunMinutes: z.number().nullable().optional(),

@@ -1,4 +1,4 @@
-import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { index, integer, primaryKey, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import type { HookAction } from '#shared/schemas/hookAction.ts';
 import { flag, jsonRecord, time } from './columns.ts';
 
@@ -41,4 +41,19 @@ export const hooks = sqliteTable(
     index('idx_hooks_active').on(table.active),
     index('idx_hooks_type').on(table.type),
   ],
+);
+
+/** What has happened and should have started work, which could not begin yet. */
+export const waitingEvents = sqliteTable(
+  'waiting_events',
+  {
+    hookId: text('hook_id')
+      .notNull()
+      .references(() => hooks.id, { onDelete: 'cascade' }),
+    /** What it is about: events that ask for the same work wait as one. */
+    subject: text('subject').notNull(),
+    event: jsonRecord('event').notNull(),
+    createdAt: time('created_at').notNull(),
+  },
+  (table) => [primaryKey({ columns: [table.hookId, table.subject] })],
 );

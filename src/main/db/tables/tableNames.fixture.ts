@@ -123,6 +123,7 @@ export const tableNames = [
   'todos',
   'trust_grants',
   'user_profile',
+  'waiting_events',
   'workflow_runs',
   'workspace_context',
   'workspace_settings',

@@ -1,9 +1,11 @@
 import { z } from 'zod';
 import { isVacuous } from '#main/oversight/index.ts';
-import { CRITERIA, isArtifactStep } from '#main/plans/index.ts';
+import { CRITERIA, isArtifactStep, isTodoStep, judgesItself, readersOf } from '#main/plans/index.ts';
+import { takesDocuments } from '#shared/email/enclosedFile.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
 import { normalizeCriterion, type SuccessCriterion } from '#shared/schemas/successCriterion.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 
 const MAX_LITERAL_VALUE_CHARS = 200;
 const MAX_OUTPUT_KEY_CHARS = 120;
@@ -56,7 +58,7 @@ export function criterionText(criterion: SuccessCriterion, limit = Infinity): st
 /** `keepsDocuments`: whether a document that the run makes is kept. The tool that saves one refuses otherwise. */
 export const formatPlanSteps = (plan: BriefedPlan, keepsDocuments: boolean): string[] =>
   plan.steps.flatMap((step, index) => [
-    `${index + 1}. ${step.goal || step.id}${toolOf(step, keepsDocuments)}`,
+    `${index + 1}. ${step.goal || step.id}${toolOf(step, plan, keepsDocuments)}`,
     ...formatStepWiring(step, plan, keepsDocuments),
     ...(keepsDocuments || !writesDocument(step)
       ? formatStepContract(step, plan)
@@ -67,31 +69,22 @@ export const formatPlanSteps = (plan: BriefedPlan, keepsDocuments: boolean): str
     ),
   ]);
 
-const writesDocument = ({ toolName, successCriteria = [] }: Step): boolean =>
-  isArtifactStep({ toolName }) ||
-  successCriteria.some((criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact);
+const writesDocument = (step: Step): boolean =>
+  isArtifactStep(step) ||
+  (step.successCriteria ?? []).some(
+    (criterion) => normalizeCriterion(criterion).pattern === CRITERIA.artifact,
+  );
 
-/**
- * The agent has read all that such a step needs. Another model would have to be told it, and paid for it. Whole lists
- * of several steps are another matter.
- */
-const judgesItself = ({ toolName, staticInputs = {}, inputSources = [] }: Step): boolean =>
-  toolName === 'llm_judgment' &&
-  inputSources.length < 2 &&
-  Object.keys(staticInputs).every((name) => name === 'goal' || name === 'model');
-
-function toolOf(step: Step, keepsDocuments: boolean): string {
-  if (judgesItself(step)) return '';
+function toolOf(step: Step, plan: BriefedPlan, keepsDocuments: boolean): string {
+  if (judgesItself(step, plan.steps)) return '';
   const isDocument = writesDocument(step);
   const name = step.toolName ?? (isDocument ? 'output' : undefined);
   return name && (keepsDocuments || !isDocument) ? ` (tool: \`${name}\`)` : '';
 }
 
 /** A document that is not kept is a text, for the owner or for later steps. */
-function whatBecomesOf({ id }: Step, { steps }: BriefedPlan): string {
-  const readers = steps.flatMap(({ inputSources = [] }, index) =>
-    inputSources.some(({ fromStepId }) => fromStepId === id) ? `step ${index + 1}` : [],
-  );
+function whatBecomesOf(step: Step, plan: BriefedPlan): string {
+  const readers = readersOf(step, plan.steps).map(({ id }) => stepLabel(id, plan));
   return readers.length > 0
     ? `write it in words, and save no document: ${readers.join(' and ')} needs the text`
     : 'this is your final answer: give it in full once the other steps are done, and save no document';
@@ -120,8 +113,11 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
   const isText = (stepId: string) =>
     !keepsDocuments && plan.steps.some((other) => other.id === stepId && writesDocument(other));
   const fromStep = ({ fromStepId }: { fromStepId: string }) => stepLabel(fromStepId, plan);
-  if (judgesItself(step)) {
-    const sources = [...new Set(inputSources.map(fromStep))].join(' and ');
+  const sources = [...new Set(inputSources.map(fromStep))].join(' and ');
+  // A to-do has no field for what it is made from.
+  if (isTodoStep(step))
+    return [...formatStaticInputs(step), ...details(sources && `make it from what ${sources} gave`)];
+  if (judgesItself(step, plan.steps)) {
     return details(
       sources ? `do this yourself, from what ${sources} gave` : 'do this yourself',
       onEmpty === 'skip_downstream' && END_WITHOUT_NEWS,
@@ -138,6 +134,10 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
           ? `uses the text of ${stepLabel(fromStepId, plan)}`
           : `\`${toField}\` comes from ${stepLabel(fromStepId, plan)}'s \`${fromField}\``,
       ),
+      ...(keepsDocuments ? documentsToSend(step, plan) : []).map(
+        (label) =>
+          `or, to send the document of ${label} itself, put its id into \`attach\`, and a few words into \`body\``,
+      ),
       readsStagedRecords &&
         'the records are staged: pass `collection` unchanged and do not inline the upstream record arrays into `inputs` (inlining large arrays truncates the tool call). Use the `inputs` wires only when the tool reports the collection empty.',
       onEmpty === 'skip_downstream' && END_WITHOUT_NEWS,
@@ -145,6 +145,15 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
     ),
   ];
 }
+
+/** A message can hold the text of a document, or take the document along. Which is meant stands in the step's words. */
+const documentsToSend = ({ toolName = '', inputSources = [] }: Step, plan: BriefedPlan): string[] =>
+  takesDocuments(bareToolName(toolName))
+    ? plan.steps
+        .filter(({ id }) => inputSources.some(({ fromStepId }) => fromStepId === id))
+        .filter((source) => isArtifactStep(source) && !isTodoStep(source))
+        .map(({ id }) => stepLabel(id, plan))
+    : [];
 
 function formatStaticInputs({ staticInputs = {}, goal }: Step): string[] {
   const pairs: string[] = [];

@@ -1,4 +1,6 @@
-import { isSilentRun } from '#main/feed/index.ts';
+import { eq } from 'drizzle-orm';
+import { getDb, todos } from '#main/db/index.ts';
+import { hasFoundNothing } from '#main/feed/index.ts';
 import {
   assessWorkflowOutcomeEvidence,
   missingInWords,
@@ -9,7 +11,7 @@ import {
   type ProvenStep,
   type RequirementKind,
 } from '#main/oversight/index.ts';
-import { isArtifactStep } from '#main/plans/index.ts';
+import { isArtifactStep, isTodoStep } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -21,8 +23,8 @@ import type { RunRow } from '../runs.ts';
 
 type Step = ObservedPlan['steps'][number];
 
-const writesDocument = ({ toolName, allowedTools = [] }: Step): boolean =>
-  isArtifactStep({ toolName }) || allowedTools.includes('output');
+const writesDocument = (step: Step): boolean =>
+  !isTodoStep(step) && (isArtifactStep(step) || Boolean(step.allowedTools?.includes('output')));
 
 /** A list that came back empty, whatever it is called. */
 function isEmptyList(output: unknown): boolean {
@@ -46,10 +48,13 @@ function foundNothingNew(steps: readonly Step[], events: readonly AgentEvent[]):
   return last.values().some(isEmptyList);
 }
 
+const hasTodos = (runId: string): boolean =>
+  getDb().select({ id: todos.id }).from(todos).where(eq(todos.createdByRunId, runId)).get() !== undefined;
+
 /** What earlier attempts of the run have left: they are not in its trace, and its agent is told not to repeat them. */
 function leftByEarlierAttempts({ workspaceId, id }: RunRow) {
   return (kind: RequirementKind, step: ProvenStep): boolean => {
-    if (kind === 'output') return documentsOf(id).length > 0;
+    if (kind === 'output') return isTodoStep(step) ? hasTodos(id) : documentsOf(id).length > 0;
     const tool = bareToolName(step.toolName ?? '');
     const people = plannedRecipients(step);
     return (
@@ -78,7 +83,7 @@ export function plannedOutcome(
   const owed = { ...others, requiredOutputStepIds: outputs.filter((id) => !isText(id)) };
   const owesOnlyTexts = outputs.some(isText) && Object.values(owed).every((ids) => ids.length === 0);
   const contract = outcomeEvidence && !owesOnlyTexts ? owed : undefined;
-  const foundNothing = isSilentRun(run.id, answer) || foundNothingNew(steps, traceEvents);
+  const foundNothing = hasFoundNothing(run.id, answer) || foundNothingNew(steps, traceEvents);
   const assessment = assessWorkflowOutcomeEvidence({
     contract,
     steps,

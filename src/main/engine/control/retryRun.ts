@@ -3,10 +3,11 @@ import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { forgetObservedSteps } from '#main/oversight/index.ts';
-import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { HELD_BACK_INPUT_KEY, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { readStepEvents } from '../loop/stepRow.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
-import { readRun } from '../runs.ts';
+import { readRun, type RunRow } from '../runs.ts';
 import { isSerialRun } from '../serialRuns.ts';
 import { stateMachine } from '../stateMachine.ts';
 
@@ -23,6 +24,18 @@ const fresh = {
 
 /** A summary that stayed would be taken for that of the new result. */
 const withoutResult = { error: null, endTime: null, runSummary: null, notifiedAt: null };
+
+/** What a run has read is out of date on the next day. */
+const GOES_ON_FOR_MS = 24 * 60 * 60 * 1000;
+
+const isRecent = ({ clock }: EngineContext, { endTime }: RunRow): boolean =>
+  endTime !== null && clock.now() - Date.parse(endTime) < GOES_ON_FOR_MS;
+
+/** Its earlier words are no answer any more. */
+const workBefore = (runId: string): Record<string, unknown>[] =>
+  readStepEvents(runId).map((event) =>
+    event.type === 'text_segment' ? { ...event, type: 'superseded_text_segment' } : { ...event },
+  );
 
 export function resumeFromStep(
   context: EngineContext,
@@ -57,17 +70,19 @@ export function resumeFromStep(
       db.update(runSteps).set(fresh).where(eq(runSteps.id, target.id)).run();
     });
   } else {
-    // One agent carries the whole run, so whatever step is meant, all of it starts again.
+    // One agent carries the whole run, so whatever step is meant, all of it starts again. Only what was held back for
+    // want of the owner is complete up to there, and goes on with what it has found.
     const { [HELD_BACK_INPUT_KEY]: _asksAgain, ...inputs } = run.inputs;
+    const kept = hasHeldBack(run) && isRecent(context, run) ? workBefore(runId) : [];
     try {
       db.transaction(() => {
         const queuedAt = nextQueuePlace(context);
         stateMachine.transition(runId, 'queued', { queuedAt, inputs, ...withoutResult });
         db.update(runSteps)
-          .set({ ...fresh, eventLog: null })
+          .set({ ...fresh, eventLog: kept.length > 0 ? kept : null })
           .where(eq(runSteps.runId, runId))
           .run();
-        forgetObservedSteps(runId);
+        if (kept.length === 0) forgetObservedSteps(runId);
       });
     } catch (err) {
       log.warn({ err, runId }, 'resumeFromStep: state transition failed');

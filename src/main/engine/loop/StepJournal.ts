@@ -4,6 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import { describeShape } from '#main/models/index.ts';
 import { foldEvent, redactTraceForPersistence } from '#main/runtime/index.ts';
 import { isTracedEvent, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { wasHeldBack } from '../checks/heldBack.ts';
 import {
   JOURNAL_FLUSH_MS,
   MAX_JOURNAL_CHARS,
@@ -60,8 +61,19 @@ export class StepJournal {
     if (kept !== whole) this.#uncut.set(kept, whole);
     this.#events[index] = kept;
     this.#written.length = Math.min(this.#written.length, index);
+    if (whole.type === 'tool_result' && wasHeldBack(whole)) this.#restoreCall(whole.id);
     unwritten.set(this.#stepId, this);
     this.#timer ??= setTimeout(() => this.flush(), JOURNAL_FLUSH_MS);
+  }
+
+  /** What was held back is done later as it stands here. */
+  #restoreCall(id: string): void {
+    const index = this.#events.findLastIndex((event) => event.type === 'tool_call' && event.id === id);
+    const cut = this.#events[index];
+    const whole = cut && this.#uncut.get(cut);
+    if (!whole) return;
+    this.#events[index] = whole;
+    this.#written.length = Math.min(this.#written.length, index);
   }
 
   /** Earlier prose no longer counts as the answer. */

@@ -6,6 +6,7 @@ import type { AgentTask } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
+  agents,
   artifacts,
   getDb,
   llmUsage,
@@ -80,6 +81,23 @@ it('carries a run from the queue to its answer', async () => {
   ]);
   await vi.waitFor(() => expect(readRun(runId)?.leaseOwner).toBeNull());
   await vi.waitFor(() => expect(readRun(runId)?.outputs).toEqual({ _quality: 1, items: ['It rains.'] }));
+});
+
+it.each([
+  ['without a plan', {}, true],
+  ['with a compiled plan', { planData: { steps: [{ id: 's', goal: 'Read' }] } }, undefined],
+])('has a researcher cover the field in work %s: %s', async (_, playbookSnapshot, expected) => {
+  const researcher = { id: 'sage', workspaceId: 'w', name: 'Sage', agentType: 'research' } as const;
+  getDb().insert(agents).values({ ...researcher, createdAt: timestamp() }).run();
+  let researchMode: boolean | undefined;
+  script = async ({ task }) => {
+    ({ researchMode } = task);
+    return 'Done.';
+  };
+  const runId = storeQueuedRun({ agentId: 'sage', playbookSnapshot });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  expect(researchMode).toBe(expected);
 });
 
 it('lets all attempts and helpers of a run spend one limit', async () => {
@@ -189,6 +207,39 @@ it.each([
   expect(told.slice(1).every((text) => text?.includes('- The message to ada@a.org'))).toBe(true);
   const handled = getDb().select().from(seenItems).where(eq(seenItems.stream, 'bids')).all();
   expect(handled.map(({ payload }) => payload?.url)).toEqual(seen);
+});
+
+it.each([
+  ['with its result', true, 1],
+  ['once it is asked for the mail', false, 2],
+])('owes no mail when nobody was found, which it says %s', async (_when, nothingFound, turns) => {
+  const runSummary = {
+    headline: 'Nobody is waiting',
+    teaser: 'All have an answer.',
+    highlights: [],
+    silent: false,
+    kind: 'brief' as const,
+    nothingFound,
+  };
+  let taken = 0;
+  script = async ({ task: { runId } }) => {
+    taken++;
+    if (taken > 1) return 'All have an answer.\n```runSummary\n{"silent": true}\n```';
+    getDb().update(workflowRuns).set({ runSummary }).where(eq(workflowRuns.id, runId!)).run();
+    return 'All have an answer.';
+  };
+  const runId = storeQueuedRun({
+    playbookSnapshot: {
+      planData: {
+        steps: [{ id: 'mail', toolName: 'mcp_c_gmail_send', staticInputs: { to: 'ada@a.org' } }],
+        outcomeEvidence: { requiredDeliveryStepIds: ['mail'] },
+      },
+    },
+  });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'completed', error: null }));
+  expect(taken).toBe(turns);
+  expect(readRun(runId)?.runSummary).toMatchObject({ headline: 'Nobody is waiting', silent: false });
 });
 
 it('counts what an earlier attempt of the run has written and sent', async () => {

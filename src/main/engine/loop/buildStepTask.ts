@@ -39,6 +39,8 @@ export function buildStepTask(
   const agent = getDb().select().from(agents).where(eq(agents.id, run.agentId)).get();
   const pinnedTools = pinToolsForDraftReply(run.inputs);
   const stagingTarget = deriveStagingTarget(playbook);
+  // A room, a reply and a compiled plan say themselves what to look at.
+  const isOpen = !roomScope && !pinnedTools && !playbook.planData?.steps.length;
   const skillRefs = taskConfig?.skillIds?.map((id) => ({ type: 'skill', id }));
   const modelPolicy = run.runtimeSnapshot?.modelPolicy;
   const { pageContext } = resolveBoundPageContext({
@@ -69,6 +71,7 @@ export function buildStepTask(
       agentPermissions: agent.permissions,
       agentToolWhitelist: agent.tools,
     }),
+    ...(agent?.agentType === 'research' && isOpen && { researchMode: true }),
     runBudget: runBudget(run, stepId),
     ...(deniedTools.length > 0 && { agentToolDenylist: deniedTools }),
     ...(skillRefs && { contextRefs: skillRefs }),
@@ -76,6 +79,7 @@ export function buildStepTask(
     ...(taskConfig?.readOnly && { readOnly: true }),
     ...(taskConfig?.autoApprovedToolNames && { autoApprovedToolNames: taskConfig.autoApprovedToolNames }),
     ...(taskConfig?.allowedToolNames && { allowedToolNames: taskConfig.allowedToolNames }),
+    ...(taskConfig?.excludeContextIds && { excludeContextIds: taskConfig.excludeContextIds }),
     ...(pinnedTools && { allowedToolNames: pinnedTools }),
     requiredToolNames: toolsNamedBy(playbook),
     ...(stagingTarget && { stagingTarget }),

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
 import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
-import { isSilentRun, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
+import { hasFoundNothing, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -15,7 +15,7 @@ import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
-import { heldBackReason } from '../checks/heldBack.ts';
+import { heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -202,13 +202,19 @@ async function letAgentWork(execution: Execution): Promise<Work> {
   }
 }
 
+const OWNER_IS_BACK = `[System notice — The owner is here now]
+What was held back for want of their approval was not done. Call it again: they are asked. What you have read and written before still holds, so do not read it again.`;
+
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
 function brief({ run, playbook, roomScope, replayed }: Execution, { events }: StepJournal) {
   const ofRoom = roomScope && roomRuns.requestBriefing(run.workspaceId, run.id);
   const text = [runBriefing(run, playbook), ofRoom].filter(Boolean).join('\n\n');
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
-  const briefing = [text, resumed, replayed.context].filter(Boolean).join('\n\n');
+  const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
+  const briefing = [text, resumed, isOwnerBack && OWNER_IS_BACK, replayed.context]
+    .filter(Boolean)
+    .join('\n\n');
   writeRun(run.id, { briefingText: briefing });
   return { briefing, continuationHistory };
 }
@@ -233,8 +239,8 @@ function endRun(
   recordCardBlocker(run);
   const reply =
     roomScope && run.inputs.roomBackground ? roomRuns.roomReplyText(run, content, events) : content;
-  const shortfall = runShortfall(run, playbook, events, { content, capped });
-  const heldBack = heldBackReason(run, playbook, events, isSilentRun(run.id, content));
+  const shortfall = runShortfall(run, playbook, events, { content: written, capped });
+  const heldBack = heldBackReason(run, playbook, events, hasFoundNothing(run.id, written));
   const isDone = !shortfall && !heldBack && verdict.status !== 'failed';
   markHandledRecords(
     { workspaceId: run.workspaceId, runMode: run.mode ?? 'normal' },

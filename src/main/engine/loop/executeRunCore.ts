@@ -24,6 +24,8 @@ import { isSpent } from './runBudget.ts';
 import type { StepJournal } from './StepJournal.ts';
 
 const PRIOR_OUTPUT_SNIPPET_CHARS = 4000;
+/** As much of a result as the agent has just seen: it writes from it, and would read it again. */
+const MAX_RESULT_CHARS = 16_000;
 /** The newest: a run may write to hundreds of people. */
 const MAX_TOLD_SENDS = 50;
 
@@ -124,7 +126,7 @@ async function finishPlan(input: CoreInput, result: StepResult): Promise<StepRes
   if (signal.aborted || maxRetries === 0 || settlementVerdict(run)) return result;
   const { missing } = plannedOutcome(run, playbook, journal.uncutEvents, result.content);
   if (missing.length === 0) return result;
-  const worked = reconstructAssistantTurn(result.content, journal.events);
+  const worked = reconstructAssistantTurn(result.content, journal.uncutEvents, MAX_RESULT_CHARS);
   const completed = stepsClosedSoFar(task, journal.events);
   journal.supersedeText();
   return input.execute({
@@ -298,7 +300,7 @@ export function buildContinuationHistory(
   priorEvents: readonly object[],
 ): LlmMessage[] | undefined {
   if (priorEvents.length === 0) return undefined;
-  const rebuilt = reconstructAssistantTurn('', priorEvents);
+  const rebuilt = reconstructAssistantTurn('', priorEvents, MAX_RESULT_CHARS);
   if (!rebuilt.some(({ role, toolCalls }) => role === 'assistant' && toolCalls?.length)) return undefined;
   return [{ role: 'user', content: briefing }, ...rebuilt];
 }

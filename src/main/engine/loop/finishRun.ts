@@ -1,6 +1,6 @@
 import { eq, sum } from 'drizzle-orm';
 import { roomRuns } from '#main/contracts/engine.ts';
-import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
+import { getDb, isOutsideTrouble, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { explainModelFailure, modelFailureIn } from '#main/models/index.ts';
@@ -44,6 +44,9 @@ export interface RunEnding {
   heldBack?: string | undefined;
 }
 
+const NOT_STORED =
+  'What it did could not be saved: the disk is full or cannot be written. Free some space, see what it has done, then run it again.';
+
 /** Ends a run that has its answer. */
 export function finishRun(
   context: EngineContext,
@@ -78,7 +81,7 @@ export function finishRun(
 
 /** Decides what becomes of a run whose step has failed: not every failure ends it. */
 export function failRun(context: EngineContext, run: RunRow, error: unknown): void {
-  const message = messageOf(error);
+  const message = isOutsideTrouble(error) ? NOT_STORED : messageOf(error);
   log.warn({ err: error, runId: run.id }, 'The step of a run failed');
   const kind = classifyNonTerminalFailure(error, message);
   if (!kind && maybeScheduleTransientRetry(context, run, error, message)) return;

@@ -6,9 +6,19 @@ import type { RunRow } from '../runs.ts';
 
 type Run = Pick<RunRow, 'id' | 'workspaceId'>;
 
-/** Whether a run may have changed something outside Tavrin. A call that still waits for the owner's yes has not. */
-export const mayHaveActed = (run: Run): boolean =>
-  listCommittedSends(run.workspaceId, run.id).length > 0 || isInDoubt(run) || outwardCalls(run).length > 0;
+/**
+ * Whether a run may have changed something outside Tavrin. A call that still waits for the owner's yes has not, nor one
+ * that was refused: a failure whose outcome is not known is in doubt.
+ */
+export function mayHaveActed(run: Run): boolean {
+  if (listCommittedSends(run.workspaceId, run.id).length > 0 || isInDoubt(run)) return true;
+  const refused = new Set(
+    readStepEvents(run.id).flatMap((event) =>
+      event.type === 'tool_result' && event.outcome !== 'ok' ? event.id : [],
+    ),
+  );
+  return outwardCalls(run).some(({ id }) => !refused.has(id));
+}
 
 /** Whether the end of something that it did outside Tavrin is not known. */
 export function isInDoubt(run: Run): boolean {

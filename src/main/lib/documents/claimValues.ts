@@ -1,14 +1,13 @@
 /** A document holds only the ids of its sourced values. Exports and readers see what they last came to. */
 import { and, eq } from 'drizzle-orm';
 import { getDb, sourcedClaims } from '#main/db/index.ts';
-import { formatValue, plainValue } from '#shared/documents/claimValue.ts';
+import { formatTable, formatValue } from '#shared/documents/claimValue.ts';
 import {
   type Block,
   type InlineItem,
   isBlockNoteDocumentJson,
   parseDocumentJson,
 } from '#shared/documents/index.ts';
-import { isRecord } from '#shared/isRecord.ts';
 import { ComputedValuePayloadSchema } from '#shared/schemas/sourcedClaim.ts';
 import {
   isSourcedClaimCell,
@@ -47,11 +46,14 @@ export function claimValues(workspaceId: string) {
     /** A table, or a paragraph where the claim has no rows. */
     block(id: unknown): Pick<Block, 'type' | 'content'> {
       const payload = find(id)?.computedValuePayload;
-      const records = Array.isArray(payload?.lastValue) ? payload.lastValue.filter(isRecord) : undefined;
-      if (!records?.[0]) return { type: 'paragraph', content: [records ? asText('—') : inline(id)] };
+      const columns = formatTable(payload);
+      if (columns.length === 0) {
+        const isTable = Array.isArray(payload?.lastValue);
+        return { type: 'paragraph', content: [isTable ? asText('—') : inline(id)] };
+      }
       if (payload?.truncated) warnings.add(CUT);
-      const names = Object.keys(records[0]);
-      const lines = [names, ...records.map((record) => names.map((name) => plainValue(record[name] ?? '')))];
+      const rows = columns[0]?.texts.map((_, row) => columns.map(({ texts }) => texts[row] ?? '')) ?? [];
+      const lines = [columns.map(({ name }) => name), ...rows];
       return {
         type: 'table',
         content: { rows: lines.map((line) => ({ cells: line.map((text) => [asText(text)]) })) },

@@ -77,8 +77,8 @@ export const isReaderType = (type: string): boolean => type === 'application/pdf
 
 export function isTextExtractable(file: { filename?: string; mimeType?: string }): boolean {
   const type = fileTypeOf(file);
-  // Nothing is known of it, so its first bytes have to tell.
-  const isUnnamed = type === 'application/octet-stream' && !file.filename?.includes('.');
+  // Nothing is known of it, so its first bytes have to tell. "Invoice No. 4471" and "Offer 12.2026" have no ending.
+  const isUnnamed = type === 'application/octet-stream' && !/\.[a-z]\w*\s*$/i.test(file.filename ?? '');
   return isReaderType(type) || type === 'application/json' || type.startsWith('text/') || isUnnamed;
 }
 

@@ -88,7 +88,8 @@ function documentPart({ filename, data }: { filename: string; data: string }): s
   ];
 }
 
-const base64Lines = (data: string): string[] => [
+/** A part's body with the header that says how it is written. */
+export const base64Lines = (data: string): string[] => [
   'Content-Transfer-Encoding: base64',
   '',
   ...(data.match(/.{1,76}/g) ?? ['']),

@@ -1,4 +1,5 @@
 import { decodeMailText } from '#shared/email/charsets.ts';
+import { htmlToText } from '#shared/email/htmlToText.ts';
 
 /** One MIME part of a message, as Gmail describes it. */
 export interface MessagePart {
@@ -45,10 +46,10 @@ export function textsOf(part: MessagePart): { plain: string; html: string } {
   const own = parts.filter(({ mimeType }) => !mimeType?.toLowerCase().startsWith('message/'));
   const written = own.map(textsOf);
   const found = written.some((it) => it.plain || it.html) ? written : parts.map(textsOf);
-  const [plain, html] = (['plain', 'html'] as const).map((kind) =>
-    found.map((it) => it[kind]).filter(Boolean),
-  );
-  return isAlternative(part)
-    ? { plain: plain?.[0] ?? '', html: html?.[0] ?? '' }
-    : { plain: plain?.join('\n\n') ?? '', html: html?.join('\n') ?? '' };
+  const html = found.map((it) => it.html).filter(Boolean);
+  if (isAlternative(part)) return { plain: found.find((it) => it.plain)?.plain ?? '', html: html[0] ?? '' };
+  // A mailing list puts its plain footer below a mail that is HTML alone: the footer is not the mail.
+  const lastPlain = found.findLastIndex((it) => it.plain);
+  const plain = found.map((it, at) => it.plain || (at < lastPlain ? htmlToText(it.html) : ''));
+  return { plain: plain.filter(Boolean).join('\n\n'), html: html.join('\n') };
 }

@@ -35,6 +35,10 @@ test('what stands behind an attachment is read too, but not the text of a mail t
   };
   expect(bodyOf(both, pdf, part('text/plain', 'Said once.'))).toBe('Said twice.\n\nSaid once.');
   expect(bodyOf(attached)).toBe('Reply "post"');
+  const footer = part('text/plain', 'To leave this list, write to leave@list.example');
+  expect(bodyOf(part('text/html', '<p>The bids are due on Friday.</p>'), footer)).toMatch(
+    /^The bids are due on Friday\.\n\nTo leave/,
+  );
 });
 
 test('an invitation is both an invitation and a file', () => {

@@ -1,3 +1,6 @@
+import { and, eq, inArray } from 'drizzle-orm';
+import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { FEDERAL_SCORING_TITLE, SLED_SCORING_TITLE } from '#shared/packs/texts/rfpTexts.ts';
 import { rfpSourceRole } from '#shared/rfp/index.ts';
 import { readCompiledPlan, toolsOfStep, type PlanStep } from '../compiledPlan.ts';
 import type { PlaybookCopy, RunPreparationRequest } from '../request.ts';
@@ -64,7 +67,8 @@ function applyCollectorOnlySnapshot(playbook: PlaybookCopy, task: CollectorTask,
   playbook.description = `Collect source observations for ${expectedSources.join(', ')}. Relevance assessment and publication are handled by the unified reducer.`;
   playbook.instructions = collectorInstructions(expectedSources, mode);
   playbook.requiredTools = tools;
-  playbook.taskConfig = { ...playbook.taskConfig, allowedToolNames: tools };
+  const excludeContextIds = scoringGuidelines(playbook.workspaceId);
+  playbook.taskConfig = { ...playbook.taskConfig, allowedToolNames: tools, excludeContextIds };
   playbook.successCriteria = [
     'The assigned source was searched and returned observations or an explicit coverage/failure receipt.',
   ];
@@ -73,6 +77,20 @@ function applyCollectorOnlySnapshot(playbook: PlaybookCopy, task: CollectorTask,
   playbook.outputDestination = null;
   return true;
 }
+
+/** They are long, and a collector judges nothing. */
+const scoringGuidelines = (workspaceId: string): string[] =>
+  getDb()
+    .select({ id: knowledgeDocs.id })
+    .from(knowledgeDocs)
+    .where(
+      and(
+        eq(knowledgeDocs.workspaceId, workspaceId),
+        inArray(knowledgeDocs.title, [FEDERAL_SCORING_TITLE, SLED_SCORING_TITLE]),
+      ),
+    )
+    .all()
+    .map(({ id }) => id);
 
 /** The tools that are left. */
 function narrowPlan(playbook: PlaybookCopy, isAssigned: ToolFamily): string[] {

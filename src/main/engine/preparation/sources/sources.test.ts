@@ -3,6 +3,7 @@ import { storeNamedCredential, workspaceCredentialName } from '#main/connections
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, rfpScans, rfpScanTasks, timestamp } from '#main/db/index.ts';
+import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -107,6 +108,10 @@ it('leaves the public web to a collector that has only that, with nothing that r
 
 it('makes a pure collector of it where another run assesses and publishes', () => {
   addTask(['highergov.api', 'public-web'], { reducer: true });
+  const { workspaceId } = playbook;
+  const [scoring] = ['Federal RFP scoring', 'How we write'].map((title) =>
+    addKnowledgeDoc({ workspaceId, title, content: 'Be strict.', folder: 'Guidelines' }),
+  );
   expect(prepareRfpWorkerSourceScope(request, playbook)).toMatchObject({
     mode: 'mixed',
     collectorSnapshot: true,
@@ -115,7 +120,7 @@ it('makes a pure collector of it where another run assesses and publishes', () =
   expect(playbook).toMatchObject({
     name: 'Collect State and Local RFP Sources',
     requiredTools: tools,
-    taskConfig: { allowedToolNames: tools },
+    taskConfig: { allowedToolNames: tools, excludeContextIds: [scoring?.id] },
     outputs: ['Persisted source observations and coverage receipts'],
     planData: { outcomeEvidence: { requiredRetrievalStepIds: ['s1', 's2'] } },
   });

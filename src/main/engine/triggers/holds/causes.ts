@@ -20,7 +20,12 @@ import type { RunRow } from '../../runs.ts';
 export const budgetCause = (workspaceId: string): NewHold | undefined =>
   withinBudget(workspaceId)
     ? undefined
-    : { cause: 'budget', reason: 'Agents pause until the monthly budget is raised or a new month begins.' };
+    : {
+        cause: 'budget',
+        // One for all work, whoever holds it.
+        causeId: '',
+        reason: 'Agents pause until the monthly budget is raised or a new month begins.',
+      };
 
 /** What a workflow would miss if it started now. Of one that is gone, its start says so. */
 export function causeAgainst(workspaceId: string, playbookId: string): NewHold | undefined {

@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { connections, getDb } from '#main/db/index.ts';
-import { holdOf } from '#main/lib/index.ts';
+import { holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addConnection, addPlaybook, connect } from '../../preparation/preparation.fixture.ts';
 import { HookExecutor } from '../hooks/HookExecutor.ts';
+import { readRun } from '../../runs.ts';
 import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
 import { workOf } from './hookHolds.ts';
 import { takeUpSwitchedOff } from './takeUpSwitchedOff.ts';
@@ -65,4 +66,36 @@ it('takes up what an earlier version has switched off, unless the owner no longe
   expect(isOn).toEqual([true, false, true, false]);
   expect(holdOf(workOf('failed'))).toMatchObject({ cause: 'failures' });
   expect(holdOf(workOf('refused'))).toBeUndefined();
+});
+
+it.each([
+  ['more come than may start in a minute', 12, undefined],
+  ['an account is signed out', 3, 'needs_reauth'],
+] as const)('has each event start its work once, also where %s', async (_, count, status) => {
+  addPlaybook({ requiredTools: [`mcp_${MAIL}_search_mail`] });
+  connect(MAIL, ['search_mail']);
+  const setMail = (to: 'needs_reauth' | 'connected') => getDb().update(connections).set({ status: to }).run();
+  if (status) setMail(status);
+  const hook = addHook({ type: 'event', triggerEvent: 'todo.created' });
+  const executor = new HookExecutor();
+  const events = Array.from(
+    { length: count },
+    (__, at) => ({ type: 'todo.created', todoId: `t${at}` }) as const,
+  );
+  // As they come: all at once.
+  for (const event of events) await executor.triggerHook(hook, event);
+  expect(started).toHaveLength(status ? 0 : 5);
+  vi.setSystemTime(Date.now() + 20_000);
+  if (status) {
+    await executor.deliverWaiting();
+    expect(started).toEqual([]);
+    setMail('connected');
+    releaseWork(workOf(hook.id));
+  }
+  for (let minute = 0; minute < 4; minute++) {
+    await executor.deliverWaiting();
+    vi.setSystemTime(Date.now() + 61_000);
+  }
+  const told = started.map((id) => readRun(id)?.inputs.triggerEvent);
+  expect(told).toEqual(events);
 });

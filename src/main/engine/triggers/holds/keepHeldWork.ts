@@ -6,8 +6,10 @@ import { createLogger } from '#main/log/index.ts';
 import { answersAgain, withinBudget } from '#main/models/index.ts';
 import { AUTH_PAUSE_REASON } from '../../loop/finishRun.ts';
 import { readHook } from '../hooks/hookRows.ts';
+import { hookExecutor } from '../hooks/HookExecutor.ts';
 import { causeToWait } from '../hooks/runHookAction.ts';
 import { firingTime } from './hookHolds.ts';
+import { hasRunSince } from './missedSchedules.ts';
 
 const log = createLogger('held-work');
 
@@ -23,6 +25,7 @@ export function keepHeldWork(): () => void {
     knowHoldCause('budget', ({ workspaceId }) => withinBudget(workspaceId)),
     knowHoldCause('model', ({ causeId }) => answersAgain(causeId)),
     knowHoldCause('missing', ({ kind, workId }) => kind === 'hook' && isComplete(workId)),
+    knowHoldCause('missed', hasRunSince),
   ];
   const timer = setInterval(look, LOOK_EVERY_MS).unref();
   eventBus.on('connection.connected', look);
@@ -43,6 +46,9 @@ function look(): void {
       .where(and(eq(heldWork.kind, 'hook'), notInArray(heldWork.workId, active)))
       .run();
     releaseEndedHolds();
+    hookExecutor
+      .deliverWaiting()
+      .catch((err: unknown) => log.error({ err }, 'What waits could not be started'));
   } catch (err) {
     log.error({ err }, 'Held work could not be looked at');
   }

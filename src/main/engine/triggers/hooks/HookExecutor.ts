@@ -1,24 +1,28 @@
 import { createHash } from 'node:crypto';
 import { and, eq, gte, inArray, lte } from 'drizzle-orm';
 import { roomPrograms } from '#main/contracts/roomTurns.ts';
-import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { getDb, hooks, isOutsideTrouble, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { mustWait } from '../holds/hookHolds.ts';
+import { forgetMissed } from '../holds/missedSchedules.ts';
 import { subjectIdOf } from './eventSubjects.ts';
 import { actionOf, runHookAction } from './runHookAction.ts';
 import { readHook, type HookRow } from './hookRows.ts';
 import type { WebhookReceived } from './inputsOfEvent.ts';
 import { matchingHooks } from './matchingHooks.ts';
+import { deliverEvents, forgetEvent, keepEvent } from './waitingEvents.ts';
 
 const log = createLogger('hook-executor');
 
-/** A hook whose work publishes what fires it starts no more than this within the window. */
+/** A hook starts no more than this within the window, since its work may publish what fires it. The rest waits. */
 export const MAX_HOOK_CHAIN_DEPTH = 5;
 const CHAIN_WINDOW_MS = 60_000;
 
 const DEFAULT_DEDUP_MS = 10_000;
+
+const FIRE_AGAIN_MS = 60_000;
 
 /** A run in one of these goes on by itself or with an answer. One that was paused may never go on. */
 const NON_TERMINAL_RUN_STATUSES: RunStatus[] = ['queued', ...EXECUTING_RUN_STATUSES];
@@ -64,10 +68,18 @@ export class HookExecutor {
     if (matching.length === 0) return;
     log.info({ type: event.type, count: matching.length }, 'HookExecutor matched hooks');
     for (const hook of matching) {
-      this.triggerHook(hook, event).catch((err: unknown) =>
-        log.error({ err, hookId: hook.id }, failures[event.type] ?? 'HookExecutor.triggerHook failed'),
-      );
+      this.triggerHook(hook, event).catch((err: unknown) => {
+        log.error({ err, hookId: hook.id }, failures[event.type] ?? 'HookExecutor.triggerHook failed');
+        if (event.type === 'schedule.triggered' && isOutsideTrouble(err)) this.#fireLater(hook);
+      });
     }
+  }
+
+  /** On a full disk not even that the firing is owed can be written, so it is remembered here until it can begin. */
+  #fireLater({ id: hookId }: HookRow): void {
+    const again = () =>
+      this.#isStarted && this.handleEvent({ type: 'schedule.triggered', hookId, isMadeUp: true });
+    setTimeout(again, FIRE_AGAIN_MS).unref();
   }
 
   /** Fires a webhook for a caller who waits to hear what came of it. Only a call that started work is published. */
@@ -116,7 +128,8 @@ export class HookExecutor {
     const triggers = makesTodo || hook.type === 'webhook' ? earlierTriggers : 0;
     const depth = makesTodo ? triggers : Math.max(triggers, await this.getChainDepth(hook.id));
     if (depth >= MAX_HOOK_CHAIN_DEPTH) {
-      log.warn({ hookId: hook.id, depth }, 'A hook starts nothing more for now: it seems to fire itself');
+      const waits = keepEvent(hook, event);
+      log.warn({ hookId: hook.id, depth, waits }, 'A hook starts nothing more for now');
       return 'too_many';
     }
     if (hook.type === 'schedule' && hasOpenRun(hook.id)) {
@@ -128,7 +141,15 @@ export class HookExecutor {
       return 'nothing_to_do';
     }
     getDb().update(hooks).set({ lastTriggeredAt: timestamp() }).where(eq(hooks.id, hook.id)).run();
-    return (await runHookAction(hook, event)) ? 'started' : 'nothing_to_do';
+    const isStarted = await runHookAction(hook, event, () => keepEvent(hook, event));
+    forgetMissed(hook.id);
+    if (isStarted) forgetEvent(hook, event);
+    return isStarted ? 'started' : 'nothing_to_do';
+  }
+
+  /** Starts what could not begin when it happened. */
+  deliverWaiting(): Promise<void> {
+    return deliverEvents((hook, event) => this.triggerHook(hook, event));
   }
 
   /** How many runs the hook has started within the last minute. */

@@ -26,6 +26,24 @@ function subjectOf(event: DomainEvent) {
 export const subjectIdOf = (event: DomainEvent): string =>
   event.type === 'connection.connected' ? event.connectionId : (subjectOf(event)?.id ?? '');
 
+/** Whether the event is about a run of the hook, or about what one has made. */
+export function isEffectOfHook(event: DomainEvent, hookId: string): boolean {
+  const subject = subjectOf(event);
+  if (!subject) return false;
+  const { id, table } = subject;
+  const runId =
+    table === workflowRuns || !('createdByRunId' in table)
+      ? id
+      : getDb().select({ runId: table.createdByRunId }).from(table).where(eq(table.id, id)).get()?.runId;
+  const { triggeredBy } = workflowRuns;
+  const run = getDb()
+    .select({ triggeredBy })
+    .from(workflowRuns)
+    .where(eq(workflowRuns.id, runId ?? ''))
+    .get();
+  return run?.triggeredBy === hookId;
+}
+
 /** Whether the event happened in the workspace. Services are connected for all of them. */
 export function isOfWorkspace(event: DomainEvent, workspaceId: string): boolean {
   if ('workspaceId' in event) return event.workspaceId === workspaceId;

@@ -19,9 +19,13 @@ export function actionOf({ action, playbookId }: HookRow): HookAction | undefine
 
 /**
  * Does what the hook stands for. False when that was done or under way already, or when a schedule has to wait for
- * something that its work needs.
+ * something that its work needs. `keep` has an event wait for that; false where it can't.
  */
-export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
+export async function runHookAction(
+  hook: HookRow,
+  event: DomainEvent,
+  keep: () => boolean,
+): Promise<boolean> {
   try {
     if (hook.type === 'schedule') {
       if (await startRoomOrScan(hook)) return true;
@@ -36,9 +40,9 @@ export async function runHookAction(hook: HookRow, event: DomainEvent): Promise<
     releaseWork(workOf(hook.id));
     return isStarted;
   } catch (error) {
-    // What has happened can't be made up for, but the owner has to know that nothing comes of it.
     const cause = hook.type === 'schedule' ? undefined : causeOfRefusal(error);
     if (cause) holdWork(hook.workspaceId, workOf(hook.id), cause);
+    if (cause && keep()) return false;
     throw error;
   }
 }

@@ -3,7 +3,8 @@ import { getAppSetting, lastRestore, raiseDataNotice, setAppSetting, timestamp }
 import { eventBus, holdOf, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { workOf } from '../holds/hookHolds.ts';
-import { activeHooksOfType, type HookRow } from '../hooks/hookRows.ts';
+import { noteMissed } from '../holds/missedSchedules.ts';
+import { activeHooksOfType, readHook, type HookRow } from '../hooks/hookRows.ts';
 
 const log = createLogger('scheduler');
 
@@ -49,8 +50,13 @@ export class HookScheduler {
     for (const hook of hooks) {
       const job = this.#jobs.get(hook.id);
       // What is held makes up for it when its cause has gone.
-      if (!job?.catchUpMissed || holdOf(workOf(hook.id)) || !hasMissed(job.schedule, now, hook, known))
+      if (!job || holdOf(workOf(hook.id))) continue;
+      const due = missedFiring(job.schedule, now, hook, known);
+      if (due === undefined) continue;
+      if (!job.catchUpMissed) {
+        noteMissed(hook, due);
         continue;
+      }
       log.info({ hookId: hook.id }, 'Making up a schedule that was missed');
       job.next = Math.min(job.next, now + CATCH_UP_DELAY_MS);
     }
@@ -114,7 +120,11 @@ export class HookScheduler {
       job.last = due;
       job.next = firingAfter(job.schedule, now);
       if (job.catchUpMissed || now - due <= PUNCTUAL_MS) this.#fire(job.hookId);
-      else log.info({ hookId: job.hookId, due: timestamp(due) }, 'A schedule was missed');
+      else {
+        log.info({ hookId: job.hookId, due: timestamp(due) }, 'A schedule was missed');
+        const hook = readHook(job.hookId);
+        if (hook) noteMissed(hook, due);
+      }
     }
   }
 
@@ -151,16 +161,17 @@ export class HookScheduler {
 
 export const hookScheduler = new HookScheduler();
 
-function hasMissed(
+/** The last firing, if nobody can have seen to it. */
+function missedFiring(
   schedule: Cron,
   now: number,
   { lastTriggeredAt, createdAt }: HookRow,
   known: readonly (string | null | undefined)[],
-): boolean {
+): number | undefined {
   const due = prevFireAt(schedule, now);
   const seen = [...known, lastTriggeredAt, createdAt].map((at) => Date.parse(at ?? ''));
   // Times after now are from a clock that was wrong.
-  return due !== undefined && due > Math.max(...seen.filter((at) => at <= now));
+  return due !== undefined && due > Math.max(...seen.filter((at) => at <= now)) ? due : undefined;
 }
 
 /** `handled` is not fired a second time when the clock is set back before it. */

@@ -1,0 +1,37 @@
+import { and, eq, gte, isNull, or } from 'drizzle-orm';
+import { rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
+import { holdOf, holdWork, parseSchedule, releaseWork, type HeldWork, type Work } from '#main/lib/index.ts';
+import { readHook, type HookRow } from '../hooks/hookRows.ts';
+import { workOf } from './hookHolds.ts';
+
+/** What comes again so soon needs no word of the owner's. */
+const SOON_MS = 3_600_000;
+
+const missedWork = (hookId: string): Work => ({ kind: 'missed_schedule', workId: hookId });
+
+/**
+ * A schedule was due while Tavrin was closed or the computer asleep, and does not make up for it by itself. The owner is
+ * told and decides, until it runs again. What is held makes up for it when its cause has gone.
+ */
+export function noteMissed({ id, workspaceId, config }: HookRow, due: number): void {
+  const now = Date.now();
+  const next = parseSchedule(config)?.nextRun(new Date(now));
+  if (holdOf(workOf(id)) || (next && next.getTime() - now <= SOON_MS)) return;
+  holdWork(workspaceId, missedWork(id), { cause: 'missed', reason: '', since: timestamp(due) });
+}
+
+export const forgetMissed = (hookId: string): void => releaseWork(missedWork(hookId));
+
+/** Whether the owner has run the workflow since. */
+export function hasRunSince({ workId, since }: HeldWork): boolean {
+  const hook = readHook(workId);
+  if (!hook?.active) return true;
+  const { playbookId, startTime, mode } = workflowRuns;
+  return (
+    Boolean(hook.playbookId) &&
+    rowCount(
+      workflowRuns,
+      and(eq(playbookId, hook.playbookId ?? ''), gte(startTime, since), or(isNull(mode), eq(mode, 'normal'))),
+    ) > 0
+  );
+}
