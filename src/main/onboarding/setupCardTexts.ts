@@ -8,6 +8,12 @@ interface StepCopy {
 }
 
 export const STEP_COPY: Record<SetupCardStep, StepCopy> = {
+  model_key: {
+    title: 'Add a key for an AI model',
+    statusChip: 'Setup · first step',
+    what: 'Your agents think with a model of Anthropic, OpenAI or Google, which bills you for what they use. One key of any of them is enough, and it stays on this computer.',
+    skipLabel: 'Look around first',
+  },
   hero: {
     title: 'What should Tavrin find for you?',
     statusChip: 'Setup · 2 min',

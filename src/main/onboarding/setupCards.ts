@@ -2,6 +2,7 @@
 import { eq, inArray, sql } from 'drizzle-orm';
 import { getIntegrationId } from '#main/connections/index.ts';
 import {
+  chatSessions,
   connections,
   getAppSetting,
   getDb,
@@ -11,9 +12,11 @@ import {
   knowledgeEntities as entities,
   knowledgeVaults,
   readInstalledMap,
+  workflowRuns,
 } from '#main/db/index.ts';
 import { getUserProfile, listStateCandidates } from '#main/knowledge/index.ts';
 import { getOnboardingFlag, getProgramFlag, hasRow } from '#main/lib/index.ts';
+import { canReachModels } from '#main/models/index.ts';
 import {
   RANK,
   STEP_ORDER,
@@ -23,6 +26,7 @@ import {
   type SetupCardStep,
 } from '#shared/feed/index.ts';
 import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
+import { USE_CASES } from '#shared/onboarding/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { firstRunSnapshot } from './firstRunSnapshot.ts';
@@ -33,6 +37,8 @@ const MAX_FACTS_PER_CATEGORY = 4;
 const MAX_FACTS = 6;
 const EMAIL_INTEGRATIONS = new Set(['google-workspace', 'microsoft-365']);
 const RANK_PER_STEP = 10;
+/** Without a key nothing new can be done: it comes after all that waits for the owner already, and before the rest. */
+const KEY_RANK = RANK.blocking + 700;
 
 const typesOf = (categoryKey: string) =>
   RFP_CONTEXT_CONTRACT.requirements.filter(({ key }) => key === categoryKey).flatMap(substrateTypesFor);
@@ -82,7 +88,7 @@ function cardOf(setup: SetupCardDetails): DecisionCard {
     priority: null,
     href: null,
     actions: [{ id: 'skip', label: skipLabel, tone: 'ghost', resolves: { via: 'setup.skip', step } }],
-    rank: RANK.normal + RANK_PER_STEP * STEP_ORDER.indexOf(step),
+    rank: (step === 'model_key' ? KEY_RANK : RANK.normal) + RANK_PER_STEP * STEP_ORDER.indexOf(step),
     ageMs: 0,
     teammate: null,
     setup,
@@ -104,6 +110,17 @@ function digestCards(workspaceId: string): DecisionCard[] {
   return packId && confirmedProductsFactExists(workspaceId) ? [cardOf({ step: 'digest', packId })] : [];
 }
 
+function heroCard(workspaceId: string): DecisionCard {
+  const installed = readInstalledMap(workspaceId);
+  const useCases = USE_CASES.filter(({ pack }) => !pack || !installed[pack]).map(({ id }) => id);
+  return cardOf({ step: 'hero', useCases });
+}
+
+const hasBegun = (workspaceId: string): boolean =>
+  Object.keys(readInstalledMap(workspaceId)).length > 0 ||
+  hasRow(chatSessions, eq(chatSessions.workspaceId, workspaceId)) ||
+  hasRow(workflowRuns, eq(workflowRuns.workspaceId, workspaceId));
+
 export function buildSetupCards(workspaceId: string): DecisionCard[] {
   if (!getOnboardingFlag(workspaceId, 'onboarding.fastStart')) return [];
   // The wizard has asked all of this, in the days when it came first.
@@ -113,10 +130,13 @@ export function buildSetupCards(workspaceId: string): DecisionCard[] {
   const asksAboutBids =
     getSetupRoute(workspaceId) === 'rfp' && !getProgramFlag(workspaceId, 'programs.roomSetupInterview');
   const isGuided = getProgramFlag(workspaceId, 'programs.guidedFirstRun');
+  if (isOpen('model_key') && !canReachModels()) return [cardOf({ step: 'model_key' })];
+  // The owner's first wish comes alone.
+  if (isOpen('hero') && !hasBegun(workspaceId)) return [heroCard(workspaceId)];
   const cards: DecisionCard[] = [];
   const ask = (step: SetupCardStep) => cards.push(cardOf({ step }));
 
-  if (isOpen('hero')) ask('hero');
+  if (isOpen('hero')) cards.push(heroCard(workspaceId));
   else if (asksAboutBids && isGuided && isOpen('first_run')) cards.push(...firstRunCards(workspaceId));
   const candidates = isOpen('confirm_facts') ? candidateFacts(workspaceId) : [];
   if (candidates.length > 0) cards.push(cardOf({ step: 'confirm_facts', candidates }));

@@ -38,9 +38,9 @@ export function decisionIsCritical(rank: number): boolean {
   return bucket === 'overdue' || bucket === 'dueSoon';
 }
 
-/** An agent cannot go on until the owner answers. */
-export const isAgentWaiting = ({ kind }: Pick<DecisionCard, 'kind'>): boolean =>
-  kind === 'approval' || kind === 'question';
+/** An agent cannot go on until the owner answers, or has held something back for their approval. */
+export const isAgentWaiting = ({ kind, lifecycle }: Pick<DecisionCard, 'kind' | 'lifecycle'>): boolean =>
+  kind === 'approval' || kind === 'question' || (kind === 'escalation' && lifecycle === 'awaiting_review');
 
 /** An agent that waits with several cards counts once. */
 export const countWaitingAgents = (cards: readonly DecisionCard[]): number =>
@@ -48,15 +48,20 @@ export const countWaitingAgents = (cards: readonly DecisionCard[]): number =>
     cards.filter(isAgentWaiting).map(({ id, teammate, agentName }) => teammate?.name ?? agentName ?? id),
   ).size;
 
+/** Below all work and news that Home shows. */
+const SETUP_HOME_SCORE = 25;
+
 type ScoredCard = Pick<DecisionCard, 'kind' | 'rank' | 'curatorTier' | 'roomNeedsYou'>;
 
 export function decisionCardHomeScore({ kind, rank, curatorTier, roomNeedsYou }: ScoredCard): number {
   const isContext = curatorTier === 'context' || curatorTier === 'low';
   if (kind === 'scan_result') return RANK_TIER_ANCHOR[isContext ? 'context' : 'worth_knowing'];
   const base = decisionHomeScore(rank);
+  const place = base - DECISION_HOME_SCORE[decisionRankBucket(rank)];
+  if (kind === 'setup' && decisionRankBucket(rank) === 'normal') return SETUP_HOME_SCORE + place / NUDGE;
   if (!curatorTier || decisionIsCritical(rank)) return base;
   const tier = isContext ? (roomNeedsYou ? 'worth_knowing' : 'context') : curatorTier;
-  return RANK_TIER_ANCHOR[tier] + base - DECISION_HOME_SCORE[decisionRankBucket(rank)];
+  return RANK_TIER_ANCHOR[tier] + place;
 }
 
 export function decisionHomeCandidate(

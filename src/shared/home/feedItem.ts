@@ -8,6 +8,8 @@ export interface HomeFeedItem {
   workspaceId: string;
   runId: string | null;
   playbookId: string | null;
+  /** Its workflow has a schedule. */
+  isScheduled: boolean;
   topic: string;
   category: FeedCategory | null;
   headline: string;

@@ -209,6 +209,24 @@ describe('one surface of decisions and feed', () => {
     expect(shown.at(-1)).toBe('alarm');
   });
 
+  it('puts the newest report of a schedule first, whatever the older ones were given', () => {
+    const weekly = { playbookId: 'list', isScheduled: true };
+    const report = (day: number, effectiveScore: number, more = weekly) =>
+      item(`${more.playbookId} ${day}`, {
+        ...more,
+        runId: `${day}`,
+        effectiveScore,
+        createdAt: `2026-03-0${day}`,
+      });
+    const reports = [report(1, 85), report(2, 65), report(3, 60)];
+    const byEvent = { playbookId: 'orders', isScheduled: false };
+    const news = item('news', { effectiveScore: 55 });
+    const shown = composeHomeSurface([], [...reports, news, report(1, 70, byEvent), report(2, 50, byEvent)], {
+      programs,
+    });
+    expect(idsOf(shown)).toEqual(['list 3', 'list 1', 'orders 1', 'news', 'orders 2', 'list 2']);
+  });
+
   it('lets a score order cards, and only a severity make one critical', () => {
     expect(homeFeedCandidate(item('x', { effectiveScore: 98 }), programs).critical).toBe(false);
     expect(homeFeedCandidate(item('x', { severity: 'critical' }), programs).critical).toBe(true);

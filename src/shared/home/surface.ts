@@ -3,6 +3,7 @@ import { textOf } from '../isRecord.ts';
 import { getPackRecordType } from '../packs/records/recordTypes.ts';
 import { decisionHomeCandidate } from './decisionScore.ts';
 import type { HomeFeedItem } from './feedItem.ts';
+import { newestReportsFirst } from './newestReportsFirst.ts';
 import {
   DEFAULT_HOME_SURFACE_LIMITS,
   selectHomeSurfaceCandidates,
@@ -150,7 +151,7 @@ export function composeHomeSurface(
 ): HomeSelection<HomeEntry> {
   const candidates = dedupeHomeSubjects([
     ...decisionCards.map((card) => decisionHomeCandidate(card, programs)),
-    ...onlyNewestAlarms(feedItems.map((item) => homeFeedCandidate(item, programs))),
+    ...newestReportsFirst(onlyNewestAlarms(feedItems.map((item) => homeFeedCandidate(item, programs)))),
   ]);
   return selectHomeSurfaceCandidates(
     candidates,

@@ -10,7 +10,7 @@ import {
 } from '#main/db/index.ts';
 import { knowledgeDocText } from '#main/knowledge/index.ts';
 import { hasRow } from '#main/lib/index.ts';
-import { API_KEY_PROVIDERS, hasOwnKey, isManagedRouteAvailable, withinBudget } from '#main/models/index.ts';
+import { canReachModels, withinBudget } from '#main/models/index.ts';
 import type { AdviceLine } from '#shared/homepage.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
@@ -51,8 +51,7 @@ const pathOf = (playbook: { id: string }): string => `/playbooks/${encodeURIComp
 /** Up to priority 2, Home puts a blocker before everything else. */
 const BLOCKERS: readonly Rule[] = [
   () =>
-    !isManagedRouteAvailable() &&
-    !API_KEY_PROVIDERS.some(hasOwnKey) && {
+    !canReachModels() && {
       id: 'add-model-key',
       headline: 'Add a model key',
       body: 'Your agents need the key of a model provider before they can do any work.',

@@ -56,7 +56,7 @@ const decisions: Builder = (workspaceId) =>
     const at = timestamp(Date.now() - ageMs);
     return {
       id,
-      type: kind === 'approval' ? ('decision_approval' as const) : ('decision_input' as const),
+      type: kind === 'question' ? ('decision_input' as const) : ('decision_approval' as const),
       priority: 0,
       timestamp: at,
       headline: title,

@@ -3,7 +3,12 @@ import { and, eq, inArray, sql } from 'drizzle-orm';
 import { getDb, homeCardVerdicts, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { DecisionCard, DecisionCardKind, FeedBand } from '#shared/feed/index.ts';
-import { decisionHomeScore, decisionIsCritical, homeDecisionCardKey } from '#shared/home/index.ts';
+import {
+  decisionHomeScore,
+  decisionIsCritical,
+  homeDecisionCardKey,
+  isAgentWaiting,
+} from '#shared/home/index.ts';
 import { scheduleRankFeed } from '../ranking/rankInBackground.ts';
 
 const log = createLogger('home');
@@ -34,14 +39,16 @@ const snapshots = new Map<string, CuratorSnapshot>();
 const judged = new Map<string, string>();
 
 /**
- * Where work stands still until the owner answers, no text may talk the card down; the set-up keeps an order of its
- * own.
+ * Where work stands still until the owner answers, no text may talk the card down, as with an agent that waits; the
+ * set-up keeps an order of its own.
  */
-const NEVER_RANKED: ReadonlySet<DecisionCardKind> = new Set(['approval', 'question', 'blocked', 'setup']);
+const NEVER_RANKED: ReadonlySet<DecisionCardKind> = new Set(['blocked', 'work_held', 'setup']);
 
 /** What is due stands first whatever the ranking says. */
 const rankableDecisions = (cards: readonly DecisionCard[]): DecisionCard[] =>
-  cards.filter(({ kind, rank }) => !NEVER_RANKED.has(kind) && !decisionIsCritical(rank));
+  cards.filter(
+    (card) => !NEVER_RANKED.has(card.kind) && !isAgentWaiting(card) && !decisionIsCritical(card.rank),
+  );
 
 const candidateOf = (card: DecisionCard): CuratorCandidate => ({
   key: homeDecisionCardKey(card),

@@ -13,7 +13,7 @@ import { gateCardOf } from './gateCards.ts';
 import { heldWorkCards } from './heldWorkCards.ts';
 import { openQuestionCards } from './openQuestionCards.ts';
 import { opportunityCards } from './opportunityCards.ts';
-import { runCards } from './runCards.ts';
+import { heldBackCards, runCards } from './runCards.ts';
 import { senderCards } from './senderCards.ts';
 import { scanCards, sourceCards } from './sourceCards.ts';
 import { todoCards } from './todoCards.ts';
@@ -65,7 +65,7 @@ const gateCards = (workspaceId: string, now: number): DecisionCard[] =>
 const inputsOf = (gates: readonly DecisionCard[]) =>
   new Set(gates.flatMap(({ panel }) => panel?.inputId ?? []));
 
-/** Every approval and question on Home, for lists that hold nothing else. */
+/** All of Home on which an agent waits for the owner, for lists that hold nothing else. */
 export function waitingCards(workspaceId: string): DecisionCard[] {
   const now = Date.now();
   const hidden = getHomeHiddenCards(workspaceId, now);
@@ -74,6 +74,7 @@ export function waitingCards(workspaceId: string): DecisionCard[] {
     ...gates,
     ...chatCards(workspaceId, now, inputsOf(gates)),
     ...openQuestionCards(workspaceId, now),
+    ...heldBackCards(workspaceId, now),
   ].filter((card) => !hidden.has(homeDecisionCardKey(card)));
 }
 
@@ -94,6 +95,7 @@ async function homeCards(
     todos: () => todoCards(workspaceId, now, getHomeFlag(workspaceId, 'home.todosWidget')),
     senders: () => senderCards(workspaceId, now),
     opportunities: () => opportunityCards(workspaceId, now, isHidden),
+    heldBack: () => heldBackCards(workspaceId, now),
     runs: () => runCards(workspaceId, since, now),
     scans: () => scanCards(workspaceId, since, now),
     held: () => heldWorkCards(workspaceId, now),

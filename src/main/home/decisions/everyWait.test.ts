@@ -28,11 +28,12 @@ import { addReviewingRoom } from '#main/rooms/reviews/review.fixture.ts';
 import { createRoomSetupItem } from '#main/rooms/setup/interview/items.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { validateDecisionCardActions } from '#shared/feed/index.ts';
+import { isAgentWaiting } from '#shared/home/index.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/index.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { decisionStack } from './decisionStack.ts';
+import { decisionStack, waitingCards } from './decisionStack.ts';
 import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 
 useTestDatabase();
@@ -413,6 +414,8 @@ it.each<[string, () => unknown, object]>([
   const { cards } = await decisionStack(WORKSPACE);
   expect(cards).toMatchObject([card]);
   expect(cards.flatMap((one) => validateDecisionCardActions(one, getDecisionCommand))).toEqual([]);
+  // The rail and the launcher count the same.
+  expect(waitingCards(WORKSPACE)).toHaveLength(cards.filter(isAgentWaiting).length);
 });
 
 it.each<[string, () => unknown]>([

@@ -92,10 +92,12 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
     ...latestPlaybookRuns(workspaceId, since)
       .filter((run) => !isPaused(run))
       .map((run) => failedCard(run, now)),
-    ...heldBackRuns(workspaceId).flatMap((ofJob) => heldBackCard(ofJob, now) ?? []),
     ...setAsideRuns(workspaceId).map((run) => setAsideCard(run, now)),
   ];
 };
+
+export const heldBackCards = (workspaceId: string, now: number): DecisionCard[] =>
+  heldBackRuns(workspaceId).flatMap((ofJob) => heldBackCard(ofJob, now) ?? []);
 
 /** Unattended runs that ended well and left nothing behind, neither an answer nor a card. */
 const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
@@ -157,7 +159,7 @@ const setAsideRuns = (workspaceId: string): StoppedRun[] =>
 const nameOf = ({ taskTitle: title, playbookName: name }: StoppedRun) => title || name || 'A task';
 
 type Told = Pick<DecisionCard, 'kind' | 'title' | 'statusChip' | 'what'> &
-  Partial<Pick<DecisionCard, 'id' | 'decisionKey' | 'meta' | 'actions'>>;
+  Partial<Pick<DecisionCard, 'id' | 'decisionKey' | 'lifecycle' | 'meta' | 'actions'>>;
 
 function cardOf(run: StoppedRun, now: number, told: Told): DecisionCard {
   const ageMs = Math.max(now - Date.parse(run.startTime), 0);
@@ -251,7 +253,13 @@ function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCar
   if (!run) return undefined;
   const count = earlier.length + 1;
   const title = `${nameOf(run)} held ${count === 1 ? 'something' : `${count} things`} back for your approval`;
-  const told = { kind: 'escalation', title, statusChip: 'Held back', what: reasonOf(run) } as const;
+  const told = {
+    kind: 'escalation',
+    lifecycle: 'awaiting_review',
+    title,
+    statusChip: 'Held back',
+    what: reasonOf(run),
+  } as const;
   if (count === 1 || !run.playbookId) return cardOf(run, now, told);
   const href = `/jobs/${encodeURIComponent(run.playbookId)}`;
   const seeAll: DecisionAction = {

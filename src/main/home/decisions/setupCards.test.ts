@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { credentialVault, type CredentialVault } from '#main/contracts/credentials.ts';
+import { provide } from '#main/contracts/service.ts';
 import {
   deleteAppSetting,
   getDb,
@@ -22,6 +24,13 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 useTestDatabase();
 const home = homeRouter.createCaller({});
 const workspaceId = 'default';
+let key: string | null;
+beforeEach(() => {
+  key = 'a key';
+  const vault: Partial<CredentialVault> = { readCredentialRow: () => key, isSignedIn: () => false };
+  onTestFinished(provide(credentialVault, vault as CredentialVault));
+});
+
 const times = () => ({ createdAt: timestamp(), updatedAt: timestamp() });
 const TODAY = 1400;
 const LONG_AGO = -1400;
@@ -55,9 +64,7 @@ const addMail = (revoked: number) =>
     { status: 'connected', revoked },
   );
 
-function searchForBids(status: 'running' | 'completed' | 'failed', startMinute = TODAY) {
-  setProgramFlag(workspaceId, 'programs.roomSetupInterview', false);
-  markSetupStep(workspaceId, 'hero', 'answered', 'rfp');
+function install(packId: string, landingPlaybookId = '') {
   const createdEntityIds = {
     agentIds: [],
     playbookIds: [],
@@ -65,10 +72,16 @@ function searchForBids(status: 'running' | 'completed' | 'failed', startMinute =
     connectionIds: [],
     sourceIds: [],
   };
-  const landingPlaybookId = addWorkflow('scout', 'rfp');
   writeInstalledMap(workspaceId, {
-    'sled-rfp': { packId: 'sled-rfp', installedAt: timestamp(), landingPlaybookId, createdEntityIds },
+    [packId]: { packId, installedAt: timestamp(), landingPlaybookId, createdEntityIds },
   });
+}
+
+function searchForBids(status: 'running' | 'completed' | 'failed', startMinute = TODAY) {
+  setProgramFlag(workspaceId, 'programs.roomSetupInterview', false);
+  markSetupStep(workspaceId, 'hero', 'answered', 'rfp');
+  const landingPlaybookId = addWorkflow('scout', 'rfp');
+  install('sled-rfp', landingPlaybookId);
   addRun('search', landingPlaybookId, startMinute, { status });
 }
 
@@ -76,7 +89,17 @@ const LAST = 'connect_email import_notes tour';
 const BIDS = 'role certifications deal_band geography_runway';
 
 it.each<[string, () => unknown, string, object?]>([
-  ['a new workspace', () => addMail(1), `hero role ${LAST}`],
+  ['no model to ask', () => void (key = null), 'model_key'],
+  ['a new workspace', () => addMail(1), 'hero'],
+  [
+    'work that has begun in a room',
+    () => {
+      addMail(1);
+      install('email-triage');
+    },
+    `hero role ${LAST}`,
+    { setup: { useCases: expect.not.arrayContaining(['inbox']) } },
+  ],
   ['the fast start off', () => upsertSetting(workspaceId, 'onboarding.fastStart', 'false'), ''],
   [
     'steps skipped or settled elsewhere',
@@ -91,6 +114,7 @@ it.each<[string, () => unknown, string, object?]>([
   [
     'facts to confirm',
     () => {
+      install('email-triage');
       addFacts('capability', 'candidate', 'f g h');
       addFacts('product', 'candidate', 'a b c d e');
     },
@@ -158,6 +182,7 @@ it.each<[string, () => unknown, string, object?]>([
   const cards = stack.cards.filter(({ kind }) => kind === 'setup');
   expect(cards.map(({ setup }) => setup?.step).join(' ')).toBe(steps);
   expect(cards.flatMap((card) => validateDecisionCardActions(card, () => null))).toEqual([]);
-  expect(cards.find(({ setup }) => setup?.firstRun ?? setup?.candidates) ?? {}).toMatchObject(oneCard ?? {});
+  const told = ({ setup }: (typeof cards)[number]) => setup?.firstRun ?? setup?.candidates;
+  expect(cards.find(told) ?? cards[0] ?? {}).toMatchObject(oneCard ?? {});
   expect(await home.decisionStack({ workspaceId, surface: 'program' })).toEqual({ cards: [] });
 });

@@ -1,6 +1,14 @@
 import { and, count, eq, getTableColumns, not, sql, type SQL } from 'drizzle-orm';
 import { z } from 'zod';
-import { feedItems, getDb, perConnection, rfpOpportunities, rowCount, workflowRuns } from '#main/db/index.ts';
+import {
+  feedItems,
+  getDb,
+  hooks,
+  perConnection,
+  rfpOpportunities,
+  rowCount,
+  workflowRuns,
+} from '#main/db/index.ts';
 import { isExternalWebUrl } from '#shared/externalUrl.ts';
 import {
   FeedCategorySchema,
@@ -95,6 +103,7 @@ function toItems(workspaceId: string, rows: readonly Row[], surface: FeedQuery['
   const siblings = countByRun(workspaceId, rows);
   const links = sourceLinksByRun(rows);
   const runs = existingRuns(rows);
+  const scheduled = scheduledPlaybooks(workspaceId);
   const profile = profileOf(workspaceId);
   const hiddenKeys = surface === 'home' ? getHomeHiddenCards(workspaceId) : new Set<string>();
 
@@ -108,6 +117,7 @@ function toItems(workspaceId: string, rows: readonly Row[], surface: FeedQuery['
         : undefined;
     return {
       ...row,
+      isScheduled: scheduled.has(row.playbookId),
       category: FeedCategorySchema.safeParse(row.category).data ?? null,
       narrative: row.narrative ?? [],
       highlights: row.highlights ?? [],
@@ -155,6 +165,16 @@ const existingRuns = (rows: readonly Row[]): Set<string> =>
       .where(isOneOf(workflowRuns.id, runIdsOf(rows)))
       .all()
       .map(({ id }) => id),
+  );
+
+const scheduledPlaybooks = (workspaceId: string): Set<string | null> =>
+  new Set(
+    getDb()
+      .select({ playbookId: hooks.playbookId })
+      .from(hooks)
+      .where(and(eq(hooks.workspaceId, workspaceId), eq(hooks.type, 'schedule'), eq(hooks.active, true)))
+      .all()
+      .map(({ playbookId }) => playbookId),
   );
 
 const countByRun = (workspaceId: string, rows: readonly Row[]): Map<string | null, number> =>

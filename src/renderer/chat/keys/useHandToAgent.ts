@@ -1,12 +1,10 @@
 import { useRef } from 'react';
-import { useNavigate } from 'react-router';
-import { toast } from 'sonner';
 import { useAskChat, type ChatRequest } from '#renderer/shell/askChat.ts';
 import { useModelAccess } from '../session/useModelAccess.ts';
+import { useKeyRequest } from './keyRequest.ts';
 
-/** Begins a piece of work, unless no model can be used: then the owner is told what to do. */
+/** Begins a piece of work. Where no model can be used, the owner is asked for a key first. */
 export function useModelGuard(): (begin: () => void) => void {
-  const navigate = useNavigate();
   const { canUseLLM, isLoading, askAgain } = useModelAccess();
   const isAsking = useRef(false);
   return (begin) => {
@@ -16,16 +14,13 @@ export function useModelGuard(): (begin: () => void) => void {
     // A key may have come since the window last heard of it.
     void askAgain().then((canStart) => {
       isAsking.current = false;
-      if (canStart) return begin();
-      toast.warning('Add an AI key to get started', {
-        description: 'Agents need an API key to run. You add one in Settings.',
-        action: { label: 'Open Settings', onClick: () => void navigate('/settings?section=credentials') },
-      });
+      if (canStart) begin();
+      else useKeyRequest.setState({ begin });
     });
   };
 }
 
-/** Opens the chat and sends the message in the owner's name, unless no model can be used. `onSent`: it is on its way. */
+/** Opens the chat and sends the message in the owner's name, once a model can be used. `onSent`: it is on its way. */
 export function useHandToAgent(): (
   message: string,
   options?: ChatRequest['options'],

@@ -16,7 +16,7 @@ const Address = () => {
 
 async function open(hasKey = true) {
   forgetChatRequest();
-  const { screen } = await renderInWindow(
+  const { screen, main } = await renderInWindow(
     <main>
       <ComposeBar />
       <Address />
@@ -42,26 +42,37 @@ async function open(hasKey = true) {
     },
   );
   const field = screen.getByRole('textbox', { name: 'What should get done?' });
-  return { screen, field, address: screen.getByRole('status').last() };
+  return { screen, main, field, address: screen.getByRole('status').last() };
 }
 
-it('hands a task to an agent, and keeps it while no model can be used', async () => {
-  const { screen, field, address } = await open(false);
+it('keeps a task while no model can be used, and hands it to an agent once there is a key', async () => {
+  const { screen, field } = await open(false);
   await field.fill('Call the\nprinter');
   await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
   expect(useChatRequest.getState().request).toBeUndefined();
-  await screen.getByRole('button', { name: 'Open Settings' }).click();
-  await expect.element(address).toMatchTextContent('/settings?section=credentials');
+  await screen.getByRole('button', { name: 'Cancel' }).click();
   await screen.unmount();
 
-  const second = await open();
-  await expect.element(second.field).toHaveValue('Call the\nprinter');
-  await second.field.fill('  Call the printer and/or');
+  const { screen: again, main, field: kept, address } = await open(false);
+  await expect.element(kept).toHaveValue('Call the\nprinter');
+  await kept.click();
+  await userEvent.keyboard('{Enter}');
+  main.answer('settings.tryApiKey', () => ({ ok: true, latencyMs: 1 }));
+  await again.getByLabelText('Key').fill('a key');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(address).toMatchTextContent('/?view=chat');
+  expect(useChatRequest.getState().request?.message).toBe('Call the\nprinter');
+  await expect.element(kept).toHaveValue('');
+});
+
+it('hands a task to an agent as it was written', async () => {
+  const { field, address } = await open();
+  await field.fill('  Call the printer and/or');
   await userEvent.keyboard('{Shift>}{Enter}{/Shift}now{Enter}');
-  await expect.element(second.address).toMatchTextContent('/?view=chat');
+  await expect.element(address).toMatchTextContent('/?view=chat');
   expect(useChatRequest.getState().request?.message).toBe('Call the printer and/or\nnow');
-  await expect.element(second.field).toHaveValue('');
+  await expect.element(field).toHaveValue('');
 });
 
 it('what is sent before the chat is drawn joins the message that waits for it', async () => {

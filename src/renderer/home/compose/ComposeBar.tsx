@@ -14,6 +14,11 @@ import { StatusNarrative } from '../StatusNarrative.tsx';
 import { useKeptText } from '../useKeptText.ts';
 import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
+const FIELD_ID = 'home-compose';
+
+/** For whoever has just made it possible that work begins. */
+export const focusCompose = (): void => document.getElementById(FIELD_ID)?.focus();
+
 /** Where a workflow is drafted, with what its words say of when it runs. */
 function buildAddress(goal: string, cadence: Cadence | null): string {
   const query = new URLSearchParams({ goal, start: '1' });
@@ -94,6 +99,7 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
         )}
         <ComposeModeToggle mode={mode} onChange={setMode} />
         <textarea
+          id={FIELD_ID}
           ref={field}
           rows={1}
           value={text}

@@ -225,8 +225,8 @@ interface CardActionsProps {
 }
 
 function CardActions({ card, decisions, isDecided }: CardActionsProps) {
-  // An account that was mended may break again: removed for good, it would do so unseen.
-  const removable = card.kind !== 'source_blocked';
+  // What was mended may break again: removed for good, it would do so unseen.
+  const removable = card.kind !== 'source_blocked' && card.kind !== 'work_held';
   const exits = useHomeCardExits(homeDecisionCardKey(card), { title: card.title, removable });
   const isWaiting = flagOf(card) !== undefined;
   const takesText = card.actions.some(({ resolves }) => isOpenAnswer(resolves));
@@ -269,7 +269,8 @@ const isWayOn = ({ resolves: { via } }: DecisionAction) => via === 'navigate' ||
 
 function variantOf(action: DecisionAction, isWaiting: boolean): ButtonVariant {
   const { via } = action.resolves;
-  if (action.tone !== 'primary') return isWayOn(action) || via === 'setup.skip' ? 'quiet' : 'outline';
+  const leavesBe = via === 'setup.skip' || via === 'hooks.settleMissed';
+  if (action.tone !== 'primary') return isWayOn(action) || leavesBe ? 'quiet' : 'outline';
   if (!isWaiting) return 'outline';
   return isWayOn(action) || via === 'runs.advanceStep' ? 'accent' : 'go';
 }

@@ -9,6 +9,7 @@ const KIND_LABELS: Partial<Record<string, string>> = {
   work_ready: 'Ready',
   escalation: 'Job',
   run_failed: 'Job',
+  work_held: 'Job',
   scan_result: 'Scan',
   source_blocked: 'Source',
   source_degraded: 'Source',

@@ -102,7 +102,7 @@ it('answers a run’s panel as its room does, once however often it is clicked',
   const { screen, acts, decide } = await showStack([billOf(900)]);
   await expect.element(screen.getByText('$900.00').first()).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);
-  const approve = screen.getByRole('button', { name: 'Approve & submit' });
+  const approve = screen.getByRole('button', { name: 'Enter expense' });
   await decide(approve, (button) => button.dblClick());
   await expect.poll(acts).toMatchObject([
     {
@@ -131,7 +131,7 @@ it('keeps an answer that was not sent while the owner looks elsewhere', async ()
 
 it('does not use an approval of one amount for another', async () => {
   const { screen, change, done, decide } = await showStack([billOf(100)]);
-  const approve = screen.getByRole('button', { name: 'Approve & submit' });
+  const approve = screen.getByRole('button', { name: 'Enter expense' });
   await expect.element(approve).toBeVisible();
   change(billOf(900));
   await decide(approve);
@@ -216,13 +216,10 @@ it('says what is missing while no agent can start, and notices once it is there'
   const { screen, main } = await showStack([todoCard], { hasKey: false });
   const run = screen.getByRole('button', { name: 'Run with agent' });
   await expect.element(run).toBeVisible();
-  await expect
-    .poll(async () => {
-      await run.click();
-      return screen.getByText('Add an AI key to get started').length;
-    })
-    .toBeGreaterThan(0);
+  await run.click();
+  await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
   main.answer('settings.getApiKeyStatus', () => ({ anthropic: true }));
+  await screen.getByRole('button', { name: 'Cancel' }).click();
   await run.click();
   await expect.element(screen.getByText('/?view=chat')).toBeVisible();
 });

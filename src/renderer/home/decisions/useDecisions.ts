@@ -163,6 +163,11 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
       case 'hooks.turnOn':
         await client.hooks.update.mutate({ id: resolves.hookId, active: true });
         break;
+      case 'hooks.settleMissed': {
+        const { until, run } = resolves;
+        await client.hooks.settleMissed.mutate({ workspaceId, until, run });
+        break;
+      }
       case 'setup.skip':
         await client.home.answerSetupCard.mutate({ workspaceId, step: resolves.step, outcome: 'skipped' });
         break;

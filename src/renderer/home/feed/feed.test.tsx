@@ -17,6 +17,7 @@ const item: HomeFeedItem = {
   workspaceId: 'default',
   runId: 'run',
   playbookId: null,
+  isScheduled: false,
   topic: 'Cash',
   category: 'finance',
   headline: 'Cash covers payroll',

@@ -73,13 +73,13 @@ function ResultsPanel({ workspaceId }: { workspaceId: string }) {
   return (
     <>
       <ul>
-        {rows.slice(0, SHOWN).map(({ key, title, href, isBriefing, fresh, meta }) => (
+        {rows.slice(0, SHOWN).map(({ key, title, href, isBriefing, fresh, meta, lack }) => (
           <ListRow
             key={key}
             title={<span className="line-clamp-1">{title}</span>}
             titleTitle={title}
             leading={isBriefing ? <ChartColumn /> : <FileText />}
-            trailing={fresh ? <Pill tone="done">New</Pill> : meta}
+            trailing={lack ? <Pill tone="needs">{lack}</Pill> : fresh ? <Pill tone="done">New</Pill> : meta}
             onOpen={() => void navigate(href)}
           />
         ))}

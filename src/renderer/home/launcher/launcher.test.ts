@@ -51,7 +51,7 @@ test('documents and briefings stand together, the newest first', () => {
       run('silent', at(0), { runSummary: { silent: true } }),
       run('talk', at(0), { triggerKind: 'room_message' }),
       run('failed', at(0), { status: 'failed' }),
-      run('old', at(-24 * 40)),
+      run('old', at(-24 * 40), { status: 'completed_with_errors' }),
     ],
     now,
   );
@@ -62,6 +62,7 @@ test('documents and briefings stand together, the newest first', () => {
     ['numbers', true, false, '9:00 AM'],
     ['old', true, false, 'Apr 5'],
   ]);
+  expect(rows.map(({ lack }) => lack)).toEqual([undefined, undefined, 'With errors']);
 });
 
 const job = (lastStatus: string | null, more: object = {}) =>

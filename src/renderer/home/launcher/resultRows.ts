@@ -1,6 +1,7 @@
 import { headlineOf, isBriefing } from '#renderer/runs/operations/Briefing.tsx';
 import type { ListedRun } from '#renderer/runs/jobs/runAttention.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import type { FeedCard } from './needsRows.ts';
 
 interface ResultRow {
@@ -11,6 +12,8 @@ interface ResultRow {
   /** Made so lately that the owner may not have seen it. */
   fresh: boolean;
   meta: string;
+  /** What its run did not do. */
+  lack?: string;
 }
 
 const HOUR_MS = 3_600_000;
@@ -45,6 +48,7 @@ export function resultRows(cards: readonly FeedCard[], runs: readonly ListedRun[
     href: runNotificationUrl(run),
     isBriefing: true,
     time: Date.parse(run.endTime ?? run.startTime),
+    ...(run.status === 'completed_with_errors' && { lack: hasHeldBack(run) ? 'Held back' : 'With errors' }),
   }));
   return [...documents, ...briefings]
     .toSorted((one, other) => other.time - one.time)

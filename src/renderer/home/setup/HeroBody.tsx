@@ -11,11 +11,21 @@ import { forgetKeptTexts, useKeptText } from '../useKeptText.ts';
 import { Chip, Choices, ExitRow, SaveRow, type SetupBodyProps } from './setupParts.tsx';
 import { CUSTOM, useHeroStarts } from './useHeroStarts.tsx';
 
+interface HeroBodyProps extends SetupBodyProps {
+  /** Ids of use cases. */
+  offered: readonly string[];
+}
+
 /** What a new owner wants done first. One press sets it up and starts it. */
-export function HeroBody({ onResolved, exit }: SetupBodyProps) {
+export function HeroBody({ offered, onResolved, exit }: HeroBodyProps) {
   const workspaceId = useActiveProjectId();
   // Whoever goes off to add a key finds all of it again.
-  const [useCase, setUseCase] = useKeptText('setup:use-case');
+  const [chosen, setUseCase] = useKeptText('setup:use-case');
+  const choices = [
+    ...USE_CASES.filter(({ id }) => offered.includes(id)),
+    { id: CUSTOM, label: 'Something else' },
+  ];
+  const useCase = choices.some(({ id }) => id === chosen) ? chosen : '';
   const isGuided = api.settings.getGuidedFirstRunEnabled.useQuery().data;
   const setsUpInRoom = api.settings.getRoomSetupInterviewEnabled.useQuery({ workspaceId }).data;
   const isKnown = isGuided !== undefined && setsUpInRoom !== undefined;
@@ -43,7 +53,7 @@ export function HeroBody({ onResolved, exit }: SetupBodyProps) {
   return (
     <>
       <Choices label="What Tavrin does first" labelHidden>
-        {[...USE_CASES, { id: CUSTOM, label: 'Something else' }].map(({ id, label }) => (
+        {choices.map(({ id, label }) => (
           <Chip key={id} on={id === useCase} disabled={starts.isBusy} onClick={() => setUseCase(id)}>
             {label}
           </Chip>

@@ -4,6 +4,7 @@ import { CertificationsBody, DealBandBody, GeographyRunwayBody } from './company
 import { ConfirmFactsBody } from './ConfirmFactsBody.tsx';
 import { ConnectEmailBody } from './ConnectEmailBody.tsx';
 import { HeroBody } from './HeroBody.tsx';
+import { ModelKeyBody } from './ModelKeyBody.tsx';
 import { DigestBody, FirstRunBody, ImportNotesBody, RoleBody, TourBody } from './otherBodies.tsx';
 import type { SetupBodyProps } from './setupParts.tsx';
 
@@ -13,12 +14,14 @@ export const SetupCardBody = ({ setup, ...body }: SetupBodyProps & { setup: Setu
 );
 
 function bodyOf(
-  { step, candidates = [], firstRun, packId }: SetupCardDetails,
+  { step, candidates = [], firstRun, packId, useCases = [] }: SetupCardDetails,
   body: SetupBodyProps,
 ): ReactNode {
   switch (step) {
+    case 'model_key':
+      return <ModelKeyBody {...body} />;
     case 'hero':
-      return <HeroBody {...body} />;
+      return <HeroBody {...body} offered={useCases} />;
     case 'confirm_facts':
       return <ConfirmFactsBody {...body} candidates={candidates} />;
     case 'role':

@@ -100,7 +100,7 @@ export function DigestBody({ packId, onResolved, exit }: SetupBodyProps & { pack
 export function TourBody({ onResolved, exit }: SetupBodyProps) {
   const answer = useAnswer('tour', onResolved);
   return (
-    <div className="flex flex-wrap gap-2">
+    <div data-tour="offer" className="flex flex-wrap gap-2">
       <Button
         size="sm"
         disabled={answer.isPending}

@@ -23,7 +23,11 @@ async function showStep(setup: SetupCardDetails, answers: Answers = {}) {
   let resolved = 0;
   const { screen, main } = await renderInWindow(
     <>
-      <SetupCardBody setup={setup} onResolved={() => (resolved += 1)} exit="Skip" />
+      <SetupCardBody
+        setup={{ useCases: ['inbox', 'stocks', 'rfp', 'books'], ...setup }}
+        onResolved={() => (resolved += 1)}
+        exit="Skip"
+      />
       <Address />
     </>,
     {
@@ -244,6 +248,21 @@ it.each([
   expect(sent('onboarding.profile.upsert')).toMatchObject([{ priorities: [route] }]);
 });
 
+it('takes the key of an AI provider where it asks for it', async () => {
+  const { screen, press, main, sent, isResolved } = await showStep(
+    { step: 'model_key' },
+    { 'settings.tryApiKey': refuse('Google did not accept this key.') },
+  );
+  // Its beginning says whose it is.
+  await screen.getByLabelText('Key').fill('AIzaHalf');
+  await press('Save');
+  await expect.element(screen.getByRole('alert')).toMatchTextContent(/did not accept/);
+  main.answer('settings.tryApiKey', () => ({ ok: true, latencyMs: 1 }));
+  await press('Save');
+  await isResolved();
+  expect(sent('settings.tryApiKey').at(-1)).toEqual({ provider: 'google', key: 'AIzaHalf' });
+});
+
 it('still holds what was typed when the owner comes back from adding a key', async () => {
   const before = await showStep(
     { step: 'hero' },
@@ -251,12 +270,9 @@ it('still holds what was typed when the owner comes back from adding a key', asy
   );
   await before.press('Something else');
   await before.screen.getByRole('textbox').fill('Chase the late invoices');
-  await expect
-    .poll(async () => {
-      await before.press('Start');
-      return before.screen.getByText('Add an AI key to get started').length;
-    })
-    .toBeGreaterThan(0);
+  await before.press('Start');
+  await expect.element(before.screen.getByText('Add an AI key to get started')).toBeVisible();
+  await before.press('Cancel');
   await before.screen.unmount();
 
   const after = await showStep({ step: 'hero' });
