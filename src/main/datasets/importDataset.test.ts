@@ -157,12 +157,15 @@ test('the lines above a report are no part of its table', async () => {
     ['a', 'Invoice', 'Dana', null, 20],
     ['b', 'Invoice', 'Leo', null, 30],
   ]);
-  const path = giveFile('report.xlsx', write(utils.book_new(sheet, 'Sheet1'), { type: 'buffer' }));
-  const { sample } = await importFile({ kind: 'xlsx', path });
-  expect(sample).toMatchObject([
+  const rows = [
     { Name: 'Dana', Amount: 20 },
     { Name: 'Leo', Amount: 30 },
-  ]);
+  ];
+  const path = giveFile('report.xlsx', write(utils.book_new(sheet, 'Sheet1'), { type: 'buffer' }));
+  expect((await importFile({ kind: 'xlsx', path })).sample).toMatchObject(rows);
+  // Each line has as many commas as the table.
+  const csv = giveFile('report.csv', utils.sheet_to_csv(sheet));
+  expect((await importFile({ kind: 'csv', path: csv })).sample).toMatchObject(rows);
 });
 
 test('columns of one name all arrive', async () => {

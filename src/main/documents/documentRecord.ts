@@ -3,6 +3,7 @@ import { artifacts, type getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
 import { nextContentTime } from '#shared/schemas/artifact.ts';
+import { standingWarnings } from './record/standingWarnings.ts';
 
 export type DocumentRow = typeof artifacts.$inferSelect;
 
@@ -21,12 +22,7 @@ export function writeArtifactContent(
 ): { contentModifiedAt: string } {
   const isDocument = eq(artifacts.id, artifactId);
   return db.transaction((tx) => {
-    const { contentModifiedAt, lastModified, draftContent } = artifacts;
-    const before = tx
-      .select({ contentModifiedAt, lastModified, draftContent })
-      .from(artifacts)
-      .where(isDocument)
-      .get();
+    const before = tx.select().from(artifacts).where(isDocument).get();
     if (!before) throw new ServiceError('NOT_FOUND', `Artifact not found: ${artifactId}`);
     if (before.draftContent && before.draftContent !== content) {
       saveArtifactVersion(artifactId, before.draftContent, 'Unsaved edits');
@@ -42,7 +38,14 @@ export function writeArtifactContent(
         draftContentFormat: null,
         draftContentOriginal: null,
         ...(contentFormat !== undefined && { contentFormat }),
-        ...(warnings !== undefined && { warnings }),
+        warnings:
+          warnings === undefined
+            ? standingWarnings(before.warnings, before, {
+                ...before,
+                content,
+                ...(contentFormat && { contentFormat }),
+              })
+            : warnings,
       })
       .where(isDocument)
       .run();

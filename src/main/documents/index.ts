@@ -67,6 +67,7 @@ export {
   finishExports,
   plainFileName,
   printArtifact,
+  renderFile,
   writeToUniquePath,
   writeWhereChosen,
 } from './export/exportArtifact.ts';

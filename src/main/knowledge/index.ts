@@ -65,7 +65,13 @@ export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memo
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
 export { lastingFacts } from './memory/lastingFacts.ts';
-export { factsAbout, isOwnersStatement, isDrawnFrom, shareSaidIn } from './memory/lastingFacts.ts';
+export {
+  asksToRemember,
+  factsAbout,
+  isOwnersStatement,
+  isDrawnFrom,
+  shareSaidIn,
+} from './memory/lastingFacts.ts';
 export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {

@@ -5,6 +5,7 @@ import { extractWebContent } from './extractWebContent.ts';
 import { cleanMarkdown } from './page/cleanMarkdown.ts';
 import { scoreMarkdownQuality } from './page/markdownQuality.ts';
 import { readInWorker } from './page/pageReaders.ts';
+import { REAL_PAGES } from './realPages.fixture.ts';
 
 const web = useWebStandIn();
 const prose = PAGES[0]!.paragraphs.join(' ');
@@ -150,4 +151,13 @@ test.each([
   [`# Bids\n- ${prose}`, 'fair', ['mostly headings, little prose']],
 ])('text %# is scored', (markdown, quality, reasons) => {
   expect(scoreMarkdownQuality(markdown)).toEqual({ quality, reasons });
+});
+
+test.each(REAL_PAGES)('of $is, facts stay and the site goes', async ({ html, keeps, drops = [] }) => {
+  const page = await extractWebContent('https://page.example/', html, { allowRemoteFallback: false });
+  const text = page.markdownClean.replaceAll(/\n+/g, '\n');
+  expect({
+    lost: keeps.filter((fact) => !text.includes(fact)),
+    left: drops.filter((fact) => text.includes(fact)),
+  }).toEqual({ lost: [], left: [] });
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ComputedValuePayload } from '../schemas/sourcedClaim.ts';
-import { computeDelta, formatValue } from './claimValue.ts';
+import { computeDelta, formatTable, formatValue } from './claimValue.ts';
 
 const claim = (payload: Partial<ComputedValuePayload>) => ({
   textSnapshot: '',
@@ -26,4 +26,44 @@ test.each([
   [5, 0, true, undefined],
 ])('the trend of %d against %d', (lastValue, priorValue, higherIsBetter, trend) => {
   expect(computeDelta(claim({ lastValue, priorValue, comparison: { higherIsBetter } }))).toEqual(trend);
+});
+
+const sales = [
+  { year: 2025, total: 4293, average: 12.5 },
+  { year: 2026, total: 99250, average: 13 },
+];
+test.each<[object[], ComputedValuePayload['format'], string[][]]>([
+  [
+    sales,
+    { kind: 'currency', columns: ['total', 'average'] },
+    [
+      ['2025', '2026'],
+      ['$4,293', '$99,250'],
+      ['$12.50', '$13.00'],
+    ],
+  ],
+  [
+    sales,
+    { kind: 'currency' },
+    [
+      ['2025', '2026'],
+      ['4293', '99250'],
+      ['12.5', '13'],
+    ],
+  ],
+  [
+    [
+      { name: 'Ann', total: 4293 },
+      { name: null, total: null },
+    ],
+    { kind: 'currency' },
+    [
+      ['Ann', '—'],
+      ['$4,293', '—'],
+    ],
+  ],
+  [[], { kind: 'currency' }, []],
+])('of the table %j, %o is for the columns that hold such numbers', (lastValue, format, texts) => {
+  const payload = claim({ lastValue, format }).computedValuePayload;
+  expect(formatTable(payload).map((column) => column.texts)).toEqual(texts);
 });

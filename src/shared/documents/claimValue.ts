@@ -1,4 +1,5 @@
 /** How the value of a sourced claim reads. */
+import { isRecord } from '../isRecord.ts';
 import type { ComputedValuePayload, SourcedClaimRecord } from '../schemas/sourcedClaim.ts';
 
 type Shown = Pick<SourcedClaimRecord, 'textSnapshot' | 'computedValuePayload'>;
@@ -20,8 +21,11 @@ function numberOptions(format: ComputedValuePayload['format']): Intl.NumberForma
 
 export function formatValue({ textSnapshot, computedValuePayload: payload }: Shown): string {
   const value = payload?.lastValue;
-  if (value === undefined || value === null) return textSnapshot || '—';
-  const options = numberOptions(payload?.format);
+  return value === undefined || value === null ? textSnapshot || '—' : formatted(value, payload?.format);
+}
+
+function formatted(value: unknown, format: ComputedValuePayload['format']): string {
+  const options = numberOptions(format);
   if (!options || typeof value !== 'number') return plainValue(value);
   const { currency, maximumFractionDigits } = options;
   // A model may write "euros" or "$", for which the formatter throws.
@@ -30,6 +34,41 @@ export function formatValue({ textSnapshot, computedValuePayload: payload }: Sho
   }
   return value.toLocaleString(undefined, options);
 }
+
+interface TableColumn {
+  name: string;
+  /** It holds numbers. */
+  figures: boolean;
+  /** Row by row. */
+  texts: string[];
+}
+
+/** The columns of a sourced table; none where the value is no table. */
+export function formatTable(payload: ComputedValuePayload | undefined): TableColumn[] {
+  const { lastValue, format } = payload ?? {};
+  const rows = Array.isArray(lastValue) ? lastValue.filter(isRecord) : [];
+  const columns = Object.keys(rows[0] ?? {}).map((name) => {
+    const values = rows.map((row) => row[name] ?? '—');
+    return { name, values, figures: values.some((value) => typeof value === 'number') };
+  });
+  // Beside amounts there may be years and counts, so of several columns the format's own are named.
+  const withFigures = columns.filter(({ figures }) => figures).map(({ name }) => name);
+  const meant = format?.columns ?? (withFigures.length === 1 ? withFigures : []);
+  return columns.map(({ name, values, figures }) => {
+    const hasCents =
+      format?.kind === 'currency' &&
+      values.some((value) => typeof value === 'number' && !Number.isInteger(value));
+    const own = hasCents && format.precision === undefined ? { ...format, precision: 2 } : format;
+    const textOf = (value: unknown) => (meant.includes(name) && own ? formatted(value, own) : bare(value));
+    return { name, figures, texts: values.map(textOf) };
+  });
+}
+
+/** Not grouped: a column may hold years or invoice numbers. */
+const bare = (value: unknown): string =>
+  typeof value === 'number'
+    ? value.toLocaleString(undefined, { useGrouping: false, maximumFractionDigits: 4 })
+    : plainValue(value);
 
 export interface Trend {
   /** A fraction. */

@@ -1,14 +1,6 @@
 /** The walk over a formula, which forms and spreadsheets share. */
 import type { AstExpression, BinaryOperator, ReferenceIdentifier } from '@borgar/fx';
-import {
-  attempt,
-  eachCell,
-  FormulaError,
-  toNumber,
-  toText,
-  toTruth,
-  UnknownNameError,
-} from './formulaValues.ts';
+import { attempt, eachCell, FormulaError, toText, toTruth, UnknownNameError } from './formulaValues.ts';
 
 /** An argument may be left empty: IF(a,,1). */
 export type FormulaNode = AstExpression | null | undefined;
@@ -22,6 +14,8 @@ export interface FormulaScope {
   /** The name is upper-cased. The arguments are not evaluated yet. */
   call: (name: string, args: FormulaNode[]) => unknown;
   compare: (left: unknown, right: unknown) => number;
+  /** What an operand counts as. */
+  toNumber: (value: unknown) => number;
 }
 
 const SIGNS = { '-': -1, '%': 0.01 };
@@ -45,7 +39,7 @@ export function evaluateFormula(node: FormulaNode, scope: FormulaScope): unknown
       const operand = valueOf(node.arguments[0]);
       if (operator === '+') return operand;
       if (operator !== '-' && operator !== '%') throw new UnknownNameError(operator);
-      return eachCell([operand], (value) => toNumber(value) * SIGNS[operator]);
+      return eachCell([operand], (value) => scope.toNumber(value) * SIGNS[operator]);
     }
     case 'BinaryExpression': {
       const operands = node.arguments.map((part) =>
@@ -95,7 +89,7 @@ function calculate(
   operator: BinaryOperator,
   left: unknown,
   right: unknown,
-  { compare }: FormulaScope,
+  { compare, toNumber }: FormulaScope,
 ): unknown {
   switch (operator) {
     case '+':

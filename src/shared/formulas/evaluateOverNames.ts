@@ -1,7 +1,7 @@
 import type { AstExpression } from '@borgar/fx';
 import { evaluateFormula, type FormulaScope } from './evaluateFormula.ts';
 import { FORMULA_FUNCTIONS } from './formulaFunctions.ts';
-import { asWritten, FormulaError, single, toText } from './formulaValues.ts';
+import { asWritten, FormulaError, single, toNumber, toText } from './formulaValues.ts';
 
 const isFunctionName = (name: string): name is keyof typeof FORMULA_FUNCTIONS =>
   Object.hasOwn(FORMULA_FUNCTIONS, name);
@@ -16,6 +16,7 @@ export function evaluateOverNames(formula: AstExpression, readName: (name: strin
       return FORMULA_FUNCTIONS[name](...(values as [unknown, unknown]));
     },
     compare,
+    toNumber,
   };
   return single(evaluateFormula(formula, scope));
 }

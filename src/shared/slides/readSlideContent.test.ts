@@ -133,3 +133,15 @@ test('two headed columns stand side by side, and a table reads line by line', ()
     ['June', 'Job · Hours', 'Quote · 2'],
   ]);
 });
+
+test('a few words stand large, much text still fits, and steps keep their numbers', () => {
+  const listOf = (lines: string[]) => {
+    const { slides } = marpToPresentation(`# Cover\n\n---\n\n# Plan\n${lines.join('\n')}\n\n---\n\n# End`);
+    const { content } = slides[1]!.elements[1]!;
+    const [first] = content.kind === 'text' ? content.paragraphs : [];
+    return [first?.bullet, first?.runs[0]?.fontSize];
+  };
+  expect(listOf(['1. Approval', '2. Posts made'])).toEqual(['number', 28]);
+  expect(listOf(['- Approval', '2. Posts made'])).toEqual(['disc', 28]);
+  expect(listOf(Array<string>(8).fill(`- ${'Posts along the river '.repeat(5)}`))).toEqual(['disc', 20]);
+});

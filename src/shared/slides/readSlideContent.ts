@@ -73,7 +73,7 @@ export function emptyPresentation(theme: SlideTheme): Presentation {
 }
 
 function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide {
-  const { title, subtitle, bullets, columns, imageSrc, notes, layoutHint } = parsed;
+  const { title, subtitle, bullets, isNumbered, columns, imageSrc, notes, layoutHint } = parsed;
   const isCover = layoutHint === 'title-slide';
   const isFullImage = layoutHint === 'image-full' && Boolean(imageSrc);
   const elements: SlideElement[] = [];
@@ -96,7 +96,14 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
     const y = Math.max(rect.y, headingsEnd);
     return { ...rect, y, h: rect.y + rect.h - y };
   };
-  const bullet = (text: string) => bulletParagraph({ text, fontSize: 20, color: palette.text });
+  const listOf = (texts: string[], rect: SlideRect): SlideParagraph[] => {
+    const run = { fontSize: fittingSize(texts, rect), color: palette.text };
+    return texts.map((text) => ({
+      runs: [{ text, ...run }],
+      bullet: isNumbered ? 'number' : 'disc',
+      level: 0,
+    }));
+  };
   if (layoutHint === 'two-column' && columns.length === 2 && !imageSrc) {
     for (const [at, column] of columns.entries()) {
       const heading = textParagraph({
@@ -106,11 +113,11 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
         color: palette.accent,
       });
       const rect = belowHeadings(at === 0 ? RECTS.leftColumn : RECTS.rightColumn);
-      elements.push(makeTextElement('body', rect, [heading, ...column.bullets.map(bullet)]));
+      elements.push(makeTextElement('body', rect, [heading, ...listOf(column.bullets, rect)]));
     }
   } else if (bullets.length > 0) {
     const rect = belowHeadings(imageSrc && !isFullImage ? RECTS.leftColumn : RECTS.body);
-    elements.push(makeTextElement('body', rect, bullets.map(bullet)));
+    elements.push(makeTextElement('body', rect, listOf(bullets, rect)));
   }
   if (imageSrc) {
     const image: SlideElement = {
@@ -130,7 +137,18 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
 
 const textParagraph = (run: SlideRun): SlideParagraph => ({ runs: [run], align: 'left' });
 
-const bulletParagraph = (run: SlideRun): SlideParagraph => ({ runs: [run], bullet: 'disc', level: 0 });
+/** A few words are read from the last row of a room; much text has to fit. */
+const LIST_SIZES = [28, 24, 20];
+
+/** The largest size at which a list fills at most two thirds of its place: its author will add a line. */
+function fittingSize(texts: string[], { w, h }: SlideRect): number {
+  const heightAt = (size: number) =>
+    texts.reduce(
+      (height, text) => height + (Math.ceil((text.length * size * 0.55) / w) * 1.3 + 0.25) * size,
+      0,
+    );
+  return LIST_SIZES.find((size) => heightAt(size) <= (h * 2) / 3) ?? 20;
+}
 
 function makeTextElement(
   role: 'title' | 'subtitle' | 'body',

@@ -39,7 +39,7 @@ test('an element changes in a copy that shares the other slides', () => {
   expect(moved.slides[0]).toBe(deck.slides[0]);
 
   const formatted = applyTextFormat(deck, second, body, { color: '#f00', italic: true }, false);
-  const run = { fontSize: 20, color: deck.theme.palette.text, italic: true };
+  const run = { fontSize: 28, color: deck.theme.palette.text, italic: true };
   expect(bodyOf(setTextPlaintext(formatted, second, body, 'A\nB\n\n')).content).toEqual({
     kind: 'text',
     paragraphs: [

@@ -21,6 +21,8 @@ export interface ParsedSlide {
   title?: string | undefined;
   subtitle?: string | undefined;
   bullets: string[];
+  /** Their order matters. */
+  isNumbered: boolean;
   /** What stands under each level-3 heading, when these hold all of the bullets. */
   columns: { heading: string; bullets: string[] }[];
   imageSrc?: string | undefined;
@@ -84,6 +86,7 @@ export function parseSlideMarkdown(slideText: string, index: number, total: numb
     title: first ?? second,
     subtitle: (first && second) ?? (isSubtitle ? bullets[0] : undefined),
     bullets: isSubtitle && !(first && second) ? [] : bullets,
+    isNumbered: bullets.length > 0 && lines.filter(bulletText).every((item) => /^\d+\.\s/.test(item)),
     columns: columnsOf(lines),
     imageSrc: [...visible.matchAll(IMAGES)][0]?.[1],
     notes: NOTES.exec(slideText)?.[1]?.trim(),

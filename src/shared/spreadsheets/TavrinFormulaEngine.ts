@@ -22,6 +22,15 @@ type FormulaResult = Pick<FormulaCell, 'value' | 'error'>;
 const FIRST_DATE = 61;
 const END_OF_DATES = 2_958_466;
 
+export type Evaluation = Generator<undefined, SpreadsheetContent, undefined>;
+
+function toTheEnd(evaluation: Evaluation): SpreadsheetContent {
+  for (;;) {
+    const { done, value } = evaluation.next();
+    if (done) return value;
+  }
+}
+
 /** Evaluates the formulas of the very content that it is given. */
 export class TavrinFormulaEngine {
   #content: SpreadsheetContent;
@@ -43,14 +52,19 @@ export class TavrinFormulaEngine {
 
   /** Writes `value` and `error` of every formula cell, but for an imported result that has nothing to replace it. */
   evaluateAll(): SpreadsheetContent {
-    return this.#evaluate(() => false);
+    return toTheEnd(this.evaluateInSteps());
   }
 
   /** For a workbook just read: what cannot be computed here keeps the result that the workbook had stored. */
   evaluateImported(): SpreadsheetContent {
+    return toTheEnd(this.evaluateInSteps(true));
+  }
+
+  /** Formula by formula, for a thread that somebody types in meanwhile. */
+  evaluateInSteps(isImported = false): Evaluation {
     return this.#evaluate(
       (cell, { value, error }) =>
-        cell.value !== null && !cell.error && (Boolean(error) || Array.isArray(value)),
+        isImported && cell.value !== null && !cell.error && (Boolean(error) || Array.isArray(value)),
     );
   }
 
@@ -70,7 +84,7 @@ export class TavrinFormulaEngine {
     );
   }
 
-  #evaluate(keepsStored: (cell: FormulaCell, result: FormulaResult) => boolean): SpreadsheetContent {
+  *#evaluate(keepsStored: (cell: FormulaCell, result: FormulaResult) => boolean): Evaluation {
     const store = (cell: FormulaCell, result: FormulaResult) => {
       if (keepsStored(cell, result)) return;
       if ('isFrozen' in cell) delete cell.isFrozen;
@@ -86,6 +100,7 @@ export class TavrinFormulaEngine {
       // A formula that is entered here starts without a value, so this one has it from elsewhere.
       if ((!tree || result.error === '#NAME?') && cell.value !== null && !cell.error) cell.isFrozen = true;
       else store(cell, result);
+      yield;
     }
     return this.#content;
   }

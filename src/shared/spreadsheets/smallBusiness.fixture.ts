@@ -115,6 +115,22 @@ export const QUESTIONS = `
 =NPV(0.08,Sales!G2:G5)+IRR({-1000,400,400,400})+SLN(9000,1000,5)
 =MEDIAN(Sales!D2:D6)+LARGE(Sales!D2:D6,2)+SMALL(Sales!D2:D6,2)+RANK(40,Sales!D2:D6)+PRODUCT(Sales!D2:D3)
 =STDEV(Sales!D2:D6)+PERCENTILE(Sales!D2:D6,0.9)
+="1,200"*2+"15%"+ABS("$5")+ROUND("2.55",1)
+="2024-03-01"+1
+="3/1/2024"-"2/1/2024"
+=IF(Sales!E5="","",1)+1
+=IFERROR(-"","empty")&IFERROR(ROUND("",1),"empty")
+=DOLLAR(1234.567)&DOLLAR(-5,0)&FIXED(1234.567,1)&FIXED(-1234.567,2,TRUE)
+=CUMIPMT(0.005,60,25000,1,12,0)+CUMPRINC(0.005,60,25000,1,12,0)
+=ROUND(XIRR({-1000,600,600},{45292,45474,45658}),6)+MIRR({-1000,400,400,400},0.1,0.12)
+=NETWORKDAYS.INTL(Sales!A2,Sales!A6,"0000011",Sales!A3:A5)&"/"&NETWORKDAYS.INTL(Sales!A2,Sales!A6,7)
+=WORKDAY.INTL(Sales!A3,10,11)
+=HYPERLINK("https://a.example","Shop")&T(5)&T("x")
+=GEOMEAN(2,8)+HARMEAN(2,8)+TRIMMEAN({1,2,3,4,100},0.4)
+=SUMPRODUCT((TEXT(Sales!A2:A6,"yyyymm")="202403")*Sales!G2:G6)
+=TEXT(Sales!A4,"ddd d mmm yy")&" "&TEXT(0.5625,"h:mm AM/PM")&" "&TEXT(1.5,"[h]:mm")&TEXT(-5,"0;(0)")
+=LOOKUP(2,1/(Sales!E2:E6="open"),Sales!B2:B6)
+=INDEX(Sales!G2:G6,MATCH(1,INDEX((Sales!B2:B6="Café Noir")*(Sales!E2:E6="open"),0),0))
 `
   .trim()
   .split('\n');

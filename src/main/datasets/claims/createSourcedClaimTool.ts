@@ -26,6 +26,7 @@ const InputSchema = z.object({
       kind: z.enum(['currency', 'percent', 'number', 'text']),
       currency: orNull(z.string()),
       precision: orNull(number),
+      columns: orNull(z.array(z.string())).describe('table: those with such numbers'),
     })
     .optional()
     .describe('As a percent, 0.25 is 25%'),

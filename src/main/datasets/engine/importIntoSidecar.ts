@@ -1,5 +1,7 @@
+import { closeSync, openSync, readSync } from 'node:fs';
 import type { DuckDBConnection } from '@duckdb/node-api';
 import type { ColumnDef, DatasetRow, ImportMode, ImportSource } from '#shared/schemas/dataset.ts';
+import { headerIndex } from '#shared/documents/headerIndex.ts';
 import { isMonthFirst } from '#shared/isMonthFirst.ts';
 import { isIntegerType, isNumericType } from '../columnTypes.ts';
 import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
@@ -9,6 +11,12 @@ import { readCount, readRows, TABLE } from './openSidecar.ts';
 /** A sheet has been read by then. Its rows come as JSON, which the main process passes on without parsing it. */
 export type EngineSource = Exclude<ImportSource, { kind: 'xlsx' }> | { kind: 'xlsx'; rowsJson: string };
 type FileSource = Extract<ImportSource, { kind: 'csv' | 'json' }>;
+
+/** `skip`: the lines above the table. */
+type SkippingSource = FileSource & { skip?: number };
+
+/** Of a file, to see where its table begins. */
+const LOOKED_AT_BYTES = 65_536;
 
 /** Where new rows stand until they have been checked and cast. */
 const INCOMING = 'incoming';
@@ -31,6 +39,15 @@ export async function importIntoSidecar(
     await importInlineRows(connection, rows, mode, schema);
     return [];
   }
+  return importFile(connection, await withoutPreamble(connection, source), mode, schema);
+}
+
+async function importFile(
+  connection: DuckDBConnection,
+  source: SkippingSource,
+  mode: ImportMode,
+  schema: ColumnDef[],
+): Promise<string[]> {
   const table = mode === 'append' ? INCOMING : TABLE;
   const dates = await ambiguousDates(connection, source);
   await connection
@@ -57,6 +74,37 @@ export async function importIntoSidecar(
   }
   await insertIncoming(connection, incoming, placesFor(incoming, stored), mode);
   return warnings;
+}
+
+/**
+ * The engine itself passes over lines that are shorter than the table. A spreadsheet program fills them up, so that the
+ * name of a report and its firm stand in a first row like any other.
+ */
+async function withoutPreamble(connection: DuckDBConnection, source: FileSource): Promise<SkippingSource> {
+  if (source.kind !== 'csv' || source.autoDetect === false || source.header !== undefined) return source;
+  // Not from every row: the first ones tell.
+  const options = csvOptions(source, []).replace(', sample_size = -1', '');
+  const sniff = `SELECT Delimiter AS delimiter, SkipRows AS skipped FROM sniff_csv(${quoteLiteral(source.path)}, ${options})`;
+  const [sniffed] = await readRows(connection, sniff).catch(() => []);
+  if (!sniffed || Number(sniffed.skipped) > 0) return source;
+  const lines = firstLines(source.path).map((line) => line.replaceAll(/"(?:[^"]|"")*"/g, 'x'));
+  const filled = lines.map(
+    (line) => line.split(String(sniffed.delimiter)).filter((cell) => cell.trim()).length,
+  );
+  const skip = headerIndex(filled);
+  return skip > 0 ? { ...source, skip } : source;
+}
+
+function firstLines(path: string): string[] {
+  const bytes = Buffer.alloc(LOOKED_AT_BYTES);
+  const file = openSync(path, 'r');
+  try {
+    const text = bytes.toString('latin1', 0, readSync(file, bytes));
+    // The last one may be cut.
+    return text.split(/\r\n|\r|\n/).slice(0, -1);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** By name where the file has the same columns, in whatever order, and by position where it names none of them. */
@@ -101,7 +149,7 @@ const DAY_FIRST = /^%-?d([./-])%-?m\1%([Yy])$/;
  */
 async function ambiguousDates(
   connection: DuckDBConnection,
-  source: FileSource,
+  source: SkippingSource,
 ): Promise<DateReading | undefined> {
   if (source.kind !== 'csv' || source.autoDetect === false || !isMonthFirst()) return undefined;
   const options = csvOptions(source, []);
@@ -141,7 +189,7 @@ const wasNotSplit = (source: FileSource, names: string[]): boolean =>
   source.kind === 'csv' && !source.delimiter && names.length === 1 && /[,;|\t]/.test(names.join());
 
 /** Types are found from every row: guessed from the first ones, a later 9.5 would be rounded or refused. */
-function readerOf(source: FileSource, schema: ColumnDef[], dateFormat?: string): string {
+function readerOf(source: SkippingSource, schema: ColumnDef[], dateFormat?: string): string {
   if (source.kind === 'csv') {
     const options = csvOptions(source, schema);
     return `read_csv($path, ${options}${dateFormat ? `, dateformat = '${dateFormat}'` : ''})`;
@@ -151,12 +199,13 @@ function readerOf(source: FileSource, schema: ColumnDef[], dateFormat?: string):
 }
 
 function csvOptions(
-  { autoDetect = true, delimiter, header }: FileSource & { kind: 'csv' },
+  { autoDetect = true, delimiter, header, skip }: SkippingSource & { kind: 'csv' },
   schema: ColumnDef[],
 ): string {
   // Left to guess, the engine takes a row that begins with "#1001" for a comment and drops it.
   const options = [`auto_detect = ${autoDetect}`, `comment = ''`];
   if (delimiter) options.push(`delim = ${quoteLiteral(delimiter)}`);
+  if (skip) options.push(`skip = ${skip}`);
   if (header !== undefined) options.push(`header = ${header}`);
   if (autoDetect) options.push('sample_size = -1');
   else if (schema.length > 0) {

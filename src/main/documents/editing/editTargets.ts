@@ -30,6 +30,7 @@ import { writeArtifactContent } from '../documentRecord.ts';
 import { getArtifact, noteIncludedDraft, type StoredArtifact } from '../record/readArtifacts.ts';
 import { describeOperations as describeBlockOperations, NO_OPERATIONS } from './blockOperations.ts';
 import { editBlocks } from './editBlocks.ts';
+import { updateArtifact } from '../record/writeArtifacts.ts';
 import { isNothingLeft, spareNewText } from './spareNewText.ts';
 import {
   applyEditSlidesOperations,
@@ -47,10 +48,16 @@ export function normalizeOperationsEnvelope(patch: ToolInput): unknown {
   if (Array.isArray(operations)) return operations;
   if (isRecord(operations)) return [operations];
   const op = [patch.operation, patch.op].find((name) => typeof name === 'string');
-  if (op === undefined) return operations;
+  if (op === undefined) return operations ?? (fieldText(patch.newName) ? [] : operations);
   return [
     { ...Object.fromEntries(Object.entries(patch).filter(([key]) => !NOT_OF_AN_OPERATION.has(key))), op },
   ];
+}
+
+/** Undefined where the patch leaves the document its name. */
+export function newNameOf(patch: ToolInput, { name }: { name: string }): string | undefined {
+  const given = fieldText(patch.newName).trim();
+  return given === '' || given === name ? undefined : given;
 }
 
 const openEntity = ({ pageContext }: AgentTask, type: string): string =>
@@ -146,11 +153,19 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
     normalizeOperationsEnvelope(patch),
   );
   if (isNothingLeft(operations, errors)) return { ...failure(errors), id };
+  const newName = newNameOf(patch, document);
+  const isOnlyRenamed = newName !== undefined && Array.isArray(operations) && operations.length === 0;
+  if (isOnlyRenamed) {
+    updateArtifact({ id, name: newName });
+    const renamed = { id, entityType: 'artifact', subType: 'edited', name: newName, renamedFrom: name };
+    return announceEntity(context, renamed);
+  }
   const result = apply(text, operations, document);
   result.errors.unshift(...errors);
   const help = operationsAfter(context.task, editableKind(target, document), result);
   if (result.applied === 0) return { ...failure(result.errors), id, ...help };
-  if (!result.changed) return { id, name, ...outcomeOf(result), ...help };
+  if (newName) updateArtifact({ id, name: newName });
+  if (!result.changed) return { id, name: newName ?? name, ...outcomeOf(result), ...help };
 
   getDb().transaction((tx) => {
     const summary = fieldText(patch.summary).trim();
@@ -169,7 +184,7 @@ export async function editArtifact(target: ArtifactTarget, patch: ToolInput, con
     id,
     entityType: 'artifact',
     subType: 'edited',
-    name,
+    name: newName ?? name,
     ...outcomeOf(result),
     // The list cannot tell which of its lines failed.
     ...(result.errors.length === 0 && { changes: describe(operations as unknown[]) }),

@@ -12,6 +12,7 @@ import { parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { requireArtifact, saveArtifactDraft } from '../index.ts';
 import { editTool } from './editTool.ts';
+import { previewEdit } from './previewEdit.ts';
 
 useTestDatabase();
 
@@ -130,6 +131,24 @@ test('the agent mends an edit of which a part would fail before the owner is ask
   expect(propose(good)).toBeDefined();
   expect(() => propose(good, { op: 'update_block', id: 'gone', content: 'X' })).toThrow('gone');
   expect(() => propose({ ...good, content: 'Prices' })).toThrow('change nothing');
+});
+
+test('a document takes the name that fits it, alone or with a change', async () => {
+  store('document', 'Twelve signs');
+  const propose = (patch: object) =>
+    editTool.asProposal?.({ target: 'document', patch }, toolContext(OPEN).task);
+  const renaming = { newName: 'Fourteen' };
+  expect(propose(renaming)).toMatchObject({ patch: { artifactId: 'doc', ...renaming } });
+  expect(previewEdit({ target: 'document', patch: { artifactId: 'doc', ...renaming } })).toEqual({
+    changes: [{ label: 'Rename', before: 'Plan', after: 'Fourteen' }],
+    errors: [],
+  });
+  expect(await edit('document', renaming)).toMatchObject({ name: 'Fourteen' });
+  const operations = [{ op: 'replace', find: 'Twelve', content: 'Fifteen' }];
+  await edit('document', { newName: 'Fifteen', operations });
+  expect(requireArtifact('doc')).toMatchObject({ name: 'Fifteen' });
+  expect(markdownOf(stored(), 'blocknote')).toBe('Fifteen signs');
+  expect(propose({ newName: 'Fifteen' })).toBeUndefined();
 });
 
 test('a sheet is filled, its formulas are computed, and they follow deleted rows', async () => {

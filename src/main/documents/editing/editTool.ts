@@ -6,6 +6,7 @@ import {
   editContextFile,
   findContextFile,
   findTarget,
+  newNameOf,
   normalizeOperationsEnvelope,
 } from './editTargets.ts';
 import { previewOperations } from './previewEdit.ts';
@@ -17,6 +18,7 @@ const CallSchema = z.object({
   target: z.enum(EDIT_TARGETS),
   patch: z.looseObject({
     artifactId: z.string().optional().describe('Default: the open one'),
+    newName: z.string().optional().describe('Where its name no longer fits'),
     summary: z.string().optional().describe('For the owner, in one line'),
     // Models also give a single one, or write its fields beside it.
     operations: z
@@ -44,20 +46,26 @@ export const editTool = defineTool({
     // What can only fail is not worth a question.
     if (typeof document === 'string' || !Array.isArray(operations)) return undefined;
     const kind = editableKind(target, document);
-    if (!operations.some((operation) => isEditOperation(kind, operation))) return undefined;
+    const newName = 'name' in document ? newNameOf(patch, document) : undefined;
+    if (!newName && !operations.some((operation) => isEditOperation(kind, operation))) return undefined;
     const text = ('draftContent' in document && document.draftContent) || document.content;
     const spared = spareNewText(task, document.id, text, operations);
     if (isNothingLeft(spared.operations, spared.errors)) return undefined;
     const preview = previewOperations(kind, text, spared.operations as unknown[], document.workspaceId);
     const errors = [...spared.errors, ...preview.errors];
-    if (errors.length >= operations.length) return undefined;
+    if (errors.length > 0 && errors.length >= operations.length) return undefined;
     // The agent mends this, not the owner.
     if (errors.length > 0) throw new Error(`${NOT_ASKED} These can't be done: ${errors.join('; ')}`);
-    if (preview.changes.length === 0) throw new Error(`${NOT_ASKED} It would change nothing.`);
+    if (!newName && preview.changes.length === 0) throw new Error(`${NOT_ASKED} It would change nothing.`);
     const { summary } = patch;
     return {
       target,
-      patch: { artifactId: document.id, operations, ...(summary !== undefined && { summary }) },
+      patch: {
+        artifactId: document.id,
+        ...(newName && { newName }),
+        operations,
+        ...(summary !== undefined && { summary }),
+      },
     };
   },
   run: ({ target, patch }, context) =>

@@ -11,7 +11,13 @@ import { parseSpreadsheetForEditing } from '#shared/spreadsheets/index.ts';
 import { getArtifact } from '../record/readArtifacts.ts';
 import { editBlocks } from './editBlocks.ts';
 import { deckChanges, documentChanges } from './editChanges.ts';
-import { editableKind, normalizeOperationsEnvelope, readBlocks, type ArtifactTarget } from './editTargets.ts';
+import {
+  editableKind,
+  newNameOf,
+  normalizeOperationsEnvelope,
+  readBlocks,
+  type ArtifactTarget,
+} from './editTargets.ts';
 import { changeSheets, NO_SPREADSHEET } from './sheetChanges.ts';
 import { applyEditSlidesOperations } from './slideOperations.ts';
 import { applyPlainTextOperations } from './textOperations.ts';
@@ -31,6 +37,8 @@ export function previewOperations(
   /** Whose sourced figures the owner is to see. */
   workspaceId: string,
 ): EditPreview {
+  // Only the name changes.
+  if (operations.length === 0) return { changes: [], errors: [] };
   switch (kind) {
     case 'spreadsheet': {
       const stored = parseSpreadsheetForEditing(text);
@@ -88,5 +96,10 @@ export function previewEdit({
     return { changes: [], errors: ['This document is not there any more.'] };
   const text = ('draftContent' in document && document.draftContent) || document.content;
   const kind = editableKind(target as ArtifactTarget, document);
-  return previewOperations(kind, text, operations, document.workspaceId);
+  const { changes, errors } = previewOperations(kind, text, operations, document.workspaceId);
+  const after = 'name' in document && newNameOf(patch, document);
+  return {
+    changes: after ? [{ label: 'Rename', before: document.name, after }, ...changes] : changes,
+    errors,
+  };
 }

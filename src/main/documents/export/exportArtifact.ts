@@ -7,7 +7,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { EXPORT_FORMAT_NAMES, type ExportFormat, exportFormatsOf } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
-import { requireArtifact } from '../record/readArtifacts.ts';
+import { requireArtifact, type StoredArtifact } from '../record/readArtifacts.ts';
 import { type RenderedExport, renderExport } from './renderExport.ts';
 
 const log = createLogger('documents');
@@ -60,6 +60,18 @@ function prepare({ id, content }: ExportRequest, format: ExportFormat) {
     fileName: `${plainFileName(document.name)}.${format}`,
     render: () => renderExport(document, text, format),
   };
+}
+
+/** A document as the file that somebody outside can open: its own, else a PDF, or a workbook of a table. */
+export async function renderFile(
+  document: StoredArtifact,
+): Promise<{ name: string; data: RenderedExport['data'] }> {
+  const formats = exportFormatsOf(document.type, document.content ?? '');
+  const own = formats.find((format) => document.filePath && format === document.fileFormat);
+  const format = own ?? (formats.includes('pdf') ? 'pdf' : formats[0]);
+  if (!format) throw new ServiceError('BAD_REQUEST', `“${document.name}” cannot be sent as a file.`);
+  const { data } = await renderExport(document, document.content ?? '', format);
+  return { name: `${plainFileName(document.name)}.${format}`, data };
 }
 
 /** The path is null when the owner cancelled. */

@@ -3,6 +3,7 @@
  * reference to a sheet with a header line goes down by one.
  */
 import { isRange, type Token, tokenTypes } from '@borgar/fx';
+import { fetchesOutside } from '#shared/formulas/fetchesOutside.ts';
 import { columnLetter, isFormulaCell, type Sheet } from '#shared/spreadsheets/content.ts';
 import { parseReference, tokensOf } from '#shared/spreadsheets/engine/references.ts';
 import { lettersByPlace } from '#shared/spreadsheets/moveReferences.ts';
@@ -104,12 +105,6 @@ export function exportedFormula(formula: string, own: PlacedSheet, sheets: Place
     .join('');
 }
 
-/** In Excel, LibreOffice or Google Sheets these fetch an address or start a program. */
-const OUTWARD_FUNCTION =
-  /\b(?:WEBSERVICE|DDE|RTD|IMPORT(?:XML|DATA|HTML|FEED|RANGE|TEXT|CSV)|HYPERLINK|IMAGE|CALL|EXEC|REGISTER(?:\.ID)?|PY)\b/i;
-/** A link whose whole address can be read carries no cell's value. */
-const PLAIN_LINK = /^HYPERLINK\("(?:https?:\/\/|mailto:)[^"]*"(?=[,)])/i;
-
 /**
  * Whether a formula, as it is to stand in the file, would reach beyond the workbook. Tavrin runs none of these, so
  * the owner has not seen what one does that a stranger's file or a misled model put there.
@@ -117,13 +112,11 @@ const PLAIN_LINK = /^HYPERLINK\("(?:https?:\/\/|mailto:)[^"]*"(?=[,)])/i;
 export function reachesOutside(formula: string, sheets: PlacedSheet[]): boolean {
   const isOwnSheet = (quoted: string) =>
     sheets.some(({ title }) => quoted === `'${title.replaceAll("'", "''")}'`);
-  const code = formula
-    .replace(PLAIN_LINK, '')
-    .replaceAll(/"[^"]*"|'(?:[^']|'')*'/g, (quoted) =>
-      quoted.startsWith('"') || isOwnSheet(quoted) ? ' ' : quoted,
-    );
+  const code = formula.replaceAll(/"[^"]*"|'(?:[^']|'')*'/g, (quoted) =>
+    quoted.startsWith('"') || isOwnSheet(quoted) ? ' ' : quoted,
+  );
   // A bar calls a program; a path or brackets before a sheet name another file.
-  return OUTWARD_FUNCTION.test(code) || /\||'[^']*[:/\\[]|\][^[\]]*!/.test(code);
+  return fetchesOutside(formula) || /\||'[^']*[:/\\[]|\][^[\]]*!/.test(code);
 }
 
 function moveReference(reference: string, { title, hasHeader }: PlacedSheet): string {

@@ -1,7 +1,7 @@
-import { eq } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
-import { extractText, prepareArtifactContent } from '#main/files/index.ts';
-import { eventBus, passOnOutsideText, ServiceError } from '#main/lib/index.ts';
+import { type Extraction, extractText, prepareArtifactContent } from '#main/files/index.ts';
+import { eventBus, isOfIncognitoChat, passOnOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
@@ -32,7 +32,12 @@ export function cloneArtifact(
   return db.transaction((tx) => {
     const source = tx.select().from(artifacts).where(eq(artifacts.id, sourceId)).get();
     if (!source) throw new ServiceError('NOT_FOUND', `Artifact ${sourceId} not found`);
-    const { workspaceId, type, draftContent } = source;
+    const { workspaceId, type, draftContent, createdBySessionId } = source;
+    const isClosed = tx
+      .select({ id: artifacts.id })
+      .from(artifacts)
+      .where(and(eq(artifacts.id, sourceId), isOfIncognitoChat(artifacts.createdBySessionId)))
+      .get();
     const id = generateId();
     const name = options.name ?? source.name + (options.nameSuffix ?? ' (Copy)');
     const { content, contentFormat } = prepareArtifactContent({
@@ -53,7 +58,7 @@ export function cloneArtifact(
         draftContent: draftContent && remap(draftContent),
         createdAt: now,
         lastModified: now,
-        createdBySessionId: null,
+        createdBySessionId: isClosed ? createdBySessionId : null,
         createdByRunId: null,
         filePath: null,
         fileSize: null,
@@ -76,24 +81,25 @@ function contentWithoutFile({ content, fileFormat }: DocumentRow): string {
 }
 
 /** The text of a workbook that is kept as a file has lost its formulas, so the file itself is read. */
-async function workbookOf({ filePath, fileFormat, content }: DocumentRow): Promise<string | undefined> {
-  if (fileFormat !== 'xlsx' || !filePath || parseSpreadsheetForEditing(content)) return undefined;
+async function workbookOf({ filePath, fileFormat, content }: DocumentRow): Promise<Partial<Extraction>> {
+  if (fileFormat !== 'xlsx' || !filePath || parseSpreadsheetForEditing(content)) return {};
   try {
-    return (await extractText(filePath, fileFormat)).content;
+    return await extractText(filePath, fileFormat);
   } catch (err) {
     log.warn({ err }, 'A workbook was copied from its text');
-    return undefined;
+    return { leftOut: ['formulas'] };
   }
 }
 
+/** `leftOut`: what only the source's file has, as the owner calls it. */
 export async function duplicateArtifact(
   sourceId: string,
   nameSuffix?: string,
-): Promise<Pick<DocumentRow, 'id' | 'name' | 'workspaceId'>> {
+): Promise<Pick<DocumentRow, 'id' | 'name' | 'workspaceId'> & { leftOut: string[] }> {
   const source = requireArtifact(sourceId);
-  const content = await workbookOf(source);
+  const { content, leftOut = [] } = await workbookOf(source);
   const { tailorProvenance } = source;
   const { type, ...copy } = cloneArtifact(getDb(), sourceId, { nameSuffix, tailorProvenance, content });
   eventBus.emit({ type: 'artifact.created', artifactId: copy.id, artifactType: type });
-  return copy;
+  return { ...copy, leftOut };
 }

@@ -27,6 +27,7 @@ import {
 import { marpToPresentation } from '#shared/slides/index.ts';
 import { type DocumentRow, writeArtifactContent } from '../documentRecord.ts';
 import { getArtifact, requireArtifact, type StoredArtifact, VersionSnapshotSchema } from './readArtifacts.ts';
+import { standingWarnings } from './standingWarnings.ts';
 
 const NO_DRAFT = {
   draftContent: null,
@@ -79,7 +80,7 @@ export function updateArtifact({
   content,
   ...fields
 }: ArtifactUpdate) {
-  const written = getDb().transaction((tx) => {
+  const updated = getDb().transaction((tx) => {
     if (contentModifiedAtExpected !== undefined) {
       assertContentUnchanged(requireArtifact(id), contentModifiedAtExpected);
     }
@@ -89,20 +90,26 @@ export function updateArtifact({
     if (keepReplaced && content !== undefined)
       saveArtifactVersion(id, before.content, 'Replaced by your version');
     const now = content === undefined ? timestamp() : nextContentTime(before);
+    const written = content === undefined ? undefined : storedForm(before, content);
     const { name, type, lastModified, contentModifiedAt } = artifacts;
     return tx
       .update(artifacts)
       .set({
+        ...(written && {
+          ...written,
+          contentModifiedAt: now,
+          ...NO_DRAFT,
+          warnings: standingWarnings(before.warnings, before, { ...before, ...written }),
+        }),
         ...fields,
         lastModified: now,
-        ...(content !== undefined && { ...storedForm(before, content), contentModifiedAt: now, ...NO_DRAFT }),
       })
       .where(eq(artifacts.id, id))
       .returning({ id: artifacts.id, name, type, lastModified, contentModifiedAt })
       .get();
   });
   eventBus.emit({ type: 'artifact.updated', artifactId: id });
-  return written;
+  return updated;
 }
 
 /** Keeps what the owner has typed and not saved. It is no change of the document: no time moves, nobody is told. */

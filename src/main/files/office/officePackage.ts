@@ -1,6 +1,6 @@
 /** Word, Excel and PowerPoint files are zip archives of XML parts. All of them are opened here, in memory. */
 import { unzipSync, zipSync } from 'fflate';
-import { MAX_PACKAGE_PARTS, MAX_UNPACKED_BYTES } from '../limits.ts';
+import { MAX_PACKAGE_PARTS, MAX_UNPACKED_BYTES, MB } from '../limits.ts';
 import { Refusal } from '../refusals.ts';
 
 export type OfficePackage = Map<string, Uint8Array>;
@@ -9,6 +9,9 @@ export type OfficePackage = Map<string, Uint8Array>;
 const COMPOUND_FILE = Buffer.from('d0cf11e0a1b11ae1', 'hex');
 const CLIMBING_NAME = /^[/\\]|^[a-z]:|(?:^|[/\\])\.\.(?:[/\\]|$)/i;
 const ENTITY_DECLARATIONS = [Buffer.from('<!ENTITY'), Buffer.from('<!ENTITY', 'utf16le')];
+
+/** Text of this size never shrinks so far: it repeats itself to fill the reader's memory. */
+const REPETITIVE = { bytes: 20 * MB, ratio: 200 };
 
 const isXmlPart = (name: string) => /\.(?:xml|rels)$/i.test(name);
 
@@ -26,6 +29,8 @@ export function openPackage(
       if (CLIMBING_NAME.test(name)) throw new Refusal('unsafe');
       unpackedBytes += Math.max(size, originalSize);
       if (++partCount > MAX_PACKAGE_PARTS || unpackedBytes > maxUnpackedBytes) throw new Refusal('too_large');
+      const isRepetitive = originalSize > REPETITIVE.bytes && originalSize > size * REPETITIVE.ratio;
+      if (isRepetitive && isXmlPart(name)) throw new Refusal('unsafe');
       return !name.endsWith('/') && isWanted(name);
     },
   });

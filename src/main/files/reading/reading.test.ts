@@ -253,6 +253,12 @@ test.each([
     'too_large',
     workbook(['<row r="99999"><c r="XFD99999"><v>1</v></c></row>']),
   ],
+  [
+    'millions of equal texts',
+    'xlsx',
+    'unsafe',
+    zipOf({ 'xl/sharedStrings.xml': '<si><t>a</t></si>'.repeat(2_000_000) }),
+  ],
   ['entities', 'docx', 'unsafe', wordFile('', { 'word/styles.xml': ENTITY })],
   ['a climbing name', 'pptx', 'unsafe', zipOf({ 'ppt/media/../../../evil.png': 'x' })],
 ] as const)('answers %s with one sentence', async (_, format, reason, bytes) => {

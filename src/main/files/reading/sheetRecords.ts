@@ -1,4 +1,5 @@
 import { type CellObject, read } from '@e965/xlsx';
+import { headerIndex } from '#shared/documents/headerIndex.ts';
 import type { PlainCell } from '#shared/spreadsheets/index.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
@@ -38,20 +39,6 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
   if (rows.length * names.length > MAX_WORKBOOK_CELLS) throw new Refusal('too_large');
   return JSON.stringify(
     rows.map((row) => Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])]))),
-  );
-}
-
-/** By the filled cells of each line. A report's name, firm and month stand above its table, in a cell or two. */
-function headerIndex(filled: number[]): number {
-  const times = Map.groupBy(
-    filled.filter((count) => count > 0),
-    (count) => count,
-  );
-  const [usual = 1] =
-    [...times].toSorted(([a, one], [b, other]) => other.length - one.length || b - a)[0] ?? [];
-  return Math.max(
-    0,
-    filled.findIndex((count) => count > usual / 2),
   );
 }
 

@@ -1,7 +1,10 @@
 import { and, eq } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { headerIndex } from '#shared/documents/headerIndex.ts';
+import { isTableLine, isTableSeparator, tableCells } from '#shared/documents/tableLines.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
+import { columnLetter } from '#shared/spreadsheets/content.ts';
 import { isProfileInvitation } from '../memory/userProfile.ts';
 import { cachedFromDocText } from './docText.ts';
 
@@ -24,9 +27,17 @@ export const dayOfDoc = (doc: { fileMtime: string | null; updatedAt: string }): 
 export const isTableFile = (sourcePath: string | null): boolean =>
   /\.(?:csv|tsv|xlsx)$/i.test(sourcePath ?? '');
 
-const headingsOf = cachedFromDocText((text) =>
-  (/^\| (.*) \|$/m.exec(text)?.[1] ?? '').replaceAll(' | ', ', ').slice(0, MAX_COLUMNS_CHARS),
-);
+/** In the text of a workbook, a column whose first cell is empty is called by its letter. */
+const headingsOf = cachedFromDocText((text) => {
+  const lines = text
+    .split('\n')
+    .filter((line) => isTableLine(line) && !isTableSeparator(line))
+    .map((line, row) =>
+      tableCells(line).filter((cell, at) => cell !== '' && (row > 0 || cell !== columnLetter(at))),
+    );
+  const names = lines[headerIndex(lines.map(({ length }) => length))] ?? [];
+  return names.join(', ').slice(0, MAX_COLUMNS_CHARS);
+});
 
 /** What an agent may open when the matter asks for it: no rules, and nothing that every prompt holds. By folder and title. */
 export function listPapers(workspaceId: string): Paper[] {

@@ -41,6 +41,8 @@ export const shareSaidIn = (text: string, statement: string): number =>
 
 const REMEMBER = /^\W*(?:please\s+)?remember(?:\s+that)?\b/i;
 
+export const asksToRemember = (said: string): boolean => REMEMBER.test(said);
+
 /** Agents write of him in the third person. */
 const inPlainWords = (text: string): string =>
   ` ${wordsIn(text)
@@ -58,7 +60,7 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
  * quotation, a question or the opposite.
  */
 export const isOwnersStatement = (said: string, statement: string): boolean =>
-  REMEMBER.test(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
+  asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
 /** So many of a statement's words must stand in what it was drawn from. */
 const DRAWN_FROM = 0.5;

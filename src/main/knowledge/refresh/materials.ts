@@ -1,5 +1,5 @@
 /** The documents and chats that the graph is built from, and which of them it has not read as they now stand. */
-import { and, desc, eq, inArray, notInArray, or, isNull, sql } from 'drizzle-orm';
+import { and, desc, eq, inArray, not, notInArray, or, isNull, sql } from 'drizzle-orm';
 import {
   artifacts,
   chatMessages,
@@ -8,7 +8,7 @@ import {
   knowledgeDocs,
   knowledgeSources,
 } from '#main/db/index.ts';
-import { messagesForModel } from '#main/lib/index.ts';
+import { isOfIncognitoChat, messagesForModel } from '#main/lib/index.ts';
 import { privateRuns, resolveMode, resolveModelForTask } from '#main/models/index.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -125,6 +125,7 @@ export function unreadArtifacts(workspaceId: string): Material[] {
       and(
         eq(artifacts.workspaceId, workspaceId),
         inArray(type, READABLE_TYPES),
+        not(isOfIncognitoChat(createdBySessionId)),
         or(isNull(createdBySessionId), notInArray(createdBySessionId, closedChats(workspaceId))),
         extractsPrivately(workspaceId)
           ? undefined

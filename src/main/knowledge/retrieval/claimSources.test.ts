@@ -7,6 +7,7 @@ import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { CAPTURED_BY_BUILD } from '../graph/sources.ts';
 import { unreadDocs } from '../refresh/materials.ts';
 import { markTakenIn } from '../refresh/writeRound.ts';
+import { factLines } from '../wiki/pageTexts.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
 
 useTestDatabase();
@@ -76,6 +77,12 @@ test('of two papers that contradict each other the newer one is believed, whiche
   const signed = readPaper('Contract', '60', '2026-02-03T10:00:00.000Z');
   readPaper('Contract of 2024', '14', '2024-02-03T10:00:00.000Z');
   expect(await facts()).toEqual([expect.stringContaining('60 days')]);
+  const kestrel = knowledgeCore.upsertEntity({
+    workspaceId,
+    type: 'organization',
+    canonicalName: 'Kestrel Paper',
+  });
+  expect(factLines(knowledgeCore.getEntity(kestrel)!)).toEqual(['- Kestrel Paper gives us 60 days to pay.']);
 
   // Once the newer one is switched off, the older one is all that is known.
   setDocColumns(signed, {

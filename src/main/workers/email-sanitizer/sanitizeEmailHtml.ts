@@ -18,7 +18,7 @@ const UNREADABLE = 'This email could not be read safely.';
 const EMAIL_FRAME_CSP = `default-src 'none'; style-src 'unsafe-inline'; img-src data: ${EMAIL_IMAGE_SCHEME}:; font-src data:; form-action 'none'; base-uri 'none'`;
 
 const FRAME_STYLE = [
-  "body{margin:0;font:14px/1.5 system-ui,'Segoe UI',Helvetica,Arial,sans-serif;color:#17221e;background:#fff;overflow-wrap:anywhere}",
+  "body{margin:0;font:14px system-ui,'Segoe UI',Helvetica,Arial,sans-serif;color:#17221e;background:#fff;overflow-wrap:anywhere}",
   'img,table{max-width:100%}',
   'img[src]{height:auto}',
   'img[data-tavrin-src]:not([src]){display:inline-block;overflow:hidden;background:#f1f1ed;color:transparent}',

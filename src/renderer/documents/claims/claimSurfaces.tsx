@@ -2,8 +2,7 @@
 import { ArrowDown, ArrowUp, Database, Minus, TriangleAlert } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { countOf } from '#shared/countOf.ts';
-import { computeDelta, formatValue, plainValue } from '#shared/documents/claimValue.ts';
-import { isRecord } from '#shared/isRecord.ts';
+import { computeDelta, formatTable, formatValue } from '#shared/documents/claimValue.ts';
 import type { SourcedClaimRecord } from '#shared/schemas/sourcedClaim.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { timeAgo } from '#renderer/ui/formatTimeAgo.ts';
@@ -118,15 +117,12 @@ export function SourcedClaimBlockTable({ claimId, onDelete }: SurfaceProps) {
       <LoadingPill />
     );
   }
-  const { lastValue, lastRefreshedAt, truncated } = claim.computedValuePayload ?? {};
+  const { lastRefreshedAt, truncated } = claim.computedValuePayload ?? {};
   // An agent may have given a single value a line of its own.
   if (claim.renderKind !== 'block_table')
     return <SourcedClaimInlineChip claimId={claimId} onDelete={onDelete} />;
-  const rows = Array.isArray(lastValue) ? lastValue.filter(isRecord) : [];
-  const columns = Object.keys(rows[0] ?? {}).map((name) => ({
-    name,
-    figures: rows.some((row) => typeof row[name] === 'number'),
-  }));
+  const columns = formatTable(claim.computedValuePayload);
+  const rows = columns[0]?.texts ?? [];
   return (
     <figure
       contentEditable={false}
@@ -154,12 +150,12 @@ export function SourcedClaimBlockTable({ claimId, onDelete }: SurfaceProps) {
               </tr>
             </thead>
             <tbody>
-              {rows.map((row, place) => (
+              {rows.map((_, place) => (
                 // oxlint-disable-next-line react/no-array-index-key -- rows have no id, and may be equal
                 <tr key={place}>
-                  {columns.map(({ name, figures }) => (
+                  {columns.map(({ name, figures, texts }) => (
                     <Td key={name} figures={figures}>
-                      {cellText(row[name])}
+                      {texts[place]}
                     </Td>
                   ))}
                 </tr>
@@ -170,12 +166,6 @@ export function SourcedClaimBlockTable({ claimId, onDelete }: SurfaceProps) {
       )}
     </figure>
   );
-}
-
-/** Numbers are not grouped: a column may hold years or invoice numbers. */
-function cellText(value: unknown): string {
-  if (typeof value !== 'number') return plainValue(value ?? '—');
-  return value.toLocaleString(undefined, { useGrouping: false, maximumFractionDigits: 4 });
 }
 
 export function SourcedClaimNarrativeSpan({

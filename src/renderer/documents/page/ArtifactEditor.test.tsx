@@ -12,7 +12,7 @@ const content = JSON.stringify({
 });
 
 /** Sessions outlive a test, so each has a document of its own. */
-async function open(id: string, fields: object = {}) {
+async function open(id: string, fields: object = {}, onAskChat: (message: string) => void = () => {}) {
   await page.viewport(1280, 800);
   const time = '2026-03-01T10:00:00.000Z';
   const row = {
@@ -30,7 +30,7 @@ async function open(id: string, fields: object = {}) {
   const { main, screen } = await renderInWindow(
     <>
       <ArtifactUpdatedBridge />
-      <ArtifactEditor id={id} onAskChat={() => {}} />
+      <ArtifactEditor id={id} onAskChat={onAskChat} />
     </>,
     {
       answers: {
@@ -161,4 +161,15 @@ test('an earlier version comes back once what was typed since is saved', async (
   await see('Version restored');
   expect(JSON.stringify(sent('update'))).toContain('polished');
   expect(sent('restoreVersion')).toEqual([{ artifactId: 'versions', versionId: 'v1' }]);
+});
+
+test('an e-mail draft is sent as it is shown, by the chat that asks first', async () => {
+  const ask = vi.fn();
+  await open('mail', { name: 'Brass quote', type: 'email_draft' }, ask);
+  await page.getByText('Brass letters').click();
+  await userEvent.keyboard('{End}, polished');
+  await press('Send');
+  expect(ask).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/"Brass quote".*\n\nBrass letters, polished$/),
+  );
 });

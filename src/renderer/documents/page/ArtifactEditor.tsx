@@ -111,7 +111,10 @@ function OpenDocument({ artifact, session, onAskChat, toolbarEnd }: OpenDocument
         </Button>
       ) : (
         <>
-          <PageToolbar {...{ artifact, session, saving, ai, isBusy }} onPresent={() => setIsPresenting(true)}>
+          <PageToolbar
+            {...{ artifact, session, saving, ai, isBusy, onAskChat }}
+            onPresent={() => setIsPresenting(true)}
+          >
             {toolbarEnd}
           </PageToolbar>
           <SaveNotice session={session} onSave={() => void saving.save()} />

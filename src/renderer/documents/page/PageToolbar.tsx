@@ -1,4 +1,13 @@
-import { ChevronDown, ChevronRight, Copy, Ellipsis, History, Presentation, Sparkles } from 'lucide-react';
+import {
+  ChevronDown,
+  ChevronRight,
+  Copy,
+  Ellipsis,
+  History,
+  Presentation,
+  Send,
+  Sparkles,
+} from 'lucide-react';
 import { useEffect, useState, type ComponentProps, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { isEffectivelyEmpty } from '#shared/documents/index.ts';
@@ -15,7 +24,7 @@ import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { ArtifactSession } from '../session/sessions.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
-import { canPresent, countWords, editorKindOf, formattedCopy } from './documentFacts.ts';
+import { canPresent, countWords, editorKindOf, formattedCopy, sendRequest } from './documentFacts.ts';
 import { ExportMenu } from './ExportMenu.tsx';
 import { Tags, Title } from './TitleAndTags.tsx';
 import type { AiActions } from './useAiActions.ts';
@@ -48,6 +57,7 @@ interface PageToolbarProps {
   /** A model is writing the document. */
   isBusy: boolean;
   onPresent: () => void;
+  onAskChat: (message: string) => void;
   children: ReactNode;
 }
 
@@ -58,6 +68,7 @@ export function PageToolbar({
   ai,
   isBusy,
   onPresent,
+  onAskChat,
   children,
 }: PageToolbarProps) {
   const kind = editorKindOf(artifact);
@@ -102,6 +113,18 @@ export function PageToolbar({
         </Button>
       )}
       {kind === 'blocks' && <AiMenu ai={ai} isBusy={isBusy} />}
+      {kind === 'blocks' && artifact.type === 'email_draft' && (
+        <Button
+          variant="quiet"
+          size="sm"
+          disabled={isBusy}
+          title="Tavrin shows you the e-mail before it goes out"
+          onClick={() => onAskChat(sendRequest(artifact, session.editorContent))}
+        >
+          <Send />
+          Send
+        </Button>
+      )}
       <ExportMenu artifact={artifact} session={session} />
       <Menu align="end" trigger={<IconButton icon={Ellipsis} label="More" />}>
         {canPresent(artifact) && (

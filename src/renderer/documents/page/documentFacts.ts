@@ -56,6 +56,13 @@ export function wordEditRequest({ name, content }: Pick<ArtifactRow, 'name' | 'c
   ].join('\n\n');
 }
 
+/** What the chat is asked for an e-mail draft. It sends nothing that the owner has not approved. */
+export const sendRequest = ({ name }: Pick<ArtifactRow, 'name'>, content: string): string =>
+  [
+    `Send this e-mail, "${name}", word for word. Ask me for what it lacks, such as the recipient.`,
+    markdownOf(content, 'blocknote'),
+  ].join('\n\n');
+
 /** Null for a kind that is not the owner's to check. */
 export function warningLine(warning: Record<string, unknown>): string | null {
   const field = (name: string) => (warning[name] as string | number | undefined) ?? '';

@@ -35,7 +35,7 @@ export function SpreadsheetEditor(props: EditorProps) {
     store.setState({ isEditable });
   }, [store, isEditable]);
   // The page holds the entry already; this adds what the formulas make of it.
-  useEffect(() => store.commitEntry, [store]);
+  useEffect(() => store.close, [store]);
 
   if (!isSpreadsheet) {
     return (
@@ -57,6 +57,7 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
   const { id, workspaceId } = artifact;
   const store = useSheetStore();
   const canUndo = useSheet((state) => state.past.length > 0);
+  const isCalculating = useSheet((state) => state.isCalculating);
   const canRedo = useSheet((state) => state.future.length > 0);
   const input = useRef<HTMLTextAreaElement>(null);
   const [renamed, setRenamed] = useState<Renamed>();
@@ -151,7 +152,9 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
             Open the Leads app
           </MenuItem>
         </Menu>
-        <span className="flex-1" />
+        <span role="status" className="flex-1 px-2 text-small text-ink-2">
+          {isCalculating && 'Calculating…'}
+        </span>
         <SpreadsheetBindingBar artifactId={id} workspaceId={workspaceId} saveIfDirty={saveIfDirty} />
       </div>
       {menuPoint && (

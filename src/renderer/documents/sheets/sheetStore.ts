@@ -7,12 +7,14 @@ import {
   type Sheet,
   type SpreadsheetContent,
 } from '#shared/spreadsheets/index.ts';
-import { TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
+import { type Evaluation, TavrinFormulaEngine } from '#shared/spreadsheets/TavrinFormulaEngine.ts';
 import { cellOfTyped, entryOf } from './cellText.ts';
 import { cellIn, readWorkbook, writeCell } from './sheetEdits.ts';
 
 const MAX_UNDO_STEPS = 200;
 const MAX_UNDO_CHARS = 50_000_000;
+/** No key waits longer for the formulas: the rest follows in pieces. */
+const CALCULATION_MS = 40;
 
 export interface Place {
   row: number;
@@ -52,6 +54,8 @@ interface SheetState {
   entry: Entry | null;
   past: Step[];
   future: Step[];
+  /** Some formulas still show what they came to before. */
+  isCalculating: boolean;
   isEditable: boolean;
   /** Any other text must not be edited: the first key would replace it with an empty sheet. */
   isSpreadsheet: boolean;
@@ -87,8 +91,12 @@ export const activePlace = (state: SheetState): Place => ({
   col: state.selection.active.col,
 });
 
-/** Opening computes what is out of date, and keeps the stored result of what cannot be computed here. */
-const opened = (text: string) => new TavrinFormulaEngine(readWorkbook(text)).evaluateImported();
+/** Whether the evaluation has come to its end. */
+function evaluateFor(milliseconds: number, evaluation: Evaluation): boolean {
+  const end = performance.now() + milliseconds;
+  while (!evaluation.next().done) if (performance.now() >= end) return false;
+  return true;
+}
 
 export type SheetStore = ReturnType<typeof createSheetStore>;
 
@@ -97,7 +105,8 @@ export function createSheetStore(initialText: string) {
   /** The content without the entry. */
   let settled = initialText;
   let reported = initialText;
-  const content = opened(initialText);
+  const content = readWorkbook(initialText);
+  let unfinished: { evaluation: Evaluation; finish: () => void } | undefined;
   const store = createStore<SheetState>(() => ({
     content,
     sheetIndex: content.activeSheet,
@@ -106,10 +115,37 @@ export function createSheetStore(initialText: string) {
     entry: null,
     past: [],
     future: [],
+    isCalculating: false,
     isEditable: true,
     isSpreadsheet: parseSpreadsheetForEditing(initialText) !== null,
   }));
   const { getState: get, setState: set } = store;
+  open(content);
+
+  /** Evaluates the content in place, in the time that there is, and takes the place of an earlier evaluation. */
+  function calculate(content: SpreadsheetContent, isImported: boolean, whenLate: () => void): void {
+    const evaluation = new TavrinFormulaEngine(content).evaluateInSteps(isImported);
+    const isDone = evaluateFor(CALCULATION_MS, evaluation);
+    const finish = () => {
+      unfinished = undefined;
+      set({ content: { ...content }, isCalculating: false });
+      whenLate();
+    };
+    unfinished = isDone ? undefined : { evaluation, finish };
+    if (get().isCalculating === isDone) set({ isCalculating: !isDone });
+    const goOn = () => {
+      if (unfinished?.evaluation !== evaluation) return;
+      if (evaluateFor(CALCULATION_MS, evaluation)) finish();
+      else setTimeout(goOn);
+    };
+    if (!isDone) setTimeout(goOn);
+  }
+
+  /** Opening computes what is out of date, and keeps the stored result of what cannot be computed here. */
+  function open(content: SpreadsheetContent): SpreadsheetContent {
+    calculate(content, true, () => {});
+    return content;
+  }
 
   function publish(): void {
     const state = get();
@@ -150,7 +186,12 @@ export function createSheetStore(initialText: string) {
     const next = JSON.parse(before) as SpreadsheetContent;
     change(next, next.sheets[sheetIndex] ?? NO_SHEET);
     if (serializeSpreadsheetContent(next) === before) return false;
-    settled = serializeSpreadsheetContent(new TavrinFormulaEngine(next).evaluateAll());
+    const settle = () => void (settled = serializeSpreadsheetContent(next));
+    calculate(next, false, () => {
+      settle();
+      publish();
+    });
+    settle();
     show(next, next.activeSheet, next.activeSheet === sheetIndex ? undefined : FIRST_CELL);
     return true;
   }
@@ -180,7 +221,7 @@ export function createSheetStore(initialText: string) {
     if (!step || !get().isEditable) return;
     set({ [from]: get()[from].slice(0, -1), [to]: [...get()[to], here()] });
     settled = step.text;
-    show(opened(settled), step.sheetIndex, step.selection);
+    show(open(readWorkbook(settled)), step.sheetIndex, step.selection);
     publish();
   }
 
@@ -193,6 +234,13 @@ export function createSheetStore(initialText: string) {
     },
 
     commitEntry,
+
+    /** Ends what was begun, so that the page holds it. */
+    close(): void {
+      commitEntry();
+      if (unfinished && evaluateFor(Infinity, unfinished.evaluation)) unfinished.finish();
+    },
+
     undo: () => travel('past', 'future'),
     redo: () => travel('future', 'past'),
 
@@ -207,6 +255,8 @@ export function createSheetStore(initialText: string) {
       commitEntry();
       set({ past: [...get().past, here()], future: [], order: null });
       settled = text;
+      unfinished = undefined;
+      set({ isCalculating: false });
       const content = readWorkbook(text);
       show(content, content.activeSheet, FIRST_CELL);
       publish();
@@ -245,7 +295,7 @@ export function createSheetStore(initialText: string) {
     receive(text: string): void {
       if (text === reported) return;
       settled = reported = text;
-      const content = opened(text);
+      const content = open(readWorkbook(text));
       const { entry, sheetIndex } = get();
       const sheet = content.sheets[sheetIndex];
       // Where their text has what is being typed, the next key goes on with it and does not replace it.

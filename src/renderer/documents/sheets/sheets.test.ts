@@ -190,3 +190,25 @@ test('an edit leaves the imported result of a formula that cannot be computed he
   paste(store, '=INDIRECT("Z8")');
   expect(getCellDisplayValue(cell('B1'))).toBe('#NAME?');
 });
+
+test('formulas that take long do not hold up typing, and come in by themselves', async () => {
+  const count = 700;
+  const columns = ['A', 'B'].map((field) => ({ field, headerName: field, width: 100 }));
+  const rows = Array.from({ length: count }, (_, at) => ({
+    A: at % 7,
+    B: { formula: `=SUMPRODUCT((A$1:A$${count}=A${at + 1})*1)`, value: null },
+  }));
+  const sheet = { schemaVersion: 1, sheets: [{ name: 'S', columns, rows }], activeSheet: 0 };
+  const { store, select, cell } = open('', JSON.stringify(sheet));
+  const last = () => getCellDisplayValue(cell(`B${count}`));
+  const typeInto = (address: string, text: string) => {
+    select(address);
+    store.type(text, true);
+    store.commitEntry();
+  };
+  typeInto('A1', '1');
+  typeInto('A1', '6');
+  expect(store.getState().isCalculating).toBe(true);
+  await expect.poll(() => store.getState().isCalculating, { timeout: 60_000 }).toBe(false);
+  expect([cell('A1'), last()]).toEqual([6, 101]);
+});

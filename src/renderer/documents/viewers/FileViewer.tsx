@@ -1,6 +1,7 @@
 import { File } from 'lucide-react';
 import { lazy } from 'react';
 import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -31,7 +32,7 @@ export function FileViewer({ artifact }: { artifact: ArtifactRow }) {
       // An agent's patch changes the file behind the same address.
       return <DocxViewer key={`${url} ${contentModifiedAt} ${content}`} url={url} />;
     case 'xlsx':
-      return <XlsxViewer content={content ?? ''} />;
+      return <ImportedWorkbook artifact={artifact} />;
     case 'html':
       return <HtmlViewer url={url} />;
     case 'pptx':
@@ -60,31 +61,59 @@ const nothing = () => {};
 /** The file stays as it came, so that its slides are changed in a copy. */
 function ImportedDeck({ artifact, content }: { artifact: ArtifactRow; content: string }) {
   const { workspaceId, name } = artifact;
-  const navigate = useNavigate();
-  const utils = api.useUtils();
-  const copy = api.artifacts.create.useMutation({
-    onSuccess({ id }) {
-      void utils.artifacts.list.invalidate();
-      void navigate(`/artifacts/${id}`);
+  const copy = api.artifacts.create.useMutation({ onSuccess: useOpenCopy(), onError: toastError });
+  return (
+    <>
+      <CopyNotice
+        program="PowerPoint"
+        isCopying={copy.isPending}
+        onCopy={() => copy.mutate({ workspaceId, name: `${name} (copy)`, type: 'slides', content })}
+      />
+      <SlideEditor artifactId={artifact.id} content={content} isEditable={false} onChange={nothing} />
+    </>
+  );
+}
+
+/** The copy is read from the file anew: what is shown here has no formulas. */
+function ImportedWorkbook({ artifact }: { artifact: ArtifactRow }) {
+  const open = useOpenCopy();
+  const copy = api.artifacts.duplicate.useMutation({
+    onSuccess(made) {
+      open(made);
+      const lost = new Intl.ListFormat('en').format(made.leftOut);
+      if (lost) toast.warning(`The copy lacks the file's ${lost}.`, { duration: 15_000 });
     },
     onError: toastError,
   });
   return (
     <>
-      <Notice
-        actions={
-          <Button
-            size="sm"
-            pending={copy.isPending}
-            onClick={() => copy.mutate({ workspaceId, name: `${name} (copy)`, type: 'slides', content })}
-          >
-            Edit a copy
-          </Button>
-        }
-      >
-        This PowerPoint file stays as it is.
-      </Notice>
-      <SlideEditor artifactId={artifact.id} content={content} isEditable={false} onChange={nothing} />
+      <CopyNotice
+        program="Excel"
+        isCopying={copy.isPending}
+        onCopy={() => copy.mutate({ id: artifact.id, nameSuffix: ' (copy)' })}
+      />
+      <XlsxViewer content={artifact.content ?? ''} />
     </>
   );
 }
+
+function useOpenCopy() {
+  const navigate = useNavigate();
+  const utils = api.useUtils();
+  return ({ id }: { id: string }) => {
+    void utils.artifacts.list.invalidate();
+    void navigate(`/artifacts/${id}`);
+  };
+}
+
+const CopyNotice = (copy: { program: string; isCopying: boolean; onCopy: () => void }) => (
+  <Notice
+    actions={
+      <Button size="sm" pending={copy.isCopying} onClick={copy.onCopy}>
+        Edit a copy
+      </Button>
+    }
+  >
+    This {copy.program} file stays as it is.
+  </Notice>
+);

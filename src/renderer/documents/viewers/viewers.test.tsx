@@ -74,3 +74,19 @@ test('a PowerPoint file shows its slides, which are edited in a copy', async () 
     .poll(() => main.calls.find(({ path }) => path === 'artifacts.create')?.input)
     .toMatchObject({ name: 'Pitch (copy)', type: 'slides', content });
 });
+
+test('a workbook that is kept as a file is edited in a copy, which says what it lacks', async () => {
+  const file = {
+    id: 'costs',
+    name: 'Costs',
+    filePath: '/costs.xlsx',
+    fileFormat: 'xlsx',
+    content: '## Costs\nItem',
+  };
+  const { main } = await renderInWindow(<FileViewer artifact={file as ArtifactRow} />, {
+    answers: { 'artifacts.duplicate': () => ({ id: 'copy', leftOut: ['charts', 'pictures'] }) },
+  });
+  await page.getByRole('button', { name: 'Edit a copy' }).click();
+  await expect.element(page.getByText("The copy lacks the file's charts and pictures.")).toBeVisible();
+  expect(main.calls.find(({ path }) => path === 'artifacts.duplicate')?.input).toMatchObject({ id: 'costs' });
+});

@@ -8,6 +8,7 @@ import {
   single,
   toNumber,
   toText,
+  toTruth,
 } from '../../formulas/index.ts';
 import { DAY_MS, fail, isBlank, serialOfLocalDate, storedDateOfSerial } from './cellValues.ts';
 import { patternTest } from './matching.ts';
@@ -15,12 +16,19 @@ import { numbersOf, RANGE_FUNCTIONS } from './rangeFunctions.ts';
 
 /** What a cell holds at most in other spreadsheets too. */
 export const MAX_TEXT_LENGTH = 32_767;
-/** The library counts working days one by one. */
-const MAX_WORKDAYS = 100_000;
+/** The library counts these one by one, so the arguments that say how many have an end. */
+const MOST_COUNTED = 100_000;
+const COUNTS_UP_TO: Record<string, number[]> = {
+  WORKDAY: [1],
+  'WORKDAY.INTL': [1],
+  CUMIPMT: [1, 4],
+  CUMPRINC: [1, 4],
+};
 
-/** A number, also from a text such as "$1,200", "15%" or "2024-03-01". */
-function numberIn(value: unknown): number {
+/** A number, also from a text such as "$1,200", "15%" or "2024-03-01". The empty text is none. */
+export function numberIn(value: unknown): number {
   const plain = single(value);
+  if (plain === '') fail('#VALUE!');
   const parsed = typeof plain === 'string' ? parseValue(plain)?.value : undefined;
   return typeof parsed === 'number' ? parsed : toNumber(plain);
 }
@@ -41,18 +49,20 @@ const KINDS: Record<string, (value: unknown) => unknown> = {
 const LIBRARY_FUNCTIONS = {
   n: `CEILING CEILING.MATH FLOOR FLOOR.MATH MROUND TRUNC EVEN ODD SIGN SQRT POWER EXP LN LOG LOG10 PI QUOTIENT SIN
     COS TAN ASIN ACOS ATAN RADIANS DEGREES RAND RANDBETWEEN ISEVEN ISODD CHAR UNICHAR
-    PMT IPMT PPMT PV FV NPER RATE EFFECT NOMINAL RRI SLN SYD
+    PMT IPMT PPMT CUMIPMT CUMPRINC PV FV NPER RATE EFFECT NOMINAL RRI SLN SYD
     DATE TIME YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM EDATE EOMONTH DAYS360 YEARFRAC TODAY NOW`,
   t: 'UPPER LOWER TRIM CLEAN LEN EXACT CODE UNICODE NUMBERVALUE',
   tn: 'LEFT RIGHT MID',
   ttn: 'FIND',
   tnnt: 'REPLACE',
-  v: 'TRUE FALSE NA N',
-  l: 'PRODUCT MEDIAN SUMSQ STDEV.S STDEV.P VAR.S VAR.P MODE.SNGL CORREL SLOPE INTERCEPT',
-  ln: 'LARGE SMALL PERCENTILE.INC QUARTILE.INC IRR',
+  v: 'TRUE FALSE NA N T',
+  l: 'PRODUCT MEDIAN SUMSQ STDEV.S STDEV.P VAR.S VAR.P MODE.SNGL CORREL SLOPE INTERCEPT GEOMEAN HARMEAN',
+  ln: 'LARGE SMALL PERCENTILE.INC QUARTILE.INC IRR MIRR TRIMMEAN',
+  lln: 'XIRR',
   nl: 'NPV FORECAST XNPV',
   nln: 'RANK.EQ',
   nnl: 'NETWORKDAYS WORKDAY',
+  nnvl: 'NETWORKDAYS.INTL WORKDAY.INTL',
 };
 
 /** The older names, which most workbooks use. */
@@ -72,7 +82,7 @@ function libraryFunction(name: string, kinds: string): FormulaFunction {
   const call = name.split('.').reduce(member, library) as FormulaFunction;
   const withValues: FormulaFunction = (...args) => {
     const given = args.map((value, at) => KINDS[kinds[at] ?? kinds.slice(-1)]?.(value));
-    if (name === 'WORKDAY' && Math.abs(Number(given[1])) > MAX_WORKDAYS) fail('#NUM!');
+    if (COUNTS_UP_TO[name]?.some((at) => Math.abs(Number(given[at])) > MOST_COUNTED)) fail('#NUM!');
     const result = call(...given);
     if (result instanceof Error) fail(result.message);
     // The library's own serial numbers depend on the time zone.
@@ -125,18 +135,25 @@ function timeBetween(start: unknown, end: unknown, unit: unknown): number {
   return answers[toText(unit).toUpperCase()] ?? fail('#NUM!');
 }
 
-const valueOfText = (text: unknown): number => (text === '' ? fail('#VALUE!') : numberIn(text));
-
 const { ABS, INT, MOD, ROUND, ROUNDUP, ROUNDDOWN, NOT } = FORMULA_FUNCTIONS;
+
+const decimals = (places: unknown): string => {
+  const count = Math.min(Math.trunc(toNumber(places)), 30);
+  return count > 0 ? `.${'0'.repeat(count)}` : '';
+};
+
+function ofNumbers(call: FormulaFunction): FormulaFunction {
+  return (...args) => call(...args.map(numberIn));
+}
 
 /** Given a range, each of these answers for every cell. */
 const CELL_FUNCTIONS: Record<string, FormulaFunction> = {
-  ABS,
-  INT,
-  MOD,
-  ROUND,
-  ROUNDUP,
-  ROUNDDOWN,
+  ...Object.fromEntries(
+    Object.entries({ ABS, INT, MOD, ROUND, ROUNDUP, ROUNDDOWN }).map(([name, call]) => [
+      name,
+      ofNumbers(call),
+    ]),
+  ),
   NOT,
   CONCATENATE: (...texts) => texts.map(toText).join(''),
   PROPER: (text) =>
@@ -153,9 +170,17 @@ const CELL_FUNCTIONS: Record<string, FormulaFunction> = {
     const plain = single(value) ?? 0;
     return format(toText(pattern), typeof plain === 'string' ? (parseValue(plain)?.value ?? plain) : plain);
   },
-  VALUE: valueOfText,
-  DATEVALUE: (text) => Math.floor(valueOfText(text)),
-  TIMEVALUE: (text) => valueOfText(text) % 1,
+  FIXED: (value, places = 2, isPlain = false) => {
+    const number = numberIn(value);
+    const pattern = `${toTruth(isPlain) ? '0' : '#,##0'}${decimals(places)}`;
+    return format(pattern, toNumber(ROUND(number, places)));
+  },
+  DOLLAR: (value, places = 2) =>
+    format(`$#,##0${decimals(places)};-$#,##0${decimals(places)}`, toNumber(ROUND(numberIn(value), places))),
+  HYPERLINK: (address, label = address) => single(label),
+  VALUE: numberIn,
+  DATEVALUE: (text) => Math.floor(numberIn(text)),
+  TIMEVALUE: (text) => numberIn(text) % 1,
   DATEDIF: timeBetween,
   DAYS: (end, start) => Math.floor(numberIn(end)) - Math.floor(numberIn(start)),
 };

@@ -15,7 +15,7 @@ import {
 import { isFormulaCell } from '../content.ts';
 import { compareCells, fail, type Grid, perRange } from './cellValues.ts';
 import { type CellReference, isOneCell, parseReference, type RangeReference } from './references.ts';
-import { findFunction } from './sheetFunctions.ts';
+import { findFunction, numberIn } from './sheetFunctions.ts';
 import { cellAt, operandOf, operandOrErrorOf, textOperandOf, type Workbook } from './Workbook.ts';
 
 const OPERANDS = { value: operandOf, error: operandOrErrorOf, text: textOperandOf };
@@ -59,7 +59,7 @@ export const covers = ({ sheet, from, to }: RangeReference, cell: CellReference)
   cell.col <= to.col;
 
 export function sheetScope(workbook: Workbook, here: CellReference): FormulaScope {
-  const scope: FormulaScope = { read, call, compare: compareCells };
+  const scope: FormulaScope = { read, call, compare: compareCells, toNumber: numberIn };
   const valueOf = (node: FormulaNode) => evaluateFormula(node, scope);
   return scope;
 
