@@ -19,6 +19,17 @@ const needVite = testFiles.filter(
   (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
 );
 
+/** Tests that start something, wait, or set what belongs to the whole process. */
+const NEEDS_OWN_PROCESS =
+  /\bvi\.|\bprocess\.|\bglobalThis\b|#tests\/support|testDatabase|\bprovide\(|mkdtemp|Worker\(|spawn|createServer|open(?:Workspace)?Database/;
+/** The others share one, which loads the application once instead of anew for each file: a quarter of the time. */
+const sharing = testFiles.filter(
+  (file) =>
+    file.startsWith('src/') &&
+    !needVite.includes(file) &&
+    !NEEDS_OWN_PROCESS.test(readFileSync(file, 'utf8')),
+);
+
 const inNode = {
   environment: 'node',
   // Generous: the real work of these tests is much shorter, but machines are busy.
@@ -29,20 +40,25 @@ const inNode = {
   env: { NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled') },
 };
 
+/** As in the application, Node loads the sources as they stand: several times faster than through Vite. */
+const asTheyStand = {
+  ...inNode,
+  setupFiles: ['tests/support/setupLoading.js', 'tests/support/setup.ts'],
+  experimental: { viteModuleRunner: false, nodeLoader: false },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
-        // As in the application, Node loads the sources as they stand: several times faster than through Vite.
         test: {
-          ...inNode,
+          ...asTheyStand,
           name: 'node',
           include: ['{src,tests,scripts}/**/*.test.ts'],
-          exclude: needVite,
-          setupFiles: ['tests/support/setupLoading.js', 'tests/support/setup.ts'],
-          experimental: { viteModuleRunner: false, nodeLoader: false },
+          exclude: [...needVite, ...sharing],
         },
       },
+      { test: { ...asTheyStand, name: 'node, shared', include: sharing, isolate: false } },
       {
         test: {
           ...inNode,

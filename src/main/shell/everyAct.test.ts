@@ -50,7 +50,7 @@ const ofServers = Object.entries({
 });
 
 /** Ids, and what only the service itself reads. Of a currency the owner sees the amounts. */
-const FOR_MACHINES = /^(id|\w+Id|value|inReplyTo|recordType|CurrencyRef)$/;
+const FOR_MACHINES = /^(id|\w+Ids?|value|inReplyTo|recordType|CurrencyRef)$/;
 
 /** Arguments that fit the schema, each text another one. */
 function sampleOf(schema: unknown, name: string, told: string[]): unknown {

@@ -95,20 +95,20 @@ test('tells how much of a prompt stayed the same', () => {
   const stability = { stableHash: 'a', stableChars: 750, volatileChars: 250 };
   const added = Array.from({ length: 10 }, (_, index) => `n${index}`);
   const removed = ['a', 'b', 'c', 'd', 'e'];
-  expect(recordPromptStability('chat', undefined, [])).toBeUndefined();
-  expect(recordPromptStability('chat', stability, removed)).toEqual({
+  expect(recordPromptStability('stability', undefined, [])).toBeUndefined();
+  expect(recordPromptStability('stability', stability, removed)).toEqual({
     type: 'prompt_cache_stability',
     turn: 1,
     stableChars: 750,
     volatileChars: 250,
     cacheablePortion: 0.75,
   });
-  expect(recordPromptStability('chat', stability, removed.toReversed())).toMatchObject({
+  expect(recordPromptStability('stability', stability, removed.toReversed())).toMatchObject({
     turn: 2,
     stableHeadChanged: false,
     toolsChanged: false,
   });
-  expect(recordPromptStability('chat', { ...stability, stableHash: 'b' }, added)).toMatchObject({
+  expect(recordPromptStability('stability', { ...stability, stableHash: 'b' }, added)).toMatchObject({
     stableHeadChanged: true,
     toolsDelta: [...added.map((name) => `+${name}`), '-a', '-b'],
   });
